@@ -65,7 +65,7 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
 velt_graph_t compile_graph_buffer(program_holder holder, const char* function_name,
                                   const GraphOptionsInternal& options) {
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
-  if (!program || !IR::seal_outputs(*program->image, program->weights.get())) return nothing;
+  if (!program || !IR::commit_outputs(*program->image, program->weights.get())) return nothing;
   return hand_out(*program->image, program->image->is_file());
 }
 
@@ -79,7 +79,7 @@ velt_graph_t repack_weights_compile(program_holder holder, const char* function_
   }
   // Before the work, not after it: a graph that is none cannot match.
   IR::SerializedHeader header{};
-  const bool is_graph = graph_version(existing, "VELTRepackWeights") != 0;
+  const bool is_graph = get_format_version(existing, "VELTRepackWeights") != 0;
   if (is_graph) std::memcpy(&header, existing.data, sizeof header);
   const auto refuse_graph = [&] {
     options.report(error, "VELT Repack weights: newly repacked weights incompatible with original IR");
@@ -92,7 +92,7 @@ velt_graph_t repack_weights_compile(program_holder holder, const char* function_
   IR::gen::complete_graph(program->image->data());
   const auto* old = static_cast<const std::byte*>(existing.data);
   if (!std::ranges::equal(program->image->bytes(), std::span{old, header.total_file_size})) return refuse_graph();
-  if (!IR::seal_outputs(*program->image, program->weights.get())) return nothing;
+  if (!IR::commit_outputs(*program->image, program->weights.get())) return nothing;
   return program->weights->is_file() ? nothing : hand_out(*program->weights, true);
 }
 

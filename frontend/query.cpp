@@ -52,16 +52,16 @@ bool has_place(const void* place, const char* entry_point) {
 // contexts, which may call others by now.
 template <class Fill>
 int with_sizes(velt_graph_context_t context, const char* entry_point, const char* function, bool resolve, Fill&& fill) {
-  if (!resolve) return with_context(context, entry_point, [&](auto& held) { return fill(held, Resolve::declared); });
+  if (!resolve) return with_context(context, entry_point, [&](auto& held) { return fill(held, SizeSource::declared); });
   const auto fill_current = [&](GraphInternal& held) {
     const auto is_other = [&](const GraphInternal* runner) { return runner != &held; };
     const IR::SerializedFunction* found = find_function(held, function);
     const std::pair question{found, changed_contexts.load()};
-    if (found && (held.function_workspace_sizes[found->position] == IR::none ||
+    if (found && (held.function_workspace_sizes[found->index] == IR::none ||
                   (std::ranges::any_of(held.function_contexts, is_other) &&
                    std::exchange(held.memory->asked, question) != question)))
       get_function_workspace_size(held, function);
-    return fill(held, Resolve::current);
+    return fill(held, SizeSource::current);
   };
   return with_context(context, entry_point, fill_current, Reach::linked_contexts);
 }
@@ -107,22 +107,22 @@ int64_t VELTGraphGetFunctionCount(velt_graph_t graph) {
 }
 
 int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char** names) {
-  return with_arguments(graph, {"VELTGraphGetFunctionNames"}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {"VELTGraphGetFunctionNames"}, -1, [&](const GraphView& view) {
     if (view.status != ViewStatus::valid || (capacity && !has_place(names, "VELTGraphGetFunctionNames"))) return -1;
     for (const NameEntry& entry : function_names(view))
-      if (entry.number < capacity) names[entry.number] = entry.name.data();
+      if (entry.id < capacity) names[entry.id] = entry.name.data();
     return 0;
   });
 }
 
 int VELTGraphGetArgumentNames(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
-  return with_arguments(graph, {"VELTGraphGetArgumentNames"}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {"VELTGraphGetArgumentNames"}, -1, [&](const GraphView& view) {
     return argument_names_into(view, "VELTGraphGetArgumentNames", function, 0, capacity, names);
   });
 }
 
 int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
-  return with_arguments(graph, {"VELTGraphGetOutputNames"}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {"VELTGraphGetOutputNames"}, -1, [&](const GraphView& view) {
     const IR::SerializedFunction* found = find_function(view, function);
     return argument_names_into(view, "VELTGraphGetOutputNames", function, 0,
                                found ? std::min(capacity, found->output_count) : 0, names);
@@ -130,7 +130,7 @@ int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_
 }
 
 int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
-  return with_arguments(graph, {"VELTGraphGetInputNames"}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {"VELTGraphGetInputNames"}, -1, [&](const GraphView& view) {
     const IR::SerializedFunction* found = find_function(view, function);
     return argument_names_into(view, "VELTGraphGetInputNames", function, found ? found->output_count : 0, capacity,
                                names);
@@ -138,24 +138,24 @@ int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t
 }
 
 uint64_t VELTGraphGetInputCount(velt_graph_t graph, const char* function) {
-  return with_arguments(graph, {"VELTGraphGetInputCount"}, no_count,
-                        [&](const GraphView& view) { return static_cast<uint64_t>(num_inputs(view, function)); });
+  return with_argument_view(graph, {"VELTGraphGetInputCount"}, no_count,
+                            [&](const GraphView& view) { return static_cast<uint64_t>(num_inputs(view, function)); });
 }
 
 uint64_t VELTGraphGetOutputCount(velt_graph_t graph, const char* function) {
-  return with_arguments(graph, {"VELTGraphGetOutputCount"}, no_count,
-                        [&](const GraphView& view) { return static_cast<uint64_t>(num_outputs(view, function)); });
+  return with_argument_view(graph, {"VELTGraphGetOutputCount"}, no_count,
+                            [&](const GraphView& view) { return static_cast<uint64_t>(num_outputs(view, function)); });
 }
 
 uint64_t VELTGraphGetArgumentCount(velt_graph_t graph, const char* function) {
-  return with_arguments(graph, {"VELTGraphGetArgumentCount"}, no_count, [&](const GraphView& view) {
+  return with_argument_view(graph, {"VELTGraphGetArgumentCount"}, no_count, [&](const GraphView& view) {
     const int64_t outputs = num_outputs(view, function);
     return outputs < 0 ? no_count : static_cast<uint64_t>(outputs + num_inputs(view, function));
   });
 }
 
 int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64_t capacity, int32_t* intents) {
-  return with_arguments(graph, {"VELTGraphGetArgumentIntents"}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {"VELTGraphGetArgumentIntents"}, -1, [&](const GraphView& view) {
     if (capacity && !has_place(intents, "VELTGraphGetArgumentIntents")) return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
@@ -167,7 +167,7 @@ int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64
 int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* function, uint64_t capacity,
                                           const uint16_t** factors, uint64_t* ranks) {
   constexpr char name[] = "VELTGraphGetArgumentInterleaveFactors";
-  return with_arguments(graph, {.name = name, .subject = name}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {.name = name, .subject = name}, -1, [&](const GraphView& view) {
     if (capacity && !(has_place(factors, name) && has_place(ranks, name))) return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
@@ -180,7 +180,7 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
 int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, const char* argument) {
   const EntryPoint caller{
       .name = "VELTGraphGetArgumentPosition", .subject = "VELT GraphGetArgPosition", .decimal = true};
-  return with_arguments(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
+  return with_argument_view(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     int64_t result = -1;
     const auto compare = [&](uint64_t i, auto&, const char* name) {
       if (result < 0 && argument && std::string_view(name) == argument) result = static_cast<int64_t>(i);
@@ -196,9 +196,9 @@ int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, co
                                     VELTNDArrayDescriptor* descriptor) {
   constexpr char name[] = "VELTGraphGetTensorDescriptor";
   if (!has_place(descriptor, name)) return -1;
-  return with_arguments(graph, {name}, -1, [&](const GraphView& view) {
-    return fill_argument_descriptor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared,
-                                    name, *descriptor);
+  return with_argument_view(graph, {name}, -1, [&](const GraphView& view) {
+    return fill_argument_descriptor(view, function, argument,
+                                    resolve ? SizeSource::with_defaults : SizeSource::declared, name, *descriptor);
   });
 }
 
@@ -206,16 +206,16 @@ int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* arg
                        VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphGetTensor";
   if (!has_place(tensor, name)) return -1;
-  return with_arguments(graph, {name}, -1, [&](const GraphView& view) {
-    return fill_argument_tensor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared, name,
-                                *tensor);
+  return with_argument_view(graph, {name}, -1, [&](const GraphView& view) {
+    return fill_argument_tensor(view, function, argument, resolve ? SizeSource::with_defaults : SizeSource::declared,
+                                name, *tensor);
   });
 }
 
 int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument, VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphTensorFillStrides";
   if (!has_place(tensor, name)) return -1;
-  return with_arguments(graph, {name}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {name}, -1, [&](const GraphView& view) {
     return fill_argument_strides(view, function, argument, name, *tensor);
   });
 }
@@ -224,7 +224,7 @@ int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const c
                                            bool resolve, VELTNDArrayDescriptor* descriptor) {
   constexpr char name[] = "VELTGraphContextGetTensorDescriptor";
   if (!has_place(descriptor, name)) return -1;
-  return with_sizes(context, name, function, resolve, [&](const GraphView& held, Resolve sizes) {
+  return with_sizes(context, name, function, resolve, [&](const GraphView& held, SizeSource sizes) {
     return fill_argument_descriptor(held, function, argument, sizes, name, *descriptor);
   });
 }
@@ -233,7 +233,7 @@ int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function
                               VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphContextGetTensor";
   if (!has_place(tensor, name)) return -1;
-  return with_sizes(context, name, function, resolve, [&](const GraphView& held, Resolve sizes) {
+  return with_sizes(context, name, function, resolve, [&](const GraphView& held, SizeSource sizes) {
     return fill_argument_tensor(held, function, argument, sizes, name, *tensor);
   });
 }
@@ -241,7 +241,7 @@ int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function
 int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
   const EntryPoint caller{
       .name = "VELTGraphGetWorkspaceSize", .subject = "VELT GraphGetWorkspaceSize", .decimal = true};
-  return with_graph(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
+  return with_graph_view(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     BriefContext context(view);
     const IR::SerializedFunction* found = find_function(view, function);
     if (!found || !found->has_dynamic_sizes()) return get_function_workspace_size(context, function);
@@ -256,7 +256,7 @@ int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
 velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key) {
   constexpr char name[] = "VELTGraphGetUserData";
   const std::string_view wanted = key ? key : "__default";
-  if (graph_version(graph, name) == 0) return refuse("VELT %s passed invalid graph", name), velt_data_t{};
+  if (get_format_version(graph, name) == 0) return refuse("VELT %s passed invalid graph", name), velt_data_t{};
   // Graphs of any version answer: only the header and this section are read, so only they are checked.
   const IR::SerializedHeader header = header_of(graph);
   if (header.user_data_offset > graph.size) return {};
@@ -311,12 +311,12 @@ const char* VELTGraphGetDebugString(velt_graph_t graph, const void*, uint64_t op
 
 void VELTGraphDumpIR_v2(velt_graph_t graph, FILE* out) {
   if (!has_place(out, "VELTGraphDumpIR")) return;
-  with_graph(graph, {"VELTGraphDumpIR"}, 0, [&](const GraphView& view) { return dump_ir(view, out), 0; });
+  with_graph_view(graph, {"VELTGraphDumpIR"}, 0, [&](const GraphView& view) { return dump_ir(view, out), 0; });
 }
 
 void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
   if (!has_place(out, "VELTGraphIRtoDot")) return;
-  with_graph(graph, {"VELTGraphIRtoDot"}, 0, [&](const GraphView& view) { return write_ir_dot(view, out), 0; });
+  with_graph_view(graph, {"VELTGraphIRtoDot"}, 0, [&](const GraphView& view) { return write_ir_dot(view, out), 0; });
 }
 
 void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {

@@ -46,7 +46,7 @@ namespace velt {
 extern const std::span<const KernelRow> VELT_KERNEL_TABLES;
 
 // Made at first use: nothing runs when the library is loaded.
-std::span<const std::span<const KernelRow>> kernel_tables() {
+std::span<const std::span<const KernelRow>> get_kernel_tables() {
   return platform::made_once<[] { return std::to_array<std::span<const KernelRow>>({VELT_KERNEL_TABLES}); }>();
 }
 
@@ -61,7 +61,7 @@ struct kernel_index {
 
   // Out of line: every operation that runs comes through `find_kernel`, only the first one through here.
   [[gnu::noinline]] kernel_index() {
-    for (const std::span<const KernelRow> table : kernel_tables())
+    for (const std::span<const KernelRow> table : get_kernel_tables())
       for (const KernelRow& row : table) {
         if (row.id < direct_ids) direct[row.id] = &row;
         else others.push_back(&row);

@@ -152,7 +152,7 @@ class storage_sharing {
 
   Tensor* make_view(Tensor* tensor, Tensor* target) {
     // Whoever looks for the memory walks through all views.
-    if (target->is_view() && static_cast<const TensorView*>(target)->depth >= IR::most_views) return nullptr;
+    if (target->is_view() && static_cast<const TensorView*>(target)->depth >= IR::max_view_depth) return nullptr;
     // Where sizes are known but strides are not, nobody says during a run where a view lies.
     const Tensor* root = storage_root(target);
     if (root->has_dynamic_strides() && !root->has_dynamic_shape()) return nullptr;

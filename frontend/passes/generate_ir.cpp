@@ -52,7 +52,7 @@ class FunctionWriter {
     pre_order<Subgraph>(function_, [&](Subgraph& block) { return blocks.push_back(&block), true; });
     for (Subgraph* block : blocks) {
       auto entry = std::make_unique<IR::gen::Subgraph>();
-      entry->nested = block->is_control_flow_body;
+      entry->is_control_flow_body = block->is_control_flow_body;
       entries_[block] = {entry.get(), block};
       builder_.subgraphs.push_back(std::move(entry));
     }
@@ -70,14 +70,14 @@ class FunctionWriter {
     while (!stack.empty()) {
       IR::gen::Subgraph* entry = stack.back();
       stack.pop_back();
-      entry->index = entry->nested_end = index++;
+      entry->index = entry->last_nested = index++;
       blocks_.push_back({entry, sources.at(entry)});
       blocks_.back().block->ir_index = entry->index;
       stack.insert(stack.end(), entry->children.rbegin(), entry->children.rend());
     }
     for (auto block = blocks_.rbegin(); block != blocks_.rend(); ++block)
       if (IR::gen::Subgraph* parent = block->ir->parent)
-        parent->nested_end = std::max(parent->nested_end, block->ir->nested_end);
+        parent->last_nested = std::max(parent->last_nested, block->ir->last_nested);
   }
 
   // The part of the function that writes an output: its shape may depend on values from the parts before.
@@ -140,7 +140,7 @@ class FunctionWriter {
     if (shows_all(*view)) return map_.add(&tensor, viewed), viewed;
     IR::gen::Tensor ir;
     ir.storage = Storage::view;
-    if (builder_.with_names) ir.name = tensor.name();
+    if (builder_.needs_tensor_names) ir.name = tensor.name();
     ir.data_type = tensor.data_type;
     ir.sizes = tensor.shape;
     ir.set_strides(tensor.strides);
@@ -170,7 +170,7 @@ class FunctionWriter {
 
   int add_operations() {
     for (const auto& [entry, block] : blocks_) {
-      builder_.current = entry;
+      builder_.current_subgraph = entry;
       for (Operation* op : FetchedAhead(block->operations)) {
         for (const auto* bindings : {&op->inputs(), &op->outputs()})
           for (const auto& [name, tensor] : *bindings) find_or_add_view(*tensor);
@@ -199,9 +199,9 @@ int generate_ir_pass(Program& program) {
   const GraphOptionsInternal& options = *program.options();
   IR::gen::Builder builder;
   builder.compact = options.wants_small_graph();
-  builder.dedup_mode = options.deduplication_mode;
+  builder.deduplication_mode = options.deduplication_mode;
   builder.separate_weights = options.separates_weights();
-  builder.with_names = options.get_generate_debug_info();
+  builder.needs_tensor_names = options.get_generate_debug_info();
   const Function* last = nullptr;
   for (const std::string& name : program.function_names) {
     Function* function = program.find_function(name);
@@ -215,7 +215,10 @@ int generate_ir_pass(Program& program) {
     function->clear();
   }
   if (last && options.shape_bounding) builder.add_function_attribute(IR::FunctionAttribute::shape_bounding);
-  if (last) builder.inform = [last](const std::string& text) { last->report_message(information, "", text, IR::none); };
+  if (last)
+    builder.on_deduplicated = [last](const std::string& text) {
+      last->report_message(information, "", text, IR::none);
+    };
 
   for (const auto& [key, value] : options.user_data)
     builder.option_user_data[key].assign(static_cast<const char*>(value.data), value.size);

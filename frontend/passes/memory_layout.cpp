@@ -38,21 +38,21 @@ int persistent_memory_layout_pass(Program& program) {
 namespace {
 
 // Small values that shape deduction computes have a place of their own, for all functions together.
-uint64_t place_shape_workspace(const PlannedGraph& graph) {
+uint64_t place_shape_workspace(const WorkspacePlan& graph) {
   uint64_t size = 0;
   for (IR::SerializedTensor& tensor : graph.tensors) {
     if (tensor.id.storage() != IR::Storage::shape_workspace) continue;
-    size = align_up(size, std::max<uint64_t>(1, tensor.link));
+    size = align_up(size, std::max<uint64_t>(1, tensor.target_or_alignment));
     tensor.data_offset = size;
-    size += uint64_t(shape_byte_size(get_tensor_declared_shape(graph.view, tensor)));
+    size += uint64_t(compute_byte_size(get_tensor_declared_shape(graph.view, tensor)));
   }
   return size;
 }
 
 // Nobody would open the graph: some operation has parameters that it doesn't allow.
 int report_fault(const GraphView& graph, const ImageFault& fault, const GraphOptionsInternal& options) {
-  const bool is_described = std::string_view(fault.record) == "operation" && !graph.debug_operations.empty();
-  options.report(error, ("the model can't be compiled, its " + std::string(fault.record) + " " +
+  const bool is_described = std::string_view(fault.record_kind) == "operation" && !graph.debug_operations.empty();
+  options.report(error, ("the model can't be compiled, its " + std::string(fault.record_kind) + " " +
                          std::to_string(fault.index) + " would be invalid").c_str(),
                  is_described ? get_op_description(graph, fault.index) : nullptr);
   return -1;
@@ -69,7 +69,7 @@ int workspace_layout_pass(Program& program) {
   if (const std::optional<ImageFault> fault = verify_image(graph, true))
     return report_fault(graph, *fault, *program.options());
   std::vector<uint64_t> capacities;
-  const PlannedGraph planned = plan_in_image(graph, capacities, *program.options());
+  const WorkspacePlan planned = make_image_plan(graph, capacities, *program.options());
   reinterpret_cast<IR::SerializedHeader*>(image)->shape_workspace_size = place_shape_workspace(planned);
 
   for (size_t k = 0; k < program.functions.size(); ++k) {

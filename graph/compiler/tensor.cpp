@@ -115,9 +115,9 @@ bool BufferLayout::is_interleaved() const {
 void TensorBuffer::settle_strides() {
   const std::vector<uint16_t> factors(layout.interleave_factors.begin(), layout.interleave_factors.end());
   const size_list declared = strides;
-  find_strides({.data_type = data_type, .rank = uint32_t(rank()), .strides = declared.data(),
-                .factors = factors.empty() ? nullptr : factors.data()},
-               layout.row_alignment, shape.data(), strides.data());
+  compute_strides({.data_type = data_type, .rank = uint32_t(rank()), .strides = declared.data(),
+                   .interleave_factors = factors.empty() ? nullptr : factors.data()},
+                  layout.row_alignment, shape.data(), strides.data());
 }
 
 std::unique_ptr<Tensor> TensorBuffer::to_mutable_tensor() const {

@@ -6,7 +6,7 @@ namespace {
 
 IR::gen::Tensor describe(const Tensor& tensor, const IR::gen::Builder& builder, bool compact) {
   IR::gen::Tensor ir;
-  if (builder.with_names || tensor.is_constant()) ir.name = tensor.name();
+  if (builder.needs_tensor_names || tensor.is_constant()) ir.name = tensor.name();
   ir.data_type = tensor.data_type;
   ir.sizes = tensor.shape;
   ir.alignment = tensor.required_alignment(compact);
@@ -16,7 +16,7 @@ IR::gen::Tensor describe(const Tensor& tensor, const IR::gen::Builder& builder, 
 IR::gen::Tensor describe(const Tensor& tensor, const BufferLayout& layout, const IR::gen::Builder& builder) {
   IR::gen::Tensor ir = describe(tensor, builder, builder.compact);
   ir.strides = tensor.strides;
-  ir.dynamic_layout = layout.has_dynamic_layout;
+  ir.has_dynamic_layout = layout.has_dynamic_layout;
   if (layout.is_interleaved())
     ir.interleave_factors.edit().assign(layout.interleave_factors.begin(), layout.interleave_factors.end());
   return ir;
@@ -49,7 +49,7 @@ IR::gen::Tensor TensorConstant::generate_ir(const IR::gen::Builder& builder) con
   ir.storage = IR::Storage::constant;
   ir.set_strides(strides);
   ir.data = source;
-  ir.placement = alignment_hint == 1;
+  ir.in_vxa_area = alignment_hint == 1;
   ir.sd_available = true;
   return ir;
 }

@@ -11,52 +11,53 @@ namespace velt {
 namespace {
 
 // Bits that an element takes in memory; a code without a width stands for bytes.
-constexpr uint64_t storage_bits(VELTDataType type) {
+constexpr uint64_t get_storage_bits(VELTDataType type) {
   const uint64_t bits = element_bits(type);
   return bits ? bits : 8;
 }
 
-const char* debug_text(const GraphView& graph, std::span<const std::byte> table, uint64_t word) {
+const char* get_debug_string(const GraphView& graph, std::span<const std::byte> table, uint64_t index) {
   if (table.empty()) return "<no debug info>";
   uint64_t offset;
-  std::memcpy(&offset, table.data() + 8 * word, sizeof offset);
+  std::memcpy(&offset, table.data() + 8 * index, sizeof offset);
   return reinterpret_cast<const char*>(graph.debug_strings.data() + offset);
 }
 
 // -1 when the number does not fit.
-int64_t bytes_of_elements(int64_t count, VELTDataType type) {
+int64_t elements_to_bytes(int64_t count, VELTDataType type) {
   int64_t bits;
-  const bool overflows = __builtin_mul_overflow(count, static_cast<int64_t>(storage_bits(type)), &bits) ||
+  const bool overflows = __builtin_mul_overflow(count, static_cast<int64_t>(get_storage_bits(type)), &bits) ||
                          __builtin_add_overflow(bits, 7, &bits);
   return overflows ? -1 : bits / 8;
 }
 
 // Of data with gaps.
-[[gnu::noinline]] int64_t spread_byte_size(const TensorShape& shape) {
+[[gnu::noinline]] int64_t compute_padded_byte_size(const TensorShape& shape) {
   const std::span<const int64_t> sizes{shape.sizes, shape.rank};
-  int64_t least = 1;
-  for (const int64_t size : sizes) least = std::min(least, size);
-  if (least <= 0) return least < 0 ? -1 : 0;
+  int64_t min_size = 1;
+  for (const int64_t size : sizes) min_size = std::min(min_size, size);
+  if (min_size <= 0) return min_size < 0 ? -1 : 0;
   if (shape.stripe_width) {
     const uint32_t rank = shape.rank;
-    const auto block = striped_storage_bytes(shape.storage(), uint64_t(sizes[rank - 1]), uint64_t(sizes[rank - 2]));
-    if (!block || *block > INT64_MAX) return -1;
-    std::optional<int64_t> bytes = static_cast<int64_t>(*block);
+    const auto matrix_bytes =
+        striped_storage_bytes(shape.storage(), uint64_t(sizes[rank - 1]), uint64_t(sizes[rank - 2]));
+    if (!matrix_bytes || *matrix_bytes > INT64_MAX) return -1;
+    std::optional<int64_t> bytes = static_cast<int64_t>(*matrix_bytes);
     for (uint32_t i = 0; i + 2 < rank; ++i) bytes = checked_mul(bytes, sizes[i]);
     return bytes.value_or(-1);
   }
-  int64_t elements = 1, distance;
+  int64_t spanned_elements = 1, offset;
   bool overflows = false;
-  if (shape.factors)
+  if (shape.interleave_factors)
     for (uint32_t i = 0; i < shape.rank; ++i)
-      overflows |= __builtin_mul_overflow(elements, int64_t{shape.factors[i]}, &elements);
+      overflows |= __builtin_mul_overflow(spanned_elements, int64_t{shape.interleave_factors[i]}, &spanned_elements);
   for (uint32_t i = 0; i < shape.rank; ++i) {
     if (shape.strides[i] < 0) return -1;
-    const int64_t steps = shape.factors ? (sizes[i] - 1) / shape.factors[i] : sizes[i] - 1;
-    overflows |= __builtin_mul_overflow(steps, shape.strides[i], &distance) ||
-                 __builtin_add_overflow(elements, distance, &elements);
+    const int64_t last_index = shape.interleave_factors ? (sizes[i] - 1) / shape.interleave_factors[i] : sizes[i] - 1;
+    overflows |= __builtin_mul_overflow(last_index, shape.strides[i], &offset) ||
+                 __builtin_add_overflow(spanned_elements, offset, &spanned_elements);
   }
-  return overflows ? -1 : bytes_of_elements(elements, shape.data_type);
+  return overflows ? -1 : elements_to_bytes(spanned_elements, shape.data_type);
 }
 
 }  // namespace
@@ -65,7 +66,7 @@ int64_t bytes_of_elements(int64_t count, VELTDataType type) {
 
 IR::SerializedSubgraph::span get_function_op_range(const GraphView& graph,
                                                    const IR::SerializedFunction& function) {
-  const uint64_t next = uint64_t{function.position} + 1;
+  const uint64_t next = uint64_t{function.index} + 1;
   const uint64_t end = next < graph.functions.size()
                            ? graph.subgraphs[graph.functions[next].top_subgraph].first_operation
                            : graph.operations.size();
@@ -87,31 +88,32 @@ bool function_is_streaming(const GraphView& graph, const IR::SerializedFunction&
 }
 
 const char* get_op_description(const GraphView& graph, uint64_t operation) {
-  return debug_text(graph, graph.debug_operations, 2 * operation);
+  return get_debug_string(graph, graph.debug_operations, 2 * operation);
 }
 const char* get_op_name(const GraphView& graph, uint64_t operation) {
-  return debug_text(graph, graph.debug_operations, 2 * operation + 1);
+  return get_debug_string(graph, graph.debug_operations, 2 * operation + 1);
 }
 const char* get_tensor_debug_name(const GraphView& graph, uint64_t tensor) {
-  return debug_text(graph, graph.debug_tensor_names, tensor);
+  return get_debug_string(graph, graph.debug_tensor_names, tensor);
 }
 
 // --- Shapes -----------------------------------------------------------------------------------------
 
-TensorShape read_grouped_shape(const std::byte* start, const IR::SerializedTensor& tensor) {
-  const IR::ShapeBlock block = IR::block_of(tensor.layout, tensor.rank);
+TensorShape decode_shape_block(const std::byte* block, const IR::SerializedTensor& tensor) {
+  const IR::ShapeBlockOffsets offsets = IR::block_of(tensor.layout, tensor.rank);
   TensorShape shape{.rank = tensor.rank};
-  if (block.sizes == 0) return shape;
-  const auto word = [&](uint64_t offset) { return *reinterpret_cast<const uint64_t*>(start + offset); };
-  shape.data_type = static_cast<VELTDataType>(word(0));
-  shape.sizes = reinterpret_cast<const int64_t*>(start + block.sizes);
-  if (block.strides) shape.strides = reinterpret_cast<const int64_t*>(start + block.strides);
-  if (block.factors) shape.factors = reinterpret_cast<const uint16_t*>(start + block.factors);
-  if (block.stripe) {
-    shape.stripe_width = static_cast<uint32_t>(word(block.stripe));
-    shape.stripe_alignment = static_cast<uint32_t>(word(block.stripe) >> 32);
+  if (offsets.sizes == 0) return shape;
+  const auto read_word = [&](uint64_t offset) { return *reinterpret_cast<const uint64_t*>(block + offset); };
+  shape.data_type = static_cast<VELTDataType>(read_word(0));
+  shape.sizes = reinterpret_cast<const int64_t*>(block + offsets.sizes);
+  if (offsets.strides) shape.strides = reinterpret_cast<const int64_t*>(block + offsets.strides);
+  if (offsets.interleave_factors)
+    shape.interleave_factors = reinterpret_cast<const uint16_t*>(block + offsets.interleave_factors);
+  if (offsets.stripe) {
+    shape.stripe_width = static_cast<uint32_t>(read_word(offsets.stripe));
+    shape.stripe_alignment = static_cast<uint32_t>(read_word(offsets.stripe) >> 32);
   }
-  if (block.interleave) shape.interleave = static_cast<uint32_t>(word(block.interleave));
+  if (offsets.interleave) shape.interleave = static_cast<uint32_t>(read_word(offsets.interleave));
   return shape;
 }
 
@@ -120,35 +122,35 @@ bool has_unknown_size(const GraphView& graph, const IR::SerializedTensor& tensor
   return std::any_of(shape.sizes, shape.sizes + shape.rank, [](int64_t size) { return size < 0; });
 }
 
-int64_t shape_byte_size(const TensorShape& shape) {
-  if (shape.factors || shape.stripe_width) return spread_byte_size(shape);
+int64_t compute_byte_size(const TensorShape& shape) {
+  if (shape.interleave_factors || shape.stripe_width) return compute_padded_byte_size(shape);
   int64_t count = 1;
   bool is_empty = false, overflows = false;
   for (uint32_t i = shape.rank; i-- > 0;) {
-    if (shape.strides && shape.strides[i] != count) return spread_byte_size(shape);
+    if (shape.strides && shape.strides[i] != count) return compute_padded_byte_size(shape);
     const int64_t size = shape.sizes[i];
     if (size < 0) return -1;
     is_empty |= size == 0;
     overflows |= __builtin_mul_overflow(count, size, &count);
   }
   if (is_empty) return 0;
-  return overflows ? -1 : bytes_of_elements(count, shape.data_type);
+  return overflows ? -1 : elements_to_bytes(count, shape.data_type);
 }
 
 bool holds_its_elements(const TensorShape& shape) {
   if (!shape.strides) return true;
-  const int64_t bytes = shape_byte_size(shape);
+  const int64_t bytes = compute_byte_size(shape);
   if (bytes <= 0) return true;
   TensorShape packed = shape;
-  packed.strides = nullptr, packed.factors = nullptr, packed.stripe_width = 0;
-  const int64_t needed = shape_byte_size(packed);
-  return needed >= 0 && needed <= bytes;
+  packed.strides = nullptr, packed.interleave_factors = nullptr, packed.stripe_width = 0;
+  const int64_t packed_bytes = compute_byte_size(packed);
+  return packed_bytes >= 0 && packed_bytes <= bytes;
 }
 
-bool view_fits(const GraphView& graph, const IR::SerializedTensor& tensor) {
+bool is_view_in_bounds(const GraphView& graph, const IR::SerializedTensor& tensor) {
   const int64_t bytes = get_tensor_byte_size(graph, tensor);
-  const int64_t room = get_tensor_byte_size(graph, get_tensor(graph, tensor.target()));
-  return bytes >= 0 && bytes <= room && tensor.data_offset <= static_cast<uint64_t>(room - bytes);
+  const int64_t target_bytes = get_tensor_byte_size(graph, get_tensor(graph, tensor.target()));
+  return bytes >= 0 && bytes <= target_bytes && tensor.data_offset <= static_cast<uint64_t>(target_bytes - bytes);
 }
 
 std::optional<int64_t> get_streaming_advance(const GraphView& graph, const IR::SerializedTensor& tensor) {
@@ -160,32 +162,35 @@ std::optional<int64_t> get_streaming_advance(const GraphView& graph, const IR::S
   return *reinterpret_cast<const int64_t*>(graph.declared_shape_area.data() + offset);
 }
 
-void find_strides(const TensorShape& declared, uint64_t row_bytes, const int64_t* sizes, int64_t* strides) {
-  const uint64_t bytes = std::max<uint64_t>(element_bytes(declared.data_type), 1),
-                 quantum = std::max<uint64_t>(row_bytes / bytes, 1);
+void compute_strides(const TensorShape& declared, uint64_t row_alignment, const int64_t* sizes, int64_t* strides) {
+  const uint64_t element_size = std::max<uint64_t>(element_bytes(declared.data_type), 1),
+                 alignment_elements = std::max<uint64_t>(row_alignment / element_size, 1);
 
-  std::optional<uint64_t> stride = 1;                  // of groups, where neighbours lie side by side
-  for (uint32_t i = 0; declared.factors && i < declared.rank; ++i)
-    stride = checked_mul(stride, uint64_t{declared.factors[i]});
+  std::optional<uint64_t> packed_stride = 1;           // of groups, where neighbours lie side by side
+  for (uint32_t i = 0; declared.interleave_factors && i < declared.rank; ++i)
+    packed_stride = checked_mul(packed_stride, uint64_t{declared.interleave_factors[i]});
   for (uint32_t i = declared.rank; i-- > 0;) {
     if (declared.strides && declared.strides[i] >= 0) strides[i] = declared.strides[i];
-    else strides[i] = stride && *stride <= INT64_MAX ? static_cast<int64_t>(*stride) : -1;
+    else strides[i] = packed_stride && *packed_stride <= INT64_MAX ? static_cast<int64_t>(*packed_stride) : -1;
     if (strides[i] < 0 || sizes[i] < 0) {
-      stride.reset();
+      packed_stride.reset();
       continue;
     }
-    uint64_t steps = static_cast<uint64_t>(sizes[i]);
-    if (declared.factors) steps = (steps + declared.factors[i] - 1) / declared.factors[i];
-    stride = checked_add(checked_mul(static_cast<uint64_t>(strides[i]), steps), quantum - 1);
-    if (stride) *stride = *stride / quantum * quantum;
+    uint64_t block_count = static_cast<uint64_t>(sizes[i]);
+    if (declared.interleave_factors)
+      block_count = (block_count + declared.interleave_factors[i] - 1) / declared.interleave_factors[i];
+    packed_stride = checked_add(checked_mul(static_cast<uint64_t>(strides[i]), block_count), alignment_elements - 1);
+    if (packed_stride) *packed_stride = *packed_stride / alignment_elements * alignment_elements;
   }
 }
 
-void find_strides(const IR::SerializedTensor& tensor, const TensorShape& declared, const int64_t* sizes,
-                  int64_t* strides) {
-  const bool rounds = tensor.layout == IR::Layout::strided_dynamic || tensor.layout == IR::Layout::interleaved_dynamic;
+void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& declared, const int64_t* sizes,
+                     int64_t* strides) {
+  const bool pads_rows = tensor.layout == IR::Layout::strided_dynamic ||
+                         tensor.layout == IR::Layout::interleaved_dynamic;
   // Inputs leave the alignment in the link word open.
-  find_strides(declared, !rounds ? 1 : tensor.link ? tensor.link : 64, sizes, strides);
+  compute_strides(declared, !pads_rows ? 1 : tensor.target_or_alignment ? tensor.target_or_alignment : 64, sizes,
+                  strides);
 }
 
 view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& tensor) {
@@ -194,12 +199,12 @@ view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& 
   view result;
   result.rank = shape.rank;
   result.data_type = shape.data_type;
-  size_t packed = 1;
+  size_t packed_stride = 1;
   for (uint32_t i = shape.rank; i-- > 0;) {
     // An even multiple of the lowest number is 0, but nothing of unknown size is empty.
     result.size[i] = static_cast<size_t>(std::max<int64_t>(shape.sizes[i], -1));
-    result.stride[i] = shape.strides ? shape.strides[i] : static_cast<ptrdiff_t>(packed);
-    packed *= result.size[i];
+    result.stride[i] = shape.strides ? shape.strides[i] : static_cast<ptrdiff_t>(packed_stride);
+    packed_stride *= result.size[i];
   }
   return result;
 }

@@ -17,19 +17,19 @@ inline const IR::SerializedTensor& get_tensor(const GraphView& graph, IR::Tensor
   return graph.tensors[id.index()];
 }
 // The tensor in whose memory another one lies: what views look into, or itself.
-inline const IR::SerializedTensor& memory_of(const GraphView& graph, IR::TensorId id) {
+inline const IR::SerializedTensor& get_storage_root(const GraphView& graph, IR::TensorId id) {
   while (id.storage() == IR::Storage::view) id = get_tensor(graph, id).target();
   return get_tensor(graph, id);
 }
 // Whether two tensors begin at the same place of one memory: loops update their variables so.
-inline bool lie_together(const GraphView& graph, IR::TensorId a, IR::TensorId b) {
-  const auto place_of = [&](IR::TensorId id) {
+inline bool have_same_address(const GraphView& graph, IR::TensorId a, IR::TensorId b) {
+  const auto locate = [&](IR::TensorId id) {
     uint64_t offset = 0;
     for (; id.storage() == IR::Storage::view; id = get_tensor(graph, id).target())
       offset += get_tensor(graph, id).data_offset;
     return std::pair(id.word, offset);
   };
-  return place_of(a) == place_of(b);
+  return locate(a) == locate(b);
 }
 
 // The operands of an operation: outputs 0 to n - 1, then inputs.
@@ -83,38 +83,38 @@ struct TensorShape {
   uint32_t rank = 0;
   const int64_t* sizes = nullptr;
   const int64_t* strides = nullptr;            // in elements
-  const uint16_t* factors = nullptr;
+  const uint16_t* interleave_factors = nullptr;
   uint32_t stripe_width = 0, stripe_alignment = 0, interleave = 0;
 
   StorageInfo storage() const { return {data_type, stripe_width, stripe_alignment, uint8_t(interleave)}; }
 };
-TensorShape read_grouped_shape(const std::byte* start, const IR::SerializedTensor& tensor);
+TensorShape decode_shape_block(const std::byte* block, const IR::SerializedTensor& tensor);
 inline TensorShape read_shape(std::span<const std::byte> shape_area, const IR::SerializedTensor& tensor) {
-  const std::byte* const start = shape_area.data() + tensor.shape_offset;
-  if (tensor.layout > IR::Layout::strided_dynamic) return read_grouped_shape(start, tensor);
+  const std::byte* const block = shape_area.data() + tensor.shape_offset;
+  if (tensor.layout > IR::Layout::strided_dynamic) return decode_shape_block(block, tensor);
   // Nearly all tensors are plain or have strides: a few loads.
-  const auto* const words = reinterpret_cast<const int64_t*>(start);
+  const auto* const words = reinterpret_cast<const int64_t*>(block);
   const bool has_strides = tensor.layout != IR::Layout::plain;
   return {.data_type = static_cast<VELTDataType>(words[0]), .rank = tensor.rank, .sizes = words + 1,
           .strides = has_strides ? words + 1 + tensor.rank : nullptr};
 }
 // Bytes that data of this shape spans: 0 when a size is 0, -1 while a size or stride is unknown or when the
 // number does not fit.
-int64_t shape_byte_size(const TensorShape& shape);
+int64_t compute_byte_size(const TensorShape& shape);
 // Whether these bytes have room for every element, as far as the shape is known. Strides of 0 and other overlaps let a
 // few bytes stand for any number of elements, which may be read, but would take years to write.
 bool holds_its_elements(const TensorShape& shape);
 
 // A modified version of a mutable tensor has no storage of its own: the tensor that has it.
-inline const IR::SerializedTensor& resolve_version(const GraphView& graph, const IR::SerializedTensor& tensor) {
+inline const IR::SerializedTensor& resolve_mutable_version(const GraphView& graph, const IR::SerializedTensor& tensor) {
   return tensor.layout == IR::Layout::mutable_version ? get_tensor(graph, tensor.target()) : tensor;
 }
 
 inline TensorShape get_tensor_shape(const GraphView& graph, const IR::SerializedTensor& tensor) {
-  return read_shape(graph.shape_area, resolve_version(graph, tensor));
+  return read_shape(graph.shape_area, resolve_mutable_version(graph, tensor));
 }
 inline TensorShape get_tensor_declared_shape(const GraphView& graph, const IR::SerializedTensor& tensor) {
-  return read_shape(graph.declared_shape_area, resolve_version(graph, tensor));
+  return read_shape(graph.declared_shape_area, resolve_mutable_version(graph, tensor));
 }
 inline const int64_t* get_tensor_sizes(const GraphView& graph, const IR::SerializedTensor& tensor) {
   return get_tensor_shape(graph, tensor).sizes;
@@ -123,26 +123,26 @@ inline const int64_t* get_tensor_declared_sizes(const GraphView& graph, const IR
   return get_tensor_declared_shape(graph, tensor).sizes;
 }
 inline const uint16_t* get_tensor_interleave_factors(const GraphView& graph, const IR::SerializedTensor& tensor) {
-  return get_tensor_shape(graph, tensor).factors;
+  return get_tensor_shape(graph, tensor).interleave_factors;
 }
 inline VELTDataType get_tensor_data_type(const GraphView& graph, const IR::SerializedTensor& tensor) {
   // Every block but that of a version begins with it.
-  const uint64_t offset = resolve_version(graph, tensor).shape_offset;
+  const uint64_t offset = resolve_mutable_version(graph, tensor).shape_offset;
   return static_cast<VELTDataType>(*reinterpret_cast<const uint64_t*>(graph.declared_shape_area.data() + offset));
 }
 bool has_unknown_size(const GraphView& graph, const IR::SerializedTensor& tensor);
 inline int64_t get_tensor_byte_size(const GraphView& graph, const IR::SerializedTensor& tensor) {
-  return shape_byte_size(get_tensor_shape(graph, tensor));
+  return compute_byte_size(get_tensor_shape(graph, tensor));
 }
 
 // Whether a view, with the current sizes, stays inside the tensor that it looks into.
-bool view_fits(const GraphView& graph, const IR::SerializedTensor& tensor);
+bool is_view_in_bounds(const GraphView& graph, const IR::SerializedTensor& tensor);
 
 // The strides of a tensor with these sizes: declared ones, and for those that are open what a run takes, with rows that
 // start at multiples of `row_bytes`. -1 above a size that is not known, and where the product doesn't fit.
-void find_strides(const TensorShape& declared, uint64_t row_bytes, const int64_t* sizes, int64_t* strides);
-void find_strides(const IR::SerializedTensor& tensor, const TensorShape& declared, const int64_t* sizes,
-                  int64_t* strides);
+void compute_strides(const TensorShape& declared, uint64_t row_alignment, const int64_t* sizes, int64_t* strides);
+void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& declared, const int64_t* sizes,
+                     int64_t* strides);
 // Bytes that a state moves on per execution, or `IR::dynamic_size` for the context's count of elements; nothing
 // when the tensor is no state of a streaming function.
 std::optional<int64_t> get_streaming_advance(const GraphView& graph, const IR::SerializedTensor& tensor);
@@ -162,10 +162,10 @@ inline const void* get_constant_data(const GraphView& graph, const IR::Serialize
 view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& tensor);
 
 // Where an element lies, in elements, by its position in index order (the last dimension fastest).
-constexpr ptrdiff_t element_offset(const view& tensor, uint64_t element) {
+constexpr ptrdiff_t compute_element_offset(const view& tensor, uint64_t index) {
   ptrdiff_t offset = 0;
-  for (size_t k = tensor.rank; k-- > 0; element /= tensor.size[k])
-    offset += static_cast<ptrdiff_t>(element % tensor.size[k]) * tensor.stride[k];
+  for (size_t k = tensor.rank; k-- > 0; index /= tensor.size[k])
+    offset += static_cast<ptrdiff_t>(index % tensor.size[k]) * tensor.stride[k];
   return offset;
 }
 

@@ -6,24 +6,24 @@ namespace velt {
 
 uint32_t compute_adler32(uint32_t initial, std::span<const std::byte> data) {
   constexpr uint32_t modulus = 65521;
-  constexpr size_t block = 5504;                // both sums fit into 32 bits that long
-  constexpr uint32_t step = 64;
+  constexpr size_t max_chunk_size = 5504;       // both sums fit into 32 bits that long
+  constexpr uint32_t group_size = 64;
   uint32_t low = initial & 0xffff, high = initial >> 16;
   while (!data.empty()) {
-    auto part = data.first(std::min(block, data.size()));
-    data = data.subspan(part.size());
+    auto chunk = data.first(std::min(max_chunk_size, data.size()));
+    data = data.subspan(chunk.size());
     // Every byte of a step counts once more for each byte behind it: weights 64 down to 1.
-    for (; part.size() >= step; part = part.subspan(step)) {
-      uint32_t sum = 0, weighted = 0;
-      for (uint32_t i = 0; i < step; ++i) {
-        const auto byte = static_cast<uint32_t>(part[i]);
+    for (; chunk.size() >= group_size; chunk = chunk.subspan(group_size)) {
+      uint32_t sum = 0, weighted_sum = 0;
+      for (uint32_t i = 0; i < group_size; ++i) {
+        const auto byte = static_cast<uint32_t>(chunk[i]);
         sum += byte;
-        weighted += (step - i) * byte;
+        weighted_sum += (group_size - i) * byte;
       }
-      high += step * low + weighted;
+      high += group_size * low + weighted_sum;
       low += sum;
     }
-    for (const std::byte byte : part) {
+    for (const std::byte byte : chunk) {
       low += static_cast<uint32_t>(byte);
       high += low;
     }

@@ -20,12 +20,12 @@ const IR::SerializedTensor* find_argument(const GraphView& graph, const char* fu
 }
 
 // An unknown size is -1.
-Sizes resolve_sizes(const GraphView& graph, const IR::SerializedTensor& tensor, Resolve resolve) {
-  const int64_t* known =
-      resolve == Resolve::declared ? get_tensor_declared_sizes(graph, tensor) : get_tensor_sizes(graph, tensor);
+Sizes get_sizes(const GraphView& graph, const IR::SerializedTensor& tensor, SizeSource size_source) {
+  const int64_t* stored =
+      size_source == SizeSource::declared ? get_tensor_declared_sizes(graph, tensor) : get_tensor_sizes(graph, tensor);
   Sizes sizes{};
-  std::transform(known, known + tensor.rank, sizes.begin(), [](int64_t size) { return std::max<int64_t>(size, -1); });
-  if (resolve != Resolve::with_defaults) return sizes;
+  std::transform(stored, stored + tensor.rank, sizes.begin(), [](int64_t size) { return std::max<int64_t>(size, -1); });
+  if (size_source != SizeSource::with_defaults) return sizes;
   for (const IR::SerializedShapeHint& hint : graph.shape_hints) {
     if (hint.kind != IR::ShapeHint::default_shape || hint.tensor != tensor.id) continue;
     const auto* defaults = reinterpret_cast<const int64_t*>(graph.declared_shape_area.data() + hint.values_offset);
@@ -37,7 +37,7 @@ Sizes resolve_sizes(const GraphView& graph, const IR::SerializedTensor& tensor, 
 
 }  // namespace
 
-int fill_argument_descriptor(const GraphView& graph, const char* function, const char* argument, Resolve resolve,
+int fill_argument_descriptor(const GraphView& graph, const char* function, const char* argument, SizeSource size_source,
                              const char* entry_point, VELTNDArrayDescriptor& result) {
   const IR::SerializedTensor* tensor = find_argument(graph, function, argument, entry_point);
   if (!tensor) return -1;
@@ -46,23 +46,23 @@ int fill_argument_descriptor(const GraphView& graph, const char* function, const
   result.layout = first_major_layout(rank);
   result.data_type = get_tensor_data_type(graph, *tensor);
   if (rank == 0) result.size[0] = result.stride[0] = 1;
-  const Sizes sizes = resolve_sizes(graph, *tensor, resolve);
+  const Sizes sizes = get_sizes(graph, *tensor, size_source);
   for (uint32_t i = 0; i < rank; ++i) result.size[i] = static_cast<size_t>(std::max<int64_t>(sizes[i], 0));
 
   // Strides stand fastest first. Those that the graph doesn't store follow from the ones before them.
   if (const int64_t* stored = get_tensor_declared_shape(graph, *tensor).strides)
     for (uint32_t i = 0; i < rank; ++i) result.stride[rank - 1 - i] = static_cast<size_t>(stored[i]);
-  size_t next = 1;
+  size_t packed_stride = 1;
   for (uint32_t i = 0; i < rank; ++i) {
-    if (result.stride[i] == 0) result.stride[i] = next;
+    if (result.stride[i] == 0) result.stride[i] = packed_stride;
     const size_t size = result.size[rank - 1 - i];
     if (size == 0) break;
-    next = result.stride[i] * size;
+    packed_stride = result.stride[i] * size;
   }
   return 0;
 }
 
-int fill_argument_tensor(const GraphView& graph, const char* function, const char* argument, Resolve resolve,
+int fill_argument_tensor(const GraphView& graph, const char* function, const char* argument, SizeSource size_source,
                          const char* entry_point, VELTTensor& result) {
   const IR::SerializedTensor* tensor = find_argument(graph, function, argument, entry_point);
   if (!tensor) return -1;
@@ -71,15 +71,15 @@ int fill_argument_tensor(const GraphView& graph, const char* function, const cha
   result.data_type = get_tensor_data_type(graph, *tensor);
   result.rank = static_cast<uint8_t>(rank);
   result.name = get_argument_name(graph, *find_function(graph, function), tensor->id);
-  const Sizes sizes = resolve_sizes(graph, *tensor, resolve);
+  const Sizes sizes = get_sizes(graph, *tensor, size_source);
   std::copy_n(sizes.begin(), rank, result.size);
 
   const int64_t* stored = get_tensor_declared_shape(graph, *tensor).strides;
-  std::optional<int64_t> next = 1;
+  std::optional<int64_t> packed_stride = 1;
   for (uint32_t i = rank; i-- > 0;) {
     if (stored) result.stride[i] = sizes[i] < 0 ? -1 : stored[i];
-    else result.stride[i] = next.value_or(-1);
-    next = sizes[i] < 0 ? std::nullopt : checked_mul(next, sizes[i]);
+    else result.stride[i] = packed_stride.value_or(-1);
+    packed_stride = sizes[i] < 0 ? std::nullopt : checked_mul(packed_stride, sizes[i]);
   }
   return 0;
 }
@@ -91,11 +91,11 @@ int fill_argument_strides(const GraphView& graph, const char* function, const ch
   const TensorShape shape = get_tensor_declared_shape(graph, *record);
   if (shape.stripe_width) return refuse("%s: Tensor has unsupported layout\n", entry_point);
 
-  const auto is_unknown = [](int64_t number) { return number < 0; };
+  const auto is_unknown = [](int64_t value) { return value < 0; };
   // The slowest size may be unknown.
   if (shape.rank > 1 && std::any_of(tensor.size + 1, tensor.size + shape.rank, is_unknown))
     return refuse("%s: Tensor does not have fully specified shape\n", entry_point);
-  find_strides(*record, shape, tensor.size, tensor.stride);
+  compute_strides(*record, shape, tensor.size, tensor.stride);
   if (std::any_of(tensor.stride, tensor.stride + shape.rank, is_unknown))
     return refuse("%s: Tensor is too large\n", entry_point);
   return 0;

@@ -7,7 +7,7 @@
 
 namespace velt {
 
-enum class Resolve : uint8_t {
+enum class SizeSource : uint8_t {
   declared,          // as compiled
   current,           // with the sizes that a context knows
   with_defaults      // ... and, where a size is still unknown, the default that the model gives
@@ -15,9 +15,9 @@ enum class Resolve : uint8_t {
 
 // Both describe a function's argument, without data: unknown sizes are 0 in the descriptor and -1 in the tensor.
 // 0, or -1 after a message under the entry point's name.
-int fill_argument_descriptor(const GraphView& graph, const char* function, const char* argument, Resolve resolve,
+int fill_argument_descriptor(const GraphView& graph, const char* function, const char* argument, SizeSource size_source,
                              const char* entry_point, VELTNDArrayDescriptor& result);
-int fill_argument_tensor(const GraphView& graph, const char* function, const char* argument, Resolve resolve,
+int fill_argument_tensor(const GraphView& graph, const char* function, const char* argument, SizeSource size_source,
                          const char* entry_point, VELTTensor& result);
 
 // Gives a tensor, whose sizes the caller has set, the strides that the graph needs.

@@ -42,16 +42,16 @@ class DataSource {
 struct Tensor : in_block_memory {
   TensorId id{};                               // given when the image is written
   Storage storage = Storage::no_data;
-  bool placement = false;                      // constants repacked for the VXA lie in an area of their own
+  bool in_vxa_area = false;                    // constants repacked for the VXA lie in an area of their own
   bool sd_available = false;                   // shape deduction knows the values
-  bool dynamic_layout = false;                 // some size or stride of a given memory layout is dynamic
+  bool has_dynamic_layout = false;             // some size or stride of a given memory layout is dynamic
   VELTDataType data_type = 0;
   uint32_t alignment = 0;
   uint32_t version = 0;                        // mutable version: 1 or more
   Subgraph* owner = nullptr;                   // null: belongs to no subgraph
   size_list sizes;                             // outermost first; negative = dynamic
   rarely<size_list> strides;                   // none: packed
-  void set_strides(const size_list& given);    // when the sizes are set; keeps none that follow from them
+  void set_strides(const size_list& new_strides);  // when the sizes are set; keeps none that follow from them
   const Tensor* target = nullptr;              // view: what it looks into; mutable version: its base
   uint64_t data_offset = 0;                    // view: bytes into its target; constant: given when the image is written
   std::shared_ptr<const DataSource> data;
@@ -67,9 +67,9 @@ struct Tensor : in_block_memory {
   rarely<Stripes> stripes;
 };
 
-Layout layout_of(const Tensor& tensor);
+Layout choose_layout(const Tensor& tensor);
 // Bytes of a constant; nothing when the size does not fit.
-std::optional<uint64_t> data_size_of(const Tensor& tensor);
+std::optional<uint64_t> compute_data_size(const Tensor& tensor);
 
 // How operands use their memory, as far as it differs from `in_use_throughout`.
 class LayoutFlags {
@@ -80,17 +80,17 @@ class LayoutFlags {
   LayoutFlags(std::initializer_list<Entry> entries) {
     for (const Entry& entry : entries) emplace(entry.tensor, entry.use);
   }
-  uint8_t& operator[](const Tensor* tensor) { return place_of(tensor, in_use_throughout)->use; }
-  void emplace(const Tensor* tensor, uint8_t use) { place_of(tensor, use); }       // unless it is there already
-  uint8_t of(const Tensor* tensor) const {
+  uint8_t& operator[](const Tensor* tensor) { return find_or_insert(tensor, in_use_throughout)->use; }
+  void emplace(const Tensor* tensor, uint8_t use) { find_or_insert(tensor, use); }  // unless it is there already
+  uint8_t get(const Tensor* tensor) const {
     const Entry* found = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
     return found != entries_.end() && found->tensor == tensor ? found->use : uint8_t{in_use_throughout};
   }
 
  private:
-  Entry* place_of(const Tensor* tensor, uint8_t use) {
-    Entry* place = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
-    return place != entries_.end() && place->tensor == tensor ? place : entries_.insert(place, Entry{tensor, use});
+  Entry* find_or_insert(const Tensor* tensor, uint8_t use) {
+    Entry* entry = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
+    return entry != entries_.end() && entry->tensor == tensor ? entry : entries_.insert(entry, Entry{tensor, use});
   }
   short_list<Entry, 4> entries_;               // by address
 };
@@ -122,8 +122,8 @@ struct Operation {
 struct Subgraph : in_block_memory {
   Subgraph* parent = nullptr;
   std::vector<Subgraph*> children;
-  uint32_t index = ~0u, nested_end = ~0u;
-  bool nested = false;
+  uint32_t index = ~0u, last_nested = ~0u;
+  bool is_control_flow_body = false;
   CallList operations;
 };
 
@@ -142,9 +142,9 @@ struct Hint { ShapeHint kind; const Tensor* tensor; std::vector<uint64_t> values
 class Builder {
  public:
   bool compact = false;                        // favour a small image over aligned data
-  int dedup_mode = 1;                          // 0 none, 1 equal sources, 2 equal bytes too
+  int deduplication_mode = 1;                  // 0 none, 1 equal sources, 2 equal bytes too
   bool separate_weights = false;
-  bool with_names = true;                      // else only constants need one, for `inform`
+  bool needs_tensor_names = true;              // else only constants need one, for `inform`
 
   std::vector<std::unique_ptr<Subgraph>> subgraphs;
   std::vector<std::unique_ptr<Tensor>> tensors;         // record order
@@ -152,9 +152,10 @@ class Builder {
   std::vector<Argument> outputs, inputs;                // function by function
   std::vector<Hint> shape_hints;
   std::map<std::string, std::string> option_user_data, compiler_user_data;
-  std::function<void(const std::string&)> inform;       // told of every constant that was stored before; may be empty
+  // Told of every constant that was stored before; may be empty.
+  std::function<void(const std::string&)> on_deduplicated;
 
-  Subgraph* current = nullptr;                          // where `add_operation` appends
+  Subgraph* current_subgraph = nullptr;                 // where `add_operation` appends
 
   Tensor* add_tensor(Tensor&& tensor) {
     tensors.push_back(std::make_unique<Tensor>(std::move(tensor)));

@@ -21,24 +21,25 @@ struct Operation;
 // Parameter records are mostly empty tables, so their zeros are counted, not stored.
 class PackedRecord {
  public:
-  struct Part { uint32_t zeros, others; };               // bytes; the others follow, filled up to whole words
+  // Bytes; the others follow, filled up to whole words.
+  struct Part { uint32_t zero_bytes, stored_bytes; };
 
-  PackedRecord(const std::byte* parts, size_t size) : parts_(parts), size_(size) {}
+  PackedRecord(const std::byte* data, size_t size) : data_(data), size_(size) {}
   // Calls f(offset, bytes) for everything in the record that is not zero.
-  template <class F> void for_each_part(F&& f) const {
-    const std::byte* next = parts_;
+  template <class F> void for_each_stored_range(F&& f) const {
+    const std::byte* next = data_;
     for (size_t offset = 0; offset < size_;) {
       const Part part = *reinterpret_cast<const Part*>(next);
       next += sizeof part;
-      offset += part.zeros;
-      if (part.others) f(offset, std::span(next, std::min<size_t>(part.others, size_ - offset)));
-      offset += part.others;
-      next += part.others;
+      offset += part.zero_bytes;
+      if (part.stored_bytes) f(offset, std::span(next, std::min<size_t>(part.stored_bytes, size_ - offset)));
+      offset += part.stored_bytes;
+      next += part.stored_bytes;
     }
   }
 
  private:
-  const std::byte* parts_;
+  const std::byte* data_;
   size_t size_;
 };
 
@@ -50,12 +51,12 @@ class CallList {
     for (const Block& block : blocks_) block_release(block.start, block.size);
   }
 
-  struct Head {
+  struct CallHeader {
     size_t bytes;                                        // of the whole call in this list
     uint32_t kernel_id, output_count, input_count, shape_pass;
     uint64_t parameter_alignment, parameter_size, scratch_size, persistent_offset;
   };
-  struct Call : Head {
+  struct Call : CallHeader {
     std::span<const Tensor* const> operands;             // outputs first
     std::span<const uint8_t> layout_flags;               // one for each
     PackedRecord parameters;
@@ -70,8 +71,9 @@ class CallList {
   template <class F> void for_each(F&& f) const {
     size_t i = 0;
     for (const Block& block : blocks_)
-      for (size_t at = 0; at < block.used; at += reinterpret_cast<const Head&>(block.start[at]).bytes)
-        f(read(&block.start[at], i++));
+      for (size_t offset = 0; offset < block.used;
+           offset += reinterpret_cast<const CallHeader&>(block.start[offset]).bytes)
+        f(decode(&block.start[offset], i++));
   }
 
  private:
@@ -79,12 +81,12 @@ class CallList {
     std::byte* start;
     size_t size, used;
   };
-  std::byte* make_room(size_t bytes);
-  bool resize_last(size_t size);                         // false: it has to stay smaller
-  Call read(const std::byte* start, size_t i) const;
+  std::byte* reserve(size_t bytes);
+  bool resize_last_block(size_t size);                   // false: it has to stay smaller
+  Call decode(const std::byte* start, size_t i) const;
 
   std::vector<Block> blocks_;
-  std::vector<std::pair<std::string, std::string>> texts_;   // debug information; empty while no call has any
+  std::vector<std::pair<std::string, std::string>> debug_texts_;  // debug information; empty while no call has any
   size_t size_ = 0;
   bool has_shape_pass_ = false;
 };

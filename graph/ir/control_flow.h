@@ -29,15 +29,15 @@ static_assert(sizeof(cond_params) == 8);
 // workspace of the blocks; for variables of changing shape a further one. Inputs: n initial values, then others.
 struct while_params {
   static constexpr uint32_t none = ~0u;
-  uint32_t variables;
+  uint32_t variable_count;
   uint32_t cond_block, body_block;
   uint32_t own_subgraph;                           // holds the workspace when shapes change; or `none`
   uint8_t single_thread, padding[3];
 
-  uint32_t variable(uint32_t i) const { return i; }            // positions among the operands
-  uint32_t body_result(uint32_t i) const { return variables + i; }
-  uint32_t flag() const { return 2 * variables; }
-  uint32_t workspace() const { return 2 * variables + 1; }
+  uint32_t variable_index(uint32_t i) const { return i; }      // positions among the operands
+  uint32_t body_result_index(uint32_t i) const { return variable_count + i; }
+  uint32_t flag_index() const { return 2 * variable_count; }
+  uint32_t workspace_index() const { return 2 * variable_count + 1; }
 };
 static_assert(sizeof(while_params) == 20);
 

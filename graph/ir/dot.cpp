@@ -13,7 +13,7 @@ namespace {
 using IR::Storage;
 
 // Quotes of a name or description would end the label.
-std::string escaped(std::string_view text) {
+std::string escape_quotes(std::string_view text) {
   std::string result;
   for (const char c : text) {
     if (c == '"' || c == '\\') result += '\\';
@@ -22,17 +22,17 @@ std::string escaped(std::string_view text) {
   return result;
 }
 
-class Drawing {
+class DotWriter {
  public:
-  Drawing(const GraphView& graph, std::FILE* out) : graph_(graph), out_(out) {
+  DotWriter(const GraphView& graph, std::FILE* out) : graph_(graph), out_(out) {
     for (const auto& function : graph.functions)
       for (const NameEntry& argument : argument_names(graph, function))
-        arguments_.emplace(argument.number, escaped(argument.name));
+        argument_names_.emplace(argument.id, escape_quotes(argument.name));
     for (uint64_t op = 0; op < graph.operations.size(); ++op)
       for (const IR::TensorId operand : get_op_outputs(graph, graph.operations[op])) {
-        const IR::TensorId root = follow_views(operand);
+        const IR::TensorId root = resolve_views(operand);
         producers_[root.word].push_back(op);
-        if (root.storage() == Storage::view) versions_[get_tensor(graph, root).link] = root;
+        if (root.storage() == Storage::view) last_versions_[get_tensor(graph, root).target_or_alignment] = root;
       }
   }
 
@@ -51,23 +51,23 @@ class Drawing {
   }
 
   // What a view looks into; a modified version of a state stands for itself.
-  IR::TensorId follow_views(IR::TensorId id) const {
+  IR::TensorId resolve_views(IR::TensorId id) const {
     while (id.storage() == Storage::view && get_tensor(graph_, id).layout != IR::Layout::mutable_version)
       id = get_tensor(graph_, id).target();
     return id;
   }
 
-  std::string argument_name(IR::TensorId id) const {
-    const auto found = arguments_.find(id.word);
-    return found == arguments_.end() ? "" : found->second;
+  std::string find_argument_name(IR::TensorId id) const {
+    const auto entry = argument_names_.find(id.word);
+    return entry == argument_names_.end() ? "" : entry->second;
   }
 
-  std::string tensor_label(IR::TensorId id) const {
-    if (!graph_.debug_tensor_names.empty()) return escaped(get_tensor_debug_name(graph_, id.index()));
+  std::string get_tensor_label(IR::TensorId id) const {
+    if (!graph_.debug_tensor_names.empty()) return escape_quotes(get_tensor_debug_name(graph_, id.index()));
     return "tensor_" + std::to_string(id.index());
   }
 
-  std::string shape_text(IR::TensorId id) const {
+  std::string format_shape(IR::TensorId id) const {
     const TensorShape shape = get_tensor_shape(graph_, get_tensor(graph_, id));
     std::string text = "[";
     for (uint32_t i = 0; i < shape.rank; ++i)
@@ -79,18 +79,18 @@ class Drawing {
     const IR::SerializedOperationV3& op = graph_.operations[index];
     const std::string node = "op_" + std::to_string(index);
     put(node + " [label = \"" + std::to_string(index) + ":" + get_kernel_name(op.kernel_id) + "\n" +
-        escaped(get_op_description(graph_, index)) + "\", shape=\"box\"];\n");
+        escape_quotes(get_op_description(graph_, index)) + "\", shape=\"box\"];\n");
     for (const IR::TensorId operand : get_op_operands(graph_, op).subspan(op.output_count)) write_input(node, operand);
   }
 
   void write_input(const std::string& node, IR::TensorId operand) const {
-    const IR::TensorId id = follow_views(operand);
-    const std::string label = tensor_label(operand), shape = shape_text(id), word = std::to_string(id.word);
+    const IR::TensorId id = resolve_views(operand);
+    const std::string label = get_tensor_label(operand), shape = format_shape(id), word = std::to_string(id.word);
     switch (id.storage()) {
       case Storage::user_input:
       case Storage::user_in_out: {
         const std::string source = (id.storage() == Storage::user_input ? "input_" : "inout_") + word;
-        put(source + " [label = \"" + argument_name(id) + "\"];\n");
+        put(source + " [label = \"" + find_argument_name(id) + "\"];\n");
         return put_edge(source, node, label + "  " + shape);
       }
       case Storage::constant:
@@ -106,21 +106,21 @@ class Drawing {
   }
 
   void write_outputs() const {
-    uint64_t number = 0;
+    uint64_t index = 0;
     for (const auto& tensor : graph_.tensors) {
       if (tensor.id.storage() != Storage::user_output) continue;
-      const std::string node = "output_" + std::to_string(number++);
-      put(node + " [label = \"" + argument_name(tensor.id) + "\"];\n");
+      const std::string node = "output_" + std::to_string(index++);
+      put(node + " [label = \"" + find_argument_name(tensor.id) + "\"];\n");
       put_edges_from_producers(tensor.id, node);
     }
   }
 
   void write_versions() const {
-    uint64_t number = 0;
-    for (const auto& [base, version] : versions_) {
-      const std::string node = "inout" + std::to_string(number++);
+    uint64_t index = 0;
+    for (const auto& [base, version] : last_versions_) {
+      const std::string node = "inout" + std::to_string(index++);
       const std::byte* block = graph_.shape_area.data() + get_tensor(graph_, version).shape_offset;
-      put(node + " [label = \"" + argument_name({base}) + ".v" +
+      put(node + " [label = \"" + find_argument_name({base}) + ".v" +
           std::to_string(*reinterpret_cast<const uint64_t*>(block)) + "\"];\n");
       put_edges_from_producers(version, node);
     }
@@ -128,13 +128,13 @@ class Drawing {
 
   const GraphView& graph_;
   std::FILE* out_;
-  std::map<uint64_t, std::string> arguments_;                 // by tensor id word, like all of these
+  std::map<uint64_t, std::string> argument_names_;            // by tensor id word, like all of these
   std::map<uint64_t, std::vector<uint64_t>> producers_;
-  std::map<uint64_t, IR::TensorId> versions_;                 // the last version of each state
+  std::map<uint64_t, IR::TensorId> last_versions_;            // the last version of each state
 };
 
 }  // namespace
 
-void write_ir_dot(const GraphView& graph, std::FILE* out) { Drawing(graph, out).write(); }
+void write_ir_dot(const GraphView& graph, std::FILE* out) { DotWriter(graph, out).write(); }
 
 }  // namespace velt

@@ -17,9 +17,9 @@ using llu = unsigned long long;
 constexpr std::array function_attribute_names{
     "arm64", "vxa1", "vxa2", "vxa3", "task_runner_p_clusters", "task_runner_p_cores", "streaming"};
 
-class Dump {
+class DumpWriter {
  public:
-  Dump(const GraphView& graph, std::FILE* out)
+  DumpWriter(const GraphView& graph, std::FILE* out)
       : graph_(graph), header_(*reinterpret_cast<const IR::SerializedHeader*>(graph.graph)), out_(out) {}
 
   void write() const {
@@ -42,7 +42,7 @@ class Dump {
     va_end(arguments);
   }
 
-  void write_code(uint32_t code, std::span<const char* const> names) const {
+  void write_enumerator(uint32_t code, std::span<const char* const> names) const {
     if (code < names.size()) print(" %s", names[code]);
     else print(" unknown(%u)", code);
   }
@@ -56,12 +56,12 @@ class Dump {
     print("  .layout_info_table_offset = %llu\n", (llu)header_.layout_info_table_offset);
     print("  .shape_workspace_size = %llu\n  .attributes = {", (llu)header_.shape_workspace_size);
     const auto* attributes = reinterpret_cast<const uint32_t*>(graph_.graph + sizeof header_);
-    for (uint64_t i = 0; i < header_.attribute_count; ++i) write_code(attributes[i], std::array{"placeholder"});
+    for (uint64_t i = 0; i < header_.attribute_count; ++i) write_enumerator(attributes[i], std::array{"placeholder"});
     print(" }\n}\n");
   }
 
   void write_function(const IR::SerializedFunction& function) const {
-    print("'%s' -> #%u\n", get_function_name(graph_, function), function.position);
+    print("'%s' -> #%u\n", get_function_name(graph_, function), function.index);
     print("  workspace = %llu bytes\n", (llu)function.workspace_size);
     print("  scratch memory = %llu bytes\n", (llu)function.scratch_size);
     print("  persistent memory = %llu bytes\n", (llu)function.persistent_size);
@@ -70,19 +70,19 @@ class Dump {
     print("  attributes = {");
     for (const uint32_t code : get_function_attributes(graph_, function))
       if (code == uint32_t(IR::FunctionAttribute::experimental_inout_support)) print(" experimental_inout_support");
-      else write_code(code, function_attribute_names);
+      else write_enumerator(code, function_attribute_names);
     print(" }\n\n  *** OUTPUTS ***\n");
     uint64_t position = 0;
     for (const NameEntry& argument : argument_names(graph_, function)) {
       if (position++ == function.output_count) print("\n  *** INPUTS ***\n");
-      print("  '%s' -> 0x%llx\n", argument.name.data(), (llu)argument.number);
+      print("  '%s' -> 0x%llx\n", argument.name.data(), (llu)argument.id);
     }
     if (function.input_count == 0) print("\n  *** INPUTS ***\n");
     print("\n");
   }
 
   void write_subgraph(uint32_t index) const {
-    print("\n*** SUBGRAPH %u (fn: %u) ***\n", index, get_subgraph_function(graph_, index).position);
+    print("\n*** SUBGRAPH %u (fn: %u) ***\n", index, get_subgraph_function(graph_, index).index);
     const auto [begin, end] = graph_.subgraphs[index].operations();
     for (uint64_t i = begin; i < end; ++i) write_operation(i);
   }
@@ -125,7 +125,7 @@ class Dump {
       case Storage::user_input: return print(" user_input");
       case Storage::constant: return print(" constant_offset=%llu", offset);
       case Storage::workspace: return print(" workspace_offset=%llu", offset);
-      case Storage::view: return print(" view_of=0x%llx offset=%llu", (llu)tensor.link, offset);
+      case Storage::view: return print(" view_of=0x%llx offset=%llu", (llu)tensor.target_or_alignment, offset);
       case Storage::user_in_out: return print(" user_in_out");
       case Storage::shape_workspace: return print(" shape_workspace_offset=%llu", offset);
     }
@@ -149,9 +149,9 @@ class Dump {
   }
 
   void write_shape(const IR::SerializedTensor& tensor, const TensorShape& shape) const {
-    if (shape.factors) {
+    if (shape.interleave_factors) {
       print(" interleave=[");
-      for (uint32_t i = 0; i < shape.rank; ++i) print(" %u", shape.factors[i]);
+      for (uint32_t i = 0; i < shape.rank; ++i) print(" %u", shape.interleave_factors[i]);
       print(" ] ");
     }
     if (shape.strides) write_list("stride", shape.strides, shape.rank, " ");
@@ -186,7 +186,7 @@ class Dump {
 }  // namespace
 
 void dump_ir(const GraphView& graph, std::FILE* out) {
-  if (graph.status == ViewStatus::valid) Dump(graph, out).write();
+  if (graph.status == ViewStatus::valid) DumpWriter(graph, out).write();
 }
 
 }  // namespace velt

@@ -21,7 +21,7 @@ inline constexpr char package_version[] = "Ostravik-1497.120.5.701.1~3";   // ev
 inline constexpr uint64_t none = ~uint64_t{0};      // no offset, no data section, not yet known
 inline constexpr int64_t dynamic_size = INT64_MIN;  // readers take any negative size or stride for unknown
 inline constexpr uint64_t data_alignment = 16384;
-inline constexpr uint32_t most_views = 64;           // the compiler puts no more of them one into the other
+inline constexpr uint32_t max_view_depth = 64;       // the compiler puts no more of them one into the other
 
 struct SerializedHeader {
   uint32_t magic, ir_version;
@@ -38,9 +38,9 @@ static_assert(sizeof(SerializedHeader) == 200);
 struct SerializedSubgraph {
   uint64_t first_operation, last_operation;   // inclusive; last = first - 1 when empty: read `operations()`
   int32_t parent;                             // -1: a function's top subgraph
-  uint32_t nested_end;                        // the last subgraph nested in this one, or itself
+  uint32_t last_nested;                       // the last subgraph nested in this one, or itself
   uint64_t workspace_tensor_count;
-  uint8_t nested, has_shape_pass, padding[2];
+  uint8_t is_control_flow_body, has_shape_pass, padding[2];
   uint32_t function;
 
   struct span { uint64_t begin, end; };
@@ -54,7 +54,7 @@ enum class FunctionAttribute : uint32_t {
 };
 
 struct SerializedFunction {
-  uint32_t top_subgraph, position;
+  uint32_t top_subgraph, index;
   uint64_t output_count, input_count;
   uint64_t workspace_size;                    // `none` when it depends on dynamic shapes
   uint64_t persistent_size, scratch_size;
@@ -115,7 +115,7 @@ enum class Layout : uint32_t {
 
 struct SerializedTensor {
   TensorId id;
-  uint64_t link;                // view: the target's id; mutable version: the base's id; else an alignment
+  uint64_t target_or_alignment;  // view: the target's id; mutable version: the base's id; else an alignment
   uint32_t subgraph;            // ~0: none
   uint32_t rank;
   uint8_t sd_available, padding[3];   // 1: shape deduction knows the values
@@ -123,7 +123,7 @@ struct SerializedTensor {
   uint64_t shape_offset;        // inside the shape area
   uint64_t data_offset;         // inside the data section, the target, or the workspace
 
-  constexpr TensorId target() const { return {link}; }
+  constexpr TensorId target() const { return {target_or_alignment}; }
 };
 static_assert(sizeof(SerializedTensor) == 48);
 
@@ -141,10 +141,10 @@ static_assert(sizeof(SerializedUserData) == 32);
 
 // Where a tensor's description lies inside its block of the shape area. Every block but that of a mutable
 // version begins with the data type; absent parts are 0.
-struct ShapeBlock {
-  uint64_t stripe = 0, interleave = 0, sizes = 0, strides = 0, factors = 0, size = 0;
+struct ShapeBlockOffsets {
+  uint64_t stripe = 0, interleave = 0, sizes = 0, strides = 0, interleave_factors = 0, size = 0;
 };
-constexpr ShapeBlock block_of(Layout layout, uint64_t rank) {
+constexpr ShapeBlockOffsets block_of(Layout layout, uint64_t rank) {
   switch (layout) {
     case Layout::plain: return {.sizes = 8, .size = 8 + 8 * rank};
     case Layout::strided:
@@ -152,7 +152,7 @@ constexpr ShapeBlock block_of(Layout layout, uint64_t rank) {
     case Layout::mutable_version: return {.size = 8};
     case Layout::interleaved:
     case Layout::interleaved_dynamic:
-      return {.sizes = 8, .strides = 8 + 8 * rank, .factors = 8 + 16 * rank,
+      return {.sizes = 8, .strides = 8 + 8 * rank, .interleave_factors = 8 + 16 * rank,
               .size = 8 + 16 * rank + align_up(2 * rank, uint64_t{8})};
     case Layout::striped: return {.stripe = 8, .sizes = 16, .size = 16 + 8 * rank};
     case Layout::striped_interleaved: return {.stripe = 8, .interleave = 16, .sizes = 24, .size = 24 + 8 * rank};

@@ -10,7 +10,7 @@ namespace velt {
 namespace {
 
 // Records between two offsets of the image.
-template <class T> std::span<T> section(const std::byte* graph, uint64_t begin, uint64_t end) {
+template <class T> std::span<T> get_section(const std::byte* graph, uint64_t begin, uint64_t end) {
   return {reinterpret_cast<T*>(graph + begin), (end - begin) / sizeof(T)};
 }
 
@@ -19,21 +19,21 @@ bool is_aligned(const void* pointer, uintptr_t alignment) {
 }
 
 // Every section starts 8-aligned, where the one before it ends or later, and inside the image.
-bool sections_in_order(const IR::SerializedHeader& header) {
+bool are_sections_in_order(const IR::SerializedHeader& header) {
   const uint64_t attributes_end = header.attribute_count > header.total_file_size / 4
                                       ? IR::none : sizeof header + 4 * header.attribute_count;
   const bool has_data = header.data_section_offset != IR::none, has_debug = header.debug_info_offset != 0;
-  uint64_t previous = attributes_end;
+  uint64_t previous_end = attributes_end;
   for (const uint64_t offset :
        {header.subgraph_offset, header.function_offset, header.function_attribute_offset, header.function_name_offset,
         header.argument_name_offset, header.operation_offset, header.operand_offset, header.layout_info_table_offset,
         header.tensor_offset, header.shape_hint_offset, header.shape_area_offset, header.operation_param_section_offset,
         has_data ? header.data_section_offset : header.operation_param_section_offset, header.user_data_offset,
         has_debug ? header.debug_info_offset : header.user_data_offset}) {
-    if (offset < previous || offset % 8 != 0) return false;
-    previous = offset;
+    if (offset < previous_end || offset % 8 != 0) return false;
+    previous_end = offset;
   }
-  return previous <= header.total_file_size;
+  return previous_end <= header.total_file_size;
 }
 
 // Padding may leave room for a record more than there are. False where there is less.
@@ -42,51 +42,53 @@ template <class T> bool keep_first(std::span<T>& records, uint64_t count) {
   return records = records.first(count), true;
 }
 
-bool open_debug_info(GraphView& view, const std::byte* graph, const IR::SerializedHeader& header) {
-  const uint64_t start = header.debug_info_offset, total = header.total_file_size;
-  if (start == 0) return true;
-  if (total - start < 24) return false;
+bool init_debug_sections(GraphView& view, const std::byte* graph, const IR::SerializedHeader& header) {
+  const uint64_t debug_offset = header.debug_info_offset, graph_size = header.total_file_size;
+  if (debug_offset == 0) return true;
+  if (graph_size - debug_offset < 24) return false;
   uint64_t offsets[3];                        // operations, tensor names, strings
-  std::memcpy(offsets, graph + start, sizeof offsets);
-  if (offsets[0] < start + 24 || offsets[0] % 8 != 0 || offsets[1] < offsets[0] || offsets[1] % 8 != 0 ||
-      offsets[2] < offsets[1] || offsets[2] > total)
+  std::memcpy(offsets, graph + debug_offset, sizeof offsets);
+  if (offsets[0] < debug_offset + 24 || offsets[0] % 8 != 0 || offsets[1] < offsets[0] || offsets[1] % 8 != 0 ||
+      offsets[2] < offsets[1] || offsets[2] > graph_size)
     return false;
-  view.debug_operations = section<const std::byte>(graph, offsets[0], offsets[1]);
-  view.debug_tensor_names = section<const std::byte>(graph, offsets[1], offsets[2]);
-  view.debug_strings = section<const std::byte>(graph, offsets[2], total);
+  view.debug_operations = get_section<const std::byte>(graph, offsets[0], offsets[1]);
+  view.debug_tensor_names = get_section<const std::byte>(graph, offsets[1], offsets[2]);
+  view.debug_strings = get_section<const std::byte>(graph, offsets[2], graph_size);
   return view.debug_operations.size() / 16 >= header.operation_count &&
          view.debug_tensor_names.size() / 8 >= header.tensor_count &&
          (view.debug_strings.empty() || view.debug_strings.back() == std::byte{0});
 }
 
-bool open_sections(GraphView& view, const std::byte* graph) {
+bool init_sections(GraphView& view, const std::byte* graph) {
   const auto& header = *reinterpret_cast<const IR::SerializedHeader*>(graph);
-  if (!sections_in_order(header)) return false;
+  if (!are_sections_in_order(header)) return false;
   view.shape_workspace_size = header.shape_workspace_size;
 
-  view.subgraphs = section<const IR::SerializedSubgraph>(graph, header.subgraph_offset, header.function_offset);
+  view.subgraphs = get_section<const IR::SerializedSubgraph>(graph, header.subgraph_offset, header.function_offset);
   view.functions =
-      section<const IR::SerializedFunction>(graph, header.function_offset, header.function_attribute_offset);
+      get_section<const IR::SerializedFunction>(graph, header.function_offset, header.function_attribute_offset);
   view.function_attributes =
-      section<const uint32_t>(graph, header.function_attribute_offset, header.function_name_offset);
-  view.function_names = section<const std::byte>(graph, header.function_name_offset, header.argument_name_offset);
-  view.argument_names = section<const std::byte>(graph, header.argument_name_offset, header.operation_offset);
-  view.operations = section<const IR::SerializedOperationV3>(graph, header.operation_offset, header.operand_offset);
-  view.operand_lists = section<const std::byte>(graph, header.operand_offset, header.layout_info_table_offset);
-  view.layout_info = section<const std::byte>(graph, header.layout_info_table_offset, header.tensor_offset);
-  view.tensors = section<const IR::SerializedTensor>(graph, header.tensor_offset, header.shape_hint_offset);
-  view.shape_hints = section<const IR::SerializedShapeHint>(graph, header.shape_hint_offset, header.shape_area_offset);
-  view.shape_area = section<const std::byte>(graph, header.shape_area_offset, header.operation_param_section_offset);
+      get_section<const uint32_t>(graph, header.function_attribute_offset, header.function_name_offset);
+  view.function_names = get_section<const std::byte>(graph, header.function_name_offset, header.argument_name_offset);
+  view.argument_names = get_section<const std::byte>(graph, header.argument_name_offset, header.operation_offset);
+  view.operations = get_section<const IR::SerializedOperationV3>(graph, header.operation_offset, header.operand_offset);
+  view.operand_lists = get_section<const std::byte>(graph, header.operand_offset, header.layout_info_table_offset);
+  view.layout_info = get_section<const std::byte>(graph, header.layout_info_table_offset, header.tensor_offset);
+  view.tensors = get_section<const IR::SerializedTensor>(graph, header.tensor_offset, header.shape_hint_offset);
+  view.shape_hints =
+      get_section<const IR::SerializedShapeHint>(graph, header.shape_hint_offset, header.shape_area_offset);
+  view.shape_area =
+      get_section<const std::byte>(graph, header.shape_area_offset, header.operation_param_section_offset);
   const bool has_data = header.data_section_offset != IR::none;
-  view.operation_params = section<const std::byte>(graph, header.operation_param_section_offset,
-                                                   has_data ? header.data_section_offset : header.user_data_offset);
+  view.operation_params = get_section<const std::byte>(graph, header.operation_param_section_offset,
+                                                       has_data ? header.data_section_offset : header.user_data_offset);
   if (has_data)
-    view.data_section = section<const std::byte>(graph, header.data_section_offset, header.user_data_offset);
-  view.user_data = section<const std::byte>(
+    view.data_section = get_section<const std::byte>(graph, header.data_section_offset, header.user_data_offset);
+  view.user_data = get_section<const std::byte>(
       graph, header.user_data_offset, header.debug_info_offset ? header.debug_info_offset : header.total_file_size);
   if (!keep_first(view.subgraphs, header.subgraph_count) || !keep_first(view.functions, header.function_count) ||
       !keep_first(view.operations, header.operation_count) || !keep_first(view.tensors, header.tensor_count) ||
-      !keep_first(view.shape_hints, header.shape_hint_count) || !open_debug_info(view, graph, header))
+      !keep_first(view.shape_hints, header.shape_hint_count) || !init_debug_sections(view, graph, header))
     return false;
   view.declared_tensors = view.tensors;
   view.declared_shape_area = view.shape_area;
@@ -118,7 +120,7 @@ void reject(GraphView& view, ViewStatus status, const char* message) {
 
 }  // namespace
 
-void init_graph_sections(GraphView& view, const void* data, size_t size, bool unsealed) {
+void init_graph_sections(GraphView& view, const void* data, size_t size, bool allow_incomplete) {
   const auto* graph = static_cast<const std::byte*>(data);
   view = GraphView{};
   view.status = ViewStatus::valid;
@@ -126,39 +128,39 @@ void init_graph_sections(GraphView& view, const void* data, size_t size, bool un
   view.graph = graph;
   view.graph_size = size;
 
-  struct { uint32_t magic, version; } start{};
-  if (graph && size >= sizeof start) std::memcpy(&start, graph, sizeof start);
-  if (start.magic != IR::magic && !(unsealed && start.magic == ~IR::magic))
+  struct { uint32_t magic, version; } prefix{};
+  if (graph && size >= sizeof prefix) std::memcpy(&prefix, graph, sizeof prefix);
+  if (prefix.magic != IR::magic && !(allow_incomplete && prefix.magic == ~IR::magic))
     return reject(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
-  if (start.version > IR::version)
+  if (prefix.version > IR::version)
     return reject(view, ViewStatus::unsupported_version, "VELT Graph: Unsupported VELT IR Version");
   if (size < sizeof(IR::SerializedHeader) || !is_aligned(graph, 8))
     return reject(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
-  view.ir_version = start.version;
+  view.ir_version = prefix.version;
   if (reinterpret_cast<const IR::SerializedHeader*>(graph)->total_file_size > size)
     return reject(view, ViewStatus::invalid, "VELT Graph: Supplied velt_graph_t is smaller than expected size");
-  if (!open_sections(view, graph)) reject(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
+  if (!init_sections(view, graph)) reject(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
 }
 
 // Whether the view passes `check`; else it is rejected.
-template <class Check> static bool passes(GraphView& view, Check&& check) {
+template <class Check> static bool check_or_reject(GraphView& view, Check&& find_fault) {
   if (view.status != ViewStatus::valid) return false;
-  const std::optional<ImageFault> fault = check();
+  const std::optional<ImageFault> fault = find_fault();
   if (!fault) return true;
-  const text<256> message("VELT Graph: Invalid representation: %s %llu", fault->record,
+  const text<256> message("VELT Graph: Invalid representation: %s %llu", fault->record_kind,
                           (unsigned long long)fault->index);
   reject(view, ViewStatus::invalid, message.c_str());
   return false;
 }
 
-void init_graph_view(GraphView& view, const void* graph, size_t size, bool unsealed) {
-  init_graph_sections(view, graph, size, unsealed);
-  if (passes(view, [&] { return verify_image(view, unsealed); })) read_function_attributes(view);
+void init_graph_view(GraphView& view, const void* graph, size_t size, bool allow_incomplete) {
+  init_graph_sections(view, graph, size, allow_incomplete);
+  if (check_or_reject(view, [&] { return verify_image(view, allow_incomplete); })) read_function_attributes(view);
 }
 
 void init_argument_view(GraphView& view, const void* graph, size_t size) {
   init_graph_sections(view, graph, size);
-  passes(view, [&] { return verify_arguments(view); });
+  check_or_reject(view, [&] { return verify_arguments(view); });
 }
 
 }  // namespace velt

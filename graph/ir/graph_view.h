@@ -38,12 +38,12 @@ struct GraphView {
 // Fills `view` from a graph that may come from anybody. One linear pass over the records makes every later
 // access safe; tensor data is not touched. `status` tells the outcome. The compiler also opens images that
 // are not sealed yet. A view owns nothing.
-void init_graph_view(GraphView& view, const void* graph, size_t size, bool unsealed = false);
+void init_graph_view(GraphView& view, const void* graph, size_t size, bool allow_incomplete = false);
 
 // The same for a caller that only asks for functions and their arguments: nothing else is checked.
 void init_argument_view(GraphView& view, const void* graph, size_t size);
 
 // The same without the pass over the records: for a caller that reads one record and checks it itself.
-void init_graph_sections(GraphView& view, const void* graph, size_t size, bool unsealed = false);
+void init_graph_sections(GraphView& view, const void* graph, size_t size, bool allow_incomplete = false);
 
 }  // namespace velt

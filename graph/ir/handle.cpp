@@ -13,7 +13,7 @@ bool check_graph_handle(velt_graph_t graph, const char* entry_point) {
   return true;
 }
 
-uint32_t graph_version(velt_graph_t graph, const char* entry_point) {
+uint32_t get_format_version(velt_graph_t graph, const char* entry_point) {
   if (!check_graph_handle(graph, entry_point)) return 0;
   uint32_t words[2];
   std::memcpy(words, graph.data, sizeof words);

@@ -11,6 +11,6 @@ namespace velt {
 bool check_graph_handle(velt_graph_t graph, const char* entry_point);
 
 // The format version of a graph that passes the check above; 0 for anything else.
-uint32_t graph_version(velt_graph_t graph, const char* entry_point);
+uint32_t get_format_version(velt_graph_t graph, const char* entry_point);
 
 }  // namespace velt

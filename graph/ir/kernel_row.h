@@ -27,10 +27,10 @@ struct Operands {
   const IR::SerializedOperationV3& op;
   uint32_t subgraph;                             // that the operation belongs to
   std::vector<FunctionCall>* calls;              // every call is noted here: none may lead back to its caller
-  std::vector<uint8_t>* is_run = nullptr;        // by subgraph: whether some operation runs it
+  std::vector<uint8_t>* executed_subgraphs = nullptr;  // by subgraph: whether some operation runs it
 
-  size_t outputs() const { return op.output_count; }
-  size_t inputs() const { return op.input_count; }
+  size_t output_count() const { return op.output_count; }
+  size_t input_count() const { return op.input_count; }
   const IR::SerializedTensor& operator[](size_t i) const { return get_op_tensor(graph, op, i); }   // outputs first
   const IR::SerializedTensor& output(size_t i = 0) const { return (*this)[i]; }
   const IR::SerializedTensor& input(size_t i = 0) const { return (*this)[op.output_count + i]; }
@@ -45,15 +45,15 @@ struct Operands {
   // Bytes from a tensor's first element to the end of the memory behind its views: the limit for records that
   // address an operand with strides of their own. 0 while a size is unknown.
   uint64_t reachable_bytes(const IR::SerializedTensor& tensor) const {
-    const IR::SerializedTensor* storage = &resolve_version(graph, tensor);
+    const IR::SerializedTensor* root = &resolve_mutable_version(graph, tensor);
     uint64_t offset = 0;
-    for (; storage->id.storage() == IR::Storage::view; storage = &get_tensor(graph, storage->target())) {
-      const uint64_t left = extent_bytes(get_tensor(graph, storage->target()));
-      if (left < offset || left - offset < storage->data_offset) return 0;
-      offset += storage->data_offset;
+    for (; root->id.storage() == IR::Storage::view; root = &get_tensor(graph, root->target())) {
+      const uint64_t target_bytes = extent_bytes(get_tensor(graph, root->target()));
+      if (target_bytes < offset || target_bytes - offset < root->data_offset) return 0;
+      offset += root->data_offset;
     }
-    const uint64_t all = extent_bytes(*storage);
-    return all < offset ? 0 : all - offset;
+    const uint64_t root_bytes = extent_bytes(*root);
+    return root_bytes < offset ? 0 : root_bytes - offset;
   }
 };
 
@@ -63,17 +63,17 @@ struct KernelName {
 };
 
 // An enumerator's name as text: the compiler spells it at the end of this function's own name, "... velt::KERNEL_X]".
-template <auto Kernel> constexpr auto spell() {
-  constexpr std::string_view function = __PRETTY_FUNCTION__;
-  constexpr size_t begin = function.rfind(':') + 1;
-  std::array<char, function.size() - begin> text{};            // a zero takes the place of the bracket
-  std::copy(function.begin() + begin, function.end() - 1, text.begin());
+template <auto Kernel> constexpr auto make_enumerator_name() {
+  constexpr std::string_view pretty_function = __PRETTY_FUNCTION__;
+  constexpr size_t begin = pretty_function.rfind(':') + 1;
+  std::array<char, pretty_function.size() - begin> text{};     // a zero takes the place of the bracket
+  std::copy(pretty_function.begin() + begin, pretty_function.end() - 1, text.begin());
   return text;
 }
-template <auto Kernel> inline constexpr auto spelling = spell<Kernel>();
+template <auto Kernel> inline constexpr auto enumerator_name = make_enumerator_name<Kernel>();
 
 // An id and its name, both from the enumerator.
-template <auto Kernel> inline constexpr KernelName named = {Kernel, spelling<Kernel>.data()};
+template <auto Kernel> inline constexpr KernelName named = {Kernel, enumerator_name<Kernel>.data()};
 
 // What the first of some operations that run as one needs to know before they have memory.
 struct JoinedRoom {
@@ -83,11 +83,11 @@ struct JoinedRoom {
 
 struct KernelRow : KernelName {
   int (*execute)(const OpCall&) = nullptr;       // null: the id has no executor
-  int (*shapes)(const ShapeCall&) = nullptr;     // null: shapes are never deduced
+  int (*deduce_shapes)(const ShapeCall&) = nullptr;  // null: shapes are never deduced
   bool (*verify)(const Operands&) = nullptr;     // the parameter record against the operands
   uint32_t param_size = 0;                       // at least
   uint8_t param_alignment = 1;
-  uint8_t outputs = 0, inputs = 0;               // at least
+  uint8_t min_outputs = 0, min_inputs = 0;       // at least
   void (*dump)(const std::byte* parameters, std::FILE* out) = nullptr;   // adds the record to a readable dump
   // For kernels with persistent memory: its content in a new context. 0 or a failure.
   int (*reset_state)(const GraphInternal&, const IR::SerializedOperationV3&) = nullptr;
@@ -95,14 +95,14 @@ struct KernelRow : KernelName {
   // may be.
   bool works_in_place = false;
   // Tells the sizes of an output that lies in its first input when it runs. Nobody has to plan for that.
-  bool finds_own_sizes = false;
+  bool sets_output_sizes = false;
   // Only places an operand inside another one's memory, and writes nothing.
   bool is_alias = false;
   // So many of the inputs, from the first one on, only hand on elements: some may be unknown while sizes are deduced.
-  uint8_t moved_inputs = 0;
+  uint8_t copied_inputs = 0;
   // Finds elements also where channels lie in groups, or leaves them to the operations that it runs; all others go by
   // strides alone.
-  bool reads_groups = false;
+  bool reads_interleaved = false;
   // Runs the operation and some of those behind it as one, where that is faster, with the same results: all sizes are
   // final. Answers how many; 0: none, each is to be executed on its own.
   size_t (*join)(const OpCall&, std::span<const IR::SerializedOperationV3> behind) = nullptr;
@@ -113,12 +113,12 @@ constexpr KernelRow in_place(KernelRow row) {
   row.works_in_place = true;
   return row;
 }
-constexpr KernelRow moves(uint8_t inputs, KernelRow row) {
-  row.moved_inputs = inputs;
+constexpr KernelRow copies_inputs(uint8_t count, KernelRow row) {
+  row.copied_inputs = count;
   return row;
 }
-constexpr KernelRow reads_groups(KernelRow row) {
-  row.reads_groups = true;
+constexpr KernelRow reads_interleaved(KernelRow row) {
+  row.reads_interleaved = true;
   return row;
 }
 constexpr KernelRow joined(decltype(KernelRow::join) join, KernelRow row,
@@ -131,34 +131,35 @@ constexpr KernelRow joined(decltype(KernelRow::join) join, KernelRow row,
 // A row whose parameter record is `Record`. `bool verify(const Record&, const Operands&)`, which mostly stands in the
 // row's file, makes everything that the executor reads from it safe.
 template <class Record>
-constexpr KernelRow kernel(KernelName name, uint8_t outputs, uint8_t inputs, int (*execute)(const OpCall&),
-                            int (*shapes)(const ShapeCall&) = nullptr) {
+constexpr KernelRow kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs, int (*execute)(const OpCall&),
+                           int (*deduce_shapes)(const ShapeCall&) = nullptr) {
   static_assert(alignof(Record) <= 8, "a caller's copy of a graph is aligned to 8 bytes, not more");
-  return {name, execute, shapes,
+  return {name, execute, deduce_shapes,
           [](const Operands& operands) {
             return verify(op_params<Record>(operands.graph, operands.op), operands);
           },
-          sizeof(Record), alignof(Record), outputs, inputs};
+          sizeof(Record), alignof(Record), min_outputs, min_inputs};
 }
 
 // A row without a parameter record.
-constexpr KernelRow plain_kernel(KernelName name, uint8_t outputs, uint8_t inputs, int (*execute)(const OpCall&),
-                                  int (*shapes)(const ShapeCall&) = nullptr) {
-  return {name, execute, shapes, nullptr, 0, 1, outputs, inputs};
+constexpr KernelRow kernel_without_params(KernelName name, uint8_t min_outputs, uint8_t min_inputs,
+                                          int (*execute)(const OpCall&),
+                                          int (*deduce_shapes)(const ShapeCall&) = nullptr) {
+  return {name, execute, deduce_shapes, nullptr, 0, 1, min_outputs, min_inputs};
 }
 
 // A row for each enumerator from `First` to `Last`, which have no gaps, as `make` writes it.
-template <auto First, auto Last> constexpr auto rows_of(KernelRow (*make)(KernelName)) {
+template <auto First, auto Last> constexpr auto make_rows(KernelRow (*make_row)(KernelName)) {
   return [&]<uint32_t... I>(std::integer_sequence<uint32_t, I...>) {
-    return std::array{make(named<static_cast<decltype(First)>(First + I)>)...};
+    return std::array{make_row(named<static_cast<decltype(First)>(First + I)>)...};
   }(std::make_integer_sequence<uint32_t, Last - First + 1>());
 }
 
-template <size_t... N> constexpr auto one_table(const std::array<KernelRow, N>&... tables) {
-  std::array<KernelRow, (N + ...)> all;
-  auto* next = all.begin();
+template <size_t... N> constexpr auto concatenate_tables(const std::array<KernelRow, N>&... tables) {
+  std::array<KernelRow, (N + ...)> combined;
+  auto* next = combined.begin();
   ((next = std::ranges::copy(tables, next).out), ...);
-  return all;
+  return combined;
 }
 
 // The row of an id, or null. The families' tables are listed in ops/kernels.cpp.
@@ -176,6 +177,6 @@ inline bool outputs_hold_their_elements(const GraphView& graph, const IR::Serial
 }
 
 // All rows, family by family.
-std::span<const std::span<const KernelRow>> kernel_tables();
+std::span<const std::span<const KernelRow>> get_kernel_tables();
 
 }  // namespace velt

@@ -26,7 +26,7 @@ const IR::SerializedFunction* find_function(const GraphView& graph, const char* 
 
 const char* get_function_name(const GraphView& graph, const IR::SerializedFunction& function) {
   for (const NameEntry& entry : function_names(graph))
-    if (entry.number == function.position) return entry.name.data();
+    if (entry.id == function.index) return entry.name.data();
   return "";
 }
 
@@ -42,26 +42,26 @@ uint64_t get_tensor_id_from_name(const GraphView& graph, const char* name, const
   if (!function) return refuse<IR::none>("VELT Graph: get_tensor_id_from_name: function '%s' not found", function_name);
   if (!name) return refuse<IR::none>("VELT Graph: get_tensor_id_from_name: called with NULL name argument");
   for (const NameEntry& entry : argument_names(graph, *function))
-    if (entry.name == name) return IR::TensorId{entry.number}.index();
+    if (entry.name == name) return IR::TensorId{entry.id}.index();
   return IR::none;
 }
 
 namespace {
 
-int64_t argument_count(const GraphView& graph, const char* name, const char* caller,
-                       uint64_t IR::SerializedFunction::*count) {
-  if (const IR::SerializedFunction* function = find_function(graph, name))
-    return static_cast<int64_t>(function->*count);
-  return refuse("VELT Graph: %s: function '%s' not found", caller, name);
+int64_t get_argument_count(const GraphView& graph, const char* function_name, const char* caller,
+                           uint64_t IR::SerializedFunction::*count_member) {
+  if (const IR::SerializedFunction* function = find_function(graph, function_name))
+    return static_cast<int64_t>(function->*count_member);
+  return refuse("VELT Graph: %s: function '%s' not found", caller, function_name);
 }
 
 }  // namespace
 
 int64_t num_inputs(const GraphView& graph, const char* function) {
-  return argument_count(graph, function, "num_inputs", &IR::SerializedFunction::input_count);
+  return get_argument_count(graph, function, "num_inputs", &IR::SerializedFunction::input_count);
 }
 int64_t num_outputs(const GraphView& graph, const char* function) {
-  return argument_count(graph, function, "num_outputs", &IR::SerializedFunction::output_count);
+  return get_argument_count(graph, function, "num_outputs", &IR::SerializedFunction::output_count);
 }
 
 }  // namespace velt

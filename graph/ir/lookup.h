@@ -10,7 +10,7 @@
 namespace velt {
 
 struct NameEntry {
-  uint64_t number;            // a function's position, or an argument's tensor id word
+  uint64_t id;                // a function's position, or an argument's tensor id word
   std::string_view name;      // ends in NUL
 };
 
@@ -19,15 +19,15 @@ class NameEntries {
  public:
   class iterator {
    public:
-    iterator(const std::byte* at, uint64_t left) : at_(at), left_(left) {}
-    NameEntry operator*() const { return {word(0), {reinterpret_cast<const char*>(at_ + 16), word(1)}}; }
-    iterator& operator++() { at_ += align_up(word(1) + 17, uint64_t{8}), --left_; return *this; }
-    bool operator!=(const iterator& other) const { return left_ != other.left_; }
+    iterator(const std::byte* entry, uint64_t remaining) : entry_(entry), remaining_(remaining) {}
+    NameEntry operator*() const { return {read_word(0), {reinterpret_cast<const char*>(entry_ + 16), read_word(1)}}; }
+    iterator& operator++() { entry_ += align_up(read_word(1) + 17, uint64_t{8}), --remaining_; return *this; }
+    bool operator!=(const iterator& other) const { return remaining_ != other.remaining_; }
 
    private:
-    uint64_t word(size_t i) const { uint64_t value; std::memcpy(&value, at_ + 8 * i, 8); return value; }
-    const std::byte* at_;
-    uint64_t left_;
+    uint64_t read_word(size_t i) const { uint64_t value; std::memcpy(&value, entry_ + 8 * i, 8); return value; }
+    const std::byte* entry_;
+    uint64_t remaining_;
   };
 
   NameEntries(const std::byte* first, uint64_t count) : first_(first), count_(count) {}

@@ -36,7 +36,7 @@ interval intersection(const interval& a, const interval& b) {
 
 struct workspace_tensor {
   uint64_t index;              // of the record
-  interval life;
+  interval lifetime;
   uint64_t bytes;
   uint64_t alignment;
 };
@@ -46,16 +46,16 @@ struct workspace_tensor {
 // Memory is a row of groups of four chunks. A tensor starts in one chunk and may spill into the next ones of its
 // group; tensors that are not alive together share chunks. Tensors come largest first, so nothing runs past its
 // group: 1000 bytes make chunks of 256, 256, 256 and 232.
-class packing {
+class memory_packer {
  public:
-  explicit packing(size_t tensors) : leaves_(1) {
-    while (leaves_ < tensors) leaves_ *= 2;
-    busy_.assign(2 * leaves_, never);
+  explicit memory_packer(size_t tensor_count) : leaf_count_(1) {
+    while (leaf_count_ < tensor_count) leaf_count_ *= 2;
+    busy_tree_.assign(2 * leaf_count_, never);
   }
 
-  void place(const workspace_tensor& tensor) {
-    size_t group = next_group(0, tensor.life), chunk = 4;
-    for (; group < groups_.size(); group = next_group(group + 1, tensor.life))
+  void add(const workspace_tensor& tensor) {
+    size_t group = find_group(0, tensor.lifetime), chunk = 4;
+    for (; group < groups_.size(); group = find_group(group + 1, tensor.lifetime))
       if ((chunk = find_chunk(groups_[group], tensor)) < 4) break;
     if (group == groups_.size()) add_group(tensor.bytes), chunk = 0;
     occupy(group, chunk, tensor);
@@ -80,136 +80,137 @@ class packing {
 
  private:
   // When some memory is taken. Tensors that follow each other without a gap share a record.
-  class timetable {
+  class reservation_list {
    public:
     // An input may hand its memory over to an output that starts at the same place, not to one that starts inside: so
     // nothing may begin right after a tensor that started in an earlier chunk.
-    bool is_free(const interval& life, bool all_continue = false) const {
-      if (records_.empty() || life.last < records_.begin()->first) return true;
-      const record& r = std::prev(records_.upper_bound(life.last))->second;
-      return r.last < life.first && !((r.continues || all_continue) && r.last + 1 == life.first);
+    bool is_free(const interval& lifetime, bool all_start_earlier = false) const {
+      if (reservations_.empty() || lifetime.last < reservations_.begin()->first) return true;
+      const reservation& previous = std::prev(reservations_.upper_bound(lifetime.last))->second;
+      return previous.last < lifetime.first &&
+             !((previous.starts_earlier || all_start_earlier) && previous.last + 1 == lifetime.first);
     }
 
     // `continues`: the tensor started in an earlier chunk.
-    void take(interval life, bool continues) {
+    void add(interval lifetime, bool starts_earlier) {
       // Tensors of one size come in reverse order, so that most stand in front of all others.
-      const bool is_first = records_.empty() || life.first < records_.begin()->first;
-      const auto after = is_first ? records_.begin() : records_.lower_bound(life.first);
-      const bool joins_after = after != records_.end() && after->first == life.last + 1;
-      const bool joins_before = !is_first && std::prev(after)->second.last + 1 == life.first;
-      const record end = joins_after ? after->second : record{life.last, continues};
-      if (joins_before) {
-        const auto before = std::prev(after);
-        if (joins_after) records_.erase(after);
-        before->second = end;
-        life.first = before->first;
-      } else if (joins_after) {
-        auto node = records_.extract(after);
-        node.key() = life.first;
-        records_.insert(std::move(node));
+      const bool is_first = reservations_.empty() || lifetime.first < reservations_.begin()->first;
+      const auto next = is_first ? reservations_.begin() : reservations_.lower_bound(lifetime.first);
+      const bool touches_next = next != reservations_.end() && next->first == lifetime.last + 1;
+      const bool touches_previous = !is_first && std::prev(next)->second.last + 1 == lifetime.first;
+      const reservation end = touches_next ? next->second : reservation{lifetime.last, starts_earlier};
+      if (touches_previous) {
+        const auto previous = std::prev(next);
+        if (touches_next) reservations_.erase(next);
+        previous->second = end;
+        lifetime.first = previous->first;
+      } else if (touches_next) {
+        auto node = reservations_.extract(next);
+        node.key() = lifetime.first;
+        reservations_.insert(std::move(node));
       } else {
-        records_.emplace_hint(after, life.first, end);
+        reservations_.emplace_hint(next, lifetime.first, end);
       }
-      life.last = end.last;
-      if (life.length() >= longest_.length()) longest_ = life;
+      lifetime.last = end.last;
+      if (lifetime.length() >= longest_.length()) longest_ = lifetime;
     }
 
     const interval& longest() const { return longest_; }      // a time when it is taken; `never` while it is not
 
    private:
-    struct record { uint64_t last; bool continues; };          // of the last tensor
-    std::map<uint64_t, record, std::less<>, block_allocator<std::pair<const uint64_t, record>>>
-        records_;  // by first step
+    struct reservation { uint64_t last; bool starts_earlier; };  // of the last tensor
+    std::map<uint64_t, reservation, std::less<>, block_allocator<std::pair<const uint64_t, reservation>>>
+        reservations_;  // by first step
     interval longest_ = never;
   };
   struct chunk {
     uint64_t size = 0;
-    timetable parts;                                  // of tensors that leave some of the group free
+    reservation_list reservations;                    // of tensors that leave some of the group free
     std::vector<const workspace_tensor*> tensors;     // that start here
   };
   struct group {
     std::array<chunk, 4> chunks;
     uint64_t bytes, alignment = 1;
-    timetable whole;                                  // of tensors that take all of it
+    reservation_list reservations;                    // of tensors that take all of it
 
-    bool is_free(size_t j, const interval& life) const {
-      return whole.is_free(life, j != 0) && chunks[j].parts.is_free(life);
+    bool is_free(size_t j, const interval& lifetime) const {
+      return reservations.is_free(lifetime, j != 0) && chunks[j].reservations.is_free(lifetime);
     }
   };
 
   // The first group from `start` on in which some chunk may be free. `busy_` is a tree over the groups that knows,
   // for every node, steps at which all chunks below it are taken: where many tensors are alive at the same time,
   // as in the backward half of a training step, a look at each group would take quadratic time.
-  size_t next_group(size_t start, const interval& life) const {
-    size_t node = start + leaves_;
+  size_t find_group(size_t start, const interval& lifetime) const {
+    size_t node = start + leaf_count_;
     while (start < groups_.size()) {
-      while (node % 2 == 0 && busy_[node / 2].overlaps(life)) node /= 2;
-      if (!busy_[node].overlaps(life)) {
-        while (node < leaves_) node = busy_[2 * node].overlaps(life) ? 2 * node + 1 : 2 * node;
-        return std::min(node - leaves_, groups_.size());
+      while (node % 2 == 0 && busy_tree_[node / 2].overlaps(lifetime)) node /= 2;
+      if (!busy_tree_[node].overlaps(lifetime)) {
+        while (node < leaf_count_) node = busy_tree_[2 * node].overlaps(lifetime) ? 2 * node + 1 : 2 * node;
+        return std::min(node - leaf_count_, groups_.size());
       }
       // Everything below this node is taken: on to what stands right of it.
       while (node % 2 == 1 && node > 1) node /= 2;
       if (node <= 1) break;
       ++node;
       size_t leaf = node;
-      while (leaf < leaves_) leaf *= 2;
-      start = leaf - leaves_;
+      while (leaf < leaf_count_) leaf *= 2;
+      start = leaf - leaf_count_;
     }
     return groups_.size();
   }
 
   static size_t find_chunk(const group& g, const workspace_tensor& tensor) {
     for (size_t j = 0; j < 4; ++j) {
-      const uint64_t room = g.chunks[j].size + (j == 2 ? g.chunks[3].size : 0);
-      if ((j == 0 || room >= tensor.bytes) && g.is_free(j, tensor.life)) return j;
+      const uint64_t available_bytes = g.chunks[j].size + (j == 2 ? g.chunks[3].size : 0);
+      if ((j == 0 || available_bytes >= tensor.bytes) && g.is_free(j, tensor.lifetime)) return j;
     }
     return 4;
   }
 
   void add_group(uint64_t bytes) {
-    const uint64_t quarter = align_up(bytes / 4 + (bytes % 4 != 0), chunk_alignment);
-    group& added = groups_.emplace_back();
-    added.bytes = bytes;
-    for (chunk& c : added.chunks) {
-      c.size = std::min(quarter, bytes);
+    const uint64_t chunk_size = align_up(bytes / 4 + (bytes % 4 != 0), chunk_alignment);
+    group& new_group = groups_.emplace_back();
+    new_group.bytes = bytes;
+    for (chunk& c : new_group.chunks) {
+      c.size = std::min(chunk_size, bytes);
       bytes -= c.size;
     }
   }
 
-  void occupy(size_t position, size_t first, const workspace_tensor& tensor) {
-    group& g = groups_[position];
+  void occupy(size_t group_index, size_t first_chunk, const workspace_tensor& tensor) {
+    group& g = groups_[group_index];
     g.alignment = std::max(g.alignment, tensor.alignment);
-    g.chunks[first].tensors.push_back(&tensor);
-    if (tensor.bytes == g.bytes) g.whole.take(tensor.life, false);
+    g.chunks[first_chunk].tensors.push_back(&tensor);
+    if (tensor.bytes == g.bytes) g.reservations.add(tensor.lifetime, false);
     else
-      for (size_t j = first, left = tensor.bytes; j < 4 && left > 0; ++j) {
-        g.chunks[j].parts.take(tensor.life, j != first);
-        left -= std::min(left, g.chunks[j].size);
+      for (size_t j = first_chunk, remaining_bytes = tensor.bytes; j < 4 && remaining_bytes > 0; ++j) {
+        g.chunks[j].reservations.add(tensor.lifetime, j != first_chunk);
+        remaining_bytes -= std::min(remaining_bytes, g.chunks[j].size);
       }
-    interval taken = always;
+    interval busy = always;
     for (const chunk& c : g.chunks)
-      if (c.size != 0) taken = intersection(taken, c.parts.longest());
-    if (g.whole.longest().length() > taken.length()) taken = g.whole.longest();
-    size_t node = position + leaves_;
-    busy_[node] = taken;
+      if (c.size != 0) busy = intersection(busy, c.reservations.longest());
+    if (g.reservations.longest().length() > busy.length()) busy = g.reservations.longest();
+    size_t node = group_index + leaf_count_;
+    busy_tree_[node] = busy;
     while (node /= 2) {
-      const interval both = intersection(busy_[2 * node], busy_[2 * node + 1]);
-      if (both == busy_[node]) break;
-      busy_[node] = both;
+      const interval common = intersection(busy_tree_[2 * node], busy_tree_[2 * node + 1]);
+      if (common == busy_tree_[node]) break;
+      busy_tree_[node] = common;
     }
   }
 
-  size_t leaves_;
-  std::vector<interval> busy_;
+  size_t leaf_count_;
+  std::vector<interval> busy_tree_;
   std::vector<group> groups_;
 };
 
 // --- One subgraph -----------------------------------------------------------------------------------
 
 // The one size of a tensor that others lie in.
-int64_t& inner_bytes(const PlannedGraph& graph, const IR::SerializedTensor& inside) {
-  return const_cast<int64_t&>(read_shape(graph.shape_area, resolve_version(graph.view, inside)).sizes[0]);
+int64_t& get_container_size(const WorkspacePlan& plan, const IR::SerializedTensor& container) {
+  return const_cast<int64_t&>(read_shape(plan.shape_area, resolve_mutable_version(plan.view, container)).sizes[0]);
 }
 
 // What the tensor takes now: a size that is not known yet counts as one byte, and is planned again later.
@@ -221,24 +222,24 @@ uint64_t runtime_tensor_bytes(const GraphView& graph, const IR::SerializedTensor
 
 // Where an operand's memory is. `direct`: its first byte is the first byte there, and its elements lie as one
 // expects; only such operands can hand memory over.
-struct storage { const IR::SerializedTensor* tensor; bool direct; };
-storage storage_of(const GraphView& graph, const IR::SerializedTensor& operand) {
-  storage found{&operand, true};
-  while (found.tensor->id.storage() == IR::Storage::view) {
-    const IR::SerializedTensor& view = *found.tensor;
+struct operand_memory { const IR::SerializedTensor* tensor; bool is_direct; };
+operand_memory find_memory(const GraphView& graph, const IR::SerializedTensor& operand) {
+  operand_memory memory{&operand, true};
+  while (memory.tensor->id.storage() == IR::Storage::view) {
+    const IR::SerializedTensor& view = *memory.tensor;
     const TensorShape shape = get_tensor_shape(graph, view);
     const bool strided = view.layout == IR::Layout::strided || view.layout == IR::Layout::strided_dynamic;
-    const bool plain = resolve_version(graph, view).layout == IR::Layout::plain;
+    const bool plain = resolve_mutable_version(graph, view).layout == IR::Layout::plain;
     const bool broadcast = strided && shape.rank > 0 && shape.strides && (shape.sizes[0] == 0 || shape.strides[0] == 0);
-    found.direct &= view.data_offset == 0 && (plain || broadcast);
-    found.tensor = &get_tensor(graph, view.target());
+    memory.is_direct &= view.data_offset == 0 && (plain || broadcast);
+    memory.tensor = &get_tensor(graph, view.target());
   }
-  found.direct &= found.tensor->layout == IR::Layout::plain;
-  return found;
+  memory.is_direct &= memory.tensor->layout == IR::Layout::plain;
+  return memory;
 }
 
 // Subgraphs that live in the memory behind an operation's results.
-std::optional<std::array<uint32_t, 2>> blocks_of(const GraphView& graph, const IR::SerializedOperationV3& op) {
+std::optional<std::array<uint32_t, 2>> get_nested_blocks(const GraphView& graph, const IR::SerializedOperationV3& op) {
   if (op.kernel_id == KERNEL_SUBGRAPH_COND) {
     const auto& cond = op_params<cond_params>(graph, op);
     return {{cond.then_branch, cond.else_branch}};
@@ -249,16 +250,16 @@ std::optional<std::array<uint32_t, 2>> blocks_of(const GraphView& graph, const I
   return {{loop.cond_block, loop.body_block}};
 }
 
-struct block {
+struct planned_block {
   uint32_t subgraph;
-  const IR::SerializedTensor* inside;          // the workspace tensor it lives in; null for the outermost one
+  const IR::SerializedTensor* container;       // the workspace tensor it lives in; null for the outermost one
   std::vector<workspace_tensor> tensors;
   uint64_t bytes = 0, alignment = 1;
 };
 
 class planner {
  public:
-  planner(const PlannedGraph& graph, uint32_t subgraph) : planned_(graph), graph_(graph.view) {
+  planner(const WorkspacePlan& plan, uint32_t subgraph) : plan_(plan), graph_(plan.view) {
     blocks_.push_back({subgraph, nullptr, {}});
   }
 
@@ -266,265 +267,274 @@ class planner {
     if (!collect_blocks()) return failed;
     // Blocks stand behind those that run them: inner ones are sized first, and moved last.
     for (size_t i = blocks_.size(); i-- > 0;) {
-      block& b = blocks_[i];
-      if (!(mode == 0 && i == 0 ? place_side_by_side(b) : find_lives(b) && pack(b))) return failed;
-      if (b.inside) enlarge(*b.inside, b);
+      planned_block& block = blocks_[i];
+      if (!(mode == 0 && i == 0 ? place_without_sharing(block) : compute_lifetimes(block) && place_with_sharing(block)))
+        return failed;
+      if (block.container) grow_container(*block.container, block);
     }
-    for (const block& b : blocks_)
-      if (b.inside)
-        for (const workspace_tensor& tensor : b.tensors)
-          planned_.tensors[tensor.index].data_offset += b.inside->data_offset;
-    for (const auto& [index, home] : guests_) {
-      planned_.tensors[index].data_offset = planned_.tensors[home].data_offset;
-      planned_.capacities[index] = planned_.capacities[home];
+    for (const planned_block& block : blocks_)
+      if (block.container)
+        for (const workspace_tensor& tensor : block.tensors)
+          plan_.tensors[tensor.index].data_offset += block.container->data_offset;
+    for (const auto& [index, owner] : memory_owners_) {
+      plan_.tensors[index].data_offset = plan_.tensors[owner].data_offset;
+      plan_.capacities[index] = plan_.capacities[owner];
     }
     return blocks_.front().bytes;
   }
 
  private:
-  std::span<const IR::SerializedOperationV3> operations(uint32_t subgraph) const {
+  std::span<const IR::SerializedOperationV3> get_operations(uint32_t subgraph) const {
     const auto range = graph_.subgraphs[subgraph].operations();
     return graph_.operations.subspan(range.begin, range.end - range.begin);
   }
 
   bool collect_blocks() {
-    std::unordered_set<uint32_t> known{blocks_.front().subgraph};
+    std::unordered_set<uint32_t> seen{blocks_.front().subgraph};
     for (size_t i = 0; i < blocks_.size(); ++i)
-      for (const IR::SerializedOperationV3& op : operations(blocks_[i].subgraph))
-        if (const auto blocks = blocks_of(graph_, op)) {
-          const IR::SerializedTensor& inside = get_op_tensor(graph_, op, count_results(graph_, op));
-          if (inside.id.storage() != IR::Storage::workspace || inside.rank != 1) return false;
-          inner_bytes(planned_, inside) = 0;
+      for (const IR::SerializedOperationV3& op : get_operations(blocks_[i].subgraph))
+        if (const auto blocks = get_nested_blocks(graph_, op)) {
+          const IR::SerializedTensor& container = get_op_tensor(graph_, op, count_results(graph_, op));
+          if (container.id.storage() != IR::Storage::workspace || container.rank != 1) return false;
+          get_container_size(plan_, container) = 0;
           for (uint32_t subgraph : *blocks) {
-            if (!known.insert(subgraph).second) return false;      // a block has one place only
-            blocks_.push_back({subgraph, &inside, {}});
+            if (!seen.insert(subgraph).second) return false;       // a block has one place only
+            blocks_.push_back({subgraph, &container, {}});
           }
         }
     return true;
   }
 
-  void enlarge(const IR::SerializedTensor& inside, const block& b) {
-    int64_t& size = inner_bytes(planned_, inside);
-    size = std::max(size, int64_t(b.bytes));
-    uint64_t& alignment = inner_alignment_[inside.id.index()];
-    alignment = std::max(alignment, b.alignment);
+  void grow_container(const IR::SerializedTensor& container, const planned_block& block) {
+    int64_t& size = get_container_size(plan_, container);
+    size = std::max(size, int64_t(block.bytes));
+    uint64_t& alignment = container_alignments_[container.id.index()];
+    alignment = std::max(alignment, block.alignment);
   }
 
-  bool add(block& b, const IR::SerializedTensor& tensor, const interval& life) {
+  bool add(planned_block& block, const IR::SerializedTensor& tensor, const interval& lifetime) {
     const uint64_t index = tensor.id.index();
-    const auto left_out = left_out_.find(index);
-    const uint64_t bytes = left_out == left_out_.end() ? runtime_tensor_bytes(graph_, tensor) : left_out->second;
-    uint64_t alignment = std::max<uint64_t>({1, element_bytes(get_tensor_data_type(graph_, tensor)), tensor.link});
-    if (const auto inner = inner_alignment_.find(index); inner != inner_alignment_.end())
-      alignment = std::max(alignment, inner->second);
-    b.tensors.push_back({index, life, bytes, alignment});
-    b.alignment = std::max(b.alignment, alignment);
+    const auto elided = elided_sizes_.find(index);
+    const uint64_t bytes = elided == elided_sizes_.end() ? runtime_tensor_bytes(graph_, tensor) : elided->second;
+    uint64_t alignment =
+        std::max<uint64_t>({1, element_bytes(get_tensor_data_type(graph_, tensor)), tensor.target_or_alignment});
+    if (const auto container = container_alignments_.find(index); container != container_alignments_.end())
+      alignment = std::max(alignment, container->second);
+    block.tensors.push_back({index, lifetime, bytes, alignment});
+    block.alignment = std::max(block.alignment, alignment);
     return bytes != failed;
   }
 
-  bool find_lives(block& b) {
-    const uint64_t first_tensor = get_subgraph_function(graph_, b.subgraph).first_tensor;
-    std::vector<uint64_t> used;
+  bool compute_lifetimes(planned_block& block) {
+    const uint64_t first_tensor = get_subgraph_function(graph_, block.subgraph).first_tensor;
+    std::vector<uint64_t> used_tensors;
     uint64_t step = 1;
-    for (const IR::SerializedOperationV3& op : operations(b.subgraph)) {
+    for (const IR::SerializedOperationV3& op : get_operations(block.subgraph)) {
       const auto operands = get_op_operands(graph_, op);
       const std::byte* uses = graph_.layout_info.data() + op.layout_offset;
       for (size_t k = 0; k < operands.size(); ++k) {
-        const storage memory = storage_of(graph_, get_tensor(graph_, operands[k]));
-        if (memory.tensor->id.storage() != IR::Storage::workspace || memory.tensor->subgraph != b.subgraph) continue;
-        auto use = memory.direct ? uint8_t(uses[k]) : uint8_t(IR::in_use_throughout);
+        const operand_memory memory = find_memory(graph_, get_tensor(graph_, operands[k]));
+        if (memory.tensor->id.storage() != IR::Storage::workspace || memory.tensor->subgraph != block.subgraph)
+          continue;
+        auto use = memory.is_direct ? uint8_t(uses[k]) : uint8_t(IR::in_use_throughout);
         if (use == IR::in_use_by_size && runtime_tensor_bytes(graph_, *memory.tensor) ==
                                              runtime_tensor_bytes(graph_, get_tensor(graph_, operands[0])))
           use = IR::in_use_during;
         const uint64_t index = memory.tensor->id.index();
-        if (index - first_tensor >= lives_.size()) lives_.resize(index - first_tensor + 1, unused);
-        interval& life = lives_[index - first_tensor];
-        if (life.first == unused.first) used.push_back(index);
-        life.first = std::min(life.first, use & IR::in_use_during ? step : step + 1);
-        life.last = std::max(life.last, use & IR::in_use_after ? step + 1 : step);
+        if (index - first_tensor >= lifetimes_.size()) lifetimes_.resize(index - first_tensor + 1, unused);
+        interval& lifetime = lifetimes_[index - first_tensor];
+        if (lifetime.first == unused.first) used_tensors.push_back(index);
+        lifetime.first = std::min(lifetime.first, use & IR::in_use_during ? step : step + 1);
+        lifetime.last = std::max(lifetime.last, use & IR::in_use_after ? step + 1 : step);
       }
       step += 2;
     }
-    if (planned_.runner) leave_out_results(b.subgraph, first_tensor);
-    share_places(b.subgraph, first_tensor);
-    b.tensors.reserve(used.size());
-    return std::all_of(used.rbegin(), used.rend(), [&](uint64_t index) {
-      const interval life = std::exchange(lives_[index - first_tensor], unused);
-      return guests_.contains(index) || add(b, graph_.tensors[index], {life.first, std::max(life.first, life.last)});
+    if (plan_.context) elide_results(block.subgraph, first_tensor);
+    reuse_input_memory(block.subgraph, first_tensor);
+    block.tensors.reserve(used_tensors.size());
+    return std::all_of(used_tensors.rbegin(), used_tensors.rend(), [&](uint64_t index) {
+      const interval lifetime = std::exchange(lifetimes_[index - first_tensor], unused);
+      return memory_owners_.contains(index) ||
+             add(block, graph_.tensors[index], {lifetime.first, std::max(lifetime.first, lifetime.last)});
     });
   }
 
   // Operations that run as one share what is left of their first result from the first to the last of them. Views that
   // stand between them may be of other tensors, such as the values of an attention.
-  void leave_out_results(uint32_t subgraph, uint64_t first_tensor) {
-    const auto all = operations(subgraph);
-    const auto result_of = [&](size_t i) { return storage_of(graph_, get_op_tensor(graph_, all[i], 0)).tensor; };
-    for (size_t i = 0; i < all.size(); ++i) {
-      const JoinedRoom room = plan_joined_operations(graph_, *planned_.runner, all.subspan(i));
-      if (room.operations == 0 || result_of(i)->subgraph != subgraph) continue;
-      const size_t last = i + room.operations - 1;
-      interval& life = lives_[result_of(i)->id.index() - first_tensor];
-      life = {std::min(life.first, 2 * i + 1), std::max(life.last, 2 * last + 2)};
-      left_out_.emplace(result_of(i)->id.index(), room.bytes);
+  void elide_results(uint32_t subgraph, uint64_t first_tensor) {
+    const auto ops = get_operations(subgraph);
+    const auto find_result = [&](size_t i) { return find_memory(graph_, get_op_tensor(graph_, ops[i], 0)).tensor; };
+    for (size_t i = 0; i < ops.size(); ++i) {
+      const JoinedRoom fused = plan_joined_operations(graph_, *plan_.context, ops.subspan(i));
+      if (fused.operations == 0 || find_result(i)->subgraph != subgraph) continue;
+      const size_t last = i + fused.operations - 1;
+      interval& lifetime = lifetimes_[find_result(i)->id.index() - first_tensor];
+      lifetime = {std::min(lifetime.first, 2 * i + 1), std::max(lifetime.last, 2 * last + 2)};
+      elided_sizes_.emplace(find_result(i)->id.index(), fused.bytes);
       while (++i < last)
-        if (!find_kernel(all[i].kernel_id)->is_alias) left_out_.emplace(result_of(i)->id.index(), 1);
-      *planned_.leaves_out_results = true;
+        if (!find_kernel(ops[i].kernel_id)->is_alias) elided_sizes_.emplace(find_result(i)->id.index(), 1);
+      *plan_.elides_results = true;
     }
   }
 
   // Operations that can work in place write over their input wherever nobody needs it later: less memory passes through
   // the caches, and the operation before can do their work, too.
-  void share_places(uint32_t subgraph, uint64_t first_tensor) {
-    const auto own_tensor = [&](IR::TensorId id) {
+  void reuse_input_memory(uint32_t subgraph, uint64_t first_tensor) {
+    const auto get_own_tensor = [&](IR::TensorId id) {
       const IR::SerializedTensor& tensor = get_tensor(graph_, id);
       return id.storage() == IR::Storage::workspace && tensor.subgraph == subgraph &&
              tensor.layout <= IR::Layout::strided ? &tensor : nullptr;
     };
     // Tensors with open sizes have strides of their own, which follow from these.
-    const auto lie_alike = [&](const IR::SerializedTensor& a, const IR::SerializedTensor& b) {
+    const auto have_same_layout = [&](const IR::SerializedTensor& a, const IR::SerializedTensor& b) {
       const int64_t* const strides = get_tensor_shape(graph_, a).strides;
       return a.layout == b.layout && a.rank == b.rank &&
              (!strides || std::equal(strides, strides + a.rank, get_tensor_shape(graph_, b).strides));
     };
     uint64_t step = 1;
-    for (const IR::SerializedOperationV3& op : operations(subgraph)) {
-      const uint64_t during = std::exchange(step, step + 2);
+    for (const IR::SerializedOperationV3& op : get_operations(subgraph)) {
+      const uint64_t run_step = std::exchange(step, step + 2);
       const KernelRow* row = find_kernel(op.kernel_id);
       if (!row || !row->works_in_place) continue;
       const auto operands = get_op_operands(graph_, op);
-      const IR::SerializedTensor *out = own_tensor(operands[0]), *in = own_tensor(operands[op.output_count]);
-      if (!in || !out || in == out || in->link < out->link || !lie_alike(*in, *out) ||
-          get_tensor_byte_size(graph_, *in) != get_tensor_byte_size(graph_, *out))
+      const IR::SerializedTensor *out = get_own_tensor(operands[0]), *in = get_own_tensor(operands[op.output_count]);
+      if (!in || !out || in == out || in->target_or_alignment < out->target_or_alignment ||
+          !have_same_layout(*in, *out) || get_tensor_byte_size(graph_, *in) != get_tensor_byte_size(graph_, *out))
         continue;
       const bool is_read_twice = std::ranges::any_of(operands.subspan(op.output_count + 1), [&](IR::TensorId id) {
-        return storage_of(graph_, get_tensor(graph_, id)).tensor == in;
+        return find_memory(graph_, get_tensor(graph_, id)).tensor == in;
       });
-      const auto found = guests_.find(in->id.index());
-      const uint64_t home = found == guests_.end() ? in->id.index() : found->second;
-      interval &life = lives_[home - first_tensor], &result = lives_[out->id.index() - first_tensor];
-      if (is_read_twice || life.last > during + 1 || result.first < during) continue;
-      life.last = std::max(life.last, result.last);
-      guests_.emplace(out->id.index(), home);
+      const auto found = memory_owners_.find(in->id.index());
+      const uint64_t owner = found == memory_owners_.end() ? in->id.index() : found->second;
+      interval &lifetime = lifetimes_[owner - first_tensor],
+               &output_lifetime = lifetimes_[out->id.index() - first_tensor];
+      if (is_read_twice || lifetime.last > run_step + 1 || output_lifetime.first < run_step) continue;
+      lifetime.last = std::max(lifetime.last, output_lifetime.last);
+      memory_owners_.emplace(out->id.index(), owner);
     }
   }
 
-  bool pack(block& b) {
-    std::sort(b.tensors.begin(), b.tensors.end(), [](const workspace_tensor& a, const workspace_tensor& c) {
-      return a.bytes != c.bytes ? a.bytes > c.bytes : a.index > c.index;
+  bool place_with_sharing(planned_block& block) {
+    std::sort(block.tensors.begin(), block.tensors.end(), [](const workspace_tensor& a, const workspace_tensor& b) {
+      return a.bytes != b.bytes ? a.bytes > b.bytes : a.index > b.index;
     });
-    packing chunks(b.tensors.size());
-    for (const workspace_tensor& tensor : b.tensors) chunks.place(tensor);
-    const bool fits = chunks.for_each_offset([&](const workspace_tensor& tensor, uint64_t offset) {
-      return set_offset(b, tensor, offset);
+    memory_packer packer(block.tensors.size());
+    for (const workspace_tensor& tensor : block.tensors) packer.add(tensor);
+    const bool fits = packer.for_each_offset([&](const workspace_tensor& tensor, uint64_t offset) {
+      return set_offset(block, tensor, offset);
     });
-    if (fits && (planned_.messages.message_mask & information))
-      planned_.messages.report(information, text<200>("Subgraph %u: workspace size %zu, lower bound (LOAD) %zu",
-                                                      b.subgraph, size_t(b.bytes), size_t(lower_bound(b))).c_str());
+    if (fits && (plan_.messages.message_mask & information))
+      plan_.messages.report(information,
+                            text<200>("Subgraph %u: workspace size %zu, lower bound (LOAD) %zu", block.subgraph,
+                                      size_t(block.bytes), size_t(compute_peak_bytes(block))).c_str());
     return fits;
   }
 
   // The most bytes in use at one step.
-  static uint64_t lower_bound(const block& b) {
+  static uint64_t compute_peak_bytes(const planned_block& block) {
     std::map<uint64_t, int64_t> changes;
-    for (const workspace_tensor& tensor : b.tensors) {
-      changes[tensor.life.first] += int64_t(tensor.bytes);
-      changes[tensor.life.last + 1] -= int64_t(tensor.bytes);
+    for (const workspace_tensor& tensor : block.tensors) {
+      changes[tensor.lifetime.first] += int64_t(tensor.bytes);
+      changes[tensor.lifetime.last + 1] -= int64_t(tensor.bytes);
     }
-    int64_t load = 0, largest = 0;
-    for (const auto& [step, change] : changes) largest = std::max(largest, load += change);
-    return uint64_t(largest);
+    int64_t load = 0, peak = 0;
+    for (const auto& [step, change] : changes) peak = std::max(peak, load += change);
+    return uint64_t(peak);
   }
 
-  bool set_offset(block& b, const workspace_tensor& tensor, uint64_t offset) {
+  bool set_offset(planned_block& block, const workspace_tensor& tensor, uint64_t offset) {
     const auto end = checked_add(offset, tensor.bytes);
     if (!end || *end > uint64_t(INT64_MAX)) return false;
-    planned_.tensors[tensor.index].data_offset = offset;
-    const bool has_room = !left_out_.contains(tensor.index) &&
-                          (tensor.bytes > 1 || !has_unknown_size(graph_, graph_.tensors[tensor.index]));
-    planned_.capacities[tensor.index] = tensor.bytes | (has_room ? 0 : outgrown);
-    b.bytes = std::max(b.bytes, *end);
+    plan_.tensors[tensor.index].data_offset = offset;
+    const bool is_sufficient = !elided_sizes_.contains(tensor.index) &&
+                               (tensor.bytes > 1 || !has_unknown_size(graph_, graph_.tensors[tensor.index]));
+    plan_.capacities[tensor.index] = tensor.bytes | (is_sufficient ? 0 : outgrown_flag);
+    block.bytes = std::max(block.bytes, *end);
     return true;
   }
 
   // Every workspace tensor of the subgraph gets a place of its own.
-  bool place_side_by_side(block& b) {
-    const IR::SerializedFunction& function = get_subgraph_function(graph_, b.subgraph);
+  bool place_without_sharing(planned_block& block) {
+    const IR::SerializedFunction& function = get_subgraph_function(graph_, block.subgraph);
     for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
       const IR::SerializedTensor& tensor = graph_.tensors[t];
-      if (tensor.id.storage() != IR::Storage::workspace || tensor.subgraph != b.subgraph) continue;
-      if (!add(b, tensor, always)) return false;
-      const workspace_tensor& placed = b.tensors.back();
-      if (!set_offset(b, placed, align_up(b.bytes, placed.alignment))) return false;
+      if (tensor.id.storage() != IR::Storage::workspace || tensor.subgraph != block.subgraph) continue;
+      if (!add(block, tensor, always)) return false;
+      const workspace_tensor& placed = block.tensors.back();
+      if (!set_offset(block, placed, align_up(block.bytes, placed.alignment))) return false;
     }
     return true;
   }
 
-  const PlannedGraph& planned_;
+  const WorkspacePlan& plan_;
   const GraphView& graph_;
   static constexpr interval unused{~uint64_t{0}, 0};
-  std::vector<block> blocks_;                  // each behind the one that runs it
-  std::vector<interval> lives_;                // of the block that is being planned, by record
-  std::unordered_map<uint64_t, uint64_t> inner_alignment_;
-  std::unordered_map<uint64_t, uint64_t> left_out_;    // results that joined operations hand on, and what they get
-  std::unordered_map<uint64_t, uint64_t> guests_;      // tensors without a place of their own, and whose they share
+  std::vector<planned_block> blocks_;          // each behind the one that runs it
+  std::vector<interval> lifetimes_;            // of the block that is being planned, by record
+  std::unordered_map<uint64_t, uint64_t> container_alignments_;
+  std::unordered_map<uint64_t, uint64_t> elided_sizes_;  // results that joined operations hand on, and what they get
+  // Tensors without a place of their own, and whose they share.
+  std::unordered_map<uint64_t, uint64_t> memory_owners_;
 };
 
 }  // namespace
 
 uint32_t count_results(const GraphView& graph, const IR::SerializedOperationV3& op) {
   if (op.kernel_id == KERNEL_SUBGRAPH_COND) return op.output_count - 1;
-  if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) return op_params<while_params>(graph, op).workspace();
+  if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) return op_params<while_params>(graph, op).workspace_index();
   return op.output_count;
 }
 
-JoinedRoom plan_joined_operations(const GraphView& graph, const GraphInternal& runner,
+JoinedRoom plan_joined_operations(const GraphView& graph, const GraphInternal& context,
                                   std::span<const IR::SerializedOperationV3> operations) {
   const KernelRow* const row = find_kernel(operations[0].kernel_id);
   if (!row || !row->plan_join) return {};
   const int64_t bytes = get_tensor_byte_size(graph, get_op_tensor(graph, operations[0], 0));
   if (bytes < 0) return {};
-  const JoinedRoom room = row->plan_join(runner, operations);
-  return room.bytes < uint64_t(bytes) ? room : JoinedRoom{};
+  const JoinedRoom fused = row->plan_join(context, operations);
+  return fused.bytes < uint64_t(bytes) ? fused : JoinedRoom{};
 }
 
-PlannedGraph plan_in_image(const GraphView& image, std::vector<uint64_t>& capacities, const MessageReceiver& messages) {
-  const auto writable = [](const auto section) {
+WorkspacePlan make_image_plan(const GraphView& image, std::vector<uint64_t>& capacities,
+                              const MessageReceiver& messages) {
+  const auto as_writable = [](const auto section) {
     using T = std::remove_const_t<typename decltype(section)::element_type>;
     return std::span(const_cast<T*>(section.data()), section.size());
   };
   capacities.resize(image.tensors.size());
-  return {image, writable(image.tensors), writable(image.shape_area), capacities, messages};
+  return {image, as_writable(image.tensors), as_writable(image.shape_area), capacities, messages};
 }
 
-uint64_t plan_subgraph_workspace(const PlannedGraph& graph, uint32_t subgraph, uint32_t mode) {
-  return planner(graph, subgraph).plan(mode);
+uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint32_t mode) {
+  return planner(plan, subgraph).plan(mode);
 }
 
-uint64_t plan_loop_workspace(const PlannedGraph& graph, const IR::SerializedOperationV3& op, uint32_t mode) {
-  const auto& loop = op_params<while_params>(graph.view, op);
-  const IR::SerializedTensor& inside = get_op_tensor(graph.view, op, loop.workspace());
-  const uint64_t cond = plan_subgraph_workspace(graph, loop.cond_block, mode);
-  const uint64_t body = plan_subgraph_workspace(graph, loop.body_block, mode);
-  if (cond == failed || body == failed) return failed;
-  inner_bytes(graph, inside) = int64_t(std::max(cond, body));
-  const uint64_t size = plan_subgraph_workspace(graph, loop.own_subgraph, 0);
+uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOperationV3& op, uint32_t mode) {
+  const auto& loop = op_params<while_params>(plan.view, op);
+  const IR::SerializedTensor& container = get_op_tensor(plan.view, op, loop.workspace_index());
+  const uint64_t cond_bytes = plan_subgraph_workspace(plan, loop.cond_block, mode);
+  const uint64_t body_bytes = plan_subgraph_workspace(plan, loop.body_block, mode);
+  if (cond_bytes == failed || body_bytes == failed) return failed;
+  get_container_size(plan, container) = int64_t(std::max(cond_bytes, body_bytes));
+  const uint64_t size = plan_subgraph_workspace(plan, loop.own_subgraph, 0);
   for (const uint32_t block : {loop.cond_block, loop.body_block})
-    rebase_subgraph_tree_workspace(graph, block, inside.data_offset);
+    rebase_subgraph_tree_workspace(plan, block, container.data_offset);
   return size;
 }
 
 // Dynamic parts among the nested subgraphs have memory of their own, and so has all that is nested in them.
-void rebase_subgraph_tree_workspace(const PlannedGraph& graph, uint32_t subgraph, uint64_t base) {
-  const uint32_t end = graph.view.subgraphs[subgraph].nested_end;
-  std::vector<bool> moves(end - subgraph + 1);
-  moves[0] = true;
+void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t base) {
+  const uint32_t end = plan.view.subgraphs[subgraph].last_nested;
+  std::vector<bool> is_moved(end - subgraph + 1);
+  is_moved[0] = true;
   for (uint32_t i = subgraph + 1; i <= end; ++i)
-    moves[i - subgraph] = graph.view.subgraphs[i].nested && moves[uint32_t(graph.view.subgraphs[i].parent) - subgraph];
-  const IR::SerializedFunction& function = get_subgraph_function(graph.view, subgraph);
+    is_moved[i - subgraph] = plan.view.subgraphs[i].is_control_flow_body &&
+                             is_moved[uint32_t(plan.view.subgraphs[i].parent) - subgraph];
+  const IR::SerializedFunction& function = get_subgraph_function(plan.view, subgraph);
   for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
-    IR::SerializedTensor& tensor = graph.tensors[t];
+    IR::SerializedTensor& tensor = plan.tensors[t];
     if (tensor.id.storage() == IR::Storage::workspace && tensor.subgraph >= subgraph && tensor.subgraph <= end &&
-        moves[tensor.subgraph - subgraph])
+        is_moved[tensor.subgraph - subgraph])
       tensor.data_offset += base;
   }
 }

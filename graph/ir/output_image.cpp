@@ -19,12 +19,13 @@ namespace {
 
 using platform::output_file;
 
-constexpr uint64_t unit = data_alignment;              // files are sized in multiples of it until they are trimmed
+// Files are sized in multiples of it until they are trimmed.
+constexpr uint64_t size_multiple = data_alignment;
 
 class MemoryImage : public OutputImage {
  public:
   explicit MemoryImage(uint64_t size)
-      : data_(static_cast<std::byte*>(std::aligned_alloc(unit, align_up(size, unit)))), size_(size) {
+      : data_(static_cast<std::byte*>(std::aligned_alloc(size_multiple, align_up(size, size_multiple)))), size_(size) {
     if (!data_) return;
     if (size > platform::large_page) madvise(data_, size, MADV_HUGEPAGE);       // less work for the system
     std::memset(data_, 0, size);
@@ -43,15 +44,15 @@ class MemoryImage : public OutputImage {
 // Weights in memory are a mapping, like those in a file. Without constants one page stands there: null is failure.
 class MappedImage : public OutputImage {
  public:
-  explicit MappedImage(uint64_t size) : size_(size), mapped_(size ? size : 1) {
-    void* mapping = mmap(nullptr, mapped_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  explicit MappedImage(uint64_t size) : size_(size), mapped_size_(size ? size : 1) {
+    void* mapping = mmap(nullptr, mapped_size_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     data_ = mapping == MAP_FAILED ? nullptr : static_cast<std::byte*>(mapping);
   }
-  ~MappedImage() override { if (data_) munmap(data_, mapped_); }
+  ~MappedImage() override { if (data_) munmap(data_, mapped_size_); }
   std::span<std::byte> bytes() const override { return {data_, size_}; }
   bool trim(uint64_t size) override {
-    const uint64_t kept = align_up(size ? size : 1, uint64_t{4096});
-    if (kept < mapped_) munmap(data_ + kept, mapped_ - kept), mapped_ = kept;
+    const uint64_t kept_size = align_up(size ? size : 1, uint64_t{4096});
+    if (kept_size < mapped_size_) munmap(data_ + kept_size, mapped_size_ - kept_size), mapped_size_ = kept_size;
     return size_ = size, true;
   }
   bool is_file() const override { return false; }
@@ -59,12 +60,13 @@ class MappedImage : public OutputImage {
 
  private:
   std::byte* data_;
-  uint64_t size_, mapped_;
+  uint64_t size_, mapped_size_;
 };
 
 class FileImage : public OutputImage {
  public:
-  FileImage(const GraphOptionsInternal& options, std::string target) : options_(options), target_(std::move(target)) {}
+  FileImage(const GraphOptionsInternal& options, std::string description)
+      : options_(options), description_(std::move(description)) {}
 
   bool open(const std::string& path, int descriptor, int mode, uint64_t size) {
     if (descriptor != -1) file_.adopt(descriptor);
@@ -75,21 +77,21 @@ class FileImage : public OutputImage {
   std::span<std::byte> bytes() const override { return file_.bytes(); }
   bool trim(uint64_t size) override {
     // The last unit may be longer than what is used.
-    if (align_up(size, unit) != align_up(this->size(), unit)) return succeeded(file_.shrink(size));
+    if (align_up(size, size_multiple) != align_up(this->size(), size_multiple)) return succeeded(file_.shrink(size));
     return file_.unmap_behind(size), true;
   }
   bool is_file() const override { return true; }
   bool create() override { return succeeded(file_.create()); }
   bool sync() override { return !options_.fsync_barrier || succeeded(file_.sync()); }
   bool publish() override { return succeeded(file_.publish(options_.fsync_barrier)); }
-  bool remove_old() override { return succeeded(file_.remove_old()); }
+  bool remove_previous_file() override { return succeeded(file_.remove_old()); }
   bool is_in_place() const override { return file_.is_in_place(); }
   std::span<std::byte> release() override { return file_.release(); }
 
  private:
   bool succeeded(const output_file::outcome& outcome) const {
     if (!outcome) return true;
-    const auto [what, between] = [&]() -> std::pair<const char*, const char*> {
+    const auto [problem, separator] = [&]() -> std::pair<const char*, const char*> {
       switch (outcome->what) {
         case output_file::step::open: return {"failed to open file for writing", ""};
         case output_file::step::empty: return {"can't empty a file from which constants are read", " "};
@@ -99,19 +101,19 @@ class FileImage : public OutputImage {
         default: return {"failed to write out file", " "};
       }
     }();
-    options_.report(error, ("VELT Graph Compile: " + std::string(what) +
-                            " with error: " + std::strerror(outcome->error) + between + target_)
+    options_.report(error, ("VELT Graph Compile: " + std::string(problem) +
+                            " with error: " + std::strerror(outcome->error) + separator + description_)
                                .c_str());
     return false;
   }
 
   const GraphOptionsInternal& options_;
-  const std::string target_;
+  const std::string description_;
   output_file file_;
 };
 
-std::unique_ptr<OutputImage> make_file(const GraphOptionsInternal& options, const std::string& path, int descriptor,
-                                       int mode, uint64_t size) {
+std::unique_ptr<OutputImage> open_file_output(const GraphOptionsInternal& options, const std::string& path,
+                                              int descriptor, int mode, uint64_t size) {
   auto image = std::make_unique<FileImage>(
       options, descriptor != -1 ? "for file descriptor: " + std::to_string(descriptor) : "for path: " + path);
   if (!image->open(path, descriptor, mode, size)) return nullptr;
@@ -126,8 +128,8 @@ std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& optio
     return nullptr;
   }
   if (options.has_output_file())
-    return make_file(options, options.output_path, options.output_descriptor, options.output_mode,
-                     align_up(size, unit));
+    return open_file_output(options, options.output_path, options.output_descriptor, options.output_mode,
+                            align_up(size, size_multiple));
   auto image = std::make_unique<MemoryImage>(size);
   if (image->data()) return image;
   options.report(error, "failed to allocate memory");
@@ -136,7 +138,7 @@ std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& optio
 
 std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& options, uint64_t size) {
   if (options.has_weights_file())
-    return make_file(options, options.weights_path, options.weights_descriptor, options.weights_mode, size);
+    return open_file_output(options, options.weights_path, options.weights_descriptor, options.weights_mode, size);
   auto image = std::make_unique<MappedImage>(size);
   if (image->data()) return image;
   options.report(
@@ -148,7 +150,7 @@ std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& opt
 // Files in place lose what they hold only when both outputs can be written, and the graph first: the old one must not
 // meet weights that are written over its own.
 bool create_outputs(OutputImage& graph, OutputImage* weights) {
-  if (weights && weights->is_file() && weights->is_in_place() && !graph.remove_old()) return false;
+  if (weights && weights->is_file() && weights->is_in_place() && !graph.remove_previous_file()) return false;
   return graph.create() && (!weights || weights->create());
 }
 
@@ -169,20 +171,21 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
   if (builder.separate_weights && !outputs.weights) return {};
   if (!create_outputs(*outputs.graph, outputs.weights.get())) return {};
 
-  const auto used = writer.write(outputs.graph->data(), outputs.weights ? outputs.weights->data() : nullptr);
-  if (!used) return fail("the data of a constant could not be produced");
-  if (!outputs.graph->trim(used->graph) || (outputs.weights && !outputs.weights->trim(used->weights))) return {};
+  const auto used_size = writer.write(outputs.graph->data(), outputs.weights ? outputs.weights->data() : nullptr);
+  if (!used_size) return fail("the data of a constant could not be produced");
+  if (!outputs.graph->trim(used_size->graph) || (outputs.weights && !outputs.weights->trim(used_size->weights)))
+    return {};
   return outputs;
 }
 
-bool seal_outputs(OutputImage& graph, OutputImage* weights) {
+bool commit_outputs(OutputImage& graph, OutputImage* weights) {
   if (weights && !weights->sync()) return false;
   // A new file gets its name only when all of it is on the disk. One that is written in place is read by others
   // meanwhile: it becomes valid last.
   const bool is_in_place = graph.is_in_place();
   if (!is_in_place) gen::complete_graph(graph.data());
   if (!graph.sync()) return false;
-  if (weights && weights->is_file() && !(graph.remove_old() && weights->publish())) return false;
+  if (weights && weights->is_file() && !(graph.remove_previous_file() && weights->publish())) return false;
   if (!is_in_place) return graph.publish();
   gen::complete_graph(graph.data());
   return graph.sync();

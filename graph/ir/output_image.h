@@ -14,7 +14,7 @@ namespace velt::IR {
 
 namespace gen { class Builder; }
 
-// A file output is a new file that takes its path's place in `seal_outputs`; until then nobody sees it, and
+// A file output is a new file that takes its path's place in `commit_outputs`; until then nobody sees it, and
 // destroying the object drops it. Failures are reported to the options' message callback.
 class OutputImage {
  public:
@@ -25,10 +25,10 @@ class OutputImage {
 
   virtual bool create() { return true; }                   // `bytes` are there; what a file in place held is gone
 
-  // The steps of `seal_outputs`.
+  // The steps of `commit_outputs`.
   virtual bool sync() { return true; }
   virtual bool publish() { return true; }
-  virtual bool remove_old() { return true; }
+  virtual bool remove_previous_file() { return true; }
   virtual bool is_in_place() const { return true; }
 
   // The bytes are the caller's from here on: `free` releases a graph made in memory, `munmap` everything else.
@@ -46,6 +46,6 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
 
 // The last step of a compilation: makes the outputs durable, the graph valid, and both visible. The old graph
 // stays when it fails; with a weights file beside it, a graph never meets weights of another compilation.
-bool seal_outputs(OutputImage& graph, OutputImage* weights);
+bool commit_outputs(OutputImage& graph, OutputImage* weights);
 
 }  // namespace velt::IR

@@ -23,9 +23,9 @@ void print_byte_size(std::FILE* out, uint64_t bytes) {
 
 namespace {
 
-class SizeAnalysis {
+class SizeReport {
  public:
-  SizeAnalysis(const GraphView& graph, std::FILE* out)
+  SizeReport(const GraphView& graph, std::FILE* out)
       : graph_(graph), header_(*reinterpret_cast<const IR::SerializedHeader*>(graph.graph)), out_(out) {}
 
   void write() const {
@@ -45,7 +45,7 @@ class SizeAnalysis {
     put(end);
   }
 
-  uint64_t data_section_size() const {
+  uint64_t get_data_section_size() const {
     return header_.data_section_offset == IR::none ? 0 : header_.user_data_offset - header_.data_section_offset;
   }
 
@@ -66,7 +66,7 @@ class SizeAnalysis {
         {"  - FSI table           ", h.shape_area_offset - h.shape_hint_offset},
         {"  - tensor param table  ", h.operation_param_section_offset - h.shape_area_offset},
         {"  - op param table      ", parameters_end - h.operation_param_section_offset},
-        {"  - data section        ", data_section_size()},
+        {"  - data section        ", get_data_section_size()},
         {"  - metadata table      ", user_data_end - h.user_data_offset},
         {"  - debug information   ", h.debug_info_offset ? h.total_file_size - h.debug_info_offset : 0},
     };
@@ -74,14 +74,14 @@ class SizeAnalysis {
   }
 
   // Elements times whole bytes: types below 8 bits count nothing, unknown sizes wrap.
-  uint64_t tensor_bytes(const IR::SerializedTensor& tensor) const {
+  uint64_t get_dense_bytes(const IR::SerializedTensor& tensor) const {
     const TensorShape shape = get_tensor_shape(graph_, tensor);
     uint64_t bytes = get_data_size(shape.data_type);
     for (uint32_t i = 0; i < shape.rank; ++i) bytes *= static_cast<uint64_t>(shape.sizes[i]);
     return bytes;
   }
 
-  std::string type_text(const IR::SerializedTensor& tensor) const {
+  std::string format_type(const IR::SerializedTensor& tensor) const {
     const TensorShape shape = get_tensor_shape(graph_, tensor);
     std::string text = "tensor<" + std::string(element_name(shape.data_type)) + ", [";
     for (uint32_t i = 0; i < shape.rank; ++i)
@@ -101,12 +101,12 @@ class SizeAnalysis {
 
   void write_arguments(const char* label, const IR::SerializedFunction& function, uint64_t begin, uint64_t end) const {
     uint64_t total = 0, position = 0;
-    for (uint64_t i = begin; i < end; ++i) total += tensor_bytes(graph_.tensors[function.first_tensor + i]);
+    for (uint64_t i = begin; i < end; ++i) total += get_dense_bytes(graph_.tensors[function.first_tensor + i]);
     put_size(label, total, "\n");
     for (const NameEntry& argument : argument_names(graph_, function)) {
       if (position >= begin && position < end) {
         const IR::SerializedTensor& tensor = graph_.tensors[function.first_tensor + position];
-        put_size("     - " + std::string(argument.name) + " " + type_text(tensor), tensor_bytes(tensor), "\n");
+        put_size("     - " + std::string(argument.name) + " " + format_type(tensor), get_dense_bytes(tensor), "\n");
       }
       ++position;
     }
@@ -117,30 +117,30 @@ class SizeAnalysis {
     std::map<uint64_t, const IR::SerializedTensor*> by_offset;         // shared data counts once
     for (const auto& tensor : graph_.tensors)
       if (tensor.id.storage() == IR::Storage::constant) by_offset[tensor.data_offset] = &tensor;
-    struct span { const IR::SerializedTensor* tensor; uint64_t size; };
-    std::vector<span> spans;
+    struct constant_span { const IR::SerializedTensor* tensor; uint64_t size; };
+    std::vector<constant_span> constants;
     // Weights that are kept apart end where the last constant does.
-    uint64_t end = std::max(data_section_size(), graph_.weights_size_needed);
-    for (auto each = by_offset.rbegin(); each != by_offset.rend(); end = each->first, ++each)
-      spans.push_back({each->second, end - each->first});
-    std::ranges::stable_sort(spans, std::ranges::greater{}, &span::size);
+    uint64_t end = std::max(get_data_section_size(), graph_.weights_size_needed);
+    for (auto entry = by_offset.rbegin(); entry != by_offset.rend(); end = entry->first, ++entry)
+      constants.push_back({entry->second, end - entry->first});
+    std::ranges::stable_sort(constants, std::ranges::greater{}, &constant_span::size);
 
-    uint64_t data = 0, padding = 0;
-    for (const auto& [tensor, size] : spans) {
-      const uint64_t bytes = tensor_bytes(*tensor),
-                     unused = size > bytes ? size - bytes : 0;  // broadcast data is smaller
+    uint64_t total_data = 0, total_padding = 0;
+    for (const auto& [tensor, size] : constants) {
+      const uint64_t bytes = get_dense_bytes(*tensor),
+                     padding = size > bytes ? size - bytes : 0;  // broadcast data is smaller
       print_byte_size(out_, size);
       std::fprintf(out_, " 0x%llx", (unsigned long long)tensor->id.word);
       if (!graph_.debug_tensor_names.empty())
         if (const char* name = get_tensor_debug_name(graph_, tensor->id.index()); *name)
           std::fprintf(out_, " %s\n", name);
-      put_size("        " + type_text(*tensor) + "data_size = ", bytes);
-      put_size(" padding = ", unused, "\n");
-      data += bytes;
-      padding += unused;
+      put_size("        " + format_type(*tensor) + "data_size = ", bytes);
+      put_size(" padding = ", padding, "\n");
+      total_data += bytes;
+      total_padding += padding;
     }
-    std::fprintf(out_, "Total data = %zu, Total padding = %zu (%.2f%%)\n", size_t(data), size_t(padding),
-                 double(100 * float(padding) / float(data)));
+    std::fprintf(out_, "Total data = %zu, Total padding = %zu (%.2f%%)\n", size_t(total_data), size_t(total_padding),
+                 double(100 * float(total_padding) / float(total_data)));
   }
 
   const GraphView& graph_;
@@ -150,6 +150,6 @@ class SizeAnalysis {
 
 }  // namespace
 
-void analyze_ir_size(const GraphView& graph, std::FILE* out) { SizeAnalysis(graph, out).write(); }
+void analyze_ir_size(const GraphView& graph, std::FILE* out) { SizeReport(graph, out).write(); }
 
 }  // namespace velt

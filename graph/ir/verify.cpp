@@ -18,16 +18,16 @@ using IR::Storage;
 constexpr uint64_t persistent_alignment = 256;      // of each function's part
 // Blocks and functions that run others, and views of views, take a piece of the stack each. A chain of functions that
 // each call the next one twice would run for ever.
-constexpr uint32_t most_levels = 1000, most_calls = 1 << 20;
+constexpr uint32_t max_depth = 1000, max_calls = 1 << 20;
 // Functions are looked for by name, and their attributes one by one, again and again.
-constexpr uint32_t most_functions = 1 << 14, most_attributes = 64;
+constexpr uint32_t max_functions = 1 << 14, max_attributes = 64;
 
 // [offset, offset + size) lies inside [0, limit).
-constexpr bool inside(uint64_t offset, uint64_t size, uint64_t limit) {
+constexpr bool is_inside(uint64_t offset, uint64_t size, uint64_t limit) {
   return offset <= limit && size <= limit - offset;
 }
 // Larger ones would leave no room for sums of places.
-constexpr bool is_alignment(uint64_t value) {
+constexpr bool is_valid_alignment(uint64_t value) {
   return value == 0 || (std::has_single_bit(value) && value <= uint64_t{1} << 32);
 }
 
@@ -42,34 +42,34 @@ bool any_negative(const int64_t* values, uint32_t count) {
 // Takes entries off a name section, each checked before it is used.
 class NameCursor {
  public:
-  explicit NameCursor(std::span<const std::byte> section) : rest_(section) {}
+  explicit NameCursor(std::span<const std::byte> section) : remaining_(section) {}
 
   std::optional<NameEntry> next() {
-    if (rest_.size() < 17) return std::nullopt;
-    uint64_t head[2];                                // number, length
-    std::memcpy(head, rest_.data(), sizeof head);
-    if (head[1] > rest_.size() - 17 || rest_[16 + head[1]] != std::byte{0}) return std::nullopt;
-    const NameEntry entry{head[0], {reinterpret_cast<const char*>(rest_.data() + 16), head[1]}};
-    rest_ = rest_.subspan(std::min(align_up(head[1] + 17, uint64_t{8}), uint64_t{rest_.size()}));
+    if (remaining_.size() < 17) return std::nullopt;
+    uint64_t header[2];                              // number, length
+    std::memcpy(header, remaining_.data(), sizeof header);
+    if (header[1] > remaining_.size() - 17 || remaining_[16 + header[1]] != std::byte{0}) return std::nullopt;
+    const NameEntry entry{header[0], {reinterpret_cast<const char*>(remaining_.data() + 16), header[1]}};
+    remaining_ = remaining_.subspan(std::min(align_up(header[1] + 17, uint64_t{8}), uint64_t{remaining_.size()}));
     return entry;
   }
 
  private:
-  std::span<const std::byte> rest_;
+  std::span<const std::byte> remaining_;
 };
 
 class Verifier {
  public:
-  Verifier(GraphView& graph, bool unsealed) : graph_(graph), sealed_(!unsealed) {}
+  Verifier(GraphView& graph, bool allow_incomplete) : graph_(graph), is_complete_(!allow_incomplete) {}
 
-  std::optional<ImageFault> run() {
-    if (!memory_sizes_add_up()) return ImageFault{"header", 0};
+  std::optional<ImageFault> verify_image() {
+    if (!are_memory_sizes_bounded()) return ImageFault{"header", 0};
     if (const auto fault = check_functions()) return fault;
     uint64_t index = 0;
     for (const auto& subgraph : graph_.subgraphs)
       if (!check(subgraph, index++)) return ImageFault{"subgraph", index - 1};
-    is_run_.resize(graph_.subgraphs.size());
-    if (next_operation_ != graph_.operations.size() || top_subgraphs_ != graph_.functions.size())
+    executed_subgraphs_.resize(graph_.subgraphs.size());
+    if (next_operation_ != graph_.operations.size() || top_subgraph_count_ != graph_.functions.size())
       return ImageFault{"subgraph", index};
     for (const auto& function : graph_.functions)
       for (index = function.first_tensor; index < function.tensor_end; ++index)
@@ -80,12 +80,12 @@ class Verifier {
     for (uint32_t i = 0; i < graph_.subgraphs.size(); ++i)
       for (uint64_t op = graph_.subgraphs[i].first_operation; op < graph_.subgraphs[i].operations().end; ++op)
         if (!check(graph_.operations[op], i)) return ImageFault{"operation", op};
-    if (!calls_come_to_an_end()) return ImageFault{"calls of function", 0};
+    if (!are_calls_bounded()) return ImageFault{"calls of function", 0};
     return std::nullopt;
   }
 
   // Callers ask about one argument after the other: to check the whole graph each time would take quadratic time.
-  std::optional<ImageFault> run_for_arguments() {
+  std::optional<ImageFault> verify_arguments() {
     if (const auto fault = check_functions()) return fault;
     for (const auto& function : graph_.functions)
       for (uint64_t i = 0; i < function.output_count + function.input_count; ++i)
@@ -96,7 +96,7 @@ class Verifier {
 
  private:
   std::optional<ImageFault> check_functions() {
-    if (graph_.functions.size() > most_functions) return ImageFault{"function", most_functions};
+    if (graph_.functions.size() > max_functions) return ImageFault{"function", max_functions};
     uint64_t index = 0;
     for (const auto& function : graph_.functions)
       if (!check(function, index++)) return ImageFault{"function", index - 1};
@@ -106,7 +106,7 @@ class Verifier {
 
   std::optional<ImageFault> check_names_and_hints() const {
     for (const auto& function : graph_.functions)
-      if (!check_argument_names(function)) return ImageFault{"argument names of function", function.position};
+      if (!check_argument_names(function)) return ImageFault{"argument names of function", function.index};
     if (!check_function_names()) return ImageFault{"function names", 0};
     uint64_t index = 0;
     for (const auto& hint : graph_.shape_hints)
@@ -116,11 +116,12 @@ class Verifier {
   }
 
   // What a context allocates is a sum of these; none of its parts may wrap.
-  bool memory_sizes_add_up() const {
-    constexpr uint64_t most = INT64_MAX / 2;
+  bool are_memory_sizes_bounded() const {
+    constexpr uint64_t max_total = INT64_MAX / 2;
     uint64_t total = 0;
     const auto add = [&](uint64_t bytes) {
-      total = total >= most || bytes >= most ? most : std::min(most, total + align_up(bytes, persistent_alignment));
+      total = total >= max_total || bytes >= max_total
+                  ? max_total : std::min(max_total, total + align_up(bytes, persistent_alignment));
     };
     add(graph_.shape_workspace_size);
     add(graph_.graph_size);                         // covers the copies of tensor records and shape area
@@ -130,39 +131,40 @@ class Verifier {
       if (function.workspace_size != IR::none) add(function.workspace_size);
       else if (!function.has_dynamic_sizes()) return false;
     }
-    return total < most;
+    return total < max_total;
   }
 
   bool check(const IR::SerializedFunction& function, uint64_t index) {
     const uint64_t first = next_tensor_;
-    if (function.position != index || function.first_tensor != first || function.tensor_end < first ||
+    if (function.index != index || function.first_tensor != first || function.tensor_end < first ||
         function.tensor_end > graph_.tensors.size() || function.top_subgraph >= graph_.subgraphs.size())
       return false;
     next_tensor_ = function.tensor_end;
-    const auto arguments = checked_add(function.output_count, function.input_count);
-    return arguments && *arguments <= function.tensor_end - first && function.attribute_count <= most_attributes &&
-           function.attribute_offset % 4 == 0 &&
-           inside(function.attribute_offset / 4, function.attribute_count, graph_.function_attributes.size()) &&
+    const auto argument_count = checked_add(function.output_count, function.input_count);
+    return argument_count && *argument_count <= function.tensor_end - first &&
+           function.attribute_count <= max_attributes && function.attribute_offset % 4 == 0 &&
+           is_inside(function.attribute_offset / 4, function.attribute_count, graph_.function_attributes.size()) &&
            function.argument_name_offset % 8 == 0 && function.argument_name_offset <= graph_.argument_names.size();
   }
 
   // Subgraphs stand in depth-first order: the parent is the innermost one whose nested range is still open.
   // Their operations follow each other without a gap.
   bool check(const IR::SerializedSubgraph& subgraph, uint64_t index) {
-    for (; open_ >= 0 && graph_.subgraphs[open_].nested_end < index; --level_) open_ = graph_.subgraphs[open_].parent;
-    if (subgraph.parent != open_ || subgraph.nested_end < index) return false;
-    if (open_ >= 0) {
-      const auto& parent = graph_.subgraphs[open_];
-      if (subgraph.nested_end > parent.nested_end || subgraph.function != parent.function) return false;
+    for (; open_subgraph_ >= 0 && graph_.subgraphs[open_subgraph_].last_nested < index; --depth_)
+      open_subgraph_ = graph_.subgraphs[open_subgraph_].parent;
+    if (subgraph.parent != open_subgraph_ || subgraph.last_nested < index) return false;
+    if (open_subgraph_ >= 0) {
+      const auto& parent = graph_.subgraphs[open_subgraph_];
+      if (subgraph.last_nested > parent.last_nested || subgraph.function != parent.function) return false;
     } else {
-      if (subgraph.nested_end >= graph_.subgraphs.size() || top_subgraphs_ >= graph_.functions.size() ||
-          subgraph.function != top_subgraphs_ || graph_.functions[top_subgraphs_].top_subgraph != index)
+      if (subgraph.last_nested >= graph_.subgraphs.size() || top_subgraph_count_ >= graph_.functions.size() ||
+          subgraph.function != top_subgraph_count_ || graph_.functions[top_subgraph_count_].top_subgraph != index)
         return false;
-      ++top_subgraphs_;
-      levels_.push_back(0);
+      ++top_subgraph_count_;
+      function_depths_.push_back(0);
     }
-    open_ = static_cast<int32_t>(index);
-    levels_.back() = std::max(levels_.back(), ++level_);
+    open_subgraph_ = static_cast<int32_t>(index);
+    function_depths_.back() = std::max(function_depths_.back(), ++depth_);
     const auto [begin, end] = subgraph.operations();
     if (begin != next_operation_ || end < begin || end > graph_.operations.size()) return false;
     next_operation_ = end;
@@ -172,7 +174,7 @@ class Verifier {
   bool check_function_names() const {
     NameCursor names(graph_.function_names);
     for (uint64_t i = 0; i < graph_.functions.size(); ++i)
-      if (const auto entry = names.next(); !entry || entry->number != i) return false;
+      if (const auto entry = names.next(); !entry || entry->id != i) return false;
     return true;
   }
 
@@ -180,7 +182,7 @@ class Verifier {
     NameCursor names(graph_.argument_names.subspan(function.argument_name_offset));
     const uint64_t end = function.first_tensor + function.output_count + function.input_count;
     for (uint64_t i = function.first_tensor; i < end; ++i)
-      if (const auto entry = names.next(); !entry || entry->number != graph_.tensors[i].id.word) return false;
+      if (const auto entry = names.next(); !entry || entry->id != graph_.tensors[i].id.word) return false;
     return true;
   }
 
@@ -189,7 +191,7 @@ class Verifier {
     if (tensor.id.index() != index || kind > Storage::shape_workspace || tensor.layout > Layout::striped_interleaved ||
         tensor.rank > max_rank)
       return false;
-    if (!belongs_where_its_kind_says(tensor, index - function.first_tensor, function)) return false;
+    if (!has_valid_position_and_subgraph(tensor, index - function.first_tensor, function)) return false;
     const bool is_version = tensor.layout == Layout::mutable_version;
     if (kind == Storage::view || is_version) {
       const uint64_t target = tensor.target().index();
@@ -197,62 +199,63 @@ class Verifier {
           graph_.tensors[target].id != tensor.target())
         return false;
       if (views_.empty()) views_.resize(graph_.tensors.size());
-      const view_place& behind = views_[target];
-      views_[index] = {behind.level + 1, behind.level ? behind.memory : target};
-      if (views_[index].level > most_levels) return false;
+      const view_info& target_info = views_[target];
+      views_[index] = {target_info.depth + 1, target_info.depth ? target_info.root : target};
+      if (views_[index].depth > max_depth) return false;
       if (is_version &&
           (graph_.tensors[target].layout == Layout::mutable_version || graph_.tensors[target].rank != tensor.rank))
         return false;
-    } else if (!is_alignment(tensor.link)) {
+    } else if (!is_valid_alignment(tensor.target_or_alignment)) {
       return false;
     }
-    return check_shape(tensor, function) && check_extent(tensor, function);
+    return check_shape(tensor, function) && check_memory_bounds(tensor, function);
   }
 
   // Arguments come first: outputs, then inputs. Only data that is kept elsewhere has no subgraph of its own.
-  bool belongs_where_its_kind_says(const IR::SerializedTensor& tensor, uint64_t position,
-                                   const IR::SerializedFunction& function) const {
+  bool has_valid_position_and_subgraph(const IR::SerializedTensor& tensor, uint64_t position,
+                                       const IR::SerializedFunction& function) const {
     const Storage kind = tensor.id.storage();
     const bool is_output = position < function.output_count;
     const bool is_input = !is_output && position < function.output_count + function.input_count;
     if (is_output != (kind == Storage::user_output) || is_input != (is_argument(kind) && !is_output)) return false;
     if (tensor.subgraph == ~0u) return kind == Storage::no_data || kind == Storage::constant || kind == Storage::view;
-    return tensor.subgraph < graph_.subgraphs.size() && graph_.subgraphs[tensor.subgraph].function == function.position;
+    return tensor.subgraph < graph_.subgraphs.size() && graph_.subgraphs[tensor.subgraph].function == function.index;
   }
 
   bool check_shape(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) {
-    const IR::ShapeBlock block = IR::block_of(tensor.layout, tensor.rank);
+    const IR::ShapeBlockOffsets block = IR::block_of(tensor.layout, tensor.rank);
     const bool has_advance = tensor.id.storage() == Storage::user_in_out && function_is_streaming(graph_, function);
     const uint64_t size = block.size + (has_advance ? 8 : 0);
-    if (tensor.shape_offset % 8 != 0 || !inside(tensor.shape_offset, size, graph_.shape_area.size())) return false;
+    if (tensor.shape_offset % 8 != 0 || !is_inside(tensor.shape_offset, size, graph_.shape_area.size())) return false;
     // Contexts write sizes into these blocks: no two tensors may share one.
     if (tensor.shape_offset < shapes_end_) return false;
     shapes_end_ = tensor.shape_offset + size;
     if (tensor.layout == Layout::mutable_version) return true;
     const TensorShape shape = read_shape(graph_.shape_area, tensor);
-    if (block.stripe && (shape.rank < 2 || shape.stripe_width == 0 || !is_alignment(shape.stripe_alignment) ||
+    if (block.stripe && (shape.rank < 2 || shape.stripe_width == 0 || !is_valid_alignment(shape.stripe_alignment) ||
                          any_negative(shape.sizes, shape.rank)))
       return false;
-    if (shape.factors &&
-        std::any_of(shape.factors, shape.factors + shape.rank, [](uint16_t factor) { return factor == 0; }))
+    if (shape.interleave_factors &&
+        std::any_of(shape.interleave_factors, shape.interleave_factors + shape.rank,
+                    [](uint16_t factor) { return factor == 0; }))
       return false;
     const bool has_data = tensor.id.storage() != Storage::no_data;
     if (has_data && shape.data_type > 1 && !find_element(shape.data_type)) return false;
     if (is_argument(tensor.id.storage()) && shape.data_type == 0) return false;     // callers measure it by its type
-    if (!is_conceivable(shape)) return false;
+    if (!has_addressable_size(shape)) return false;
     const bool dynamic = any_negative(shape.sizes, shape.rank) || any_negative(shape.strides, shape.rank);
     return !dynamic || function.has_dynamic_sizes();
   }
 
   // Data of a known size lies inside the memory that its kind names.
-  bool check_extent(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) {
+  bool check_memory_bounds(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) {
     const Storage kind = tensor.id.storage();
     if (kind == Storage::no_data) return true;
     const TensorShape shape = get_tensor_shape(graph_, tensor);
     // Elements lie at multiples of their size.
     if (!is_argument(kind) && tensor.data_offset % std::max<size_t>(1, element_bytes(shape.data_type)) != 0)
       return false;
-    const int64_t bytes = shape_byte_size(shape);
+    const int64_t bytes = compute_byte_size(shape);
     const bool is_static = !any_negative(shape.sizes, shape.rank) && !any_negative(shape.strides, shape.rank);
     if (is_static && bytes < 0) return false;          // does not fit into 64 bits
     const uint64_t size = bytes < 0 ? 0 : static_cast<uint64_t>(bytes);
@@ -265,13 +268,13 @@ class Verifier {
       }
       case Storage::view: {
         const int64_t target = get_tensor_byte_size(graph_, get_tensor(graph_, tensor.target()));
-        return bytes < 0 || target < 0 || inside(tensor.data_offset, size, static_cast<uint64_t>(target));
+        return bytes < 0 || target < 0 || is_inside(tensor.data_offset, size, static_cast<uint64_t>(target));
       }
       case Storage::shape_workspace:
-        return is_static && (!sealed_ || inside(tensor.data_offset, size, graph_.shape_workspace_size));
+        return is_static && (!is_complete_ || is_inside(tensor.data_offset, size, graph_.shape_workspace_size));
       case Storage::workspace:
-        return !sealed_ || function.workspace_size == IR::none ||
-               (is_static && inside(tensor.data_offset, size, function.workspace_size));
+        return !is_complete_ || function.workspace_size == IR::none ||
+               (is_static && is_inside(tensor.data_offset, size, function.workspace_size));
       default: return true;
     }
   }
@@ -279,9 +282,9 @@ class Verifier {
   bool check(const IR::SerializedShapeHint& hint) const {
     const uint64_t index = hint.tensor.index();
     if (index >= graph_.tensors.size() || graph_.tensors[index].id != hint.tensor) return false;
-    const uint64_t values = hint.kind == IR::ShapeHint::range ? 2 : 1;
+    const uint64_t value_count = hint.kind == IR::ShapeHint::range ? 2 : 1;
     return hint.values_offset % 8 == 0 &&
-           inside(hint.values_offset, 8 * values * graph_.tensors[index].rank, graph_.shape_area.size());
+           is_inside(hint.values_offset, 8 * value_count * graph_.tensors[index].rank, graph_.shape_area.size());
   }
 
   bool check_user_data() const {
@@ -290,79 +293,81 @@ class Verifier {
     if (count > size / sizeof(IR::SerializedUserData)) return false;
     const std::span records{reinterpret_cast<const IR::SerializedUserData*>(graph_.user_data.data()), count};
     return std::ranges::all_of(records, [&](const auto& record) {
-      return inside(record.key_offset, record.key_size, size) && inside(record.value_offset, record.value_size, size);
+      return is_inside(record.key_offset, record.key_size, size) &&
+             is_inside(record.value_offset, record.value_size, size);
     });
   }
 
   bool check_debug_info() const {
     if (graph_.debug_operations.empty() && graph_.debug_tensor_names.empty()) return true;
-    const auto offsets_inside = [&](std::span<const std::byte> table, uint64_t count) {
+    const auto are_offsets_inside = [&](std::span<const std::byte> table, uint64_t count) {
       const std::span offsets{reinterpret_cast<const uint64_t*>(table.data()), count};
       return std::ranges::all_of(offsets, [&](uint64_t offset) { return offset < graph_.debug_strings.size(); });
     };
-    return offsets_inside(graph_.debug_operations, 2 * graph_.operations.size()) &&
-           offsets_inside(graph_.debug_tensor_names, graph_.tensors.size());
+    return are_offsets_inside(graph_.debug_operations, 2 * graph_.operations.size()) &&
+           are_offsets_inside(graph_.debug_tensor_names, graph_.tensors.size());
   }
 
   bool check(const IR::SerializedOperationV3& op, uint32_t subgraph) {
     const IR::SerializedFunction& function = graph_.functions[graph_.subgraphs[subgraph].function];
-    const uint64_t operands = uint64_t{op.output_count} + op.input_count;
-    if (op.operand_offset % 8 != 0 || !inside(op.operand_offset, 8 * operands, graph_.operand_lists.size()) ||
-        !inside(op.layout_offset, operands, graph_.layout_info.size()) ||
-        !inside(op.param_offset, op.param_size, graph_.operation_params.size()) ||
+    const uint64_t operand_count = uint64_t{op.output_count} + op.input_count;
+    if (op.operand_offset % 8 != 0 || !is_inside(op.operand_offset, 8 * operand_count, graph_.operand_lists.size()) ||
+        !is_inside(op.layout_offset, operand_count, graph_.layout_info.size()) ||
+        !is_inside(op.param_offset, op.param_size, graph_.operation_params.size()) ||
         op.scratch_size > function.scratch_size)
       return false;
     // Lists and records that many operations share could be walked for ever.
-    if ((operands > 0 && op.operand_offset < operands_end_) || (op.param_size > 0 && op.param_offset < params_end_))
+    if ((operand_count > 0 && op.operand_offset < operands_end_) ||
+        (op.param_size > 0 && op.param_offset < params_end_))
       return false;
-    if (operands > 0) operands_end_ = op.operand_offset + 8 * operands;
+    if (operand_count > 0) operands_end_ = op.operand_offset + 8 * operand_count;
     if (op.param_size > 0) params_end_ = op.param_offset + op.param_size;
     const KernelRow* row = find_kernel(op.kernel_id);
     for (const IR::TensorId id : get_op_operands(graph_, op)) {
       if (id.index() < function.first_tensor || id.index() >= function.tensor_end ||
           graph_.tensors[id.index()].id != id)
         return false;
-      if (!has_place(id, op, subgraph)) return false;
-      const Layout layout = resolve_version(graph_, graph_.tensors[id.index()]).layout;
-      const bool is_grouped = layout == Layout::interleaved || layout == Layout::interleaved_dynamic;
-      if (layout >= Layout::interleaved && !(is_grouped && row && row->reads_groups))
+      if (!has_planned_memory(id, op, subgraph)) return false;
+      const Layout layout = resolve_mutable_version(graph_, graph_.tensors[id.index()]).layout;
+      const bool is_interleaved = layout == Layout::interleaved || layout == Layout::interleaved_dynamic;
+      if (layout >= Layout::interleaved && !(is_interleaved && row && row->reads_interleaved))
         graph_.hardware_supported = 0;
     }
-    if (op.persistent_offset != IR::none && !inside_persistent_memory(op.persistent_offset, function)) return false;
+    if (op.persistent_offset != IR::none && !is_inside_persistent_memory(op.persistent_offset, function)) return false;
     if (!(row && row->is_alias) && !(outputs_hold_their_elements(graph_, op) && writes_no_constant(op))) return false;
 
     if (!row) return true;                             // refused when it is executed
     if (op.param_size < row->param_size || op.param_offset % row->param_alignment != 0 ||
-        op.output_count < row->outputs || op.input_count < row->inputs)
+        op.output_count < row->min_outputs || op.input_count < row->min_inputs)
       return false;
-    return !row->verify || row->verify({graph_, op, subgraph, &calls_, &is_run_});
+    return !row->verify || row->verify({graph_, op, subgraph, &calls_, &executed_subgraphs_});
   }
 
   // What lies behind all views.
-  const IR::SerializedTensor& memory_of(IR::TensorId id) const {
-    const bool is_view = !views_.empty() && views_[id.index()].level != 0;
-    return graph_.tensors[is_view ? views_[id.index()].memory : id.index()];
+  const IR::SerializedTensor& get_storage_root(IR::TensorId id) const {
+    const bool is_view = !views_.empty() && views_[id.index()].depth != 0;
+    return graph_.tensors[is_view ? views_[id.index()].root : id.index()];
   }
 
   // They may lie in a file that can only be read.
   bool writes_no_constant(const IR::SerializedOperationV3& op) const {
     return std::ranges::none_of(get_op_outputs(graph_, op), [&](IR::TensorId id) {
-      return memory_of(id).id.storage() == Storage::constant;
+      return get_storage_root(id).id.storage() == Storage::constant;
     });
   }
 
   // Workspace tensors are placed when their subgraph is planned: for itself and for those nested in it. Only an operation
   // that runs others knows what is theirs.
-  bool has_place(IR::TensorId id, const IR::SerializedOperationV3& op, uint32_t subgraph) const {
-    const IR::SerializedTensor& memory = memory_of(id);
-    if (memory.id.storage() != Storage::workspace) return true;
+  bool has_planned_memory(IR::TensorId id, const IR::SerializedOperationV3& op, uint32_t subgraph) const {
+    const IR::SerializedTensor& root = get_storage_root(id);
+    if (root.id.storage() != Storage::workspace) return true;
     const bool runs_others = op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING;
-    return memory.subgraph <= subgraph ? subgraph <= graph_.subgraphs[memory.subgraph].nested_end
-                                       : runs_others && memory.subgraph <= graph_.subgraphs[subgraph].nested_end;
+    return root.subgraph <= subgraph ? subgraph <= graph_.subgraphs[root.subgraph].last_nested
+                                     : runs_others && root.subgraph <= graph_.subgraphs[subgraph].last_nested;
   }
 
   // Operations count from the start of all functions' persistent memory.
-  bool inside_persistent_memory(uint64_t offset, const IR::SerializedFunction& function) {
+  bool is_inside_persistent_memory(uint64_t offset, const IR::SerializedFunction& function) {
     if (persistent_starts_.empty()) {
       uint64_t start = 0;
       for (const auto& each : graph_.functions) {
@@ -371,69 +376,72 @@ class Verifier {
         start += each.persistent_size;
       }
     }
-    const uint64_t start = persistent_starts_[function.position];
+    const uint64_t start = persistent_starts_[function.index];
     return offset >= start && offset - start <= function.persistent_size;
   }
 
   // A function that reaches itself through calls would never end. Calls are few: take away functions that call
   // nobody (any more) until none is left, or only circles are. Backwards, callers come before those that they call.
-  bool calls_come_to_an_end() {
-    if (calls_.empty()) return std::ranges::none_of(levels_, [](uint32_t level) { return level > most_levels; });
-    std::vector<uint32_t> open_calls(graph_.functions.size());
-    for (const FunctionCall& call : calls_) ++open_calls[call.caller];
+  bool are_calls_bounded() {
+    if (calls_.empty()) return std::ranges::none_of(function_depths_, [](uint32_t depth) { return depth > max_depth; });
+    std::vector<uint32_t> unresolved_calls(graph_.functions.size());
+    for (const FunctionCall& call : calls_) ++unresolved_calls[call.caller];
     std::ranges::sort(calls_, {}, &FunctionCall::callee);
-    const auto calls_of = [&](uint32_t callee) {
+    const auto find_calls_of = [&](uint32_t callee) {
       return std::ranges::equal_range(calls_, callee, {}, &FunctionCall::callee);
     };
-    std::vector<uint32_t> done;
-    for (uint32_t i = 0; i < open_calls.size(); ++i)
-      if (open_calls[i] == 0) done.push_back(i);
-    for (size_t i = 0; i < done.size(); ++i)
-      for (const FunctionCall& call : calls_of(done[i]))
-        if (--open_calls[call.caller] == 0) done.push_back(call.caller);
-    if (done.size() != open_calls.size()) return false;
+    std::vector<uint32_t> callees_first;
+    for (uint32_t i = 0; i < unresolved_calls.size(); ++i)
+      if (unresolved_calls[i] == 0) callees_first.push_back(i);
+    for (size_t i = 0; i < callees_first.size(); ++i)
+      for (const FunctionCall& call : find_calls_of(callees_first[i]))
+        if (--unresolved_calls[call.caller] == 0) callees_first.push_back(call.caller);
+    if (callees_first.size() != unresolved_calls.size()) return false;
 
-    std::vector<uint32_t> depth(done.size()), times(done.size(), 1);
-    for (size_t i = done.size(); i-- > 0;) {
-      const uint32_t function = done[i];
-      for (const FunctionCall& call : calls_of(function)) {
+    std::vector<uint32_t> depth(callees_first.size()), call_counts(callees_first.size(), 1);
+    for (size_t i = callees_first.size(); i-- > 0;) {
+      const uint32_t function = callees_first[i];
+      for (const FunctionCall& call : find_calls_of(function)) {
         depth[function] = std::max(depth[function], depth[call.caller]);
-        if ((times[function] += times[call.caller]) > most_calls) return false;
+        if ((call_counts[function] += call_counts[call.caller]) > max_calls) return false;
       }
-      if ((depth[function] += levels_[function]) > most_levels) return false;
+      if ((depth[function] += function_depths_[function]) > max_depth) return false;
     }
     return true;
   }
 
   GraphView& graph_;
-  const bool sealed_;
+  const bool is_complete_;
   uint64_t shapes_end_ = 0;                            // of the tensors before
   uint64_t operands_end_ = 0, params_end_ = 0;         // of the operations before
-  uint64_t next_operation_ = 0, next_tensor_ = 0, top_subgraphs_ = 0;
-  int32_t open_ = -1;                                  // the subgraph whose nested range the next one continues
-  uint32_t level_ = 0;                                 // how many are open
-  std::vector<uint32_t> levels_;                       // the most of every function
-  struct view_place { uint32_t level; uint64_t memory; };       // 0 for what is no view, and where views end
-  std::vector<view_place> views_;                      // of every tensor, once there is a view
+  uint64_t next_operation_ = 0, next_tensor_ = 0, top_subgraph_count_ = 0;
+  // The subgraph whose nested range the next one continues.
+  int32_t open_subgraph_ = -1;
+  uint32_t depth_ = 0;                                 // how many are open
+  std::vector<uint32_t> function_depths_;              // the most of every function
+  struct view_info { uint32_t depth; uint64_t root; };          // 0 for what is no view, and where views end
+  std::vector<view_info> views_;                       // of every tensor, once there is a view
   std::vector<uint64_t> persistent_starts_;
   std::vector<FunctionCall> calls_;
-  std::vector<uint8_t> is_run_;                        // by subgraph
+  std::vector<uint8_t> executed_subgraphs_;            // by subgraph
 };
 
 }  // namespace
 
-bool is_conceivable(const TensorShape& shape) {
-  constexpr int64_t most = int64_t{1} << 56;
-  int64_t elements = 1, distance;
+bool has_addressable_size(const TensorShape& shape) {
+  constexpr int64_t max_elements = int64_t{1} << 56;
+  int64_t elements = 1, extent;
   for (uint32_t k = 0; k < shape.rank; ++k) {
-    const int64_t size = std::max<int64_t>(shape.sizes[k], 1), step = shape.strides ? shape.strides[k] : 0;
+    const int64_t size = std::max<int64_t>(shape.sizes[k], 1), stride = shape.strides ? shape.strides[k] : 0;
     if (__builtin_mul_overflow(elements, size, &elements)) return false;
-    if (step > 0 && (__builtin_mul_overflow(step, size, &distance) || distance > most)) return false;
+    if (stride > 0 && (__builtin_mul_overflow(stride, size, &extent) || extent > max_elements)) return false;
   }
-  return elements <= most;
+  return elements <= max_elements;
 }
 
-std::optional<ImageFault> verify_image(GraphView& view, bool unsealed) { return Verifier(view, unsealed).run(); }
-std::optional<ImageFault> verify_arguments(GraphView& view) { return Verifier(view, false).run_for_arguments(); }
+std::optional<ImageFault> verify_image(GraphView& view, bool allow_incomplete) {
+  return Verifier(view, allow_incomplete).verify_image();
+}
+std::optional<ImageFault> verify_arguments(GraphView& view) { return Verifier(view, false).verify_arguments(); }
 
 }  // namespace velt

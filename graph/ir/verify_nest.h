@@ -10,13 +10,13 @@
 namespace velt {
 
 // What a nest may touch of one operand.
-struct OperandRoom {
+struct OperandMemory {
   uint64_t bytes = 0;
-  unsigned bits = 0;                     // of an element
-  bool stands_still = false;             // one element serves a whole run
+  unsigned element_bits = 0;             // of an element
+  bool is_broadcast = false;             // one element serves a whole run
 
-  constexpr bool holds(std::optional<uint64_t> elements) const {
-    const auto needed = checked_mul(elements, bits);
+  constexpr bool can_hold(std::optional<uint64_t> elements) const {
+    const auto needed = checked_mul(elements, element_bits);
     return needed && *needed / 8 + (*needed % 8 != 0) <= bytes;
   }
 };
@@ -33,21 +33,23 @@ template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest
 
 // Whether all that a nest with at least one run touches of an operand lies inside its room. A stride that steps back
 // shows as a huge number, which fits nowhere.
-template <size_t N> constexpr bool ends_inside(const loop_nest<N>& nest, size_t operand, const OperandRoom& room) {
-  std::optional<uint64_t> end = room.stands_still ? 1 : nest.run;
+template <size_t N>
+constexpr bool is_operand_in_bounds(const loop_nest<N>& nest, size_t operand, const OperandMemory& memory) {
+  std::optional<uint64_t> end = memory.is_broadcast ? 1 : nest.run;
   for (size_t k = 0; k < nest.rank; ++k)
     end = checked_add(end, checked_mul<uint64_t>(nest.size[k] - 1, static_cast<uint64_t>(nest.stride[operand][k])));
-  return room.holds(end);
+  return memory.can_hold(end);
 }
 
 // Whether a nest stays inside every operand and writes no more elements than the output has room for: with strides of
 // 0, a few bytes could otherwise keep all threads busy for years.
-template <size_t N> constexpr bool is_walkable(const loop_nest<N>& nest, const std::array<OperandRoom, N>& rooms) {
+template <size_t N>
+constexpr bool is_nest_in_bounds(const loop_nest<N>& nest, const std::array<OperandMemory, N>& memories) {
   const auto runs = count_runs(nest);
   if (nest.run == 0 || runs == 0) return true;
-  if (!runs || !rooms[0].holds(checked_mul<uint64_t>(*runs, nest.run))) return false;
+  if (!runs || !memories[0].can_hold(checked_mul<uint64_t>(*runs, nest.run))) return false;
   for (size_t i = 0; i < N; ++i)
-    if (!ends_inside(nest, i, rooms[i])) return false;
+    if (!is_operand_in_bounds(nest, i, memories[i])) return false;
   return true;
 }
 

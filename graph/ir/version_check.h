@@ -18,7 +18,7 @@ struct EntryPoint {
 
 // Whether the graph has exactly this library's format version; else false after messages.
 inline bool check_version(velt_graph_t graph, const EntryPoint& caller) {
-  const uint32_t version = graph_version(graph, caller.name);
+  const uint32_t version = get_format_version(graph, caller.name);
   if (version == IR::version) return true;
   text<256> message(caller.subject ? "%s" : "VELT %s", caller.subject ? caller.subject : caller.name);
   if (version == 0) message.append(" passed invalid graph");
@@ -31,23 +31,23 @@ inline bool check_version(velt_graph_t graph, const EntryPoint& caller) {
 
 // Answers work(view), or `failure` after messages, also without memory. In a graph that turns out to be damaged nothing
 // is found.
-template <class Result, class Work>
-Result with_graph(velt_graph_t graph, const EntryPoint& caller, Result failure, Work&& work,
-                  bool arguments_only = false) {
-  if (!check_version(graph, caller)) return failure;
+template <class Result, class Callback>
+Result with_graph_view(velt_graph_t graph, const EntryPoint& caller, Result error_result, Callback&& callback,
+                       bool arguments_only = false) {
+  if (!check_version(graph, caller)) return error_result;
   const usual_arithmetic arithmetic;
-  const auto open = [&]() -> Result {
+  const auto open_and_call = [&]() -> Result {
     GraphView view;
     arguments_only ? init_argument_view(view, graph.data, graph.size) : init_graph_view(view, graph.data, graph.size);
-    return work(view);
+    return callback(view);
   };
-  return guarded(open, [&] { return refuse("VELT: out of memory"), failure; });
+  return guarded(open_and_call, [&] { return refuse("VELT: out of memory"), error_result; });
 }
 
 // The same for questions about functions and their arguments.
-template <class Result, class Work>
-Result with_arguments(velt_graph_t graph, const EntryPoint& caller, Result failure, Work&& work) {
-  return with_graph(graph, caller, failure, work, true);
+template <class Result, class Callback>
+Result with_argument_view(velt_graph_t graph, const EntryPoint& caller, Result error_result, Callback&& callback) {
+  return with_graph_view(graph, caller, error_result, callback, true);
 }
 
 }  // namespace velt

@@ -28,15 +28,15 @@ bool is_packed(const Tensor& tensor) {
   return true;
 }
 
-constexpr int64_t stored_size(int64_t size) { return size < 0 ? dynamic_size : size; }
-constexpr int64_t stored_stride(int64_t stride) { return stride < -1 ? dynamic_size : stride; }
+constexpr int64_t encode_size(int64_t size) { return size < 0 ? dynamic_size : size; }
+constexpr int64_t encode_stride(int64_t stride) { return stride < -1 ? dynamic_size : stride; }
 
 bool is_dynamic(const Tensor& tensor) {
   const auto negative = [](int64_t value) { return value < 0; };
   return std::ranges::any_of(tensor.sizes, negative) || std::ranges::any_of(*tensor.strides, negative);
 }
 
-uint32_t rank_of(const Tensor& tensor) {
+uint32_t get_rank(const Tensor& tensor) {
   return static_cast<uint32_t>(tensor.version ? tensor.target->sizes.size() : tensor.sizes.size());
 }
 
@@ -45,10 +45,11 @@ uint32_t rank_of(const Tensor& tensor) {
 using Constants = std::vector<Tensor*>;                // in record order
 
 // Constants repacked for the VXA lie behind the others, in an area with a start of its own.
-template <class F> bool for_each_constant(const Constants& constants, bool placement, F&& f) {
-  return std::ranges::all_of(constants, [&](Tensor* tensor) { return tensor->placement != placement || f(*tensor); });
+template <class F> bool for_each_constant(const Constants& constants, bool in_vxa_area, F&& f) {
+  return std::ranges::all_of(constants,
+                             [&](Tensor* tensor) { return tensor->in_vxa_area != in_vxa_area || f(*tensor); });
 }
-bool has_second_area(const Constants& constants) { return std::ranges::any_of(constants, &Tensor::placement); }
+bool has_vxa_area(const Constants& constants) { return std::ranges::any_of(constants, &Tensor::in_vxa_area); }
 
 std::optional<uint64_t> checked_align_up(uint64_t position, uint64_t alignment) {
   alignment = std::max<uint64_t>(alignment, 1);
@@ -64,74 +65,75 @@ class ConstantWriter {
   ConstantWriter(const Builder& builder, const Constants& constants, std::byte* weights)
       : builder_(builder), constants_(constants), weights_(weights) {}
 
-  bool run() {
+  bool write_all() {
     if (!write_area(false)) return false;
-    if (!has_second_area(constants_)) return true;
-    position_ = align_up(position_, data_alignment);
+    if (!has_vxa_area(constants_)) return true;
+    end_ = align_up(end_, data_alignment);
     return write_area(true);
   }
-  uint64_t size() const { return position_; }
+  uint64_t size() const { return end_; }
 
  private:
-  struct same_source {
+  struct source_equality {
     size_t operator()(const DataSource* source) const { return source->hash(); }
     bool operator()(const DataSource* a, const DataSource* b) const { return a == b || a->equals(*b); }
   };
-  struct written { uint64_t offset, size; };
+  struct byte_range { uint64_t offset, size; };
 
-  bool write_area(bool placement) {
-    sources_.clear();
-    values_.clear();
-    return for_each_constant(constants_, placement, [&](Tensor& tensor) { return write(tensor); });
+  bool write_area(bool in_vxa_area) {
+    offsets_by_source_.clear();
+    ranges_by_checksum_.clear();
+    return for_each_constant(constants_, in_vxa_area, [&](Tensor& tensor) { return write(tensor); });
   }
 
   bool write(Tensor& tensor) {
     const uint64_t alignment = std::max<uint64_t>(tensor.alignment, 1);
-    const bool by_source = weights_ ? builder_.dedup_mode != 0 : builder_.dedup_mode == 1;
-    if (by_source)
-      if (const auto found = sources_.find(tensor.data.get());
-          found != sources_.end() && found->second % alignment == 0)
-        return !weights_ || share(tensor, found->second, "equivalence");
+    const bool shares_equal_sources = weights_ ? builder_.deduplication_mode != 0 : builder_.deduplication_mode == 1;
+    if (shares_equal_sources)
+      if (const auto found = offsets_by_source_.find(tensor.data.get());
+          found != offsets_by_source_.end() && found->second % alignment == 0)
+        return !weights_ || use_stored_data(tensor, found->second, "equivalence");
 
-    const auto start = checked_align_up(position_, alignment), size = data_size_of(tensor);
+    const auto start = checked_align_up(end_, alignment), size = compute_data_size(tensor);
     const auto end = checked_add(start, size);
     if (!end || *end >= INT64_MAX) return false;
     if (!weights_) {
-      position_ = *end;
-      if (by_source) sources_.insert_or_assign(tensor.data.get(), *start);
+      end_ = *end;
+      if (shares_equal_sources) offsets_by_source_.insert_or_assign(tensor.data.get(), *start);
       return true;
     }
-    const written data{*start, *size};
+    const byte_range data{*start, *size};
     const std::span<std::byte> bytes{weights_ + data.offset, data.size};
     if (!tensor.data->read_into(bytes)) return false;
-    position_ = *end;
+    end_ = *end;
     uint64_t offset = data.offset;
-    if (builder_.dedup_mode == 2) {
-      if (const auto same = find_value(data, alignment)) {
+    if (builder_.deduplication_mode == 2) {
+      if (const auto equal_offset = find_equal_bytes(data, alignment)) {
         // The next constant takes the place; what it leaves free is zero like all padding.
         std::ranges::fill(bytes, std::byte{0});
-        position_ = data.offset;
-        offset = *same;
-        share(tensor, offset, "value");
+        end_ = data.offset;
+        offset = *equal_offset;
+        use_stored_data(tensor, offset, "value");
       }
     }
     tensor.data_offset = offset;
-    if (by_source) sources_.insert_or_assign(tensor.data.get(), offset);
+    if (shares_equal_sources) offsets_by_source_.insert_or_assign(tensor.data.get(), offset);
     return true;
   }
 
-  bool share(Tensor& tensor, uint64_t offset, const char* reason) {
+  bool use_stored_data(Tensor& tensor, uint64_t offset, const char* reason) {
     tensor.data_offset = offset;
-    if (builder_.inform)
-      builder_.inform("Deduplicated tensor " + *tensor.name + " to offset " + std::to_string(offset) + " by " + reason);
+    if (builder_.on_deduplicated)
+      builder_.on_deduplicated("Deduplicated tensor " + *tensor.name + " to offset " + std::to_string(offset) + " by " +
+                               reason);
     return true;
   }
 
   // Where the same bytes stand already, at a multiple of the alignment.
-  std::optional<uint64_t> find_value(const written& data, uint64_t alignment) {
+  std::optional<uint64_t> find_equal_bytes(const byte_range& data, uint64_t alignment) {
     const std::byte* bytes = weights_ + data.offset;
-    auto& candidates = values_[compute_adler32(1, {bytes, std::min<uint64_t>(data.size, 256)})];
-    for (const written& other : candidates)
+    auto& candidates = ranges_by_checksum_[compute_adler32(1, {bytes, std::min<uint64_t>(data.size, 256)})];
+    for (const byte_range& other : candidates)
       if (other.size == data.size && other.offset % alignment == 0 &&
           std::memcmp(weights_ + other.offset, bytes, data.size) == 0)
         return other.offset;
@@ -142,9 +144,9 @@ class ConstantWriter {
   const Builder& builder_;
   const Constants& constants_;
   std::byte* const weights_;
-  uint64_t position_ = 0;
-  std::unordered_map<const DataSource*, uint64_t, same_source, same_source> sources_;
-  std::unordered_map<uint32_t, std::vector<written>> values_;
+  uint64_t end_ = 0;
+  std::unordered_map<const DataSource*, uint64_t, source_equality, source_equality> offsets_by_source_;
+  std::unordered_map<uint32_t, std::vector<byte_range>> ranges_by_checksum_;
 };
 
 // --- Sections ---------------------------------------------------------------------------------------
@@ -153,7 +155,7 @@ class ConstantWriter {
 class Section {
  public:
   uint64_t offset() const { return size_; }           // of what comes next, inside the section
-  void place(std::byte* start) { start_ = start, size_ = 0; }
+  void set_memory(std::byte* start) { start_ = start, size_ = 0; }
 
   void align(uint64_t alignment) { size_ = *checked_align_up(size_, alignment); }
   void put(const void* data, size_t size) {
@@ -163,14 +165,14 @@ class Section {
   template <class T> void put(const T& value) { put(&value, sizeof value); }
   void put(const PackedRecord& record, size_t size) {       // what is zero stays as it is
     if (start_)
-      record.for_each_part(
-          [&](size_t at, auto bytes) { std::memcpy(start_ + size_ + at, bytes.data(), bytes.size()); });
+      record.for_each_stored_range(
+          [&](size_t offset, auto bytes) { std::memcpy(start_ + size_ + offset, bytes.data(), bytes.size()); });
     size_ += size;
   }
   void put_text(const std::string& value) { put(value.c_str(), value.size() + 1); }
-  void put_name(uint64_t number, const std::string& name) {
+  void put_name(uint64_t id, const std::string& name) {
     align(8);
-    put(number);
+    put(id);
     put(uint64_t{name.size()});
     put_text(name);
   }
@@ -201,18 +203,18 @@ constexpr struct { Section Sections::*section; uint64_t SerializedHeader::*offse
     {&Sections::shape_area, &SerializedHeader::shape_area_offset},
     {&Sections::parameters, &SerializedHeader::operation_param_section_offset}};
 
-class Emitter {
+class RecordWriter {
  public:
-  explicit Emitter(const Builder& builder) : builder_(builder) {
+  explicit RecordWriter(const Builder& builder) : builder_(builder) {
     for (const auto& subgraph : builder.subgraphs) subgraphs_.push_back(subgraph.get());
     std::ranges::sort(subgraphs_, {}, &Subgraph::index);
-    workspace_tensors_.resize(subgraphs_.size());
-    dynamic_functions_.resize(builder.functions.size());
+    workspace_tensor_counts_.resize(subgraphs_.size());
+    has_dynamic_tensors_.resize(builder.functions.size());
     for (size_t i = 0; i < builder.functions.size(); ++i)
-      for (uint64_t k = builder.functions[i].first_tensor; k < tensor_end(i); ++k) {
+      for (uint64_t k = builder.functions[i].first_tensor; k < find_tensor_end(i); ++k) {
         const Tensor& tensor = *builder.tensors[k];
-        if (tensor.storage == Storage::workspace && tensor.owner) ++workspace_tensors_[tensor.owner->index];
-        dynamic_functions_[i] = dynamic_functions_[i] || is_dynamic(tensor);
+        if (tensor.storage == Storage::workspace && tensor.owner) ++workspace_tensor_counts_[tensor.owner->index];
+        has_dynamic_tensors_[i] = has_dynamic_tensors_[i] || is_dynamic(tensor);
       }
   }
 
@@ -241,9 +243,9 @@ class Emitter {
       record.first_operation = operation;
       record.last_operation = operation + subgraph->operations.size() - 1;
       record.parent = subgraph->parent ? static_cast<int32_t>(subgraph->parent->index) : -1;
-      record.nested_end = subgraph->nested_end;
-      record.workspace_tensor_count = workspace_tensors_[subgraph->index];
-      record.nested = subgraph->nested;
+      record.last_nested = subgraph->last_nested;
+      record.workspace_tensor_count = workspace_tensor_counts_[subgraph->index];
+      record.is_control_flow_body = subgraph->is_control_flow_body;
       record.has_shape_pass = subgraph->operations.has_shape_pass();
       record.function = function;
       out.subgraphs.put(record);
@@ -253,24 +255,24 @@ class Emitter {
 
   void write_functions(Sections& out) const {
     auto output = builder_.outputs.begin(), input = builder_.inputs.begin();
-    for (uint32_t position = 0; position < builder_.functions.size(); ++position) {
-      const Function& function = builder_.functions[position];
+    for (uint32_t index = 0; index < builder_.functions.size(); ++index) {
+      const Function& function = builder_.functions[index];
       SerializedFunction record{};
       record.top_subgraph = static_cast<uint32_t>(function.top_subgraph);
-      record.position = position;
+      record.index = index;
       record.output_count = function.output_count;
       record.input_count = function.input_count;
       record.persistent_size = function.persistent_size;
       record.scratch_size = function.scratch_size;
       record.first_tensor = function.first_tensor;
-      record.tensor_end = tensor_end(position);
+      record.tensor_end = find_tensor_end(index);
       // Sizes that are written at run time need a copy of the records, which this flag asks for.
-      const bool dynamic = function.dynamic_sizes || dynamic_functions_[position];
+      const bool dynamic = function.dynamic_sizes || has_dynamic_tensors_[index];
       record.dynamic_size_flags = (dynamic ? 1 : 0) | (function.unbounded_sizes ? 2 : 0);
       record.attribute_count = static_cast<uint32_t>(function.attributes.size());
       record.attribute_offset = out.function_attributes.offset();
       for (const uint32_t code : function.attributes) out.function_attributes.put(code);
-      out.function_names.put_name(position, function.name);
+      out.function_names.put_name(index, function.name);
 
       out.argument_names.align(8);
       record.argument_name_offset = out.argument_names.offset();
@@ -282,7 +284,7 @@ class Emitter {
     }
   }
 
-  uint64_t tensor_end(size_t function) const {
+  uint64_t find_tensor_end(size_t function) const {
     return function + 1 < builder_.functions.size() ? builder_.functions[function + 1].first_tensor
                                                     : builder_.tensors.size();
   }
@@ -320,17 +322,17 @@ class Emitter {
     SerializedTensor record{};
     record.id = tensor.id;
     record.subgraph = tensor.owner ? tensor.owner->index : ~0u;
-    record.rank = rank_of(tensor);
+    record.rank = get_rank(tensor);
     record.sd_available = tensor.sd_available;
-    record.layout = layout_of(tensor);
+    record.layout = choose_layout(tensor);
     record.shape_offset = out.shape_area.offset();
     record.data_offset = tensor.data_offset;
     switch (tensor.storage) {
       case Storage::user_output:
       case Storage::workspace:
-      case Storage::shape_workspace: record.link = tensor.alignment; break;
+      case Storage::shape_workspace: record.target_or_alignment = tensor.alignment; break;
       case Storage::view:
-        record.link = tensor.target->id.word;
+        record.target_or_alignment = tensor.target->id.word;
         if (std::ranges::count(tensor.sizes, 0) != 0) record.data_offset = 0;      // it could lie behind the target
         break;
       default: break;
@@ -344,20 +346,20 @@ class Emitter {
 
   void write_shape(Section& out, const Tensor& tensor, Layout layout) const {
     if (layout == Layout::mutable_version) return out.put(uint64_t{tensor.version});
-    const ShapeBlock block = block_of(layout, tensor.sizes.size());
+    const ShapeBlockOffsets offsets = block_of(layout, tensor.sizes.size());
     [[maybe_unused]] const uint64_t start = out.offset();
     out.put(uint64_t{tensor.data_type});
-    if (block.stripe) out.put(uint64_t{tensor.stripes->alignment} << 32 | tensor.stripes->width);
-    if (block.interleave) out.put(uint64_t{tensor.stripes->interleave});
-    for (const int64_t size : tensor.sizes) out.put(stored_size(size));
-    if (block.strides) {
+    if (offsets.stripe) out.put(uint64_t{tensor.stripes->alignment} << 32 | tensor.stripes->width);
+    if (offsets.interleave) out.put(uint64_t{tensor.stripes->interleave});
+    for (const int64_t size : tensor.sizes) out.put(encode_size(size));
+    if (offsets.strides) {
       size_list strides = tensor.strides;
       strides.resize(tensor.sizes.size(), -1);
-      for (const int64_t stride : strides) out.put(stored_stride(stride));
+      for (const int64_t stride : strides) out.put(encode_stride(stride));
     }
-    if (block.factors) out.put(tensor.interleave_factors->data(), 2 * tensor.interleave_factors->size());
+    if (offsets.interleave_factors) out.put(tensor.interleave_factors->data(), 2 * tensor.interleave_factors->size());
     out.align(8);
-    assert(out.offset() - start == block.size);
+    assert(out.offset() - start == offsets.size);
   }
 
   void write_user_data(Sections& out) const {
@@ -380,14 +382,14 @@ class Emitter {
 
   const Builder& builder_;
   std::vector<const Subgraph*> subgraphs_;             // in index order
-  std::vector<uint64_t> workspace_tensors_;
-  std::vector<uint8_t> dynamic_functions_;
+  std::vector<uint64_t> workspace_tensor_counts_;
+  std::vector<uint8_t> has_dynamic_tensors_;
 };
 
 // --- The image --------------------------------------------------------------------------------------
 
 // Places counted sections one after the other, from the header up to where the constants begin.
-SerializedHeader place_records(const Builder& builder, const Sections& sections) {
+SerializedHeader make_header(const Builder& builder, const Sections& sections) {
   SerializedHeader header{};
   header.magic = ~magic;
   header.ir_version = version;
@@ -410,7 +412,7 @@ SerializedHeader place_records(const Builder& builder, const Sections& sections)
 }
 
 // Places what lies behind the constants, once their size is known.
-void place_rest(SerializedHeader& header, const Sections& sections, uint64_t data_size, bool debug_info) {
+void add_trailing_sections(SerializedHeader& header, const Sections& sections, uint64_t data_size, bool debug_info) {
   const uint64_t data_end =
       header.data_section_offset == none ? header.total_file_size : header.data_section_offset + data_size;
   header.user_data_offset = align_up(data_end, uint64_t{8});
@@ -422,43 +424,43 @@ void place_rest(SerializedHeader& header, const Sections& sections, uint64_t dat
 }
 
 // Writes the header, and tells the sections where in the graph they begin.
-void place_sections(Sections& sections, const SerializedHeader& header, std::byte* graph) {
-  for (const auto& [section, offset] : record_sections) (sections.*section).place(graph + header.*offset);
-  sections.user_data.place(graph + header.user_data_offset);
+void write_header(Sections& sections, const SerializedHeader& header, std::byte* graph) {
+  for (const auto& [section, offset] : record_sections) (sections.*section).set_memory(graph + header.*offset);
+  sections.user_data.set_memory(graph + header.user_data_offset);
   // Without debug information its sections go on counting.
   uint64_t offsets[3] = {header.debug_info_offset + 24};
   offsets[1] = offsets[0] + sections.debug_operations.offset();
   offsets[2] = offsets[1] + sections.debug_tensor_names.offset();
   if (header.debug_info_offset) std::memcpy(graph + header.debug_info_offset, offsets, sizeof offsets);
-  sections.debug_operations.place(header.debug_info_offset ? graph + offsets[0] : nullptr);
-  sections.debug_tensor_names.place(header.debug_info_offset ? graph + offsets[1] : nullptr);
-  sections.debug_strings.place(header.debug_info_offset ? graph + offsets[2] : nullptr);
+  sections.debug_operations.set_memory(header.debug_info_offset ? graph + offsets[0] : nullptr);
+  sections.debug_tensor_names.set_memory(header.debug_info_offset ? graph + offsets[1] : nullptr);
+  sections.debug_strings.set_memory(header.debug_info_offset ? graph + offsets[2] : nullptr);
   std::memcpy(graph, &header, sizeof header);
 }
 
 }  // namespace
 
-void Tensor::set_strides(const size_list& given) {
-  std::optional<int64_t> packed = 1;
-  bool follow = given.size() == sizes.size();
-  for (size_t i = sizes.size(); follow && i-- > 0;) {
-    follow = packed && sizes[i] >= 0 && given[i] == *packed;
-    if (follow) packed = checked_mul(*packed, sizes[i]);
+void Tensor::set_strides(const size_list& new_strides) {
+  std::optional<int64_t> packed_stride = 1;
+  bool are_packed = new_strides.size() == sizes.size();
+  for (size_t i = sizes.size(); are_packed && i-- > 0;) {
+    are_packed = packed_stride && sizes[i] >= 0 && new_strides[i] == *packed_stride;
+    if (are_packed) packed_stride = checked_mul(*packed_stride, sizes[i]);
   }
   strides = rarely<size_list>();
-  if (!follow) strides = given;
+  if (!are_packed) strides = new_strides;
 }
 
-Layout layout_of(const Tensor& tensor) {
+Layout choose_layout(const Tensor& tensor) {
   if (tensor.version) return Layout::mutable_version;
   if (tensor.stripes->width) return tensor.stripes->interleave ? Layout::striped_interleaved : Layout::striped;
   if (!tensor.interleave_factors->empty())
-    return tensor.dynamic_layout ? Layout::interleaved_dynamic : Layout::interleaved;
-  if (tensor.dynamic_layout) return Layout::strided_dynamic;
+    return tensor.has_dynamic_layout ? Layout::interleaved_dynamic : Layout::interleaved;
+  if (tensor.has_dynamic_layout) return Layout::strided_dynamic;
   return is_packed(tensor) ? Layout::plain : Layout::strided;
 }
 
-std::optional<uint64_t> data_size_of(const Tensor& tensor) {
+std::optional<uint64_t> compute_data_size(const Tensor& tensor) {
   if (tensor.stripes->width) return tensor.stripes->data_size;
   const size_list& strides = tensor.strides;
   std::optional<uint64_t> count = 1;
@@ -479,29 +481,29 @@ std::optional<uint64_t> data_size_of(const Tensor& tensor) {
   }
   // Small integers are packed; an index below 8 bits takes a byte like any other odd type.
   const unsigned bits = element_bits(tensor.data_type);
-  const element_info* type = find_element(tensor.data_type);
-  if (bits >= 8 || !type || type->kind == element_class::indexed)
+  const element_info* element = find_element(tensor.data_type);
+  if (bits >= 8 || !element || element->kind == element_class::indexed)
     return checked_mul(count, std::max<uint64_t>(element_bytes(tensor.data_type), 1));
-  const auto all = checked_mul(count, bits);
-  return all ? std::optional(*all / 8 + (*all % 8 != 0)) : all;
+  const auto total_bits = checked_mul(count, bits);
+  return total_bits ? std::optional(*total_bits / 8 + (*total_bits % 8 != 0)) : total_bits;
 }
 
 void Builder::add_operation(Operation&& operation) {
   operation.shape_pass = std::ranges::all_of(operation.outputs, &Tensor::sd_available);
-  current->operations.add(operation);
+  current_subgraph->operations.add(operation);
 }
 
 struct GraphWriter::State {
   State(Builder& builder, Constants constants, bool debug_info)
-      : builder(builder), constants(std::move(constants)), debug_info(debug_info), emitter(builder) {
-    emitter.write(sections);
-    header = place_records(builder, sections);
+      : builder(builder), constants(std::move(constants)), debug_info(debug_info), record_writer(builder) {
+    record_writer.write(sections);
+    header = make_header(builder, sections);
   }
 
   const Builder& builder;
   const Constants constants;
   const bool debug_info;
-  const Emitter emitter;
+  const RecordWriter record_writer;
   Sections sections;                         // their sizes, then their bytes
   SerializedHeader header;                   // up to where the constants begin
 };
@@ -518,22 +520,23 @@ GraphWriter::GraphWriter(Builder& builder, bool debug_info) {
 GraphWriter::~GraphWriter() = default;
 
 std::optional<ImageSize> GraphWriter::size() const {
-  ConstantWriter data(state_->builder, state_->constants, nullptr);
-  if (!data.run()) return std::nullopt;
+  ConstantWriter constant_writer(state_->builder, state_->constants, nullptr);
+  if (!constant_writer.write_all()) return std::nullopt;
   SerializedHeader header = state_->header;
-  place_rest(header, state_->sections, data.size(), state_->debug_info);
-  return ImageSize{header.total_file_size, state_->builder.separate_weights ? data.size() : 0};
+  add_trailing_sections(header, state_->sections, constant_writer.size(), state_->debug_info);
+  return ImageSize{header.total_file_size, state_->builder.separate_weights ? constant_writer.size() : 0};
 }
 
 std::optional<ImageSize> GraphWriter::write(std::byte* graph, std::byte* weights) {
-  auto& [builder, constants, debug_info, emitter, sections, placed] = *state_;
-  SerializedHeader header = placed;
-  ConstantWriter data(builder, constants, builder.separate_weights ? weights : graph + header.data_section_offset);
-  if (!data.run()) return std::nullopt;
-  place_rest(header, sections, data.size(), debug_info);
-  place_sections(sections, header, graph);
-  emitter.write(sections);
-  return ImageSize{header.total_file_size, builder.separate_weights ? data.size() : 0};
+  auto& [builder, constants, debug_info, record_writer, sections, partial_header] = *state_;
+  SerializedHeader header = partial_header;
+  ConstantWriter constant_writer(builder, constants,
+                                 builder.separate_weights ? weights : graph + header.data_section_offset);
+  if (!constant_writer.write_all()) return std::nullopt;
+  add_trailing_sections(header, sections, constant_writer.size(), debug_info);
+  write_header(sections, header, graph);
+  record_writer.write(sections);
+  return ImageSize{header.total_file_size, builder.separate_weights ? constant_writer.size() : 0};
 }
 
 }  // namespace velt::IR::gen

@@ -299,7 +299,7 @@ class Binder {
     return check_bytes(tensor, i, given.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
   }
 
-  bool sizes_were_given() const { return context_.shapes_supplied[function_.position] == shapes_from_arguments; }
+  bool sizes_were_given() const { return context_.shapes_supplied[function_.index] == shapes_from_arguments; }
 
   template <class Argument> int take_shape(const IR::SerializedTensor& tensor, uint64_t i, const Argument& given) {
     const TensorShape declared = get_tensor_declared_shape(context_, tensor);
@@ -361,9 +361,9 @@ constexpr uint64_t output_alignment = 256;
 short_list<uint8_t, 16> outputs_written_in(const GraphView& context, uint32_t subgraph) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const bool is_whole_function =
-      subgraph == function.top_subgraph && context.subgraphs[subgraph].nested_end == subgraph;
+      subgraph == function.top_subgraph && context.subgraphs[subgraph].last_nested == subgraph;
   short_list<uint8_t, 16> written(function.output_count, is_whole_function);
-  const auto memory = [&](IR::TensorId id) { return memory_of(context, id).id; };
+  const auto memory = [&](IR::TensorId id) { return get_storage_root(context, id).id; };
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end && !is_whole_function; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
@@ -438,7 +438,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   context.bound_arguments = arguments;
   forget_places(context);
   // Sizes that a graph has told are not the user's.
-  uint8_t& shapes = context.shapes_supplied[function.position];
+  uint8_t& shapes = context.shapes_supplied[function.index];
   if (from_caller && shapes == shapes_from_graph) forget_shapes(context, function);
   Binder binder(context, function, from_caller);
   const int bound = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); });
@@ -473,7 +473,7 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
 }
 
 int make_room(GraphInternal& context, const IR::SerializedTensor& version, bool keeps) {
-  const IR::SerializedTensor& tensor = resolve_version(context, version);
+  const IR::SerializedTensor& tensor = resolve_mutable_version(context, version);
   const Storage storage = tensor.id.storage();
   if (storage != Storage::workspace && storage != Storage::user_output) return 0;
   if (has_room(context, tensor) || has_unknown_size(context, tensor)) return 0;
@@ -489,16 +489,16 @@ int make_room(GraphInternal& context, const IR::SerializedTensor& version, bool 
 int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {
   // What runs other operations leaves it to them.
   if (op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING) return 0;
-  const bool may_be_left_out = context.memory->leaves_out_results;
+  const bool may_be_left_out = context.memory->elides_results;
   if (!op_has_dynamic_outputs(context, op) && !may_be_left_out) return 0;
   const auto has_room = [&](IR::TensorId id) {
-    return make_room(context, may_be_left_out ? memory_of(context, id) : get_tensor(context, id)) == 0;
+    return make_room(context, may_be_left_out ? get_storage_root(context, id) : get_tensor(context, id)) == 0;
   };
   return std::ranges::all_of(get_op_outputs(context, op), has_room) ? 0 : -1;
 }
 
 int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, const velt_graph_argument_t& result) {
-  const IR::SerializedTensor& tensor = resolve_version(context, version);
+  const IR::SerializedTensor& tensor = resolve_mutable_version(context, version);
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   if (bytes < 0 || static_cast<uint64_t>(bytes) > result.data_ptr_size) return -1;
   auto* const data = static_cast<std::byte*>(result.data_ptr);

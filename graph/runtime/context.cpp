@@ -121,7 +121,7 @@ void make_tensor_capacities(GraphInternal& context) {
 
 // The compiler plans functions with fixed shapes as if each operation ran on its own. Where others leave out large
 // results, the context plans them anew.
-bool leaves_out_results(const GraphInternal& context) {
+bool elides_results(const GraphInternal& context) {
   const auto leaves_out = [&](const IR::SerializedFunction& function) {
     const auto [begin, end] = get_function_op_range(context, function);
     for (uint64_t i = begin; i < end && !function.has_dynamic_sizes(); ++i)
@@ -136,8 +136,8 @@ void begin_tensors(GraphInternal& context) {
   ContextMemory& memory = *context.memory;
   const bool has_own = !context.own_tensors.empty();
   if (has_own) copy_dynamic_shape_tables(context);
-  memory.leaves_out_results = leaves_out_results(context);
-  if (memory.leaves_out_results && !has_own) {
+  memory.elides_results = elides_results(context);
+  if (memory.elides_results && !has_own) {
     memory.own_tensors.resize(context.declared_tensors.size());
     memory.own_shape_area.resize(context.declared_shape_area.size());
     context.tensors = context.own_tensors = memory.own_tensors;
@@ -150,9 +150,9 @@ void begin_tensors(GraphInternal& context) {
 
 void begin_functions(GraphInternal& context) {
   for (const IR::SerializedFunction& function : context.functions) {
-    context.function_workspace_sizes[function.position] = function.workspace_size;
-    context.shapes_supplied[function.position] = function.workspace_size != IR::none ? shapes_set : shapes_missing;
-    context.function_contexts[function.position] = &context;
+    context.function_workspace_sizes[function.index] = function.workspace_size;
+    context.shapes_supplied[function.index] = function.workspace_size != IR::none ? shapes_set : shapes_missing;
+    context.function_contexts[function.index] = &context;
   }
   context.memory->places.resize(context.operand_lists.size() / sizeof(IR::TensorId));
 }
@@ -257,8 +257,8 @@ void destroy_graph_view(GraphInternal& context) noexcept {
   release_pool(context.pool);
 }
 
-GraphInternal::operator PlannedGraph() {
-  return {*this, own_tensors, own_shape_area, tensor_capacities, settings, this, &memory->leaves_out_results};
+GraphInternal::operator WorkspacePlan() {
+  return {*this, own_tensors, own_shape_area, tensor_capacities, settings, this, &memory->elides_results};
 }
 
 // --- Messages ---------------------------------------------------------------------------------------

@@ -11,7 +11,7 @@
 namespace velt {
 
 struct ContextMemory;
-struct PlannedGraph;
+struct WorkspacePlan;
 
 // The block in use, the caller's or the context's own.
 struct WorkspaceBinding {
@@ -94,7 +94,7 @@ struct GraphInternal : GraphView {
   std::span<MemoryBlock> subgraph_workspaces, subgraph_outputs;
   uint8_t reserved[32] = {};                      // callers know the size of a context: the head keeps its own
 
-  operator PlannedGraph();                        // for plans of its workspaces
+  operator WorkspacePlan();                       // for plans of its workspaces
 };
 static_assert(sizeof(GraphInternal) == 848);
 

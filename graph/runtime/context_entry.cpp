@@ -41,7 +41,7 @@ velt_graph_context_t make(velt_graph_t graph, const Maker& maker, Report&& repor
   };
   const auto without_memory = [&] { return fail("failed to allocate memory"); };
   const auto work = [&] {
-    const uint32_t version = graph_version(graph, maker.entry_point);
+    const uint32_t version = get_format_version(graph, maker.entry_point);
     if (version == 0) return fail("passed invalid graph");
     if (version != IR::version)
       return fail(maker.decimal ? "passed graph with unsupported ir_version %u"
@@ -136,8 +136,8 @@ template <class F> bool holds_for_calls(const GraphView& graph, const IR::Serial
 bool lie_alike(const TensorShape& a, const TensorShape& b) {
   const auto fits = [](int64_t x, int64_t y) { return x == y || std::min(x, y) < 0; };
   const auto fit = [&](const auto* x, const auto* y) { return x && y ? std::equal(x, x + a.rank, y, fits) : x == y; };
-  return fit(a.strides, b.strides) && fit(a.factors, b.factors) && a.stripe_width == b.stripe_width &&
-         a.stripe_alignment == b.stripe_alignment && a.interleave == b.interleave;
+  return fit(a.strides, b.strides) && fit(a.interleave_factors, b.interleave_factors) &&
+         a.stripe_width == b.stripe_width && a.stripe_alignment == b.stripe_alignment && a.interleave == b.interleave;
 }
 
 // Whether g can run in place of f. Where no call needs to know the size of a result, only one of the two may know it.
@@ -173,7 +173,7 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
     return refuse(
         context, "VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match", name);
   // Contexts that run each other's functions may form a circle.
-  GraphInternal*& runner = context.function_contexts[function->position];
+  GraphInternal*& runner = context.function_contexts[function->index];
   const auto is_sound = [&] {
     const Restored before(runner, &other);
     return has_sound_calls({&other, replacement});

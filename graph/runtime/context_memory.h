@@ -113,7 +113,7 @@ struct ContextMemory {
   std::vector<uint64_t> awaited;               // tensors from around a part that is planned, which it writes itself
   std::vector<uint64_t> left_out;              // operations whose sizes are deduced, if they run as one with the next
   std::pair<const IR::SerializedFunction*, uint64_t> asked;      // for sizes last, after so many changed contexts
-  bool leaves_out_results = false;             // of operations that run as one, large ones: see `leave_out_results`
+  bool elides_results = false;             // of operations that run as one, large ones: see `elide_results`
   std::vector<IR::SerializedTensor> own_tensors;       // of a graph without open sizes that is planned anew for that,
   std::vector<std::byte> own_shape_area;               // and so has none in the context's block
   bool is_called = false;                      // a graph has called what runs, not a user

@@ -26,7 +26,7 @@ Index index_of(const view& tensor, uint64_t element) {
 
 // Where an element lies, in elements.
 ptrdiff_t place_of(const TracedTensor& tensor, uint64_t element) {
-  if (!tensor.factors) return element_offset(tensor, element);
+  if (!tensor.factors) return compute_element_offset(tensor, element);
   const Index index = index_of(tensor, element);
   ptrdiff_t place = 0;
   for (size_t k = 0; k < tensor.rank; ++k)
@@ -286,7 +286,7 @@ uint32_t tensor_data_hash(const TracedTensor& tensor) {
   uint32_t hash = 1;
   const auto* data = static_cast<const std::byte*>(tensor.data);
   for (uint64_t i = 0; i < element_count(rows); ++i)
-    hash = compute_adler32(hash, {data + element_offset(rows, i) * static_cast<ptrdiff_t>(bytes), run * bytes});
+    hash = compute_adler32(hash, {data + compute_element_offset(rows, i) * static_cast<ptrdiff_t>(bytes), run * bytes});
   return hash;
 }
 

@@ -70,7 +70,7 @@ void warn_without_marks(const GraphInternal& context, uint32_t subgraph) {
 bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function, std::span<std::byte>& scratch) {
   if (function.scratch_size == 0) return true;
   const WorkspaceBinding& binding = get_workspace_binding(context, function);
-  const uint64_t planned = context.function_workspace_sizes[function.position];
+  const uint64_t planned = context.function_workspace_sizes[function.index];
   const uint64_t begin = align_up(planned, uint64_t{256});
   if (planned > binding.size || begin > binding.size || binding.size - begin < function.scratch_size)
     return log_graph_message(context, error, "GraphExecute: scratch buffer exceeds workspace."), false;

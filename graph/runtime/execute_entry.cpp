@@ -35,7 +35,7 @@ struct AdvanceStates {
 
 // With as much help as has paid so far.
 int run_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
-  HelpChoice& choice = context.memory->help[function.position];
+  HelpChoice& choice = context.memory->help[function.index];
   if (!choice.is_open()) return GraphExecute(context, function.top_subgraph);
   const platform::help_scope help(choice.is_alone() ? HelpChoice::short_run : std::chrono::microseconds(0));
   const auto begin = std::chrono::steady_clock::now();
@@ -55,7 +55,7 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
 
   const UnbindArguments unbind{context};
   if (const int result = set_args(context, arguments, *function)) return result;
-  if (!context.shapes_supplied[function->position])
+  if (!context.shapes_supplied[function->index])
     return refuse(context, "VELT: VELTGraphContextExecute called before dynamic shapes have been supplied");
   if (const int result = bind_workspace(context, workspace_size, workspace, *function)) return result;
   const bool is_streaming = context.streaming_function == function;
@@ -115,7 +115,7 @@ int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* functio
 
 int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t argument_count,
                         velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
-  return with_graph(graph, {"VELTGraphExecute"}, -1, [&](const GraphView& view) {
+  return with_graph_view(graph, {"VELTGraphExecute"}, -1, [&](const GraphView& view) {
     if (view.status != ViewStatus::valid) return -1;
     BriefContext context(view);
     if (!view.hardware_supported)

@@ -74,14 +74,14 @@ static bool has_fixed_shape(const GraphView& context, const IR::SerializedTensor
 
 bool has_fixed_shapes(const OpCall& call, std::span<const size_t> lists) {
   for (size_t i = 0; i < call.output_count() + call.input_count(); ++i) {
-    const IR::SerializedTensor& tensor = resolve_version(call.context, get_op_tensor(call.context, call.op, i));
+    const IR::SerializedTensor& tensor = resolve_mutable_version(call.context, get_op_tensor(call.context, call.op, i));
     if (!has_fixed_shape(call.context, tensor, tensor.rank != 0 && std::ranges::count(lists, i) != 0)) return false;
   }
   return true;
 }
 
 void* OpCall::find_data(size_t operand, FoundPlace* noted) const {
-  const IR::SerializedTensor& tensor = resolve_version(context, get_op_tensor(context, op, operand));
+  const IR::SerializedTensor& tensor = resolve_mutable_version(context, get_op_tensor(context, op, operand));
   void* const data = get_tensor_data(context, tensor);
   // Views with unknown sizes are placed as they run, and arguments with such ones have to be long enough.
   const IR::Storage storage = tensor.id.storage();
@@ -102,7 +102,7 @@ void OpCall::note_ready(ReadyCall call) const {
 std::vector<uint32_t> count_operands(const GraphView& context) {
   std::vector<uint32_t> counts(context.tensors.size());
   for (const IR::SerializedOperationV3& op : context.operations)
-    for (const IR::TensorId id : get_op_operands(context, op)) ++counts[memory_of(context, id).id.index()];
+    for (const IR::TensorId id : get_op_operands(context, op)) ++counts[get_storage_root(context, id).id.index()];
   return counts;
 }
 
@@ -113,7 +113,8 @@ bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor&
   if (counts.empty()) counts = count_operands(context);
   uint32_t others = counts[index];
   for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first), count))
-    for (const IR::TensorId id : get_op_operands(context, op)) others -= memory_of(context, id).id == tensor.id;
+    for (const IR::TensorId id : get_op_operands(context, op))
+      others -= get_storage_root(context, id).id == tensor.id;
   return others != 0;
 }
 
@@ -124,7 +125,7 @@ bool is_read_once(const GraphInternal& context, const IR::SerializedTensor& resu
   for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first), count)) {
     if (const KernelRow* const row = find_kernel(op.kernel_id); row && row->is_alias) continue;   // a view of it
     for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
-      reads += memory_of(context, id).id == result.id;
+      reads += get_storage_root(context, id).id == result.id;
   }
   return reads == 1 && !is_used_elsewhere(context, result, first, count);
 }
@@ -136,7 +137,7 @@ static bool is_input(const IR::SerializedTensor& tensor) {
 OutputSizes::OutputSizes(GraphInternal& context, const IR::SerializedTensor& tensor, bool by_caller)
     : context_(context), tensor_(tensor), declared_(get_tensor_declared_sizes(context, tensor)),
       current_(current_shape(context, tensor).sizes),
-      is_kept_(!by_caller && is_input(resolve_version(context, tensor))) {}
+      is_kept_(!by_caller && is_input(resolve_mutable_version(context, tensor))) {}
 
 OutputSizes::~OutputSizes() {
   if (!changed_) return;
@@ -146,7 +147,7 @@ OutputSizes::~OutputSizes() {
 }
 
 std::span<uint8_t> deduced_bytes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  if (memory_of(context, tensor.id).id.storage() != IR::Storage::shape_workspace) return {};
+  if (get_storage_root(context, tensor.id).id.storage() != IR::Storage::shape_workspace) return {};
   const int64_t size = get_tensor_byte_size(context, tensor);
   auto* const first = size > 0 ? static_cast<uint8_t*>(get_tensor_data(context, tensor)) : nullptr;
   return {first, first ? static_cast<size_t>(size) : 0};
@@ -154,17 +155,17 @@ std::span<uint8_t> deduced_bytes(const GraphInternal& context, const IR::Seriali
 
 bool has_unknown_elements(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const std::vector<bool>& estimates = context.memory->estimates;
-  if (estimates.empty() || !estimates[memory_of(context, tensor.id).id.index()]) return false;
+  if (estimates.empty() || !estimates[get_storage_root(context, tensor.id).id.index()]) return false;
   const std::span<const uint8_t> bytes = deduced_bytes(context, tensor);
   const size_t width = std::max<size_t>(element_bytes(get_tensor_data_type(context, tensor)), 1);
   return std::search_n(bytes.begin(), bytes.end(), width, unknown_byte) != bytes.end();
 }
 
 bool ShapeCall::has_values(size_t i) const {
-  const IR::SerializedTensor& tensor = resolve_version(context, input(i));
+  const IR::SerializedTensor& tensor = resolve_mutable_version(context, input(i));
   if (executing || tensor.id.storage() == IR::Storage::constant) return true;
   if (tensor.sd_available) return !has_unknown_elements(context, tensor);
-  const IR::SerializedTensor& memory = memory_of(context, tensor.id);
+  const IR::SerializedTensor& memory = get_storage_root(context, tensor.id);
   // A function as a whole is planned once, for any values of its inputs.
   const bool is_there = memory.subgraph < context.unplanned_from &&
                         std::ranges::count(context.memory->awaited, memory.id.index()) == 0;
@@ -179,7 +180,7 @@ SizeChoice ShapeCall::choose_size() const {
 
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values) {
   if (has_unknown_size(context, tensor)) return false;
-  const void* const data = get_tensor_data(context, resolve_version(context, tensor));
+  const void* const data = get_tensor_data(context, resolve_mutable_version(context, tensor));
   if (!data) return false;
   const view elements = make_tensor_shape_view(context, tensor);
   if (element_count(elements) < values.size()) return false;
@@ -189,7 +190,8 @@ bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor,
       const auto* first = static_cast<const T*>(data);
       for (size_t k = 0; k < values.size(); ++k) {
         const T value =
-            first[elements.rank <= 1 ? static_cast<ptrdiff_t>(k) * elements.stride[0] : element_offset(elements, k)];
+            first[elements.rank <= 1 ? static_cast<ptrdiff_t>(k) * elements.stride[0]
+                                     : compute_element_offset(elements, k)];
         if constexpr (std::same_as<T, boolean>) values[k] = value.value != 0;
         else values[k] = static_cast<int64_t>(value);
       }

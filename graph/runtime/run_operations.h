@@ -49,7 +49,7 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
         continue;
       }
     hooks.begin(op);
-    if (deduce || context.memory->leaves_out_results)
+    if (deduce || context.memory->elides_results)
       if (const int result = prepare_outputs(context, op, deduce, sent)) return result;
     if (skip_shape_pass && op.shape_pass) {
       hooks.skip(op);

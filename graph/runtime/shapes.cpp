@@ -101,10 +101,10 @@ int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, 
 // What the last planning decided for an operation: places for its outputs, and inputs that hand their memory over to an
 // output of the same size.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const auto bytes_of = [&](IR::TensorId id) { return get_tensor_byte_size(context, memory_of(context, id)); };
+  const auto bytes_of = [&](IR::TensorId id) { return get_tensor_byte_size(context, get_storage_root(context, id)); };
   // Scratch memory may be an input, which no other operation has as its output.
   const auto has_place = [&](IR::TensorId id) {
-    const IR::SerializedTensor& memory = memory_of(context, id);
+    const IR::SerializedTensor& memory = get_storage_root(context, id);
     return memory.id.storage() != Storage::workspace || has_room(context, memory);
   };
   const auto operands = get_op_operands(context, op);
@@ -117,7 +117,7 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV
 
 // Those of a subgraph and of all that are nested in it.
 std::span<const IR::SerializedOperationV3> operations_within(const GraphInternal& context, uint32_t subgraph) {
-  const IR::SerializedSubgraph &first = context.subgraphs[subgraph], &last = context.subgraphs[first.nested_end];
+  const IR::SerializedSubgraph &first = context.subgraphs[subgraph], &last = context.subgraphs[first.last_nested];
   return context.operations.subspan(first.first_operation, last.operations().end - first.first_operation);
 }
 
@@ -132,9 +132,9 @@ bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
 // counts only if a run has had its memory: there may be none.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
   if (!context.settings.advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
-  const uint64_t most = std::max<uint64_t>(little, context.workspace_bindings[function.position].size);
-  if (context.function_workspace_sizes[function.position] > most) return false;
-  if (context.workspace_addresses_resolved[function.position] == addresses_moved) return false;
+  const uint64_t most = std::max<uint64_t>(little, context.workspace_bindings[function.index].size);
+  if (context.function_workspace_sizes[function.index] > most) return false;
+  if (context.workspace_addresses_resolved[function.index] == addresses_moved) return false;
   return fits_last_plan(context, function.top_subgraph);
 }
 
@@ -154,7 +154,7 @@ void tell_larger_sizes(GraphInternal& context, const IR::SerializedFunction& fun
                        std::span<velt_graph_shape_t> results, SizeChoices& choices) {
   const std::vector<std::byte> largest(context.own_shape_area.begin(), context.own_shape_area.end());
   const auto has_grown = [&](const IR::SerializedTensor& tensor) {
-    const TensorShape before = read_shape(largest, resolve_version(context, tensor));
+    const TensorShape before = read_shape(largest, resolve_mutable_version(context, tensor));
     return !std::equal(before.sizes, before.sizes + before.rank, get_tensor_sizes(context, tensor),
                        std::greater_equal());
   };
@@ -184,11 +184,12 @@ int deduce_told_shapes(GraphInternal& context, const IR::SerializedFunction& fun
   const Restored asked(context.memory->choices, std::ranges::any_of(results, is_given) ? &choices : before);
   const int result = deduce_function_shapes(context, function);
   if (result < 0) return result;
-  context.shapes_supplied[function.position] = shapes_set;
+  context.shapes_supplied[function.index] = shapes_set;
   tell_sizes(context, function, results, [](uint64_t, int64_t size) { return std::max<int64_t>(size, 0); });
 
   const auto is_estimate = [&](const IR::SerializedTensor& tensor) {
-    return context.memory->estimates[memory_of(context, tensor.id).id.index()] && !has_unknown_size(context, tensor);
+    return context.memory->estimates[get_storage_root(context, tensor.id).id.index()] &&
+           !has_unknown_size(context, tensor);
   };
   if (result == 0 || !choices.may_shrink() ||
       std::ranges::none_of(arguments_of(context, function).first(results.size()), is_estimate))
@@ -279,9 +280,9 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
   }
   for (const IR::SerializedOperationV3& op : context.operations) {
     const KernelRow* row = find_kernel(op.kernel_id);
-    if (!row || !row->finds_own_sizes) continue;
+    if (!row || !row->sets_output_sizes) continue;
     const auto operands = get_op_operands(context, op);
-    if (lie_together(context, operands[0], operands[op.output_count]) && !are_followed[operands[0].index()])
+    if (have_same_address(context, operands[0], operands[op.output_count]) && !are_followed[operands[0].index()])
       shapes[get_op_index(context, op)].are_deduced = false;
   }
   context.memory->op_shapes = std::move(shapes);
@@ -290,7 +291,7 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
 
 int refuse_overflow(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position) {
   const TensorShape shape = get_tensor_shape(context, argument);
-  const bool fits = shape_byte_size(shape) >= 0 && is_conceivable(shape);
+  const bool fits = compute_byte_size(shape) >= 0 && has_addressable_size(shape);
   if (fits || has_unknown_size(context, argument)) return 0;
   return refuse(context, "VELT Graph: args[%zu] is too large (argument '%s')", position, name_of(context, argument));
 }
@@ -304,8 +305,8 @@ void forget_shapes(GraphInternal& context, const IR::SerializedFunction& functio
         context.own_shape_area.begin() + static_cast<ptrdiff_t>(tensor.shape_offset));
   }
   complete_declared_shapes(context, {&function, 1});
-  context.function_workspace_sizes[function.position] = IR::none;
-  context.shapes_supplied[function.position] = shapes_missing;
+  context.function_workspace_sizes[function.index] = IR::none;
+  context.shapes_supplied[function.index] = shapes_missing;
 }
 
 int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
@@ -327,13 +328,13 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
   if (!plans_function(context, function)) return 0;
   if (fits_last_plan(context, function)) return deduced.result;
 
-  context.workspace_addresses_resolved[function.position] = offsets;
+  context.workspace_addresses_resolved[function.index] = offsets;
   // Results have their memory already where a run plans again, since there was none for the workspace.
   const uint64_t first = function.first_tensor + function.output_count;
   std::ranges::fill(context.tensor_capacities.subspan(first, function.tensor_end - first), IR::none);
   const uint64_t size =
       plan_subgraph_workspace(context, function.top_subgraph, context.settings.workspace_planning_mode);
-  context.function_workspace_sizes[function.position] = size;
+  context.function_workspace_sizes[function.index] = size;
   forget_places(context);
   // Several estimates may need more memory than there is, though none does alone.
   bool& has_asked = context.memory->has_asked_for_too_much;
@@ -354,7 +355,8 @@ static void forget_estimates(GraphInternal& context, uint32_t subgraph) {
   std::vector<bool>& estimates = context.memory->estimates;
   if (estimates.empty()) return;
   for (const IR::SerializedOperationV3& op : operations_within(context, subgraph))
-    for (const IR::TensorId id : get_op_outputs(context, op)) estimates[memory_of(context, id).id.index()] = false;
+    for (const IR::TensorId id : get_op_outputs(context, op))
+      estimates[get_storage_root(context, id).id.index()] = false;
 }
 
 Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
@@ -364,7 +366,7 @@ Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
   const Restored awaited(context.memory->awaited, {});
   // Blocks follow what is around them. Parts that are planned in the run are asked again by then.
   const auto needed =
-      context.shape_deduction_needed.subspan(subgraph, context.subgraphs[subgraph].nested_end - subgraph + 1);
+      context.shape_deduction_needed.subspan(subgraph, context.subgraphs[subgraph].last_nested - subgraph + 1);
   std::vector<uint64_t>& left_out = context.memory->left_out;
   const Restored around(left_out, {});
   std::ranges::fill(needed, false);
@@ -388,7 +390,8 @@ static bool reads_estimates(const GraphInternal& context, const IR::SerializedOp
   const std::vector<bool>& estimates = context.memory->estimates;
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
   return !estimates.empty() &&
-         std::ranges::any_of(inputs, [&](IR::TensorId id) { return estimates[memory_of(context, id).id.index()]; });
+         std::ranges::any_of(inputs,
+                             [&](IR::TensorId id) { return estimates[get_storage_root(context, id).id.index()]; });
 }
 
 static void note_estimates(GraphInternal& context, const IR::SerializedOperationV3& op, bool are_estimates) {
@@ -397,7 +400,7 @@ static void note_estimates(GraphInternal& context, const IR::SerializedOperation
   if (estimates.empty()) return;
   are_estimates &= op.shape_pass || op_has_dynamic_outputs(context, op);
   for (const IR::TensorId id : get_op_outputs(context, op)) {
-    const uint64_t memory = memory_of(context, id).id.index();
+    const uint64_t memory = get_storage_root(context, id).id.index();
     const bool is_piece = id.storage() == Storage::view;       // of something whose other pieces may be estimates
     estimates[memory] = are_estimates || (is_piece && estimates[memory]);
   }
@@ -410,7 +413,7 @@ static void note_awaited(GraphInternal& context, const IR::SerializedOperationV3
     return op.shape_pass || (row && row->is_alias);
   };
   for (const IR::TensorId id : get_op_outputs(context, op))
-    if (const IR::SerializedTensor& memory = memory_of(context, id);
+    if (const IR::SerializedTensor& memory = get_storage_root(context, id);
         memory.subgraph < context.unplanned_from && !shows_what_is_there())
       context.memory->awaited.push_back(memory.id.index());
 }
@@ -439,7 +442,7 @@ static int run_shape_pass(const GraphInternal& context, const IR::SerializedOper
                           bool is_uncertain) {
   const KernelRow* const row = find_kernel(op.kernel_id);
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
-  const size_t moved = row ? std::min<size_t>(row->moved_inputs, inputs.size()) : 0;
+  const size_t moved = row ? std::min<size_t>(row->copied_inputs, inputs.size()) : 0;
   const bool waits = is_estimated && std::ranges::any_of(inputs.subspan(moved), [&](IR::TensorId id) {
     return has_unknown_elements(context, get_tensor(context, id));
   });
@@ -455,9 +458,9 @@ static int run_shape_pass(const GraphInternal& context, const IR::SerializedOper
 
 static int deduce_sizes(const ShapeCall& call) {
   const KernelRow* row = find_kernel(call.op.kernel_id);
-  if (!row || !row->shapes)
+  if (!row || !row->deduce_shapes)
     return call.fail(unsupported, "VELT Graph Shape Deduction: Unsupported kernel id %u", call.op.kernel_id);
-  const int result = row->shapes(call);
+  const int result = row->deduce_shapes(call);
   if (result >= 0 && !row->is_alias && !outputs_hold_their_elements(call.context, call.op))
     return call.fail(error, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
   return result;
@@ -485,7 +488,7 @@ static size_t count_left_out_results(GraphInternal& context, std::span<const IR:
 
 Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
   Deduction all;
-  const bool may_not_run = context.subgraphs[subgraph].nested || context.memory->may_not_run;
+  const bool may_not_run = context.subgraphs[subgraph].is_control_flow_body || context.memory->may_not_run;
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   uint64_t left_out_end = begin;
   for (uint64_t i = begin; i < end; ++i) {

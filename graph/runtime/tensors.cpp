@@ -57,13 +57,13 @@ void* descriptor_argument(const GraphInternal& context, const IR::SerializedTens
                          "User-provided descriptor for tensor 0x%llx not compatible either in size "
                          "(size %zu vs. %llu expected) or in rank (rank %zu vs. %llu expected).\n",
                          (unsigned long long)tensor.id.word, given_bytes(descriptor, rank),
-                         (unsigned long long)shape_byte_size(shape), rank, (unsigned long long)tensor.rank);
+                         (unsigned long long)compute_byte_size(shape), rank, (unsigned long long)tensor.rank);
 }
 
 void* tensor_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, const VELTTensor& given,
                       bool validate) {
   const TensorShape shape = get_tensor_shape(context, tensor);
-  const auto required = static_cast<uint64_t>(shape_byte_size(shape));
+  const auto required = static_cast<uint64_t>(compute_byte_size(shape));
   if (validate && !(given.rank == tensor.rank && sizes_match(shape, [&](uint32_t i) { return given.size[i]; })))
     return refuse_argument(context, tensor,
                            "User-provided descriptor for tensor 0x%llx not compatible either in size "
@@ -121,13 +121,13 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
 
 void note_room(GraphInternal& context, const IR::SerializedTensor& version) {
   if (context.tensor_capacities.empty()) return;
-  const IR::SerializedTensor& tensor = resolve_version(context, version);
+  const IR::SerializedTensor& tensor = resolve_mutable_version(context, version);
   uint64_t& capacity = context.tensor_capacities[tensor.id.index()];
   if (capacity == IR::none) return;
   // An unknown size is -1: larger than any memory.
-  const bool fits = static_cast<uint64_t>(get_tensor_byte_size(context, tensor)) <= (capacity & ~outgrown);
+  const bool fits = static_cast<uint64_t>(get_tensor_byte_size(context, tensor)) <= (capacity & ~outgrown_flag);
   if (fits == has_room(context, tensor)) return;
-  capacity ^= outgrown;
+  capacity ^= outgrown_flag;
   // What is being planned gets new places when it doesn't fit.
   if (!fits && tensor.subgraph < context.unplanned_from) forget_places(context);
 }
@@ -138,7 +138,7 @@ std::span<std::byte> get_workspace_room(const GraphInternal& context, const IR::
   const uint64_t capacity = is_planned_here ? context.tensor_capacities[tensor.id.index()] : 0;
   if (capacity == IR::none) return {};
   const auto bytes = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
-  return {get_workspace_place(context, tensor), is_planned_here ? std::min(bytes, capacity & ~outgrown) : bytes};
+  return {get_workspace_place(context, tensor), is_planned_here ? std::min(bytes, capacity & ~outgrown_flag) : bytes};
 }
 
 void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
@@ -150,7 +150,7 @@ void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTe
       return get_tensor_byte_size(context, tensor) == 0 ? nothing : nullptr;
     case IR::Storage::view: {
       // Views whose sizes only the run knows could not be checked when the graph was opened.
-      if (!context.tensor_capacities.empty() && !view_fits(context, tensor)) return nullptr;
+      if (!context.tensor_capacities.empty() && !is_view_in_bounds(context, tensor)) return nullptr;
       auto* target = static_cast<std::byte*>(get_tensor_data(context, get_tensor(context, tensor.target())));
       return target ? target + tensor.data_offset : nullptr;
     }
@@ -181,7 +181,7 @@ std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, co
 
 view make_tensor_view(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   view result = make_tensor_shape_view(context, tensor);
-  result.data = get_tensor_data(context, resolve_version(context, tensor));
+  result.data = get_tensor_data(context, resolve_mutable_version(context, tensor));
   return result;
 }
 
@@ -192,7 +192,8 @@ void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& t
         return stride >= 0;
       }))
     return;
-  find_strides(tensor, declared, current.sizes, const_cast<int64_t*>(current.strides));    // in the context's own copy
+  // The strides are in the context's own copy.
+  compute_strides(tensor, declared, current.sizes, const_cast<int64_t*>(current.strides));
 }
 
 }  // namespace velt

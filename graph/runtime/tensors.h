@@ -10,7 +10,7 @@ namespace velt {
 // Whether a tensor for which the library finds memory has enough for its current size, which is known then. Else it has
 // no data until whoever writes it calls `make_room`: who forgets that gets a failed run, and writes nowhere.
 inline bool has_room(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  return context.tensor_capacities.empty() || !(context.tensor_capacities[tensor.id.index()] & outgrown);
+  return context.tensor_capacities.empty() || !(context.tensor_capacities[tensor.id.index()] & outgrown_flag);
 }
 // Finds that out anew. Whatever changes a size in a run does so through `OutputSizes`, which calls this.
 void note_room(GraphInternal& context, const IR::SerializedTensor& tensor);

@@ -58,7 +58,7 @@ class CallTree {
       return refuse(*callee.context, "VELT: Unsupported behavior: function %s referenced multiple times in graph.",
                     get_function_name(*callee.context, *callee.function));
     const bool outermost = visited_.empty();
-    const bool is_from_caller = callee.context->shapes_supplied[callee.function->position] == shapes_from_graph;
+    const bool is_from_caller = callee.context->shapes_supplied[callee.function->index] == shapes_from_graph;
     const bool is_known = inputs_are_known(*callee.context, *callee.function,
                                            outermost || (caller_is_known && is_from_caller));
     visited_.push_back(callee);
@@ -81,9 +81,9 @@ uint64_t bytes_ahead(const Callee& callee, bool outermost, bool is_known) {
 }
 
 uint64_t planned_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
-  const uint64_t& size = context.function_workspace_sizes[function.position];
+  const uint64_t& size = context.function_workspace_sizes[function.index];
   const bool is_planned =
-      size != IR::none && context.workspace_addresses_resolved[function.position] != addresses_moved;
+      size != IR::none && context.workspace_addresses_resolved[function.index] != addresses_moved;
   const bool can_deduce = !context.own_tensors.empty();
   if (!is_planned && !(can_deduce && deduce_function_shapes(context, function) >= 0)) return IR::none;
   return size;
@@ -92,14 +92,14 @@ uint64_t planned_bytes(GraphInternal& context, const IR::SerializedFunction& fun
 // Results whose sizes only a run can tell keep those that the last one has found: to ask for the workspace doesn't
 // change them.
 int deduce_again(GraphInternal& context, const IR::SerializedFunction& function) {
-  const bool is_planned = context.function_workspace_sizes[function.position] != IR::none;
+  const bool is_planned = context.function_workspace_sizes[function.index] != IR::none;
   const auto results = context.tensors.subspan(function.first_tensor, is_planned ? function.output_count : 0);
   short_list<std::array<int64_t, max_rank>, 8> found(results.size());
   for (size_t i = 0; i < results.size(); ++i)
     std::copy_n(get_tensor_sizes(context, results[i]), results[i].rank, found[i].begin());
   const int result = deduce_function_shapes(context, function);
   for (size_t i = 0; i < results.size() && result > 0; ++i) {
-    if (!context.memory->estimates[memory_of(context, results[i].id).id.index()]) continue;
+    if (!context.memory->estimates[get_storage_root(context, results[i].id).id.index()]) continue;
     OutputSizes sizes(context, results[i]);
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, found[i][k]);
   }
@@ -140,7 +140,7 @@ int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction
   }
   if (binding.address != before) forget_places(context);
   // Tensors that hold addresses instead of offsets move along.
-  if (context.workspace_addresses_resolved[function.position] && binding.address != before)
+  if (context.workspace_addresses_resolved[function.index] && binding.address != before)
     rebase_subgraph_tree_workspace(context, function.top_subgraph,
                                    reinterpret_cast<uintptr_t>(binding.address) - reinterpret_cast<uintptr_t>(before));
   return 0;
@@ -152,7 +152,7 @@ Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call
   const char* name = name_of_callee(context, call);
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return {&context, nullptr};
-  GraphInternal& other = *context.function_contexts[function->position];
+  GraphInternal& other = *context.function_contexts[function->index];
   return {&other, &other == &context ? function : find_function(other, name)};
 }
 
@@ -171,7 +171,7 @@ void forget_called_shapes(GraphInternal& context, const IR::SerializedFunction& 
   for_each_call(context, function, [&](const IR::SerializedOperationV3& call) {
     const Callee callee = find_callee(context, call);
     if (!callee.function) return 0;
-    uint8_t& from = callee.context->shapes_supplied[callee.function->position];
+    uint8_t& from = callee.context->shapes_supplied[callee.function->index];
     if (from != shapes_from_graph) return 0;
     from = shapes_set;
     forget_shapes(*callee.context, *callee.function);
@@ -191,18 +191,18 @@ static bool keeps_sizes(const GraphView& context, const IR::SerializedOperationV
 }
 
 bool needs_planning(GraphInternal& context, const IR::SerializedFunction& function) {
-  if (context.function_workspace_sizes[function.position] == IR::none ||
-      context.workspace_addresses_resolved[function.position] == addresses_moved)
+  if (context.function_workspace_sizes[function.index] == IR::none ||
+      context.workspace_addresses_resolved[function.index] == addresses_moved)
     return true;
   const auto finds_sizes = [&](const IR::SerializedFunction& runs) {
     const uint32_t all = runs.top_subgraph;
-    return context.subgraphs[all].nested_end != all || context.shape_deduction_needed[all];
+    return context.subgraphs[all].last_nested != all || context.shape_deduction_needed[all];
   };
   // What it calls may have got other sizes since, from somebody else or in its run, or may be another context's now.
   return for_each_call(context, function, [&](const IR::SerializedOperationV3& call) {
     const Callee callee = find_callee(context, call);
     return callee.context != &context || !callee.function || finds_sizes(function) || finds_sizes(*callee.function) ||
-           context.shapes_supplied[callee.function->position] != shapes_from_graph ||
+           context.shapes_supplied[callee.function->index] != shapes_from_graph ||
            !keeps_sizes(context, call, *callee.function) || needs_planning(context, *callee.function);
   });
 }
@@ -240,7 +240,7 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
     const uint64_t skipped = -reinterpret_cast<uintptr_t>(next) % page_size;
     // Whoever has asked for the size before somebody wanted to see every result was told less. So were those who asked
     // for larger inputs, if only the results of smaller ones have places.
-    const bool was_told_less = size < needed + skipped && callee.context->memory->leaves_out_results &&
+    const bool was_told_less = size < needed + skipped && callee.context->memory->elides_results &&
                                (callee.function->has_dynamic_sizes() ||
                                 !joins_operations(*callee.context, callee.function->top_subgraph));
     if (!next || was_told_less) return bind_function_workspace(*callee.context, *callee.function, nullptr, needed);
@@ -264,7 +264,7 @@ int grow_workspace(GraphInternal& context, const IR::SerializedFunction& functio
 }
 
 void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function) {
-  uint8_t& state = context.workspace_addresses_resolved[function.position];
+  uint8_t& state = context.workspace_addresses_resolved[function.index];
   if (state != offsets) return;
   rebase_subgraph_tree_workspace(context, function.top_subgraph,
                                  reinterpret_cast<uintptr_t>(get_workspace_binding(context, function).address));
@@ -277,12 +277,12 @@ void place_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, co
   context.own_tensors[tensor.id.index()].data_offset = reinterpret_cast<uintptr_t>(block.address);
   forget_places(context);
   context.tensor_capacities[tensor.id.index()] = block.size;
-  context.workspace_addresses_resolved[function.position] = addresses_moved;
+  context.workspace_addresses_resolved[function.index] = addresses_moved;
 }
 
 int move_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, bool keeps) {
   const int64_t bytes = get_tensor_byte_size(context, tensor);
-  const uint64_t capacity = context.tensor_capacities[tensor.id.index()], kept = keeps ? capacity & ~outgrown : 0;
+  const uint64_t capacity = context.tensor_capacities[tensor.id.index()], kept = keeps ? capacity & ~outgrown_flag : 0;
   // In damaged graphs, some tensors are in no plan. The next one would move them nonetheless.
   if (bytes < 0 || bytes > PTRDIFF_MAX / 2 || capacity == IR::none) return -1;
   resolve_workspace_addresses(context, get_subgraph_function(context, tensor.subgraph));

@@ -22,11 +22,11 @@ void forget_called_shapes(GraphInternal& context, const IR::SerializedFunction& 
 
 // Whether the context plans a function, not only the compiler.
 inline bool plans_function(const GraphInternal& context, const IR::SerializedFunction& function) {
-  return function.has_dynamic_sizes() || context.memory->leaves_out_results;
+  return function.has_dynamic_sizes() || context.memory->elides_results;
 }
 // The next sizes get a plan of their own, also where they would fit into the last one.
 inline void forget_workspace_plan(GraphInternal& context, const IR::SerializedFunction& function) {
-  if (plans_function(context, function)) context.function_workspace_sizes[function.position] = IR::none;
+  if (plans_function(context, function)) context.function_workspace_sizes[function.index] = IR::none;
 }
 
 // Whether a run plans a function again, though its inputs have the sizes that they had.
@@ -46,7 +46,7 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
 int grow_workspace(GraphInternal& context, const IR::SerializedFunction& function);
 
 inline WorkspaceBinding& get_workspace_binding(GraphInternal& context, const IR::SerializedFunction& function) {
-  return context.workspace_bindings[function.position];
+  return context.workspace_bindings[function.index];
 }
 
 // Workspace tensors hold offsets until some part of the function is planned while it runs; then all of them hold
@@ -55,7 +55,7 @@ enum : uint8_t { offsets = 0, addresses = 1, addresses_moved = 2 };     // `work
 void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function);
 // Operations that run one by one need places for what they leave out as one. The sizes that a run has found stay.
 inline void plan_large_results_again(GraphInternal& context) {
-  if (context.memory->leaves_out_results) std::ranges::fill(context.workspace_addresses_resolved, addresses_moved);
+  if (context.memory->elides_results) std::ranges::fill(context.workspace_addresses_resolved, addresses_moved);
 }
 
 // A block of its own for a workspace tensor that has outgrown its place. One that grows step by step keeps its first

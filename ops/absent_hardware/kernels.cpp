@@ -20,12 +20,12 @@ int execute_unsupported_code_path_op(const OpCall& call) {
 }
 
 constexpr KernelRow absent_kernel(KernelName name) {
-  return plain_kernel(name, 0, 0, execute_for_absent_hardware);
+  return kernel_without_params(name, 0, 0, execute_for_absent_hardware);
 }
 
 template <block_form Form> constexpr KernelRow block(KernelName name, uint8_t outputs, uint8_t inputs) {
-  return plain_kernel(name, outputs, inputs, execute_unsupported_code_path_op,
-                      [](const ShapeCall& call) { return deduce_soundstorm_shapes(call, Form); });
+  return kernel_without_params(name, outputs, inputs, execute_unsupported_code_path_op,
+                               [](const ShapeCall& call) { return deduce_soundstorm_shapes(call, Form); });
 }
 
 using enum block_kind;
@@ -41,9 +41,9 @@ constexpr KernelRow rows[] = {
     absent_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_1>),
     absent_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_2>),
     absent_kernel(named<KERNEL_SPARSE_MATVEC_WAVERNN_3>),
-    plain_kernel(named<KERNEL_SDPA_VXA3>, 3, 3, execute_for_absent_hardware, deduce_sdpa_shapes),
-    plain_kernel(named<KERNEL_SDPA_VXA2>, 3, 3, execute_for_absent_hardware, deduce_sdpa_shapes),
-    plain_kernel(named<KERNEL_KORV_MHA_V2_BF16_FP32_VXA3>, 1, 1, nullptr, deduce_korv_mha_shapes),
+    kernel_without_params(named<KERNEL_SDPA_VXA3>, 3, 3, execute_for_absent_hardware, deduce_sdpa_shapes),
+    kernel_without_params(named<KERNEL_SDPA_VXA2>, 3, 3, execute_for_absent_hardware, deduce_sdpa_shapes),
+    kernel_without_params(named<KERNEL_KORV_MHA_V2_BF16_FP32_VXA3>, 1, 1, nullptr, deduce_korv_mha_shapes),
     block<block_form{layers}>(named<KERNEL_TTS_SOUNDSTORM_FFN_SILU>, 2, 1),
     block<block_form{rotary_attention}>(named<KERNEL_TTS_SOUNDSTORM_ROPE_MHA>, 2, 2),
     block<block_form{layers}>(named<KERNEL_TTS_SOUNDSTORM_CONV_GELU_MODULE>, 2, 1),

@@ -10,12 +10,12 @@ namespace {
 
 bool same_floating_types(const Operands& operands) {
   const VELTDataType type = operands.type_of(operands.output());
-  return operands.outputs() == 1 && is_floating(type) && type == operands.type_of(operands.input());
+  return operands.output_count() == 1 && is_floating(type) && type == operands.type_of(operands.input());
 }
 
 // Parameter tensors hold at least `count` elements of a floating type.
 bool has_parameters(const Operands& operands, uint64_t count) {
-  for (size_t i = 1; i < operands.inputs(); ++i) {
+  for (size_t i = 1; i < operands.input_count(); ++i) {
     const IR::SerializedTensor& tensor = operands.input(i);
     const VELTDataType type = operands.type_of(tensor);
     if (!is_floating(type) || !operands.is_static(tensor) ||
@@ -43,9 +43,9 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
   const bool softplus = record.function == VELTActivationFunctionSoftplus;
   if (!channelwise && !is_graph_activation(record.function)) return false;
   if (channelwise && ((!softplus && record.function != VELTActivationFunctionPReLUPerChannel) ||
-                      operands.inputs() < (softplus ? 3u : 2u)))
+                      operands.input_count() < (softplus ? 3u : 2u)))
     return false;
-  if (channelwise && operands.inputs() > 2 &&
+  if (channelwise && operands.input_count() > 2 &&
       operands.type_of(operands.input(1)) != operands.type_of(operands.input(2)))
     return false;
   if (dynamic && channelwise) return is_floating(operands.type_of(operands.input(1)));
@@ -81,8 +81,8 @@ bool verify(const velt_graph_softmax_params& record, const Operands& operands) {
   };
   add(std::max<uint64_t>(record.axis_size, 1), record.out_axis_stride, record.in_axis_stride);
   add(record.outer_size, record.out_outer_stride, record.in_outer_stride);
-  return is_walkable<2>(nest, {{{operands.reachable_bytes(operands.output()), bits},
-                                {operands.reachable_bytes(operands.input()), bits}}});
+  return is_nest_in_bounds<2>(nest, {{{operands.reachable_bytes(operands.output()), bits},
+                                      {operands.reachable_bytes(operands.input()), bits}}});
 }
 
 bool verify(const velt_graph_softmax_dynamic_params& record, const Operands& operands) {

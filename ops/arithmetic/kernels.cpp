@@ -33,7 +33,7 @@ bool same_types(const Operands& operands, VELTDataType type, size_t count) {
 
 // Constants that come as inputs have at least one element.
 bool has_parameters(const Operands& operands) {
-  for (size_t i = 1; i < operands.inputs(); ++i)
+  for (size_t i = 1; i < operands.input_count(); ++i)
     if (!operands.is_static(operands.input(i)) || operands.extent_bytes(operands.input(i)) < 2) return false;
   return true;
 }
@@ -148,7 +148,7 @@ constexpr KernelRow of_any_size(KernelName name) {
   return kernel<binary_dynamic>(name, 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape);
 }
 
-constexpr auto rows = one_table(std::to_array<KernelRow>({
+constexpr auto rows = concatenate_tables(std::to_array<KernelRow>({
     joined(run_joined_arithmetic, kernel<unary>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1, execute_arithmetic_unary_op,
                                                 deduce_same_shape)),
     joined(run_joined_arithmetic, kernel<unary_dynamic>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>, 1, 1,
@@ -169,10 +169,10 @@ constexpr auto rows = one_table(std::to_array<KernelRow>({
                                                  deduce_broadcast_shape),
     vxa(named<KERNEL_ARITHMETIC_BINARY_VXA2>),
     vxa(named<KERNEL_ARITHMETIC_BINARY_VXA3>),
-}), rows_of<KERNEL_ARITHMETIC_VADD_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_BF16_SME2>(sme),
-    rows_of<KERNEL_ARITHMETIC_VADD_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP32_VXA3>(name_alone),
-    rows_of<KERNEL_ARITHMETIC_VSMUL_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP16_VXA3>(name_alone),
-    rows_of<KERNEL_ARITHMETIC_VSMUL_FP16_VXA3, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3>(name_alone));
+}), make_rows<KERNEL_ARITHMETIC_VADD_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_BF16_SME2>(sme),
+    make_rows<KERNEL_ARITHMETIC_VADD_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP32_VXA3>(name_alone),
+    make_rows<KERNEL_ARITHMETIC_VSMUL_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP16_VXA3>(name_alone),
+    make_rows<KERNEL_ARITHMETIC_VSMUL_FP16_VXA3, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3>(name_alone));
 
 }  // namespace
 

@@ -109,10 +109,10 @@ bool verify_runs(const elementwise_runs<N>& runs, const Operands& operands, cons
   if (runs.non_contig_rank > 8 || runs.regions_per_block == 0 || runs.elements_per_block == 0) return false;
   const loop_nest<N> nest = stored_plan<N>{runs, fixed}.load().nest;
   if (runs.num_contiguous_regions == 0 || count_runs(nest) != runs.num_contiguous_regions) return false;
-  std::array<OperandRoom, N> rooms;
+  std::array<OperandMemory, N> rooms;
   for (size_t i = 0; i < N; ++i)
     rooms[i] = {operands.reachable_bytes(operands[i]), static_cast<unsigned>(8 * element_size[i]), fixed[i]};
-  return is_walkable(nest, rooms);
+  return is_nest_in_bounds(nest, rooms);
 }
 
 struct velt_graph_arithmetic_unary_params {

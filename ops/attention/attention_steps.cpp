@@ -108,7 +108,7 @@ class steps_reader {
   // heads, queries, keys], and products formed of [items * heads, queries, keys].
   bool is_latest(tensor t) {
     view v;
-    if (storage_of(t) != between_.back() || !load_shape(t, v) || !lie_together(context_, t->id, latest_->id) ||
+    if (storage_of(t) != between_.back() || !load_shape(t, v) || !have_same_address(context_, t->id, latest_->id) ||
         v.data_type != scores_.data_type || v.rank < 1 || element_count(v) != element_count(scores_) ||
         !is_packed(v) || v.size[v.rank - 1] != scores_.size[scores_.rank - 1])
       return false;

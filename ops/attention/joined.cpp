@@ -290,7 +290,7 @@ class joined_run {
     if (!mask.data) return {};
     for (size_t i = 0; i < t.count; ++i) {
       const size_t row = t.head * s_.scores.rows + t.first + i;
-      rows[i] = matrix(mask, 0, 0, element_offset(mask, row * s_.scores.columns)).data;
+      rows[i] = matrix(mask, 0, 0, compute_element_offset(mask, row * s_.scores.columns)).data;
     }
     return {rows.data(), mask.stride[mask.rank - 1] == 0};
   }
@@ -380,7 +380,7 @@ JoinedRoom plan_joined_attention(const GraphInternal& context,
                                  std::span<const IR::SerializedOperationV3> operations) {
   attention_steps steps;
   if (!may_be_attention(operations) || !read_steps(context, operations, steps, true) || !has_few_large_heads(steps) ||
-      !joins_operations(context, memory_of(context, get_op_outputs(context, operations[0])[0]).subgraph))
+      !joins_operations(context, get_storage_root(context, get_op_outputs(context, operations[0])[0]).subgraph))
     return {};
   std::vector<attention_head> heads = list_heads(steps);
   if (heads.empty()) return {};

@@ -12,12 +12,12 @@ bool verify_rotation(const Operands& operands) {
   if (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16) return false;
   for (size_t i = 1; i < 4; ++i)
     if (operands.type_of(i) != type) return false;
-  return operands.outputs() == 1;
+  return operands.output_count() == 1;
 }
 
 // All operands but the ones named apart are halves of known sizes.
 bool all_halves(const Operands& operands, size_t output_type_free, size_t except) {
-  for (size_t i = 0; i < operands.outputs() + operands.inputs(); ++i) {
+  for (size_t i = 0; i < operands.output_count() + operands.input_count(); ++i) {
     if (!operands.is_static(operands[i])) return false;
     if (i != except && i != output_type_free && operands.type_of(i) != VELTDataTypeFloat16) return false;
   }
@@ -30,7 +30,7 @@ bool verify_matmul_softmax_matmul(const Operands& operands) {
   const auto shape = [&](size_t i) {
     return make_tensor_shape_view(operands.graph, operands[i]);
   };
-  if (operands.outputs() != 2 || !all_halves(operands, no_operand, no_operand)) return false;
+  if (operands.output_count() != 2 || !all_halves(operands, no_operand, no_operand)) return false;
   const view scratch = shape(1), queries = shape(2), keys = shape(3);
   if (queries.rank < 2 || keys.rank < 2 || scratch.rank != 2 || scratch.size[0] == 0) return false;
   const auto slot = matmul_softmax_matmul_slot(keys.size[keys.rank - 1], queries.size[queries.rank - 1]);
@@ -39,7 +39,7 @@ bool verify_matmul_softmax_matmul(const Operands& operands) {
 
 bool verify_attention(const Operands& operands) {
   const VELTDataType out = operands.type_of(0);
-  return operands.outputs() == 2 && all_halves(operands, 0, 2) &&
+  return operands.output_count() == 2 && all_halves(operands, 0, 2) &&
          (out == VELTDataTypeFloat16 || out == VELTDataTypeFloat32) && operands.type_of(2) == VELTDataTypeInt8;
 }
 
@@ -48,8 +48,8 @@ bool verify_tts_nlp(const Operands& operands) {
   const uint32_t id = operands.op.kernel_id;
   const size_t outputs = id == KERNEL_TTS_NLP_KV_CACHE_MHA ? 4 : 2,
                heads = id == KERNEL_TTS_NLP_MHA || id == KERNEL_TTS_NLP_CROSS_MHA ? 6 : no_operand;
-  if (operands.outputs() != outputs) return false;
-  for (size_t i = 0; i < outputs + operands.inputs(); ++i)
+  if (operands.output_count() != outputs) return false;
+  for (size_t i = 0; i < outputs + operands.input_count(); ++i)
     if (i != outputs - 1 && i != heads && operands.type_of(i) != VELTDataTypeFloat16) return false;
   return true;
 }
@@ -63,8 +63,8 @@ constexpr KernelRow rows[] = {
     speech(named<KERNEL_TTS_NLP_CROSS_MHA>, 2, 5),
     speech(named<KERNEL_TTS_NLP_KV_CACHE_MHA>, 4, 6),
     speech(named<KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA>, 2, 4),
-    plain_kernel(named<KERNEL_TTS_NLP_FFN_GELU>, 2, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
-    plain_kernel(named<KERNEL_TTS_NLP_RETNET>, 4, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
+    kernel_without_params(named<KERNEL_TTS_NLP_FFN_GELU>, 2, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
+    kernel_without_params(named<KERNEL_TTS_NLP_RETNET>, 4, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
     {named<KERNEL_MATMUL_SOFTMAX_MATMUL>, execute_matmul_softmax_matmul_op, nullptr, verify_matmul_softmax_matmul, 0,
      1, 2, 3},
     {named<KERNEL_ROTATION>, execute_rotation_op, deduce_same_shape, verify_rotation, 0, 1, 1, 3},

@@ -63,13 +63,13 @@ int execute_subgraph_cond_op(const OpCall& call) {
 // What a part writes outside of itself, such as the result of a branch, had no size yet when its place was planned.
 // What is planned on its own within the part is asked by then: it still has the sizes of the last run.
 static int make_room_for_results(GraphInternal& context, uint32_t part) {
-  for (uint32_t block = part; block <= context.subgraphs[part].nested_end; ++block) {
-    if (block != part && !context.subgraphs[block].nested) {
-      block = context.subgraphs[block].nested_end;
+  for (uint32_t block = part; block <= context.subgraphs[part].last_nested; ++block) {
+    if (block != part && !context.subgraphs[block].is_control_flow_body) {
+      block = context.subgraphs[block].last_nested;
       continue;
     }
     const auto [begin, end] = context.subgraphs[block].operations();
-    const auto lies_outside = [&](IR::TensorId id) { return memory_of(context, id).subgraph < part; };
+    const auto lies_outside = [&](IR::TensorId id) { return get_storage_root(context, id).subgraph < part; };
     for (const IR::SerializedOperationV3& op : context.operations.subspan(begin, end - begin))
       if (std::ranges::any_of(get_op_outputs(context, op), lies_outside) && make_room(context, op) != 0) return -1;
   }
@@ -111,7 +111,7 @@ int run_callee(const OpCall& call, const Callee& callee, std::span<velt_graph_ar
                   get_function_name(*callee.context, *callee.function));
   const SavedBindings saved(writable_context(call), *callee.context);
   if (const int result = set_args(*callee.context, arguments, *callee.function, false)) return result;
-  if (!callee.context->shapes_supplied[callee.function->position])
+  if (!callee.context->shapes_supplied[callee.function->index])
     return refuse(*callee.context, "Dynamic input shapes were not set before calling %s",
                   get_function_name(*callee.context, *callee.function));
   if (grow_workspace(*callee.context, *callee.function) != 0) return -1;

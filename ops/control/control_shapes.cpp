@@ -26,8 +26,8 @@ void forget_sizes(const ShapeCall& call) {
 int deduce_while_shapes(const ShapeCall& call) {
   if (call.executing) return 0;                  // the blocks find their sizes as they run
   const while_params& loop = op_params<while_params>(call);
-  for (uint32_t i = 0; i < 2 * loop.variables; ++i)
-    propagate_dynamic_sizes(call.context, call.input(i % loop.variables), call.output(i));
+  for (uint32_t i = 0; i < 2 * loop.variable_count; ++i)
+    propagate_dynamic_sizes(call.context, call.input(i % loop.variable_count), call.output(i));
   return std::max(rededuce_subgraph_shapes(call.context, loop.cond_block).result,
                   rededuce_subgraph_shapes(call.context, loop.body_block).result);
 }
@@ -87,7 +87,7 @@ int deduce_call_shapes(const ShapeCall& call) {
   const Restored chosen_before(callee.context->memory->choices, call.context.memory->choices);
   const int result = set_dynamic_shapes(*callee.context, *callee.function, {shapes.data(), count});
   if (result < 0) return -1;
-  callee.context->shapes_supplied[callee.function->position] = shapes_from_graph;
+  callee.context->shapes_supplied[callee.function->index] = shapes_from_graph;
   // Sizes that only its run settles may become smaller than they seem now: the caller's memory needs no room for them.
   if (call.executing && result > 0) forget_sizes(call);
   else take_callee_shapes(call.context, call.op, callee, result == 0);

@@ -15,23 +15,23 @@ namespace {
 // still being deduced.
 bool is_nested(const Operands& operands, uint32_t subgraph) {
   return !operands.op.shape_pass && subgraph > operands.subgraph &&
-         subgraph <= operands.graph.subgraphs[operands.subgraph].nested_end;
+         subgraph <= operands.graph.subgraphs[operands.subgraph].last_nested;
 }
 
 // A subgraph is run by one operation. If several could do so, and inside it again, a few blocks would run for ever.
 bool runs_alone(const Operands& operands, uint32_t subgraph) {
   return is_nested(operands, subgraph) &&
-         (!operands.is_run || !std::exchange((*operands.is_run)[subgraph], uint8_t{1}));
+         (!operands.executed_subgraphs || !std::exchange((*operands.executed_subgraphs)[subgraph], uint8_t{1}));
 }
 
 // A part that is planned while the function runs, for which some size is open, has memory of its own; the blocks of a
 // conditional or a loop lie in that of the subgraph around them, and move with it.
 bool has_own_memory(const Operands& operands, uint32_t subgraph) {
-  return is_nested(operands, subgraph) && !operands.graph.subgraphs[subgraph].nested &&
+  return is_nested(operands, subgraph) && !operands.graph.subgraphs[subgraph].is_control_flow_body &&
          get_subgraph_function(operands.graph, subgraph).has_dynamic_sizes();
 }
 bool is_block(const Operands& operands, uint32_t subgraph) {
-  return runs_alone(operands, subgraph) && operands.graph.subgraphs[subgraph].nested;
+  return runs_alone(operands, subgraph) && operands.graph.subgraphs[subgraph].is_control_flow_body;
 }
 
 // Where the blocks of an operation are planned: bytes that are placed with the other tensors of a subgraph.
@@ -50,17 +50,17 @@ bool has_room_for_variable(const Operands& operands, const while_params& loop, u
   const auto is_around = [&](const IR::SerializedTensor& memory) {
     return memory.id.storage() != IR::Storage::workspace || memory.subgraph <= operands.subgraph;
   };
-  const IR::SerializedTensor &variable = memory_of(operands.graph, operands.output(loop.variable(i)).id),
-                             &next = memory_of(operands.graph, operands.output(loop.body_result(i)).id);
+  const IR::SerializedTensor &variable = get_storage_root(operands.graph, operands.output(loop.variable_index(i)).id),
+                             &next = get_storage_root(operands.graph, operands.output(loop.body_result_index(i)).id);
   const auto lies_in_groups = [&](const IR::SerializedTensor& tensor) {
-    return resolve_version(operands.graph, tensor).layout >= IR::Layout::interleaved;
+    return resolve_mutable_version(operands.graph, tensor).layout >= IR::Layout::interleaved;
   };
-  if (lies_in_groups(operands.output(loop.variable(i))) || lies_in_groups(operands.output(loop.body_result(i))) ||
-      lies_in_groups(operands.input(i)))
+  if (lies_in_groups(operands.output(loop.variable_index(i))) ||
+      lies_in_groups(operands.output(loop.body_result_index(i))) || lies_in_groups(operands.input(i)))
     return false;
   const bool is_in_body = next.subgraph >= loop.body_block &&
-                          next.subgraph <= operands.graph.subgraphs[loop.body_block].nested_end;
-  return is_around(variable) && is_around(memory_of(operands.graph, operands.input(i).id)) &&
+                          next.subgraph <= operands.graph.subgraphs[loop.body_block].last_nested;
+  return is_around(variable) && is_around(get_storage_root(operands.graph, operands.input(i).id)) &&
          (next.id.storage() != IR::Storage::workspace || is_in_body || &next == &variable);
 }
 
@@ -73,13 +73,13 @@ bool verify(const subgraph_params& record, const Operands& operands) {
 
 bool verify(const cond_params& record, const Operands& operands) {
   return is_block(operands, record.then_branch) && is_block(operands, record.else_branch) &&
-         is_block_workspace(operands, operands.output(operands.outputs() - 1), operands.subgraph) &&
+         is_block_workspace(operands, operands.output(operands.output_count() - 1), operands.subgraph) &&
          is_flag(operands, operands.input());
 }
 
 bool verify(const while_params& record, const Operands& operands) {
-  const uint64_t variables = record.variables;
-  if (operands.outputs() < 2 * variables + 2 || operands.inputs() < variables) return false;
+  const uint64_t variables = record.variable_count;
+  if (operands.output_count() < 2 * variables + 2 || operands.input_count() < variables) return false;
   if (!is_block(operands, record.cond_block) || !is_block(operands, record.body_block)) return false;
   const Operands inside_own{operands.graph, operands.op, record.own_subgraph, nullptr};
   if (record.own_subgraph != while_params::none &&
@@ -88,8 +88,8 @@ bool verify(const while_params& record, const Operands& operands) {
     return false;
   for (uint32_t i = 0; i < variables; ++i)
     if (!has_room_for_variable(operands, record, i)) return false;
-  return is_flag(operands, operands.output(record.flag())) &&
-         is_block_workspace(operands, operands.output(record.workspace()),
+  return is_flag(operands, operands.output(record.flag_index())) &&
+         is_block_workspace(operands, operands.output(record.workspace_index()),
                             record.own_subgraph == while_params::none ? operands.subgraph : record.own_subgraph);
 }
 
@@ -100,14 +100,15 @@ bool verify(const call_params& record, const Operands& operands) {
     return false;
   const GraphView& graph = operands.graph;
   const IR::SerializedFunction* callee = find_function(graph, record.name());
-  if (!callee || callee->output_count != operands.outputs() || callee->input_count > operands.inputs()) return false;
+  if (!callee || callee->output_count != operands.output_count() || callee->input_count > operands.input_count())
+    return false;
   for (uint64_t i = 0; i < callee->output_count + callee->input_count; ++i) {
     const IR::SerializedTensor& argument = graph.tensors[callee->first_tensor + i];
     const bool is_state = argument.id.storage() == IR::Storage::user_in_out;       // the function changes it
-    const bool is_constant = memory_of(operands.graph, operands[i].id).id.storage() == IR::Storage::constant;
+    const bool is_constant = get_storage_root(operands.graph, operands[i].id).id.storage() == IR::Storage::constant;
     if (argument.rank != operands[i].rank || (is_state && is_constant)) return false;
   }
-  operands.calls->push_back({graph.subgraphs[operands.subgraph].function, callee->position});
+  operands.calls->push_back({graph.subgraphs[operands.subgraph].function, callee->index});
   return true;
 }
 
@@ -128,16 +129,17 @@ int do_nothing(const OpCall&) { return 0; }
 int leave_shapes(const ShapeCall&) { return 0; }
 
 constexpr KernelRow rows[] = {
-    plain_kernel(named<KERNEL_MISC_SHAPE>, 1, 1, execute_misc_shape_op),
-    reads_groups(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_IN_ORDER>, 0, 0, execute_subgraph_in_order_op,
-                                         deduce_in_order_shapes)),
-    reads_groups(kernel<cond_params>(named<KERNEL_SUBGRAPH_COND>, 1, 1, execute_subgraph_cond_op, deduce_cond_shapes)),
-    reads_groups(
+    kernel_without_params(named<KERNEL_MISC_SHAPE>, 1, 1, execute_misc_shape_op),
+    reads_interleaved(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_IN_ORDER>, 0, 0, execute_subgraph_in_order_op,
+                                              deduce_in_order_shapes)),
+    reads_interleaved(
+        kernel<cond_params>(named<KERNEL_SUBGRAPH_COND>, 1, 1, execute_subgraph_cond_op, deduce_cond_shapes)),
+    reads_interleaved(
         kernel<while_params>(named<KERNEL_SUBGRAPH_WHILE>, 2, 0, execute_subgraph_while_op, deduce_while_shapes)),
-    reads_groups(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_DYNAMIC_PLANNING>, 0, 0,
-                                         execute_subgraph_dynamic_planning_op, leave_shapes)),
-    reads_groups(kernel<call_params>(named<KERNEL_CALL>, 0, 0, execute_call_op, deduce_call_shapes)),
-    plain_kernel(named<KERNEL_SUBGRAPH_OUTPUTS_SINK>, 0, 0, do_nothing, leave_shapes),
+    reads_interleaved(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_DYNAMIC_PLANNING>, 0, 0,
+                                              execute_subgraph_dynamic_planning_op, leave_shapes)),
+    reads_interleaved(kernel<call_params>(named<KERNEL_CALL>, 0, 0, execute_call_op, deduce_call_shapes)),
+    kernel_without_params(named<KERNEL_SUBGRAPH_OUTPUTS_SINK>, 0, 0, do_nothing, leave_shapes),
 };
 
 }  // namespace

@@ -27,9 +27,9 @@ void copy_bytes(void* to, const void* const* from, size_t n) { std::memcpy(to, *
 // Copies an operand of the loop into another one. Most are a few numbers: `again` becomes the copy alone.
 int copy_loop_tensor(const OpCall& loop, uint32_t destination, uint32_t source, bool single_thread, ReadyCall& again) {
   const GraphInternal& context = loop.context;
-  const IR::SerializedTensor &to = resolve_version(context, get_op_tensor(context, loop.op, destination)),
-                             &from = resolve_version(context, get_op_tensor(context, loop.op, source));
-  if (lie_together(context, from.id, to.id)) {           // updated in place, whatever its size
+  const IR::SerializedTensor &to = resolve_mutable_version(context, get_op_tensor(context, loop.op, destination)),
+                             &from = resolve_mutable_version(context, get_op_tensor(context, loop.op, source));
+  if (have_same_address(context, from.id, to.id)) {      // updated in place, whatever its size
     again = {[](void*, const void* const*, size_t) {}, {}, 0, context.memory->binding, KeptPlan::for_any_sizes};
     return 0;
   }
@@ -41,7 +41,7 @@ int copy_loop_tensor(const OpCall& loop, uint32_t destination, uint32_t source, 
   if (to_shape.data_type != from_shape.data_type ||
       !std::ranges::equal(std::span(to_shape.sizes, to.rank), std::span(from_shape.sizes, from.rank)))
     return -1;
-  const int64_t bytes = shape_byte_size(from_shape);
+  const int64_t bytes = compute_byte_size(from_shape);
   if (bytes >= 0 && bytes <= 4096 && to.layout == IR::Layout::plain && from.layout == IR::Layout::plain) {
     again = {copy_bytes, {to_data, const_cast<void*>(from_data)}, static_cast<size_t>(bytes), 0, 0};
     const bool is_fixed = to.rank == 0 || context.tensor_capacities.empty();
@@ -69,18 +69,18 @@ class Loop {
         condition_{loop_.cond_block, "_cond_itr"}, body_{loop_.body_block, "_body_itr"} {
     const ContextSettings& settings = context_.settings;
     if (settings.debug_intermediates || settings.nan_inf_checks)
-      name_ = while_iteration_name(context_, operand(loop_.flag()));
+      name_ = while_iteration_name(context_, operand(loop_.flag_index()));
   }
 
   int run() {
     const auto initial = [&](uint32_t i) { return call_.op.output_count + i; };
-    const auto body_result = [&](uint32_t i) { return loop_.body_result(i); };
+    const auto body_result = [&](uint32_t i) { return loop_.body_result_index(i); };
     if (changes_shape_ && begin_shapes(initial) != 0) return -1;
     if (const int result = set_variables(initial)) return result;
-    copies_.assign(loop_.variables, {});
+    copies_.assign(loop_.variable_count, {});
     for (uint64_t iteration = 0;; ++iteration) {
       if (const int result = run_block(condition_, iteration)) return result;
-      const void* flag = call_.data(loop_.flag());
+      const void* flag = call_.data(loop_.flag_index());
       if (!flag) return -1;
       if (*static_cast<const uint8_t*>(flag) != 1) return 0;
       if (const int result = run_block(body_, iteration)) return result;
@@ -107,10 +107,11 @@ class Loop {
   }
 
   template <class Source> int set_variables(Source&& source) {
-    for (uint32_t i = 0; i < loop_.variables; ++i) {
+    for (uint32_t i = 0; i < loop_.variable_count; ++i) {
       ReadyCall& copy = copies_[i];
       if (context_.memory->is_current(copy)) copy.run(copy.data[0], &copy.data[1], copy.n);
-      else if (const int result = copy_loop_tensor(call_, loop_.variable(i), source(i), loop_.single_thread, copy))
+      else if (const int result =
+                   copy_loop_tensor(call_, loop_.variable_index(i), source(i), loop_.single_thread, copy))
         return result;
     }
     return 0;
@@ -118,8 +119,8 @@ class Loop {
 
   // The variables take their shapes from other operands, and new memory where the old is too small.
   template <class Source> int take_shapes(Source&& source) {
-    for (uint32_t i = 0; i < loop_.variables; ++i) {
-      const IR::SerializedTensor& variable = operand(loop_.variable(i));
+    for (uint32_t i = 0; i < loop_.variable_count; ++i) {
+      const IR::SerializedTensor& variable = operand(loop_.variable_index(i));
       if (variable.rank == 0) continue;
       propagate_dynamic_sizes(context_, operand(source(i)), variable);
       if (make_room(context_, variable) != 0) return -1;
@@ -130,8 +131,8 @@ class Loop {
   template <class Source> int begin_shapes(Source&& initial) {
     if (loop_.own_subgraph == while_params::none) return -1;
     resolve_workspace_addresses(context_, get_subgraph_function(context_, loop_.own_subgraph));
-    for (uint32_t i = 0; i < loop_.variables; ++i)
-      propagate_dynamic_sizes(context_, operand(initial(i)), operand(loop_.body_result(i)));
+    for (uint32_t i = 0; i < loop_.variable_count; ++i)
+      propagate_dynamic_sizes(context_, operand(initial(i)), operand(loop_.body_result_index(i)));
     return take_shapes(initial);
   }
 
@@ -157,7 +158,7 @@ class Loop {
   const while_params& loop_;
   const bool changes_shape_;
   Block condition_, body_;
-  short_list<ReadyCall, 4> copies_{loop_.variables};      // what each round copies, by variable
+  short_list<ReadyCall, 4> copies_{loop_.variable_count};  // what each round copies, by variable
   std::optional<std::string> name_;   // for what the debug loop prints
 };
 

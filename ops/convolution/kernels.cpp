@@ -24,8 +24,8 @@ bool has_operands(const Operands& operands, bool has_bias, const compact_descrip
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
     return (tensor.rank == 3 || tensor.rank == 4) && is_floating(operands.type_of(tensor));
   };
-  const size_t results = operands.outputs();             // graphs from elsewhere may bring scratch memory
-  if (results < 1 || results > 2 || operands.inputs() < (has_bias ? 3u : 2u) || !is_image(operands.output()) ||
+  const size_t results = operands.output_count();        // graphs from elsewhere may bring scratch memory
+  if (results < 1 || results > 2 || operands.input_count() < (has_bias ? 3u : 2u) || !is_image(operands.output()) ||
       !is_image(operands.input()) || operands.input().rank != operands.output().rank)
     return false;
   std::optional<uint64_t> each = 1;
@@ -119,7 +119,7 @@ bool verify(const conv_gradient_params& record, const Operands& operands) {
   const uint8_t given[] = {record.has_input_grad, record.has_weight_grad, record.has_bias_grad};
   const size_t results = size_t{given[0]} + given[1] + given[2];
   if (std::ranges::any_of(given, [](uint8_t flag) { return flag > 1; }) || results == 0 ||
-      operands.outputs() != results || operands.inputs() != 3 || record.layer.groups > 1 ||
+      operands.output_count() != results || operands.input_count() != 3 || record.layer.groups > 1 ||
       record.pad_type > pads_same_lower ||
       !has_small_numbers(record.layer))
     return false;
@@ -139,7 +139,7 @@ bool verify(const conv_transpose_vector_params& record, const Operands& operands
   const auto fits = [&](const IR::SerializedTensor& tensor, uint32_t wanted) {
     return tensor.rank == wanted && is_floating(operands.type_of(tensor));
   };
-  return (rank == 3 || rank == 4) && record.has_bias <= 1 && operands.inputs() == size_t{2} + record.has_bias &&
+  return (rank == 3 || rank == 4) && record.has_bias <= 1 && operands.input_count() == size_t{2} + record.has_bias &&
          fits(operands.input(), rank) && fits(operands.output(), rank) && fits(operands.input(1), rank) &&
          (!record.has_bias || (operands.input(2).rank > 0 && fits(operands.input(2), operands.input(2).rank))) &&
          record.layer.x_stride > 0 && has_small_numbers(record.layer);

@@ -14,7 +14,8 @@ bool verify(const conv_sparse_params& record, const Operands& operands) {
     return (tensor.rank == 3 || tensor.rank == 4) && is_floating(operands.type_of(tensor));
   };
   const auto function = static_cast<VELTActivationFunction>(record.activation);
-  return operands.outputs() == 1 && operands.inputs() >= (record.has_bias ? 3u : 2u) && is_image(operands.output()) &&
+  return operands.output_count() == 1 && operands.input_count() >= (record.has_bias ? 3u : 2u) &&
+         is_image(operands.output()) &&
          is_image(operands.input()) && operands.input().rank == operands.output().rank && record.inputs - 1 < most &&
          record.outputs - 1 < most && has_sound_windows(record, most) && is_layer_activation(function) &&
          !is_softmax(function) && operands.is_static(operands.input(1)) &&

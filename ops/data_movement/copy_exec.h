@@ -23,7 +23,7 @@ inline std::optional<input_copy> plan_input(const view& to, const view& from, pt
 inline int run_input(const OpCall& call, size_t input, const input_copy& copy, bool single_thread) {
   if (copy.nest.rows() == 0) return 0;
   const auto begin_of = [&](const IR::SerializedTensor& tensor, ptrdiff_t first, VELTDataType type) -> std::byte* {
-    void* const data = get_tensor_data(call.context, resolve_version(call.context, tensor));
+    void* const data = get_tensor_data(call.context, resolve_mutable_version(call.context, tensor));
     return data ? element_at(data, type, first) : nullptr;
   };
   std::byte* const to = begin_of(call.output(), copy.to, copy.to_type);

@@ -82,7 +82,7 @@ int place_view(const ShapeCall& call, const IR::SerializedTensor& tensor, const 
   const auto first = is_empty ? 0 : checked_mul(offset, static_cast<ptrdiff_t>(element_bytes(seen.data_type)));
   if (!first || *first < 0) return -1;
   call.context.own_tensors[tensor.id.index()].data_offset = static_cast<uint64_t>(*first);
-  return view_fits(call.context, tensor) ? 0 : -1;
+  return is_view_in_bounds(call.context, tensor) ? 0 : -1;
 }
 
 bool is_placed_in(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target) {

@@ -48,7 +48,7 @@ class grouped_copy {
 
 // Tells the strides that the output has to who left them open.
 int write_strides(const OpCall& call, const view& to) {
-  const IR::SerializedTensor& asked = resolve_version(call.context, call.input(1));
+  const IR::SerializedTensor& asked = resolve_mutable_version(call.context, call.input(1));
   auto* strides = static_cast<int64_t*>(get_tensor_data(call.context, asked));
   if (!strides || get_tensor_byte_size(call.context, asked) < static_cast<int64_t>(to.rank * sizeof *strides))
     return -1;

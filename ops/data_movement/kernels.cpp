@@ -76,13 +76,13 @@ static bool verify(const velt_graph_interleave_params& record, const Operands& o
     axes += to != 1 || from != 1;
   }
   return axes <= loop_nest<2>::capacity &&
-         (operands.inputs() < 2 || operands.type_of(operands.input(1)) == VELTDataTypeInt64);
+         (operands.input_count() < 2 || operands.type_of(operands.input(1)) == VELTDataTypeInt64);
 }
 
 static bool verify(const concat_dynamic_params& record, const Operands& operands) {
   if (!record.in_place) return true;
-  if (operands.op.param_size < sizeof record + operands.inputs()) return false;
-  for (size_t i = 0; i < operands.inputs(); ++i)
+  if (operands.op.param_size < sizeof record + operands.input_count()) return false;
+  for (size_t i = 0; i < operands.input_count(); ++i)
     if (record.marks()[i] && !is_placed_in(operands, operands.input(i), operands.output())) return false;
   return true;
 }
@@ -351,14 +351,14 @@ constexpr KernelRow copy_record(KernelName name) {
 }
 
 constexpr KernelRow transpose_of_absent_hardware(KernelName name) {
-  return plain_kernel(name, 1, 1, execute_for_absent_hardware);
+  return kernel_without_params(name, 1, 1, execute_for_absent_hardware);
 }
 constexpr KernelRow dynamic_transpose_of_absent_hardware(KernelName name) {
   return kernel<velt_graph_permute_params>(name, 1, 1, execute_for_absent_hardware, deduce_permute_shape);
 }
 
 constexpr KernelRow rows[] = {
-    moves(1, joined(run_joined_copies, copy_record(named<KERNEL_COPY_GENERIC>))),
+    copies_inputs(1, joined(run_joined_copies, copy_record(named<KERNEL_COPY_GENERIC>))),
     copy_record(named<KERNEL_COPY_SME2_0>),
     {named<KERNEL_COPY_VXA1>},
     {named<KERNEL_COPY_VXA2>},
@@ -406,17 +406,18 @@ constexpr KernelRow rows[] = {
                                     deduce_stack_shape),
     kernel<velt_graph_sliding_windows_params>(named<KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC>, 1, 1,
                                               execute_sliding_windows_dynamic_op, deduce_sliding_windows_shape),
-    reads_groups(kernel<velt_graph_interleave_params>(named<KERNEL_COPY_INTERLEAVE_DYNAMIC>, 1, 1,
-                                                      with_views<execute_copy_interleave_dynamic_op>,
-                                                      deduce_same_shape)),
+    reads_interleaved(kernel<velt_graph_interleave_params>(named<KERNEL_COPY_INTERLEAVE_DYNAMIC>, 1, 1,
+                                                           with_views<execute_copy_interleave_dynamic_op>,
+                                                           deduce_same_shape)),
 
     kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON>, 1, 1, execute_concat_dynamic_op,
                                   deduce_concat_shape),
     kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON>, 1, 1, execute_concat_dynamic_op,
                                   deduce_concat_shape),
 
-    plain_kernel(named<KERNEL_SHAPE_DEDUCE_RESHAPE>, 1, 2, execute_shape_deduce_reshape_op),
-    moves(0xff, kernel<shape_concat_params>(named<KERNEL_SHAPE_DEDUCE_CONCAT>, 1, 1, execute_shape_deduce_concat_op)),
+    kernel_without_params(named<KERNEL_SHAPE_DEDUCE_RESHAPE>, 1, 2, execute_shape_deduce_reshape_op),
+    copies_inputs(0xff,
+                  kernel<shape_concat_params>(named<KERNEL_SHAPE_DEDUCE_CONCAT>, 1, 1, execute_shape_deduce_concat_op)),
 };
 
 }  // namespace

@@ -109,7 +109,7 @@ int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   const uint32_t kernel =
       keeps_last_axis() ? KERNEL_COPY_PERMUTE_DYNAMIC : kernel_for(*this, unit, dynamic_transpose_kernels, builder);
   const bool is_accelerated = kernel != KERNEL_COPY_PERMUTE_DYNAMIC && kernel != dynamic_transpose_kernels.generic;
-  if (is_accelerated && unit == TargetUnit::VXA && element_bits(to->data_type) == 8) tensors.at(to)->placement = true;
+  if (is_accelerated && unit == TargetUnit::VXA && element_bits(to->data_type) == 8) tensors.at(to)->in_vxa_area = true;
   velt_graph_permute_params record{};
   record.single_thread = is_accelerated || is_single_threaded(*this);
   std::ranges::copy(output_axes(), record.output_axis);

@@ -68,7 +68,7 @@ static bool verify_copy(const velt_graph_copy_params& r, VELTDataType dest_type,
   if (count_runs(nest) != r.num_contiguous_regions) return false;
   if (nest.rows() == 0) return true;
   return (!r.use_dispatch || (r.regions_per_block != 0 && r.elements_per_block != 0)) &&
-         is_walkable<2>(nest, {{{output_bytes, element_bits(dest_type)}, {input_bytes, element_bits(r.type)}}});
+         is_nest_in_bounds<2>(nest, {{{output_bytes, element_bits(dest_type)}, {input_bytes, element_bits(r.type)}}});
 }
 
 bool verify(const velt_graph_copy_params& r, const Operands& operands) {
@@ -80,7 +80,8 @@ bool fits_output(const velt_graph_copy_params& r, uint64_t offset, uint64_t outp
   const loop_nest<2> nest = copy_nest(r);
   const auto begin = checked_mul<uint64_t>(offset, element_bytes(r.type));
   return nest.rows() == 0 ||
-         (begin && *begin <= output_bytes && ends_inside(nest, 0, {output_bytes - *begin, element_bits(r.type)}));
+         (begin && *begin <= output_bytes &&
+          is_operand_in_bounds(nest, 0, {output_bytes - *begin, element_bits(r.type)}));
 }
 
 // With a third input the offset is known only when the operation runs.
@@ -90,7 +91,7 @@ bool verify(const velt_graph_slice_update_params& r, const Operands& operands) {
   return type == r.input_copy.type && element_bytes(type) != 0 &&
          verify_copy(r.input_copy, type, output_bytes, operands.reachable_bytes(operands.input(0))) &&
          verify_copy(r.update_copy, type, output_bytes, operands.reachable_bytes(operands.input(1))) &&
-         fits_output(r.update_copy, operands.inputs() < 3 ? r.update_copy.dest_type : 0, output_bytes);
+         fits_output(r.update_copy, operands.input_count() < 3 ? r.update_copy.dest_type : 0, output_bytes);
 }
 
 bool verify(const velt_graph_slice_grad_params& r, const Operands& operands) {
@@ -150,8 +151,8 @@ bool verify(const velt_graph_transpose_params& r, const Operands& operands) {
   if (*runs == 0) return true;
   return r.batch_count == *runs / (r.rows * r.cols) &&
          (!r.use_dispatch || (r.batches_per_block != 0 && r.tile_rows != 0 && r.tile_cols != 0)) &&
-         is_walkable<2>(nest, {{{operands.reachable_bytes(operands.output()), element_bits(r.data_type)},
-                                {operands.reachable_bytes(operands.input()), element_bits(r.data_type)}}});
+         is_nest_in_bounds<2>(nest, {{{operands.reachable_bytes(operands.output()), element_bits(r.data_type)},
+                                      {operands.reachable_bytes(operands.input()), element_bits(r.data_type)}}});
 }
 
 }  // namespace velt

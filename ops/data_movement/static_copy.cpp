@@ -74,7 +74,7 @@ void emit_joined_part(IR::gen::Builder& builder, const Operation& op, const Tens
   const Tensor* to = op.output("output");
   const loop_nest<2> nest = copy_between(part, view_of(input));
   IR::gen::Tensor* place = add_part(builder, tensors, *to, part, offset);
-  if (builder.with_names)
+  if (builder.needs_tensor_names)
     place->name = "anon_" + op.kind + "_view{of:" + to->name() + ", for:" + input.name() + " }";
   const uint64_t run = element_bytes(to->data_type) * nest.run;
   emit_copy(builder, op, unit, nest, to->data_type, place, tensors.at(&input),

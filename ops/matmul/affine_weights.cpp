@@ -55,7 +55,7 @@ int deduce_affine_product_shape(const ShapeCall& call) {
 }  // namespace
 
 bool verify(const affine_product_params&, const Operands& operands) {
-  return operands.outputs() < 2 || operands.output(1).rank == 1;
+  return operands.output_count() < 2 || operands.output(1).rank == 1;
 }
 
 namespace {

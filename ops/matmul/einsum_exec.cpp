@@ -143,7 +143,7 @@ bool verify(const velt_graph_einsum_params& record, const Operands& operands) {
     return length < sizeof(subscript) && length == (tensor ? tensor->rank : 0) &&
            std::all_of(subscript, subscript + length, [](char c) { return c >= 'a' && c <= 'z'; });
   };
-  const size_t values = value_count(operands.inputs());
+  const size_t values = value_count(operands.input_count());
   if (!names(record.output, &operands.output()) || !names(record.input0, &operands.input(0)) ||
       !names(record.input1, values == 2 ? &operands.input(1) : nullptr))
     return false;

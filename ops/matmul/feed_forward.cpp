@@ -68,7 +68,7 @@ int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
 
 // Operands: the output and the scratch tensor; the input, and bias and weights of both products.
 bool fits(const Operands& operands) {
-  if (operands.outputs() != 2) return false;
+  if (operands.output_count() != 2) return false;
   const auto shape = [&](size_t i) { return make_tensor_shape_view(operands.graph, operands[i]); };
   for (size_t i = 0; i < 7; ++i)
     if (operands[i].rank == 0 || !operands.is_static(operands[i]) || shape(i).data_type != fp16) return false;

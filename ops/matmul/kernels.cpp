@@ -237,7 +237,7 @@ bool names_all(size_t rank, std::initializer_list<int64_t> dims, const int64_t (
 bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
   if (!is_product(operands) || r.batch_rank > max_rank - 2) return false;
   if (!operands.is_static(operands.output())) return false;
-  for (size_t i = 0; i < std::min<size_t>(3, operands.inputs()); ++i)
+  for (size_t i = 0; i < std::min<size_t>(3, operands.input_count()); ++i)
     if (!operands.is_static(operands.input(i))) return false;
   const auto elements = [&](const IR::SerializedTensor& tensor) {
     const auto count = checked_element_count(make_tensor_shape_view(operands.graph, tensor));
@@ -270,7 +270,8 @@ bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
   if (!count || *count != elements(out)) return false;
   if (*count == 0) return true;
   return r.inner <= std::max(room(left), room(right)) &&
-         (operands.inputs() < 3 || (last_size(operands.input(2)) == r.columns && elements(operands.input(2)) != 0)) &&
+         (operands.input_count() < 3 ||
+          (last_size(operands.input(2)) == r.columns && elements(operands.input(2)) != 0)) &&
          fits(out, r.rows, r.columns, r.out_row_stride, r.out_batch_stride) &&
          fits(left, r.transpose_x ? r.inner : r.rows, r.transpose_x ? r.rows : r.inner, r.left_row_stride,
               r.left_batch_stride) &&
@@ -283,7 +284,7 @@ bool verify(const matmul_dynamic_params&, const Operands& operands) { return is_
 bool verify(const velt_graph_strided_matmul_params& record, const Operands& operands) {
   const product_dims& r = record.dims;
   const size_t rank = operands.output().rank;
-  return is_product(operands) && operands.inputs() == 2 && operands.input(0).rank == rank &&
+  return is_product(operands) && operands.input_count() == 2 && operands.input(0).rank == rank &&
          operands.input(1).rank == rank && names_all(rank, {r.left_row, r.left_inner}, r.left_batch) &&
          names_all(rank, {r.right_column, r.right_inner}, r.right_batch) &&
          names_all(rank, {r.out_row, r.out_column}, r.out_batch) && r.out_row < r.out_column;
@@ -297,7 +298,7 @@ constexpr KernelRow present(KernelName name, int (*shapes)(const ShapeCall&)) {
 }
 
 // Products for hardware that models are compiled for.
-constexpr KernelRow absent(KernelName name) { return plain_kernel(name, 0, 0, execute_for_absent_hardware); }
+constexpr KernelRow absent(KernelName name) { return kernel_without_params(name, 0, 0, execute_for_absent_hardware); }
 constexpr KernelRow absent_dynamic(KernelName name) {
   return kernel<matmul_dynamic_params>(name, 1, 2, execute_for_absent_hardware, deduce_matmul_dynamic_shape);
 }
@@ -308,7 +309,7 @@ constexpr KernelRow absent_strided(KernelName name) {
 
 constexpr KernelRow attention(KernelRow row) { return joined(run_joined_attention, row, plan_joined_attention); }
 
-constexpr auto rows = one_table(std::to_array<KernelRow>({
+constexpr auto rows = concatenate_tables(std::to_array<KernelRow>({
     attention(present<velt_graph_matmul_params>(named<KERNEL_MATMUL_INTEL64>, deduce_matmul_shape)),
     attention(present<matmul_dynamic_params>(named<KERNEL_MATMUL_INTEL64_DYNAMIC>, deduce_matmul_dynamic_shape)),
     attention(present<velt_graph_strided_matmul_params>(named<KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC>,
@@ -319,9 +320,9 @@ constexpr auto rows = one_table(std::to_array<KernelRow>({
                                          deduce_matmul_large_n_repack_shape),
     absent(named<KERNEL_MATMUL_SME2>),
     absent_dynamic(named<KERNEL_MATMUL_SME2_DYNAMIC>),
-}), rows_of<KERNEL_MATMUL_NEON, KERNEL_MATMUL_VXA3>(absent),
-    rows_of<KERNEL_MATMUL_NEON_DYNAMIC, KERNEL_MATMUL_VXA3_DYNAMIC>(absent_dynamic),
-    rows_of<KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_SME2_DYNAMIC>(absent_strided));
+}), make_rows<KERNEL_MATMUL_NEON, KERNEL_MATMUL_VXA3>(absent),
+    make_rows<KERNEL_MATMUL_NEON_DYNAMIC, KERNEL_MATMUL_VXA3_DYNAMIC>(absent_dynamic),
+    make_rows<KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_SME2_DYNAMIC>(absent_strided));
 
 }  // namespace
 

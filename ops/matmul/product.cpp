@@ -107,9 +107,9 @@ bool all_floating(const Operands& operands, size_t most_bias_rank) {
     return is_floating(operands.type_of(tensor));
   };
   if (!fits(operands.output())) return false;
-  for (size_t i = 0; i < std::min<size_t>(3, operands.inputs()); ++i)
+  for (size_t i = 0; i < std::min<size_t>(3, operands.input_count()); ++i)
     if (!fits(operands.input(i))) return false;
-  return operands.inputs() < 3 || (operands.input(2).rank >= 1 && operands.input(2).rank <= most_bias_rank);
+  return operands.input_count() < 3 || (operands.input(2).rank >= 1 && operands.input(2).rank <= most_bias_rank);
 }
 
 }  // namespace velt

@@ -159,7 +159,8 @@ bool verify(const velt_graph_matvec_params& record, const Operands& operands) {
 }
 bool verify(const matvec_variant_dynamic_params& record, const Operands& operands) {
   return is_matvec(operands) && is_layer_activation(record.activation) &&
-         (record.has_bias != 0) == (operands.inputs() > 2) && (operands.outputs() < 2 || operands.output(1).rank == 1);
+         (record.has_bias != 0) == (operands.input_count() > 2) &&
+         (operands.output_count() < 2 || operands.output(1).rank == 1);
 }
 bool verify(const velt_graph_matvec_variant_params& record, const Operands& operands) {
   return verify(record.product, operands);

@@ -16,13 +16,14 @@ bool fits(const Operands& operands, const fused_activation& activation, float ep
   const IR::SerializedTensor &out = operands.output(), &in = operands.input();
   const VELTDataType type = operands.type_of(out);
   const bool has_epsilon = epsilon < 0;
-  if (operands.outputs() != 1 || operands.inputs() < fixed + has_epsilon || operands.inputs() > fixed + has_epsilon + 3)
+  if (operands.output_count() != 1 || operands.input_count() < fixed + has_epsilon ||
+      operands.input_count() > fixed + has_epsilon + 3)
     return false;
   if ((type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16) || out.rank != in.rank || out.rank > max_rank ||
       epsilon != epsilon || !is_applicable(activation))
     return false;
-  const norm_inputs inputs = find_norm_inputs(operands.inputs(), fixed, has_epsilon);
-  for (size_t i = 0; i < operands.inputs(); ++i) {
+  const norm_inputs inputs = find_norm_inputs(operands.input_count(), fixed, has_epsilon);
+  for (size_t i = 0; i < operands.input_count(); ++i) {
     const VELTDataType given = operands.type_of(operands.input(i));
     const bool is_epsilon = has_epsilon && i == inputs.epsilon;
     if (operands.input(i).rank > max_rank || (is_epsilon ? !is_floating(given) : given != type)) return false;
@@ -51,7 +52,7 @@ bool verify(const velt_graph_layernorm_v2_params& record, const Operands& operan
 // Output and input alike, of one floating type, and then so many numbers or a scale.
 static bool fits_by_squares(const Operands& operands, size_t inputs) {
   const VELTDataType type = operands.type_of(operands.output());
-  return operands.outputs() == 1 && operands.inputs() == inputs && is_floating(type) &&
+  return operands.output_count() == 1 && operands.input_count() == inputs && is_floating(type) &&
          operands.type_of(operands.input()) == type && operands.output().rank == operands.input().rank &&
          operands.output().rank <= max_rank;
 }
@@ -69,7 +70,8 @@ bool verify(const velt_graph_spatial_norm_params& record, const Operands& operan
 }
 
 bool verify(const velt_graph_local_response_norm_params& record, const Operands& operands) {
-  return fits_by_squares(operands, operands.inputs() == 1 ? 1 : 4) && operands.output().rank >= 2 && record.size >= 1;
+  return fits_by_squares(operands, operands.input_count() == 1 ? 1 : 4) && operands.output().rank >= 2 &&
+         record.size >= 1;
 }
 
 namespace {

@@ -18,8 +18,8 @@ template <size_t N> bool is_sound(const pool_params<N>& record, const Operands& 
   return std::ranges::all_of(record.window, moves) && std::ranges::all_of(record.step, moves) &&
          std::ranges::all_of(record.pads, fits) && record.pad_mode <= pads_same_lower && can_pool(type, type) &&
          type == operands.type_of(operands.input()) && rank == operands.output().rank &&
-         (N == 3 ? rank == 5 : rank == 3 || rank == 4) && operands.outputs() <= 2 &&
-         (operands.outputs() < 2 || operands.output(1).rank == 1);
+         (N == 3 ? rank == 5 : rank == 3 || rank == 4) && operands.output_count() <= 2 &&
+         (operands.output_count() < 2 || operands.output(1).rank == 1);
 }
 
 }  // namespace

@@ -81,7 +81,7 @@ static bool verify(const random_op_params& record, const Operands& operands) {
   };
   if (kind > random_distribution::bernoulli || record.is_shaped_like > 1 || record.has_seed_input > 1) return false;
   const bool is_categorical = kind == random_distribution::categorical;
-  const size_t parameters = record.has_seed_input ? parameters_of(kind) + 1 : 0, inputs = operands.inputs(),
+  const size_t parameters = record.has_seed_input ? parameters_of(kind) + 1 : 0, inputs = operands.input_count(),
                least = parameters + record.is_shaped_like + is_categorical;
   if (inputs < least || inputs > least + 1 || operands.output().rank > max_rank) return false;
   if (record.has_seed_input && !is(operands.input(inputs - 1), VELTDataTypeInt32)) return false;

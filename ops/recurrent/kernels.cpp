@@ -62,8 +62,8 @@ static bool verify(const lstm_params& record, const Operands& operands) {
 // Rows of as many elements, each side by side.
 static bool verify(const gru_fused_params& record, const Operands& operands) {
   if (!has_gru_gates(gru_pass_of(operands.op.kernel_id), record.type)) return false;
-  const view last = make_tensor_shape_view(operands.graph, operands.input(operands.inputs() - 1));
-  for (size_t i = 0; i < operands.outputs() + operands.inputs(); ++i) {
+  const view last = make_tensor_shape_view(operands.graph, operands.input(operands.input_count() - 1));
+  for (size_t i = 0; i < operands.output_count() + operands.input_count(); ++i) {
     const IR::SerializedTensor& tensor = operands[i];
     const view shape = make_tensor_shape_view(operands.graph, tensor);
     if (!operands.is_static(tensor) || shape.rank != 2 || shape.data_type != record.type || !same_sizes(shape, last) ||

@@ -14,7 +14,7 @@ bool verify(const velt_graph_reduce_params& record, const Operands& operands) {
   if (rank > max_rank || record.axes >> rank != 0 || !has_reduction(record.function, from, to)) return false;
   const auto reduced = static_cast<size_t>(std::popcount(record.axes));
   const uint32_t kernel = operands.op.kernel_id;
-  return operands.outputs() == 1 && operands.output().rank == (record.keep_dims ? rank : rank - reduced) &&
+  return operands.output_count() == 1 && operands.output().rank == (record.keep_dims ? rank : rank - reduced) &&
          (!finds_position(record.function) || reduced <= 1) &&
          (kernel == kernel_for(record.function, from) ||
           (kernel != KERNEL_REDUCE_FP_SUM && kernel != KERNEL_REDUCE_MIN_MAX));
@@ -22,7 +22,7 @@ bool verify(const velt_graph_reduce_params& record, const Operands& operands) {
 
 bool verify(const velt_graph_prefix_sum_params& record, const Operands& operands) {
   const size_t rank = operands.input().rank;
-  return operands.outputs() == 1 && rank <= max_rank && operands.output().rank == rank && record.axis < rank &&
+  return operands.output_count() == 1 && rank <= max_rank && operands.output().rank == rank && record.axis < rank &&
          operands.type_of(operands.input()) == operands.type_of(operands.output());
 }
 
@@ -32,14 +32,14 @@ using reduction = velt_graph_reduce_params;
 
 constexpr KernelRow of_kernelpool(KernelName name) { return {name, nullptr, deduce_leading_dimension}; }
 
-constexpr auto rows = one_table(std::to_array<KernelRow>({
+constexpr auto rows = concatenate_tables(std::to_array<KernelRow>({
     kernel<reduction>(named<KERNEL_REDUCE>, 1, 1, execute_reduce_op, reduce_runtime_shape),
     kernel<reduction>(named<KERNEL_REDUCE_FP_SUM>, 1, 1, execute_reduce_op, reduce_runtime_shape),
     kernel<reduction>(named<KERNEL_REDUCE_MIN_MAX>, 1, 1, execute_reduce_op, reduce_runtime_shape),
     kernel<reduction>(named<KERNEL_REDUCE_FP_SUM_SME>, 1, 1, execute_for_absent_hardware, reduce_runtime_shape),
     kernel<reduction>(named<KERNEL_REDUCE_MIN_MAX_SME>, 1, 1, execute_for_absent_hardware, reduce_runtime_shape),
     kernel<velt_graph_prefix_sum_params>(named<KERNEL_MISC_PREFIX_SUM>, 1, 1, execute_prefix_sum_op, deduce_same_shape),
-}), rows_of<KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32,
+}), make_rows<KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32,
             KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16>(of_kernelpool));
 
 }  // namespace

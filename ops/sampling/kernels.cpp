@@ -42,7 +42,7 @@ static bool verify(const velt_graph_resize_params& record, const Operands& opera
   return record.interpolation_mode <= 1 && record.sampling_mode < static_cast<uint32_t>(corners::count) &&
          record.single_thread <= 1 &&
          has_one_type(operands, with_half) && rank >= 2 && rank <= max_rank && operands.output().rank == rank &&
-         (operands.inputs() < 2 || operands.input(1).rank == 1);
+         (operands.input_count() < 2 || operands.input(1).rank == 1);
 }
 
 static bool verify(const velt_graph_resample_params& record, const Operands& operands) {
@@ -72,7 +72,7 @@ static bool verify(const velt_graph_crop_resize_params& record, const Operands& 
          has_one_type(operands, with_half) &&
          operands.input().rank == 4 && (rank == 2 || rank == 5) && operands.output().rank == (rank == 2 ? 4 : 5) &&
          (is_one_of(boxes, with_half) || whole_pixels) &&
-         (operands.inputs() < 3 || (operands.input(2).rank == 1 && is_one_of(operands.type_of(operands.input(2)),
+         (operands.input_count() < 3 || (operands.input(2).rank == 1 && is_one_of(operands.type_of(operands.input(2)),
                                                                              {VELTDataTypeInt32, VELTDataTypeUInt16})));
 }
 

@@ -14,8 +14,9 @@ namespace velt {
 static bool verify(const velt_graph_topk_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   const VELTDataType type = operands.type_of(operands.input());
-  if (operands.outputs() > 2 || !has_top_k(type) || type != operands.type_of(operands.output())) return false;
-  if (operands.outputs() == 2 && (!holds_places(operands.type_of(1)) || operands.output(1).rank != rank)) return false;
+  if (operands.output_count() > 2 || !has_top_k(type) || type != operands.type_of(operands.output())) return false;
+  if (operands.output_count() == 2 && (!holds_places(operands.type_of(1)) || operands.output(1).rank != rank))
+    return false;
   return record.k >= 1 && record.axis >= 0 && static_cast<uint32_t>(record.axis) < rank && rank <= max_rank &&
          operands.output().rank == rank;
 }
@@ -31,7 +32,7 @@ static bool verify(const velt_graph_nms_params& record, const Operands& operands
   const bool counts = record.has_n_selected;
   const size_t first_working = counts ? 4 : 3;
   if (record.has_score_threshold > 1 || record.has_n_selected != record.has_score_threshold ||
-      operands.outputs() != first_working + 2 || operands.inputs() < 2)
+      operands.output_count() != first_working + 2 || operands.input_count() < 2)
     return false;
   const VELTDataType type = operands.type_of(operands.input());
   const auto is = [&](const IR::SerializedTensor& tensor, uint32_t rank, VELTDataType wanted) {

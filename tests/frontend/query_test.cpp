@@ -24,7 +24,7 @@ class Query : public testing::Test {
     auto* s = made.input("s", fp32, {});
     auto* rows = made.output("rows", fp32, {3, 5});
     rows->strides = {IR::dynamic_size, IR::dynamic_size};
-    rows->dynamic_layout = true;
+    rows->has_dynamic_layout = true;
     made.call(0x7fff, {z, rows}, {x, s, made.constant<float>({2}, {1, 2})}).description = "adds \"s\" to x";
     made.builder.shape_hints.push_back({IR::ShapeHint::default_shape, x, {2, 7, 4}});
     made.builder.option_user_data = {{"__default", "hello"}, {"other", ""}};

@@ -33,9 +33,9 @@ class AnyCall {
     type_ = any(types);
     for (int64_t& size : sizes_) size = random.below(12) ? any(usual_sizes) : any(rare_sizes);
     std::vector<IR::gen::Tensor*> outputs, inputs;
-    for (size_t i = 0; i < std::max<size_t>(kernel.outputs, 1) + !random.below(6); ++i)
+    for (size_t i = 0; i < std::max<size_t>(kernel.min_outputs, 1) + !random.below(6); ++i)
       outputs.push_back(shaped(graph_.output("out" + std::to_string(i), any_type(), {})));
-    for (size_t i = 0; i < kernel.inputs + random.below(2); ++i)
+    for (size_t i = 0; i < kernel.min_inputs + random.below(2); ++i)
       inputs.push_back(shaped(graph_.input("in" + std::to_string(i), any_type(), {})));
     if (open) {
       for (IR::gen::Tensor* output : outputs) open_sizes(*output);
@@ -136,7 +136,7 @@ class AnyCall {
 
 TEST(AnyRecord, DoesNoHarm) {
   std::vector<const KernelRow*> kernels;
-  for (const std::span<const KernelRow> table : kernel_tables())
+  for (const std::span<const KernelRow> table : get_kernel_tables())
     for (const KernelRow& kernel : table)
       if (kernel.execute && (kernel.id < KERNEL_SUBGRAPH_IN_ORDER || kernel.id > KERNEL_SUBGRAPH_OUTPUTS_SINK))
         kernels.push_back(&kernel);

@@ -33,7 +33,7 @@ class FullGraph {
     next->target = state, next->version = 1, next->owner = nullptr;
     builder.shape_hints = {{IR::ShapeHint::default_shape, x, {7, 3}}, {IR::ShapeHint::range, x, {1, 8, 3, 3}}};
     call({t, next}, {x, weights, state, shape});
-    block(builder.current);
+    block(builder.current_subgraph);
     call({z}, {view, striped, t}, 32, 64);
     builder.functions.back().persistent_size = 100;
     builder.functions.back().scratch_size = 32;
@@ -68,15 +68,16 @@ class FullGraph {
     block(nullptr);
   }
   void block(IR::gen::Subgraph* parent) {
-    builder.current = builder.subgraphs.emplace_back(std::make_unique<IR::gen::Subgraph>()).get();
-    builder.current->index = builder.current->nested_end = static_cast<uint32_t>(builder.subgraphs.size() - 1);
-    builder.current->parent = parent;
-    if (parent) parent->nested_end = builder.current->index;
+    builder.current_subgraph = builder.subgraphs.emplace_back(std::make_unique<IR::gen::Subgraph>()).get();
+    builder.current_subgraph->index = builder.current_subgraph->last_nested =
+        static_cast<uint32_t>(builder.subgraphs.size() - 1);
+    builder.current_subgraph->parent = parent;
+    if (parent) parent->last_nested = builder.current_subgraph->index;
   }
   Tensor* add(const char* name, IR::Storage storage, std::vector<int64_t> sizes) {
     Tensor tensor;
     tensor.name = name, tensor.storage = storage, tensor.sizes = std::move(sizes);
-    tensor.data_type = VELTDataTypeFloat32, tensor.alignment = 64, tensor.owner = builder.current;
+    tensor.data_type = VELTDataTypeFloat32, tensor.alignment = 64, tensor.owner = builder.current_subgraph;
     return builder.add_tensor(std::move(tensor));
   }
   Tensor* argument(std::vector<IR::gen::Argument>& list, const char* name, IR::Storage storage,

@@ -47,20 +47,20 @@ class HandMadeGraph {
   void function(std::string name) {
     builder.functions.emplace_back().name = std::move(name);
     builder.functions.back().top_subgraph = builder.subgraphs.size();
-    builder.current = nullptr;
+    builder.current_subgraph = nullptr;
     begin_block();
   }
   // Answers the subgraph's index. `nested`: a branch or a block of a loop, planned with what is around it.
   uint32_t begin_block(bool nested = true) {
     IR::gen::Subgraph& block = *builder.subgraphs.emplace_back(std::make_unique<IR::gen::Subgraph>());
-    block.parent = builder.current;
-    block.nested = block.parent && nested;
+    block.parent = builder.current_subgraph;
+    block.is_control_flow_body = block.parent && nested;
     block.index = static_cast<uint32_t>(builder.subgraphs.size() - 1);
-    for (IR::gen::Subgraph* around = &block; around; around = around->parent) around->nested_end = block.index;
-    builder.current = &block;
+    for (IR::gen::Subgraph* around = &block; around; around = around->parent) around->last_nested = block.index;
+    builder.current_subgraph = &block;
     return block.index;
   }
-  void end_block() { builder.current = builder.current->parent; }
+  void end_block() { builder.current_subgraph = builder.current_subgraph->parent; }
 
   IR::gen::Builder builder;                  // for what the short forms below don't say
   bool debug_info = false;
@@ -103,7 +103,7 @@ class HandMadeGraph {
     return operation;
   }
   IR::gen::Operation& call(uint32_t kernel_id, std::vector<Tensor*> outputs, std::vector<Tensor*> inputs) {
-    IR::gen::Operation& operation = calls_.emplace_back(builder.current, IR::gen::Operation()).second;
+    IR::gen::Operation& operation = calls_.emplace_back(builder.current_subgraph, IR::gen::Operation()).second;
     operation.kernel_id = kernel_id;
     operation.outputs = std::move(outputs);
     operation.inputs = std::move(inputs);
@@ -127,7 +127,7 @@ class HandMadeGraph {
     for (auto& [subgraph, operation] : calls_) {
       uint64_t& scratch = builder.functions[function_of(*subgraph)].scratch_size;
       scratch = std::max(scratch, operation.scratch_size);
-      builder.current = subgraph;
+      builder.current_subgraph = subgraph;
       builder.add_operation(std::move(operation));
     }
     calls_.clear();
@@ -172,7 +172,7 @@ class HandMadeGraph {
     tensor.data_type = type;
     tensor.sizes = std::move(sizes);
     tensor.alignment = 64;
-    tensor.owner = builder.current;
+    tensor.owner = builder.current_subgraph;
     return builder.add_tensor(std::move(tensor));
   }
   Tensor* argument(std::vector<IR::gen::Argument>& list, IR::Storage storage, std::string name, VELTDataType type,
@@ -205,7 +205,7 @@ class HandMadeGraph {
     init_graph_view(view, graph, header.total_file_size, true);
     if (view.status != ViewStatus::valid) return;      // as the test wants it
     std::vector<uint64_t> capacities;
-    const PlannedGraph planned = plan_in_image(view, capacities, {});
+    const WorkspacePlan planned = make_image_plan(view, capacities, {});
     for (uint64_t i = 0; i < header.function_count; ++i)
       functions[i].workspace_size =
           functions[i].has_dynamic_sizes() ? IR::none : plan_subgraph_workspace(planned, functions[i].top_subgraph, 2);

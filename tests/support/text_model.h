@@ -143,7 +143,7 @@ class text_model {
     if (!program_) return;
     std::vector<compiler_pass> passes = compiler_passes();
     std::erase_if(passes, [&](const compiler_pass& pass) { return wanted.skipped_passes.contains(pass.name); });
-    if (!run_passes(*program_, passes) || !IR::seal_outputs(*program_->image, nullptr)) return;
+    if (!run_passes(*program_, passes) || !IR::commit_outputs(*program_->image, nullptr)) return;
     program_->functions.clear();                 // they refer to the values and the options
     program_->output_tensors.clear();
     graph_ = {program_->image->data(), program_->image->size()};

@@ -56,7 +56,7 @@ BENCHMARK(OpenGraph)->Args({10'000, 1 << 20})->Args({10'000, int64_t{2} << 30})-
 void WriteGraph(benchmark::State& state) {
   const auto data = std::make_shared<Bytes>(std::vector<std::byte>(4 << 20, std::byte{1}));
   HandMadeGraph graph;
-  graph.builder.dedup_mode = 0;
+  graph.builder.deduplication_mode = 0;
   make_chain(graph, 64, 4 << 20, data);
   IR::gen::GraphWriter writer(graph.builder, false);
   const uint64_t size = writer.size()->graph;

@@ -86,7 +86,7 @@ template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
 
 // A message whatever the operands are.
 constexpr KernelRow absent(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
-  return plain_kernel(name, 0, 0, execute, deduce_leading_dimension);
+  return kernel_without_params(name, 0, 0, execute, deduce_leading_dimension);
 }
 
 constexpr KernelRow transposed(KernelName name, int (*execute)(const OpCall&)) {

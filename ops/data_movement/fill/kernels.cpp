@@ -22,7 +22,7 @@ static bool verify(const velt_graph_fill_params& record, const Operands& operand
   const size_t sizes = record.is_list ? size_t{record.init_length_from_input == 1} + (record.elem_shape_from_input == 1)
                                       : record.shape_from_input == 1;
   return record.init_length_from_input <= 1 && record.elem_shape_from_input <= 1 && record.shape_from_input <= 1 &&
-         operands.inputs() >= sizes + (operands.op.kernel_id == KERNEL_MISC_FILL_DYNAMIC_VALUE);
+         operands.input_count() >= sizes + (operands.op.kernel_id == KERNEL_MISC_FILL_DYNAMIC_VALUE);
 }
 
 static bool verify(const velt_graph_fill_concat_params& record, const Operands& operands) {
@@ -30,7 +30,7 @@ static bool verify(const velt_graph_fill_concat_params& record, const Operands& 
   const auto rank = static_cast<size_t>(record.rank);
   size_t numbers = rank;
   for (size_t k = 0; k < rank; ++k) numbers += record.from_shape[k] != 0;
-  if (operands.inputs() < numbers + (record.value_from_input != 0)) return false;
+  if (operands.input_count() < numbers + (record.value_from_input != 0)) return false;
   for (size_t k = 0, next = rank; k < rank; ++k)
     if (!is_int32(operands, operands.input(record.from_shape[k] ? next++ : k))) return false;
   return true;
@@ -39,20 +39,20 @@ static bool verify(const velt_graph_fill_concat_params& record, const Operands& 
 static bool verify(const velt_graph_one_hot_params& record, const Operands& operands) {
   const uint32_t rank = operands.output().rank;
   return record.axis >= 0 && static_cast<uint32_t>(record.axis) < rank && operands.input().rank + 1 == rank &&
-         operands.inputs() > size_t{record.size_from_input != 0} && fits_word(operands.type_of(operands.output()));
+         operands.input_count() > size_t{record.size_from_input != 0} && fits_word(operands.type_of(operands.output()));
 }
 
 static bool verify(const velt_graph_range_1d_params& record, const Operands& operands) {
   const uint32_t kernel = operands.op.kernel_id;
   if (operands.output().rank != 1 || operands.type_of(operands.output()) != record.type) return false;
   if (kernel == KERNEL_RANGE_1D_GATHER_SHAPE)
-    return record.type == VELTDataTypeInt32 && operands.inputs() == 2 && is_int32(operands, operands.input(1));
-  if (kernel == KERNEL_RANGE_1D_N_ELEMENTS) return record.type == VELTDataTypeInt32 && operands.inputs() == 1;
+    return record.type == VELTDataTypeInt32 && operands.input_count() == 2 && is_int32(operands, operands.input(1));
+  if (kernel == KERNEL_RANGE_1D_N_ELEMENTS) return record.type == VELTDataTypeInt32 && operands.input_count() == 1;
   if (record.type != VELTDataTypeFloat16 && record.type != VELTDataTypeFloat32 && record.type != VELTDataTypeInt32)
     return false;
   const size_t bounds = size_t{record.start_from_input != 0} + (record.end_from_input != 0) +
                         (record.step_from_input != 0);
-  if (operands.inputs() != bounds) return false;
+  if (operands.input_count() != bounds) return false;
   for (size_t i = 0; i < bounds; ++i)
     if (operands.type_of(operands.input(i)) != record.type) return false;
   return true;
@@ -190,7 +190,7 @@ int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
 
 constexpr KernelRow non_zero_row() {
   KernelRow row =
-      plain_kernel(named<KERNEL_MISC_NON_ZERO>, 1, 1, with_views<execute_non_zero_op>, deduce_non_zero_shape);
+      kernel_without_params(named<KERNEL_MISC_NON_ZERO>, 1, 1, with_views<execute_non_zero_op>, deduce_non_zero_shape);
   row.verify = [](const Operands& operands) {
     return operands.output().rank == 2 && is_int32(operands, operands.output());
   };

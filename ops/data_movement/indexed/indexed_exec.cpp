@@ -231,7 +231,7 @@ int64_t row_size(const TensorShape& list) {
   TensorShape row = list;
   --row.rank, ++row.sizes;
   if (row.strides) ++row.strides;
-  const int64_t bytes = shape_byte_size(row), element = static_cast<int64_t>(element_bytes(list.data_type));
+  const int64_t bytes = compute_byte_size(row), element = static_cast<int64_t>(element_bytes(list.data_type));
   return !list.strides || (list.strides[0] <= bytes && list.strides[0] * element == bytes) ? bytes : -1;
 }
 
@@ -240,8 +240,8 @@ bool plan_rows(const OpCall& call, size_t written, list_rows& rows) {
   const TensorShape list = get_tensor_shape(call.context, before),
                     value = get_tensor_shape(call.context, call.input(call.input_count() - 1));
   if (list.data_type != value.data_type || element_bytes(list.data_type) == 0) return false;
-  const int64_t given = shape_byte_size(value);
-  rows = {row_size(list), lie_together(call.context, output.id, before.id)};
+  const int64_t given = compute_byte_size(value);
+  rows = {row_size(list), have_same_address(call.context, output.id, before.id)};
   return rows.bytes >= 0 && rows.bytes == row_size(get_tensor_shape(call.context, output)) && given >= 0 &&
          (rows.bytes == 0 || given / rows.bytes >= static_cast<int64_t>(written));
 }
@@ -256,7 +256,7 @@ bool place_list(const OpCall& call, const list_rows& rows, int64_t before, int64
     return to && from && (to == from || std::memmove(to, from, static_cast<size_t>(before * rows.bytes)));
   }
   if (after == before) return true;
-  const IR::SerializedTensor& memory = memory_of(context, call.input().id);
+  const IR::SerializedTensor& memory = get_storage_root(context, call.input().id);
   if (!op_has_dynamic_outputs(context, call.op) || memory.id.storage() != IR::Storage::workspace) return false;
   OutputSizes(context, memory).force(0, after);
   return make_room(context, memory, true) == 0;

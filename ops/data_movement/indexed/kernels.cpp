@@ -7,9 +7,9 @@ namespace {
 
 // Whether the indices stand behind the record or are an input.
 template <class Record> bool has_indices(const Record& record, const Operands& operands, size_t other_inputs) {
-  if (!record.has_inline_indices()) return operands.inputs() > other_inputs;
+  if (!record.has_inline_indices()) return operands.input_count() > other_inputs;
   const uint64_t count = record.inline_count();
-  return operands.inputs() >= other_inputs && (record.scalar_indices != 1 || count > 0) &&
+  return operands.input_count() >= other_inputs && (record.scalar_indices != 1 || count > 0) &&
          operands.op.param_size >= sizeof record + count * sizeof(int32_t);
 }
 
@@ -28,14 +28,15 @@ bool verify(const velt_graph_scatter_params& record, const Operands& operands) {
 namespace {
 
 constexpr KernelRow rows[] = {
-    moves(1, kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape)),
+    copies_inputs(1,
+                  kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape)),
     [] {
       KernelRow row =
           kernel<velt_graph_scatter_params>(named<KERNEL_SCATTER>, 1, 2, execute_scatter_op, deduce_scatter_shape);
-      row.finds_own_sizes = true;
+      row.sets_output_sizes = true;
       return row;
     }(),
-    plain_kernel(named<KERNEL_MISC_LIST_LENGTH>, 1, 1, execute_list_length_op),
+    kernel_without_params(named<KERNEL_MISC_LIST_LENGTH>, 1, 1, execute_list_length_op),
 };
 
 }  // namespace

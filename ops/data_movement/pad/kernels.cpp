@@ -18,11 +18,11 @@ namespace velt {
 
 static bool verify(const velt_graph_pad_params& record, const Operands& operands) {
   const bool is_mode = record.mode <= pad_symmetric || record.mode == pad_replicate;
-  return is_mode && record.has_pad_value <= 1 && operands.inputs() >= size_t{1} + record.has_pad_value;
+  return is_mode && record.has_pad_value <= 1 && operands.input_count() >= size_t{1} + record.has_pad_value;
 }
 static bool verify(const velt_graph_tile_params&, const Operands&) { return true; }
 static bool verify(const velt_graph_shuffle_params& record, const Operands& operands) {
-  return record.mode <= space_to_depth || (record.mode <= space_to_batch && operands.inputs() >= 2);
+  return record.mode <= space_to_depth || (record.mode <= space_to_batch && operands.input_count() >= 2);
 }
 static bool verify(const velt_graph_band_part_params&, const Operands&) { return true; }
 

@@ -14,7 +14,7 @@ namespace velt {
 // Whether there is an input for every list of bounds that is no constant.
 static bool has_bounds(const Operands& operands, size_t fixed_inputs, std::initializer_list<uint8_t> constant) {
   const auto missing = static_cast<size_t>(std::count(constant.begin(), constant.end(), uint8_t{0}));
-  return operands.inputs() >= fixed_inputs + missing;
+  return operands.input_count() >= fixed_inputs + missing;
 }
 static bool has_bounds(const Operands& operands, size_t fixed_inputs, const velt_graph_slice_by_index_params& record) {
   return has_bounds(operands, fixed_inputs,
@@ -103,8 +103,8 @@ int execute_slice_update_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_slice_update_params>(call);
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  const void* const to = get_tensor_data(call.context, resolve_version(call.context, call.output()));
-  const void* const from = get_tensor_data(call.context, resolve_version(call.context, call.input()));
+  const void* const to = get_tensor_data(call.context, resolve_mutable_version(call.context, call.output()));
+  const void* const from = get_tensor_data(call.context, resolve_mutable_version(call.context, call.input()));
   if (!to || !from) return -1;
   int64_t offset = record.update_copy.dest_type;
   if (call.input_count() > 2 &&
@@ -261,8 +261,8 @@ constexpr KernelRow rows[] = {
                     deduce_slice_by_size_shape),
     alias<by_size>(named<KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC>, 1, deduce_slice_shape<by_size, true>),
     kernel<by_expression>(named<KERNEL_COPY_SLICE_EXPR>, 1, 1, execute_slice_expr_op, deduce_slice_expr_shape),
-    plain_kernel(named<KERNEL_COPY_APPEND_SLICE_KORV_V0>, 1, 4, with_views<execute_append_slice_between_op>,
-                 deduce_same_shape),
+    kernel_without_params(named<KERNEL_COPY_APPEND_SLICE_KORV_V0>, 1, 4, with_views<execute_append_slice_between_op>,
+                          deduce_same_shape),
     kernel<by_expression>(named<KERNEL_COPY_APPEND_SLICE_KORV_V1>, 1, 2, with_views<execute_append_slice_korv_op>,
                           deduce_same_shape),
 

@@ -67,7 +67,7 @@ int deduce_int3_shape(const ShapeCall& call) {
 // The scratch tensor, if there is one, is a row of bytes.
 bool has_matrices(const Operands& operands) {
   return operands.output().rank >= 2 && operands.input(1).rank >= 1 &&
-         (operands.outputs() < 2 || operands.output(1).rank == 1);
+         (operands.output_count() < 2 || operands.output(1).rank == 1);
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ struct Written {
     EXPECT_GE(scheduler_pass(g.program), 0);
     EXPECT_EQ(generate_ir_pass(g.program), 1);
     EXPECT_EQ(workspace_layout_pass(g.program), 1);
-    EXPECT_TRUE(IR::seal_outputs(*g.program.image, nullptr));
+    EXPECT_TRUE(IR::commit_outputs(*g.program.image, nullptr));
     init_graph_view(view, g.program.image->data(), g.program.image->size());
     EXPECT_EQ(view.status, ViewStatus::valid);
   }
@@ -115,10 +115,10 @@ TEST(GenerateIR, BlocksAreNumberedDepthFirst) {
   const uint32_t ends[] = {3, 2, 2, 3};
   for (int i = 0; i < 4; ++i) {
     EXPECT_EQ(records[i].parent, parents[i]) << i;
-    EXPECT_EQ(records[i].nested_end, ends[i]) << i;
+    EXPECT_EQ(records[i].last_nested, ends[i]) << i;
     EXPECT_EQ(records[i].first_operation, uint64_t(i));
   }
-  EXPECT_TRUE(records[1].nested && !records[2].nested);
+  EXPECT_TRUE(records[1].is_control_flow_body && !records[2].is_control_flow_body);
 }
 
 TEST(GenerateIR, StatesAndOpenSizes) {

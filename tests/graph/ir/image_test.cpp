@@ -108,7 +108,7 @@ TEST(Image, ConstantsAreStoredOnce) {
   for (const auto& [mode, bytes, shared] :
        {row{0, 3 * 64 + 12, false}, row{1, 2 * 64 + 12, false}, row{2, 64 + 12, true}}) {
     HandMadeGraph graph;
-    graph.builder.dedup_mode = mode;
+    graph.builder.deduplication_mode = mode;
     auto* a = graph.constant<float>({3}, {1, 2, 3});
     auto* other = graph.constant<float>({3}, {1, 2, 4});
     auto* again = graph.constant<float>({3}, {});
@@ -128,7 +128,7 @@ TEST(Image, ConstantsAreStoredOnce) {
 
 TEST(Image, EqualBytesServeOnlyThoseWhomTheyAreAlignedFor) {
   HandMadeGraph graph;
-  graph.builder.dedup_mode = 2;
+  graph.builder.deduplication_mode = 2;
   auto* first = graph.constant<int16_t>({1}, {7});
   auto* halves = graph.constant<int16_t>({2}, {0, 0});
   auto* whole = graph.constant<int32_t>({1}, {0});
@@ -143,7 +143,7 @@ TEST(Image, EqualBytesServeOnlyThoseWhomTheyAreAlignedFor) {
 TEST(KernelNames, Are427AndAllDifferent) {
   std::set<uint32_t> ids;
   std::set<std::string> names;
-  for (const auto table : kernel_tables())
+  for (const auto table : get_kernel_tables())
     for (const KernelRow& row : table) {
       EXPECT_TRUE(ids.insert(row.id).second) << std::hex << row.id << " stands in two tables";
       if (row.name) {

@@ -27,7 +27,7 @@ planned plan(HandMadeGraph& graph, uint32_t mode = 2) {
   init_graph_view(result.view, graph.image().data, graph.image().size);
   EXPECT_EQ(result.view.status, ViewStatus::valid);
   std::vector<uint64_t> capacities;
-  result.size = plan_subgraph_workspace(plan_in_image(result.view, capacities, {}), 0, mode);
+  result.size = plan_subgraph_workspace(make_image_plan(result.view, capacities, {}), 0, mode);
   return result;
 }
 
@@ -75,14 +75,14 @@ TEST(Plan, AnOutputTakesTheMemoryOfAnInputOnlyWhereTheOperationAllowsIt) {
 TEST(Plan, BranchesLieInTheWorkspaceOfTheirConditional) {
   HandMadeGraph graph;
   IR::gen::Builder& builder = graph.builder;
-  IR::gen::Subgraph* top = builder.current;
+  IR::gen::Subgraph* top = builder.current_subgraph;
   const auto block = [&](IR::gen::Subgraph* parent, uint32_t index) {
     IR::gen::Subgraph* made = builder.subgraphs.emplace_back(std::make_unique<IR::gen::Subgraph>()).get();
     made->parent = parent;
-    made->index = made->nested_end = index;
-    made->nested = true;
+    made->index = made->last_nested = index;
+    made->is_control_flow_body = true;
     parent->children.push_back(made);
-    for (; parent; parent = parent->parent) parent->nested_end = index;
+    for (; parent; parent = parent->parent) parent->last_nested = index;
     return made;
   };
   // A conditional whose first branch holds another one.
@@ -92,19 +92,19 @@ TEST(Plan, BranchesLieInTheWorkspaceOfTheirConditional) {
   graph.call(0x7fff, {before}, {});
   graph.call(KERNEL_SUBGRAPH_COND, cond_params{1, 4}, {outer}, {flag});
   graph.call(0x7fff, {}, {before});
-  IR::gen::Subgraph* then_branch = builder.current = block(top, 1);
+  IR::gen::Subgraph* then_branch = builder.current_subgraph = block(top, 1);
   auto *in_then = graph.intermediate(bytes, {256}), *inner = graph.intermediate(1, {0});
   graph.call(0x7fff, {in_then}, {});
   graph.call(KERNEL_SUBGRAPH_COND, cond_params{2, 3}, {inner}, {flag});
   graph.call(0x7fff, {}, {in_then});
-  builder.current = block(then_branch, 2);
+  builder.current_subgraph = block(then_branch, 2);
   auto* innermost = graph.intermediate(bytes, {300});
   graph.call(0x7fff, {innermost}, {});
-  builder.current = block(then_branch, 3);
-  builder.current = block(top, 4);
+  builder.current_subgraph = block(then_branch, 3);
+  builder.current_subgraph = block(top, 4);
   auto* in_else = graph.intermediate(bytes, {100});
   graph.call(0x7fff, {in_else}, {});
-  builder.current = top;
+  builder.current_subgraph = top;
 
   const planned result = plan(graph);
   const uint64_t outer_place = result.offset(outer, graph), inner_place = result.offset(inner, graph);

@@ -58,7 +58,7 @@ class OutputFiles : public testing::Test {
   }
   bool write(int32_t value, size_t count = 100'000) {
     const IR::Outputs outputs = begin(value, count);
-    return outputs.graph && IR::seal_outputs(*outputs.graph, outputs.weights.get());
+    return outputs.graph && IR::commit_outputs(*outputs.graph, outputs.weights.get());
   }
 
   static std::string read(const fs::path& path) {
@@ -155,7 +155,7 @@ TEST_F(OutputFiles, LeaveNoGraphBesideOtherWeights) {
   const IR::Outputs outputs = begin(3);
   fs::remove(options.weights_path);
   fs::create_directory(options.weights_path);                  // the new weights can't take this place
-  EXPECT_FALSE(IR::seal_outputs(*outputs.graph, outputs.weights.get()));
+  EXPECT_FALSE(IR::commit_outputs(*outputs.graph, outputs.weights.get()));
   EXPECT_EQ(reinterpret_cast<const IR::SerializedHeader*>(outputs.graph->data())->magic, ~IR::magic);
   close(options.output_descriptor);
 }

@@ -61,12 +61,12 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"memory sizes that wrap", [](Records& r) { r.functions[1].persistent_size = ~uint64_t{0} - 99; }, "header 0"},
       {"unknown workspace without unknown sizes", [](Records& r) { r.functions[1].workspace_size = IR::none; },
        "header 0"},
-      {"function at another position", [](Records& r) { r.functions[1].position = 7; }, "function 1"},
+      {"function at another position", [](Records& r) { r.functions[1].index = 7; }, "function 1"},
       {"more arguments than tensors", [](Records& r) { r.functions[0].input_count = 9; }, "function 0"},
       {"attributes outside", [](Records& r) { r.functions[0].attribute_count = 5; }, "function 0"},
       {"a gap between operations", [](Records& r) { r.subgraphs[1].first_operation = 0; }, "subgraph 1"},
       {"a block that is its own parent", [](Records& r) { r.subgraphs[1].parent = 1; }, "subgraph 1"},
-      {"a nested range past the end", [](Records& r) { r.subgraphs[2].nested_end = 9; }, "subgraph 2"},
+      {"a nested range past the end", [](Records& r) { r.subgraphs[2].last_nested = 9; }, "subgraph 2"},
       {"a block of another function", [](Records& r) { r.subgraphs[1].function = 1; }, "subgraph 1"},
       {"a tensor with another's index", [](Records& r) { r.tensors[3].id.word += 1; }, "tensor 3"},
       {"an unknown storage kind", [](Records& r) { r.tensors[6].id.word |= uint64_t{8} << 60; }, "tensor 6"},
@@ -78,8 +78,8 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"a result without a type", [](Records& r) { r.shape_word(0, 0) = 0; }, "tensor 0"},
       {"interleaved by 0", [](Records& r) { r.shape_word(2, 5) = 0; }, "tensor 2"},
       {"a stripe without width", [](Records& r) { r.shape_word(4, 1) = 0; }, "tensor 4"},
-      {"an alignment of 3", [](Records& r) { r.tensors[6].link = 3; }, "tensor 6"},
-      {"an alignment of 2^60", [](Records& r) { r.tensors[6].link = uint64_t{1} << 60; }, "tensor 6"},
+      {"an alignment of 3", [](Records& r) { r.tensors[6].target_or_alignment = 3; }, "tensor 6"},
+      {"an alignment of 2^60", [](Records& r) { r.tensors[6].target_or_alignment = uint64_t{1} << 60; }, "tensor 6"},
       {"an unknown size where none may be", [](Records& r) { r.shape_word(11, 1) = ~uint64_t{0}; }, "tensor 11"},
       {"a size that does not fit", [](Records& r) { r.shape_word(3, 1) = uint64_t{1} << 62; }, "tensor 3"},
       {"a step that no memory is long enough for",
@@ -88,10 +88,10 @@ TEST(Verify, EveryBrokenRuleIsFound) {
        [](Records& r) { r.shape_word(6, 1) = 0, r.shape_word(6, 2) = INT64_MAX; }, "tensor 6"},
       {"a constant outside the data", [](Records& r) { r.tensors[3].data_offset = uint64_t{1} << 40; }, "tensor 3"},
       {"a view past its target", [](Records& r) { r.tensors[7].data_offset = 20; }, "tensor 7"},
-      {"a view of itself", [](Records& r) { r.tensors[7].link = r.tensors[7].id.word; }, "tensor 7"},
+      {"a view of itself", [](Records& r) { r.tensors[7].target_or_alignment = r.tensors[7].id.word; }, "tensor 7"},
       {"a version of a version",
-       [](Records& r) { r.tensors[7].layout = IR::Layout::mutable_version, r.tensors[8].link = r.tensors[7].id.word; },
-       "tensor 7"},
+       [](Records& r) { r.tensors[7].layout = IR::Layout::mutable_version,
+                        r.tensors[8].target_or_alignment = r.tensors[7].id.word; }, "tensor 7"},
       {"an intermediate tensor outside the workspace", [](Records& r) { r.tensors[11].data_offset = 52; }, "tensor 11"},
       {"a shape tensor outside its workspace", [](Records& r) { r.header.shape_workspace_size = 4; }, "tensor 5"},
       {"an intermediate tensor of no block", [](Records& r) { r.tensors[6].subgraph = ~0u; }, "tensor 6"},
@@ -166,9 +166,9 @@ void read_all(const GraphView& view, FILE* out) {
     for (const NameEntry& argument : argument_names(view, function)) {
       VELTTensor tensor;
       VELTNDArrayDescriptor descriptor;
-      fill_argument_tensor(view, name, argument.name.data(), Resolve::with_defaults, "test", tensor);
+      fill_argument_tensor(view, name, argument.name.data(), SizeSource::with_defaults, "test", tensor);
       fill_argument_strides(view, name, argument.name.data(), "test", tensor);
-      fill_argument_descriptor(view, name, argument.name.data(), Resolve::declared, "test", descriptor);
+      fill_argument_descriptor(view, name, argument.name.data(), SizeSource::declared, "test", descriptor);
     }
   }
   // Constants that are said to be there can be read to their end.

@@ -45,7 +45,7 @@ struct model : graph_builder {
     options.set_generate_debug_info(true);
     std::vector<compiler_pass> passes = compiler_passes();
     std::erase_if(passes, [&](const compiler_pass& pass) { return pass.name == skipped; });
-    if (!run_passes(program, passes) || !IR::seal_outputs(*program.image, nullptr)) return {nullptr, 0};
+    if (!run_passes(program, passes) || !IR::commit_outputs(*program.image, nullptr)) return {nullptr, 0};
     return {program.image->data(), program.image->size()};
   }
 };

@@ -49,7 +49,7 @@ struct LoopGraph : HandMadeGraph {
     const bool grows = size < 0;
     auto* x = output("x", fp32, {size});
     auto *start = input("start", fp32, {size}), *limit = input("limit", fp32, {1}), *one = constant<float>({1}, {1});
-    while_params record{.variables = 1,
+    while_params record{.variable_count = 1,
                         .cond_block = 0,
                         .body_block = 0,
                         .own_subgraph = while_params::none,
@@ -250,7 +250,7 @@ TEST(ControlFlow, APartIsPlannedWhenItsValuesAreKnown) {
   auto *length = graph.input("length", VELTDataTypeInt32, {1}), *plan = graph.intermediate(raw_bytes, {1});
   const uint32_t part = graph.begin_block(false);
   auto* between = graph.intermediate(VELTDataTypeInt32, {-1});
-  z->owner = graph.builder.current;
+  z->owner = graph.builder.current_subgraph;
   graph.call(VALUE_LENGTH, {between}, {length});
   graph.call(VALUE_LENGTH, {z}, {between});
   graph.end_block();

@@ -67,7 +67,7 @@ int reset_count(const GraphInternal& context, const IR::SerializedOperationV3& o
 }
 
 constexpr KernelRow count_runs_kernel() {
-  KernelRow row = plain_kernel(named<COUNT_RUNS>, 1, 0, count_runs);
+  KernelRow row = kernel_without_params(named<COUNT_RUNS>, 1, 0, count_runs);
   row.reset_state = reset_count;
   return row;
 }
@@ -122,15 +122,15 @@ int append_shape(const ShapeCall& call) {
 int exhaust(const OpCall&) { throw std::bad_alloc(); }
 
 constexpr KernelRow rows[] = {
-    plain_kernel(named<ADD>, 1, 2, add, deduce_broadcast_shape),
-    plain_kernel(named<FAIL>, 0, 0, fail),
-    plain_kernel(named<EXHAUST>, 0, 0, exhaust),
-    plain_kernel(named<SCRATCH_SUM>, 1, 1, scratch_sum),
+    kernel_without_params(named<ADD>, 1, 2, add, deduce_broadcast_shape),
+    kernel_without_params(named<FAIL>, 0, 0, fail),
+    kernel_without_params(named<EXHAUST>, 0, 0, exhaust),
+    kernel_without_params(named<SCRATCH_SUM>, 1, 1, scratch_sum),
     count_runs_kernel(),
-    plain_kernel(named<VALUE_LENGTH>, 1, 1, value_length, value_length_shape),
-    plain_kernel(named<LESS>, 1, 2, less),
-    plain_kernel(named<WINDOW_SUM>, 2, 1, window_sum),
-    plain_kernel(named<APPEND>, 1, 1, append, append_shape),
+    kernel_without_params(named<VALUE_LENGTH>, 1, 1, value_length, value_length_shape),
+    kernel_without_params(named<LESS>, 1, 2, less),
+    kernel_without_params(named<WINDOW_SUM>, 2, 1, window_sum),
+    kernel_without_params(named<APPEND>, 1, 1, append, append_shape),
 };
 
 }  // namespace
@@ -138,13 +138,13 @@ constexpr KernelRow rows[] = {
 
 extern const std::span<const KernelRow> absent_hardware_kernels, control_kernels, data_movement_kernels;
 
-std::span<const std::span<const KernelRow>> kernel_tables() {
+std::span<const std::span<const KernelRow>> get_kernel_tables() {
   static const std::span<const KernelRow> tables[] = {test::rows, absent_hardware_kernels, control_kernels,
                                                        data_movement_kernels};
   return tables;
 }
 const KernelRow* find_kernel(uint32_t id) {
-  for (const std::span<const KernelRow> table : kernel_tables())
+  for (const std::span<const KernelRow> table : get_kernel_tables())
     if (const auto row = std::ranges::find(table, id, &KernelRow::id); row != table.end()) return &*row;
   return nullptr;
 }

@@ -35,7 +35,7 @@ void fill(HandMadeGraph& graph) {
   graph.call(KERNEL_CALL, callee, {z}, {b});
 
   const uint32_t part = graph.begin_block(false);
-  last->owner = graph.builder.current;
+  last->owner = graph.builder.current_subgraph;
   graph.call(VALUE_LENGTH, {last}, {length});
   graph.end_block();
   auto* plan = graph.intermediate(1, {1});

@@ -162,7 +162,7 @@ TEST(Kernels, NonZeroOfWhatIsNotThereYet) {
   auto* plan = graph.intermediate(VELTDataType{1}, {1});
   const uint32_t part = graph.begin_block(false);
   auto* later = graph.intermediate(int32, {-1, 2});
-  z->owner = graph.builder.current;
+  z->owner = graph.builder.current_subgraph;
   graph.call(KERNEL_MISC_NON_ZERO, {z}, {later});
   graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, int32}, {later}, {z});
   graph.end_block();
