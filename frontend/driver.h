@@ -12,8 +12,8 @@ namespace velt::graph_compiler {
 // The program to compile: the caller's, or one that is given up as soon as it has been read.
 using program_holder = std::variant<const QEF::IRProgram*, std::unique_ptr<QEF::IRProgram>>;
 
-// A compiled program with its graph written but not sealed yet (`IR::commit_outputs`). Null after messages. A function
-// name that is null or empty means every function.
+// A compiled program with its graph written but not complete yet (`IR::commit_outputs`). Null after messages. A
+// function name that is null or empty means every function.
 std::unique_ptr<Program> compile_graph_program(program_holder program, const char* function_name,
                                                const GraphOptionsInternal& options);
 

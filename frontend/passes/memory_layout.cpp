@@ -60,7 +60,7 @@ int report_fault(const GraphView& graph, const ImageFault& fault, const GraphOpt
 
 }  // namespace
 
-// Works on the written graph, which nobody can read before it is sealed.
+// Works on the written graph, which nobody can read before it is complete.
 int workspace_layout_pass(Program& program) {
   GraphView graph;
   std::byte* image = program.image->data();

@@ -10,7 +10,7 @@
 namespace velt {
 namespace {
 
-// Bits that an element takes in memory; a code without a width stands for bytes.
+// Returns the bits of an element in memory. Data types without a width count as bytes.
 constexpr uint64_t get_storage_bits(VELTDataType type) {
   const uint64_t bits = element_bits(type);
   return bits ? bits : 8;
@@ -23,7 +23,7 @@ const char* get_debug_string(const GraphView& graph, std::span<const std::byte> 
   return reinterpret_cast<const char*>(graph.debug_strings.data() + offset);
 }
 
-// -1 when the number does not fit.
+// Returns -1 if the result doesn't fit into 64 bits.
 int64_t elements_to_bytes(int64_t count, VELTDataType type) {
   int64_t bits;
   const bool overflows = __builtin_mul_overflow(count, static_cast<int64_t>(get_storage_bits(type)), &bits) ||
@@ -31,7 +31,7 @@ int64_t elements_to_bytes(int64_t count, VELTDataType type) {
   return overflows ? -1 : bits / 8;
 }
 
-// Of data with gaps.
+// Returns the size of strided, interleaved or striped data.
 [[gnu::noinline]] int64_t compute_padded_byte_size(const TensorShape& shape) {
   const std::span<const int64_t> sizes{shape.sizes, shape.rank};
   int64_t min_size = 1;
@@ -157,7 +157,7 @@ std::optional<int64_t> get_streaming_advance(const GraphView& graph, const IR::S
   if (tensor.id.storage() != IR::Storage::user_in_out ||
       !function_is_streaming(graph, get_subgraph_function(graph, tensor.subgraph)))
     return std::nullopt;
-  // The word lies behind the regular block.
+  // The value follows the regular fields of the shape block.
   const uint64_t offset = tensor.shape_offset + IR::block_of(tensor.layout, tensor.rank).size;
   return *reinterpret_cast<const int64_t*>(graph.declared_shape_area.data() + offset);
 }
@@ -166,7 +166,7 @@ void compute_strides(const TensorShape& declared, uint64_t row_alignment, const 
   const uint64_t element_size = std::max<uint64_t>(element_bytes(declared.data_type), 1),
                  alignment_elements = std::max<uint64_t>(row_alignment / element_size, 1);
 
-  std::optional<uint64_t> packed_stride = 1;           // of groups, where neighbours lie side by side
+  std::optional<uint64_t> packed_stride = 1;           // elements of an interleaved group are contiguous
   for (uint32_t i = 0; declared.interleave_factors && i < declared.rank; ++i)
     packed_stride = checked_mul(packed_stride, uint64_t{declared.interleave_factors[i]});
   for (uint32_t i = declared.rank; i-- > 0;) {
@@ -188,7 +188,7 @@ void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& decl
                      int64_t* strides) {
   const bool pads_rows = tensor.layout == IR::Layout::strided_dynamic ||
                          tensor.layout == IR::Layout::interleaved_dynamic;
-  // Inputs leave the alignment in the link word open.
+  // Records of inputs have no alignment: their rows are padded to 64 bytes.
   compute_strides(declared, !pads_rows ? 1 : tensor.target_or_alignment ? tensor.target_or_alignment : 64, sizes,
                   strides);
 }
@@ -201,7 +201,7 @@ view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& 
   result.data_type = shape.data_type;
   size_t packed_stride = 1;
   for (uint32_t i = shape.rank; i-- > 0;) {
-    // An even multiple of the lowest number is 0, but nothing of unknown size is empty.
+    // A dynamic size can be INT64_MIN. Multiplied by an even size it would become 0, and the tensor would look empty.
     result.size[i] = static_cast<size_t>(std::max<int64_t>(shape.sizes[i], -1));
     result.stride[i] = shape.strides ? shape.strides[i] : static_cast<ptrdiff_t>(packed_stride);
     packed_stride *= result.size[i];
@@ -214,7 +214,7 @@ VELTNDArrayDescriptor tensor_view_to_ndarray_descriptor(const view& tensor) {
   result.layout = first_major_layout(static_cast<uint32_t>(tensor.rank));
   result.data = tensor.data;
   result.data_type = tensor.data_type;
-  result.size[0] = result.stride[0] = 1;       // a scalar
+  result.size[0] = result.stride[0] = 1;       // for scalars
   for (size_t i = 0; i < tensor.rank; ++i) {
     result.size[i] = tensor.size[i];
     result.stride[i] = static_cast<size_t>(tensor.stride[tensor.rank - 1 - i]);

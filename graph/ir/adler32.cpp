@@ -6,13 +6,13 @@ namespace velt {
 
 uint32_t compute_adler32(uint32_t initial, std::span<const std::byte> data) {
   constexpr uint32_t modulus = 65521;
-  constexpr size_t max_chunk_size = 5504;       // both sums fit into 32 bits that long
+  constexpr size_t max_chunk_size = 5504;       // neither sum can exceed 32 bits in so many bytes
   constexpr uint32_t group_size = 64;
   uint32_t low = initial & 0xffff, high = initial >> 16;
   while (!data.empty()) {
     auto chunk = data.first(std::min(max_chunk_size, data.size()));
     data = data.subspan(chunk.size());
-    // Every byte of a step counts once more for each byte behind it: weights 64 down to 1.
+    // `high` adds up the values of `low`: a byte of a group counts once for itself and once for each byte after it.
     for (; chunk.size() >= group_size; chunk = chunk.subspan(group_size)) {
       uint32_t sum = 0, weighted_sum = 0;
       for (uint32_t i = 0; i < group_size; ++i) {

@@ -1,4 +1,4 @@
-// The checksum of RFC 1950.
+// The Adler-32 checksum of RFC 1950.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +7,7 @@
 
 namespace velt {
 
-// Continues from `initial`, 1 at the start: the sum of the bytes in the low half, the sum of those sums above.
+// Returns the checksum of `data`. `initial` is 1, or the checksum of the preceding data.
 uint32_t compute_adler32(uint32_t initial, std::span<const std::byte> data);
 
 }  // namespace velt

@@ -19,7 +19,7 @@ const IR::SerializedTensor* find_argument(const GraphView& graph, const char* fu
   return refuse_with_errno<nullptr>("%s: tensor name not found in graph.", entry_point);
 }
 
-// An unknown size is -1.
+// Unknown sizes are -1.
 Sizes get_sizes(const GraphView& graph, const IR::SerializedTensor& tensor, SizeSource size_source) {
   const int64_t* stored =
       size_source == SizeSource::declared ? get_tensor_declared_sizes(graph, tensor) : get_tensor_sizes(graph, tensor);
@@ -49,7 +49,7 @@ int fill_argument_descriptor(const GraphView& graph, const char* function, const
   const Sizes sizes = get_sizes(graph, *tensor, size_source);
   for (uint32_t i = 0; i < rank; ++i) result.size[i] = static_cast<size_t>(std::max<int64_t>(sizes[i], 0));
 
-  // Strides stand fastest first. Those that the graph doesn't store follow from the ones before them.
+  // Unlike sizes, strides begin with the innermost dimension. Those that the graph doesn't store are packed.
   if (const int64_t* stored = get_tensor_declared_shape(graph, *tensor).strides)
     for (uint32_t i = 0; i < rank; ++i) result.stride[rank - 1 - i] = static_cast<size_t>(stored[i]);
   size_t packed_stride = 1;
@@ -92,7 +92,7 @@ int fill_argument_strides(const GraphView& graph, const char* function, const ch
   if (shape.stripe_width) return refuse("%s: Tensor has unsupported layout\n", entry_point);
 
   const auto is_unknown = [](int64_t value) { return value < 0; };
-  // The slowest size may be unknown.
+  // The outermost size doesn't influence any stride, so it may be unknown.
   if (shape.rank > 1 && std::any_of(tensor.size + 1, tensor.size + shape.rank, is_unknown))
     return refuse("%s: Tensor does not have fully specified shape\n", entry_point);
   compute_strides(*record, shape, tensor.size, tensor.stride);

@@ -1,5 +1,5 @@
-// What the compiler hands to the writer: functions, subgraphs, tensors and kernel calls, in record order.
-// A test can fill one by hand and get a runnable graph in ten lines.
+// What the compiler passes to the writer: functions, subgraphs, tensors and kernel calls, in the order of their
+// records. A test can fill a builder by hand, and gets a graph that runs in ten lines.
 #pragma once
 
 #include "foundation/block_memory.h"
@@ -27,38 +27,38 @@ namespace velt::IR::gen {
 
 struct Subgraph;
 
-// The bytes of a constant, produced straight into the image. All sources in one builder are of one class.
+// Produces the bytes of a constant directly in the image. All sources of a builder have the same class.
 class DataSource {
  public:
   virtual ~DataSource() = default;
-  // Fills the destination: the first bytes of the data, then zeros. False fails the compilation.
+  // Writes the data to the start of `destination`, and zeros to the rest. Returning false makes the compilation fail.
   virtual bool read_into(std::span<std::byte> destination) const = 0;
-  // Sources that compare equal produce the same bytes and have the same hash.
+  // Equal sources must produce the same bytes and have the same hash.
   virtual uint64_t hash() const = 0;
   virtual bool equals(const DataSource& other) const = 0;
 };
 
-// One tensor of the image. Which fields count follows from `storage`; the layout follows from the fields.
+// A tensor of the image. `storage` determines which fields are used, and the fields determine the layout.
 struct Tensor : in_block_memory {
-  TensorId id{};                               // given when the image is written
+  TensorId id{};                               // set when the image is written
   Storage storage = Storage::no_data;
-  bool in_vxa_area = false;                    // constants repacked for the VXA lie in an area of their own
-  bool sd_available = false;                   // shape deduction knows the values
-  bool has_dynamic_layout = false;             // some size or stride of a given memory layout is dynamic
+  bool in_vxa_area = false;                    // a constant repacked for the VXA, stored in a separate area
+  bool sd_available = false;                   // the elements are known when shapes are deduced
+  bool has_dynamic_layout = false;             // the model gives the layout, with a dynamic size or stride
   VELTDataType data_type = 0;
   uint32_t alignment = 0;
-  uint32_t version = 0;                        // mutable version: 1 or more
-  Subgraph* owner = nullptr;                   // null: belongs to no subgraph
-  size_list sizes;                             // outermost first; negative = dynamic
-  rarely<size_list> strides;                   // none: packed
-  void set_strides(const size_list& new_strides);  // when the sizes are set; keeps none that follow from them
-  const Tensor* target = nullptr;              // view: what it looks into; mutable version: its base
-  uint64_t data_offset = 0;                    // view: bytes into its target; constant: given when the image is written
+  uint32_t version = 0;                        // 0, or the number of a mutable version
+  Subgraph* owner = nullptr;                   // null if the tensor belongs to no subgraph
+  size_list sizes;                             // outermost dimension first; negative if dynamic
+  rarely<size_list> strides;                   // empty if packed
+  void set_strides(const size_list& new_strides);  // call it after setting the sizes; packed strides aren't stored
+  const Tensor* target = nullptr;              // of a view; or the base of a mutable version
+  uint64_t data_offset = 0;                    // view: bytes into its target; constant: set when the image is written
   std::shared_ptr<const DataSource> data;
   rarely<std::string> name;
   rarely<std::vector<uint16_t>> interleave_factors;
-  rarely<std::vector<uint64_t>> extra_words;   // `streaming_advance_by`
-  // Repacked constants know their size; others have it from their shape.
+  rarely<std::vector<uint64_t>> extra_words;   // stored after the shape: `streaming_advance_by`
+  // The storage of a repacked constant, which states its size. The size of others follows from their shape.
   struct Stripes {
     uint32_t width = 0, alignment = 0, interleave = 0;
     uint64_t data_size = 0;
@@ -68,10 +68,10 @@ struct Tensor : in_block_memory {
 };
 
 Layout choose_layout(const Tensor& tensor);
-// Bytes of a constant; nothing when the size does not fit.
+// Returns the size of a constant in bytes, or nullopt if it doesn't fit into 64 bits.
 std::optional<uint64_t> compute_data_size(const Tensor& tensor);
 
-// How operands use their memory, as far as it differs from `in_use_throughout`.
+// The `OperandUse` of operands. Those that aren't listed are `in_use_throughout`.
 class LayoutFlags {
  public:
   struct Entry { const Tensor* tensor; uint8_t use; };
@@ -81,7 +81,7 @@ class LayoutFlags {
     for (const Entry& entry : entries) emplace(entry.tensor, entry.use);
   }
   uint8_t& operator[](const Tensor* tensor) { return find_or_insert(tensor, in_use_throughout)->use; }
-  void emplace(const Tensor* tensor, uint8_t use) { find_or_insert(tensor, use); }  // unless it is there already
+  void emplace(const Tensor* tensor, uint8_t use) { find_or_insert(tensor, use); }  // keeps an existing entry
   uint8_t get(const Tensor* tensor) const {
     const Entry* found = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
     return found != entries_.end() && found->tensor == tensor ? found->use : uint8_t{in_use_throughout};
@@ -92,28 +92,28 @@ class LayoutFlags {
     Entry* entry = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
     return entry != entries_.end() && entry->tensor == tensor ? entry : entries_.insert(entry, Entry{tensor, use});
   }
-  short_list<Entry, 4> entries_;               // by address
+  short_list<Entry, 4> entries_;               // sorted by address
 };
 
-// One kernel call, as an op class describes it. It is packed as soon as it is added.
+// One kernel call, as an op class describes it. `add_operation` packs it.
 struct Operation {
   uint32_t kernel_id = 0;
   bool shape_pass = false;                     // set by `add_operation`
   short_list<std::byte, 400> parameters;
   uint64_t parameter_alignment = 8;
-  short_list<Tensor*, 2> outputs;              // in kernel order, as the inputs
+  short_list<Tensor*, 2> outputs;              // in the order that the kernel expects, like the inputs
   short_list<Tensor*, 4> inputs;
   LayoutFlags layout_flags;
   uint64_t scratch_size = 0;
   uint64_t persistent_offset = none;
-  std::string description, name;               // debug info
+  std::string description, name;               // debug information
 
-  // Stores a parameter record.
+  // Copies a parameter record.
   template <class Record> void set_parameters(const Record& record) {
     static_assert(std::is_trivially_copyable_v<Record>);
     parameters.resize(sizeof record);
     std::memcpy(parameters.data(), &record, sizeof record);
-    // Doesn't compile for a record with padding, which would store whatever lay there before: name it as reserved.
+    // Fails to compile if the record has padding, whose bytes would be undefined in the image. Declare it as a field.
     [[maybe_unused]] constexpr auto bytes = std::bit_cast<std::array<signed char, sizeof(Record)>>(Record{});
     parameter_alignment = alignof(Record);
   }
@@ -141,27 +141,27 @@ struct Hint { ShapeHint kind; const Tensor* tensor; std::vector<uint64_t> values
 
 class Builder {
  public:
-  bool compact = false;                        // favour a small image over aligned data
-  int deduplication_mode = 1;                  // 0 none, 1 equal sources, 2 equal bytes too
+  bool compact = false;                        // align tensors less, for a smaller image
+  int deduplication_mode = 1;                  // 0: off; 1: equal sources are stored once; 2: equal bytes, too
   bool separate_weights = false;
-  bool needs_tensor_names = true;              // else only constants need one, for `inform`
+  bool needs_tensor_names = true;              // if false, only constants need names, for `on_deduplicated`
 
   std::vector<std::unique_ptr<Subgraph>> subgraphs;
-  std::vector<std::unique_ptr<Tensor>> tensors;         // record order
+  std::vector<std::unique_ptr<Tensor>> tensors;         // in the order of their records
   std::vector<Function> functions;
-  std::vector<Argument> outputs, inputs;                // function by function
+  std::vector<Argument> outputs, inputs;                // of all functions, one after the other
   std::vector<Hint> shape_hints;
   std::map<std::string, std::string> option_user_data, compiler_user_data;
-  // Told of every constant that was stored before; may be empty.
+  // Called with a message for each constant that isn't stored again. May be empty.
   std::function<void(const std::string&)> on_deduplicated;
 
-  Subgraph* current_subgraph = nullptr;                 // where `add_operation` appends
+  Subgraph* current_subgraph = nullptr;                 // to which `add_operation` appends
 
   Tensor* add_tensor(Tensor&& tensor) {
     tensors.push_back(std::make_unique<Tensor>(std::move(tensor)));
     return tensors.back().get();
   }
-  // An operation whose outputs are all known to shape deduction is left to it.
+  // Appends an operation to the current subgraph. If all its outputs are `sd_available`, shape deduction runs it.
   void add_operation(Operation&& operation);
   void add_function_attribute(FunctionAttribute code) { functions.back().attributes.insert(uint32_t(code)); }
 };

@@ -11,7 +11,7 @@ namespace {
 constexpr size_t max_block_size = size_t{1} << 14;
 constexpr size_t word_size = 8;
 
-// Writes the record without its zeros, in whole words, and answers where that ends.
+// Packs a parameter record, and returns the end of the packed bytes.
 std::byte* pack_record(std::span<const std::byte> record, std::byte* out) {
   const size_t whole_words_size = record.size() / word_size * word_size;
   const auto is_zero_word = [&](size_t offset) {
@@ -37,7 +37,7 @@ std::byte* pack_record(std::span<const std::byte> record, std::byte* out) {
 
 }  // namespace
 
-// Most subgraphs hold a few calls, others very many: a block grows where it lies, and keeps no more than it needs.
+// Most subgraphs have few calls, but some have very many: the last block grows in place, and is as small as possible.
 std::byte* CallList::reserve(size_t bytes) {
   if (!blocks_.empty() && resize_last_block(blocks_.back().used + bytes))
     return blocks_.back().start + blocks_.back().used;
@@ -56,7 +56,7 @@ bool CallList::resize_last_block(size_t size) {
 void CallList::add(const Operation& operation) {
   const size_t operand_count = operation.outputs.size() + operation.inputs.size(),
                parameter_size = operation.parameters.size();
-  // A packed record takes a word more than the record at most.
+  // At worst, the packed record is one word longer than the record.
   std::byte* const start =
       reserve(sizeof(CallHeader) + operand_count * sizeof(Tensor*) + align_up(operand_count, word_size) +
               align_up(parameter_size, word_size) + word_size);

@@ -1,5 +1,4 @@
-// The kernel calls of a subgraph, packed: in a large program they wait by the hundred thousand until the image is
-// written.
+// The kernel calls of a subgraph, packed until the image is written: large programs have hundreds of thousands.
 #pragma once
 
 #include "foundation/block_memory.h"
@@ -18,14 +17,14 @@ namespace velt::IR::gen {
 struct Tensor;
 struct Operation;
 
-// Parameter records are mostly empty tables, so their zeros are counted, not stored.
+// A parameter record whose zeros are counted instead of stored, as most records contain long runs of them.
 class PackedRecord {
  public:
-  // Bytes; the others follow, filled up to whole words.
+  // Sizes in bytes of a run of zeros and of the data after it, which follows this struct and is padded to whole words.
   struct Part { uint32_t zero_bytes, stored_bytes; };
 
   PackedRecord(const std::byte* data, size_t size) : data_(data), size_(size) {}
-  // Calls f(offset, bytes) for everything in the record that is not zero.
+  // Calls f(offset, bytes) for the parts of the record that are stored.
   template <class F> void for_each_stored_range(F&& f) const {
     const std::byte* next = data_;
     for (size_t offset = 0; offset < size_;) {
@@ -52,13 +51,13 @@ class CallList {
   }
 
   struct CallHeader {
-    size_t bytes;                                        // of the whole call in this list
+    size_t bytes;                                        // size of the packed call
     uint32_t kernel_id, output_count, input_count, shape_pass;
     uint64_t parameter_alignment, parameter_size, scratch_size, persistent_offset;
   };
   struct Call : CallHeader {
-    std::span<const Tensor* const> operands;             // outputs first
-    std::span<const uint8_t> layout_flags;               // one for each
+    std::span<const Tensor* const> operands;             // outputs, then inputs
+    std::span<const uint8_t> layout_flags;               // an `OperandUse` for each operand
     PackedRecord parameters;
     const char *description, *name;
   };
@@ -67,7 +66,7 @@ class CallList {
   size_t size() const { return size_; }
   bool has_shape_pass() const { return has_shape_pass_; }
 
-  // Calls f(call) in the order of their addition.
+  // Calls f(call) for each call, in the order in which they were added.
   template <class F> void for_each(F&& f) const {
     size_t i = 0;
     for (const Block& block : blocks_)
@@ -82,11 +81,11 @@ class CallList {
     size_t size, used;
   };
   std::byte* reserve(size_t bytes);
-  bool resize_last_block(size_t size);                   // false: it has to stay smaller
+  bool resize_last_block(size_t size);                   // false if the block can't grow
   Call decode(const std::byte* start, size_t i) const;
 
   std::vector<Block> blocks_;
-  std::vector<std::pair<std::string, std::string>> debug_texts_;  // debug information; empty while no call has any
+  std::vector<std::pair<std::string, std::string>> debug_texts_;  // of the calls, up to the last one that has any
   size_t size_ = 0;
   bool has_shape_pass_ = false;
 };

@@ -1,5 +1,5 @@
-// The parameter records of operations that run other subgraphs or functions: written by their op classes, read by
-// the planner, the shape routines and the executors.
+// Parameter records of the operations that run subgraphs or call functions. Their op classes write them; the memory
+// planner, the shape routines and the executors read them.
 #pragma once
 
 #include <cstddef>
@@ -16,32 +16,33 @@ enum : uint32_t {
   KERNEL_SUBGRAPH_OUTPUTS_SINK = 0x1ba0
 };
 
-// Subgraphs are named by their index in the graph.
+// Subgraphs are given by their index in the graph.
 
-struct subgraph_params { uint32_t subgraph; };     // run in order, and planning ahead of it
+struct subgraph_params { uint32_t subgraph; };     // to run in order, or to plan before that
 static_assert(sizeof(subgraph_params) == 4);
 
-// Outputs: the values, then the workspace that both branches use. Inputs: the predicate, then the values.
+// Outputs: the results, then the workspace that both branches share. Inputs: the predicate, then the captured tensors.
 struct cond_params { uint32_t then_branch, else_branch; };
 static_assert(sizeof(cond_params) == 8);
 
-// Outputs: n variables, which both blocks read; n results of the body; the flag that the condition writes; the
-// workspace of the blocks; for variables of changing shape a further one. Inputs: n initial values, then others.
+// Outputs: n loop variables, which both blocks read; n results of the body; the flag that the condition writes; the
+// workspace of both blocks; if the shape of a variable changes, scratch memory for the planner.
+// Inputs: the n initial values of the variables, then the tensors that the blocks capture.
 struct while_params {
   static constexpr uint32_t none = ~0u;
   uint32_t variable_count;
   uint32_t cond_block, body_block;
-  uint32_t own_subgraph;                           // holds the workspace when shapes change; or `none`
+  uint32_t own_subgraph;                           // contains the workspace if shapes change; `none` if they don't
   uint8_t single_thread, padding[3];
 
-  uint32_t variable_index(uint32_t i) const { return i; }      // positions among the operands
+  uint32_t variable_index(uint32_t i) const { return i; }      // indices of operands
   uint32_t body_result_index(uint32_t i) const { return variable_count + i; }
   uint32_t flag_index() const { return 2 * variable_count; }
   uint32_t workspace_index() const { return 2 * variable_count + 1; }
 };
 static_assert(sizeof(while_params) == 20);
 
-// Followed by the name of the called function and a NUL.
+// The name of the called function follows the record, with a NUL.
 struct call_params {
   uint64_t name_length;
   const char* name() const { return reinterpret_cast<const char*>(this + 1); }

@@ -12,7 +12,7 @@ namespace {
 
 using IR::Storage;
 
-// Quotes of a name or description would end the label.
+// Escapes quotes and backslashes, which would end a label.
 std::string escape_quotes(std::string_view text) {
   std::string result;
   for (const char c : text) {
@@ -50,7 +50,7 @@ class DotWriter {
     put(from + " -> " + to + (label.empty() ? "" : " [label = \"" + label + "\" ]") + ";\n");
   }
 
-  // What a view looks into; a modified version of a state stands for itself.
+  // Follows views to the tensor that owns the memory, or to a modified version of a state.
   IR::TensorId resolve_views(IR::TensorId id) const {
     while (id.storage() == Storage::view && get_tensor(graph_, id).layout != IR::Layout::mutable_version)
       id = get_tensor(graph_, id).target();
@@ -128,9 +128,9 @@ class DotWriter {
 
   const GraphView& graph_;
   std::FILE* out_;
-  std::map<uint64_t, std::string> argument_names_;            // by tensor id word, like all of these
+  std::map<uint64_t, std::string> argument_names_;            // all maps have `TensorId::word` as their key
   std::map<uint64_t, std::vector<uint64_t>> producers_;
-  std::map<uint64_t, IR::TensorId> last_versions_;            // the last version of each state
+  std::map<uint64_t, IR::TensorId> last_versions_;            // of each state
 };
 
 }  // namespace

@@ -1,9 +1,9 @@
-// The serialized graph: one position-independent image of little-endian records. This header is its only
-// description; the writer, `verify_image`, the accessors, the queries and the dumps all use it.
+// The serialized graph: a position-independent image of little-endian records. This header alone defines the format:
+// the writer, `verify_image`, the accessors, the queries and the dumps use it.
 //
-// The sections follow each other in the order of the header's offsets, each ending where the next begins:
+// The sections are in this order, and the header has the offset of each. A section ends where the next one begins:
 // header, attributes, subgraphs, functions, function attributes, function names, argument names, operations,
-// operand lists, operand layout bytes, tensors, shape hints, shape area, parameters, data, user data, debug info.
+// operand lists, layout flags, tensors, shape hints, shape area, parameters, constants, user data, debug information.
 #pragma once
 
 #include "foundation/checked.h"
@@ -15,13 +15,13 @@
 
 namespace velt::IR {
 
-inline constexpr uint32_t magic = 0xd7dba027;       // its complement stands there until the image is complete
-inline constexpr uint32_t version = 0x00050000;     // major in the upper half
-inline constexpr char package_version[] = "Ostravik-1497.120.5.701.1~3";   // every graph tells who compiled it
-inline constexpr uint64_t none = ~uint64_t{0};      // no offset, no data section, not yet known
-inline constexpr int64_t dynamic_size = INT64_MIN;  // readers take any negative size or stride for unknown
+inline constexpr uint32_t magic = 0xd7dba027;       // an incomplete image has the complement instead
+inline constexpr uint32_t version = 0x00050000;     // major version in the upper 16 bits
+inline constexpr char package_version[] = "Ostravik-1497.120.5.701.1~3";   // the compiler that made the graph
+inline constexpr uint64_t none = ~uint64_t{0};  // stands for no offset, no data section, or a size that isn't known yet
+inline constexpr int64_t dynamic_size = INT64_MIN;  // as written; readers take any negative size or stride as dynamic
 inline constexpr uint64_t data_alignment = 16384;
-inline constexpr uint32_t max_view_depth = 64;       // the compiler puts no more of them one into the other
+inline constexpr uint32_t max_view_depth = 64;       // the compiler makes no longer chains of views of views
 
 struct SerializedHeader {
   uint32_t magic, ir_version;
@@ -36,9 +36,9 @@ struct SerializedHeader {
 static_assert(sizeof(SerializedHeader) == 200);
 
 struct SerializedSubgraph {
-  uint64_t first_operation, last_operation;   // inclusive; last = first - 1 when empty: read `operations()`
-  int32_t parent;                             // -1: a function's top subgraph
-  uint32_t last_nested;                       // the last subgraph nested in this one, or itself
+  uint64_t first_operation, last_operation;   // inclusive; an empty subgraph has last = first - 1: use `operations()`
+  int32_t parent;                             // -1 for the top subgraph of a function
+  uint32_t last_nested;  // index of the last subgraph that is nested in this one; its own index if none is
   uint64_t workspace_tensor_count;
   uint8_t is_control_flow_body, has_shape_pass, padding[2];
   uint32_t function;
@@ -54,15 +54,15 @@ enum class FunctionAttribute : uint32_t {
 };
 
 struct SerializedFunction {
-  uint32_t top_subgraph, index;
+  uint32_t top_subgraph, index;  // index among the functions
   uint64_t output_count, input_count;
-  uint64_t workspace_size;                    // `none` when it depends on dynamic shapes
+  uint64_t workspace_size;                    // bytes; `none` if it depends on dynamic shapes
   uint64_t persistent_size, scratch_size;
   uint64_t first_tensor, tensor_end;
-  uint64_t argument_name_offset;              // inside the argument-name section
+  uint64_t argument_name_offset;              // in the section of argument names
   uint64_t dynamic_size_flags;
   uint32_t attribute_count, padding;
-  uint64_t attribute_offset;                  // inside the function-attribute section
+  uint64_t attribute_offset;                  // in the section of function attributes
 
   constexpr bool has_dynamic_sizes() const { return dynamic_size_flags & 1; }
   constexpr bool has_unbounded_sizes() const { return dynamic_size_flags & 2; }
@@ -71,22 +71,23 @@ static_assert(sizeof(SerializedFunction) == 96);
 
 struct SerializedOperationV3 {
   uint32_t kernel_id;
-  uint8_t shape_pass, padding[3];
-  uint64_t param_offset, param_size;          // inside the parameter section
+  uint8_t shape_pass, padding[3];  // 1: the operation runs while shapes are deduced
+  uint64_t param_offset, param_size;          // in the section of parameters
   uint32_t output_count, input_count;
-  uint64_t operand_offset;                    // inside the operand section: outputs first, 8 bytes each
-  uint64_t layout_offset;                     // inside the layout table: a byte per operand
+  uint64_t operand_offset;  // in the section of operand lists: 8 bytes for each output, then for each input
+  uint64_t layout_offset;                     // in the section of layout flags: an `OperandUse` for each operand
   uint64_t scratch_size;
-  uint64_t persistent_offset;                 // `none` when the operation keeps nothing
+  uint64_t persistent_offset;                 // `none` if the operation has no persistent memory
 };
 static_assert(sizeof(SerializedOperationV3) == 64);
 
-// When an operand is in use around its operation. The planner shares memory by these bits.
+// Whether the memory of an operand is in use while its operation runs, after the operation, or both. An output can
+// reuse the memory of an input if the times don't overlap.
 enum OperandUse : uint8_t {
-  in_use_during = 1,     // an input whose memory the output may take
-  in_use_after = 2,      // an output that may take the memory of an input
+  in_use_during = 1,     // an input that is not needed after the operation: an output can take its memory
+  in_use_after = 2,      // an output that can take the memory of such an input
   in_use_throughout = 3,
-  in_use_by_size = 7     // `in_use_during` when the operand is as large as the first one, else throughout
+  in_use_by_size = 7     // `in_use_during` if the operand has as many bytes as operand 0, else `in_use_throughout`
 };
 
 enum class Storage : uint8_t {
@@ -100,7 +101,7 @@ enum class Storage : uint8_t {
   shape_workspace
 };
 
-// Names a tensor everywhere: storage kind in the upper 4 bits, record index below.
+// Identifies a tensor: its storage kind in the upper 4 bits, the index of its record in the others.
 struct TensorId {
   uint64_t word;
   constexpr Storage storage() const { return static_cast<Storage>(word >> 60); }
@@ -109,19 +110,22 @@ struct TensorId {
   friend constexpr bool operator==(TensorId, TensorId) = default;
 };
 
+// How the elements of a tensor are stored. plain: packed, so the record has no strides. ..._dynamic: some strides
+// follow from sizes that are known only at run time. interleaved: groups of elements along a dimension are contiguous.
+// striped: see foundation/striped_storage.h. mutable_version: a modified version of a state, in the memory of its base.
 enum class Layout : uint32_t {
   plain, strided, strided_dynamic, mutable_version, interleaved, interleaved_dynamic, striped, striped_interleaved
 };
 
 struct SerializedTensor {
   TensorId id;
-  uint64_t target_or_alignment;  // view: the target's id; mutable version: the base's id; else an alignment
-  uint32_t subgraph;            // ~0: none
+  uint64_t target_or_alignment;  // view: id of its target; mutable version: id of its base; others: alignment
+  uint32_t subgraph;            // ~0 if the tensor belongs to no subgraph
   uint32_t rank;
-  uint8_t sd_available, padding[3];   // 1: shape deduction knows the values
+  uint8_t sd_available, padding[3];   // 1: the elements are known when shapes are deduced
   Layout layout;
-  uint64_t shape_offset;        // inside the shape area
-  uint64_t data_offset;         // inside the data section, the target, or the workspace
+  uint64_t shape_offset;        // in the shape area
+  uint64_t data_offset;         // in the constants, the target of the view, or the workspace
 
   constexpr TensorId target() const { return {target_or_alignment}; }
 };
@@ -132,15 +136,15 @@ struct SerializedShapeHint {
   ShapeHint kind;
   uint32_t padding;
   TensorId tensor;
-  uint64_t values_offset;       // inside the shape area
+  uint64_t values_offset;       // in the shape area
 };
 static_assert(sizeof(SerializedShapeHint) == 24);
 
 struct SerializedUserData { uint64_t key_size, value_size, key_offset, value_offset; };
 static_assert(sizeof(SerializedUserData) == 32);
 
-// Where a tensor's description lies inside its block of the shape area. Every block but that of a mutable
-// version begins with the data type; absent parts are 0.
+// Offsets of the fields in a tensor's block of the shape area, in bytes, and the size of the block. 0 if the layout has
+// no such field. Blocks begin with the data type; that of a mutable version has only the version number.
 struct ShapeBlockOffsets {
   uint64_t stripe = 0, interleave = 0, sizes = 0, strides = 0, interleave_factors = 0, size = 0;
 };

@@ -9,7 +9,7 @@
 namespace velt {
 namespace {
 
-// Records between two offsets of the image.
+// Returns the records between two offsets of the image.
 template <class T> std::span<T> get_section(const std::byte* graph, uint64_t begin, uint64_t end) {
   return {reinterpret_cast<T*>(graph + begin), (end - begin) / sizeof(T)};
 }
@@ -18,7 +18,7 @@ bool is_aligned(const void* pointer, uintptr_t alignment) {
   return reinterpret_cast<uintptr_t>(pointer) % alignment == 0;
 }
 
-// Every section starts 8-aligned, where the one before it ends or later, and inside the image.
+// Whether each section is 8-byte aligned, begins at or after the end of the previous one, and lies inside the image.
 bool are_sections_in_order(const IR::SerializedHeader& header) {
   const uint64_t attributes_end = header.attribute_count > header.total_file_size / 4
                                       ? IR::none : sizeof header + 4 * header.attribute_count;
@@ -36,7 +36,7 @@ bool are_sections_in_order(const IR::SerializedHeader& header) {
   return previous_end <= header.total_file_size;
 }
 
-// Padding may leave room for a record more than there are. False where there is less.
+// Cuts off padding that could be taken for further records. Returns false if there are fewer than `count` records.
 template <class T> bool keep_first(std::span<T>& records, uint64_t count) {
   if (count > records.size()) return false;
   return records = records.first(count), true;
@@ -46,7 +46,7 @@ bool init_debug_sections(GraphView& view, const std::byte* graph, const IR::Seri
   const uint64_t debug_offset = header.debug_info_offset, graph_size = header.total_file_size;
   if (debug_offset == 0) return true;
   if (graph_size - debug_offset < 24) return false;
-  uint64_t offsets[3];                        // operations, tensor names, strings
+  uint64_t offsets[3];                        // of the operations' texts, the tensors' names, and the strings
   std::memcpy(offsets, graph + debug_offset, sizeof offsets);
   if (offsets[0] < debug_offset + 24 || offsets[0] % 8 != 0 || offsets[1] < offsets[0] || offsets[1] % 8 != 0 ||
       offsets[2] < offsets[1] || offsets[2] > graph_size)
@@ -95,7 +95,7 @@ bool init_sections(GraphView& view, const std::byte* graph) {
   return true;
 }
 
-// What the functions ask of whoever runs them. This library's processors have no VXA and are no Arm ones.
+// Reads what the functions need to run. This library supports neither Arm processors nor the VXA.
 void read_function_attributes(GraphView& view) {
   for (const IR::SerializedFunction& function : view.functions)
     for (const uint32_t code : get_function_attributes(view, function))
@@ -142,7 +142,7 @@ void init_graph_sections(GraphView& view, const void* data, size_t size, bool al
   if (!init_sections(view, graph)) reject(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
 }
 
-// Whether the view passes `check`; else it is rejected.
+// Rejects the view if `find_fault` returns a fault. Returns whether the view is valid.
 template <class Check> static bool check_or_reject(GraphView& view, Check&& find_fault) {
   if (view.status != ViewStatus::valid) return false;
   const std::optional<ImageFault> fault = find_fault();

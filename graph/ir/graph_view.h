@@ -1,5 +1,5 @@
-// A verified view of a serialized graph. Whatever reads, queries or prints one does so through this and the accessors
-// of access.h; what runs one has a context around it, `GraphInternal`.
+// A verified view of a serialized graph. Everything that reads, queries or prints a graph uses this view and the
+// accessors of access.h. A context, `GraphInternal`, is a view with the memory to execute the graph.
 #pragma once
 
 #include "graph/ir/format.h"
@@ -12,8 +12,8 @@ namespace velt {
 
 enum class ViewStatus : int32_t { valid = 1, invalid = 2, unsupported_version = 3 };
 
-// Sections point into the caller's graph. `tensors` and `shape_area` lead to copies in a context whose graph leaves
-// sizes open: they hold the current shapes, the declared_ ones what was compiled.
+// The spans point into the caller's graph. If the graph has dynamic sizes, a context points `tensors` and `shape_area`
+// to its own copies with the current shapes; `declared_tensors` and `declared_shape_area` have the compiled shapes.
 struct GraphView {
   uint32_t ir_version;
   ViewStatus status;
@@ -31,19 +31,19 @@ struct GraphView {
   std::span<const std::byte> operation_params, layout_info, data_section, user_data;
   std::span<const std::byte> debug_operations, debug_tensor_names, debug_strings;
   uint64_t shape_workspace_size;
-  uint64_t weights_size_needed;                   // where the last constant ends in the data section
+  uint64_t weights_size_needed;                   // bytes of the data section up to the end of the last constant
   uint8_t streaming, hardware_supported, shape_bounding;
 };
 
-// Fills `view` from a graph that may come from anybody. One linear pass over the records makes every later
-// access safe; tensor data is not touched. `status` tells the outcome. The compiler also opens images that
-// are not sealed yet. A view owns nothing.
+// Opens a graph, which needn't be trusted: checks all its records in one linear pass, so that later accesses are safe.
+// Doesn't read the data of tensors. `view.status` has the result. The view doesn't own the graph, which must stay
+// valid. `allow_incomplete`: accepts an image that the compiler hasn't completed yet.
 void init_graph_view(GraphView& view, const void* graph, size_t size, bool allow_incomplete = false);
 
-// The same for a caller that only asks for functions and their arguments: nothing else is checked.
+// Opens a graph for queries of functions and their arguments only: checks nothing else.
 void init_argument_view(GraphView& view, const void* graph, size_t size);
 
-// The same without the pass over the records: for a caller that reads one record and checks it itself.
+// Opens a graph without checking its records. The caller has to check each record that it reads.
 void init_graph_sections(GraphView& view, const void* graph, size_t size, bool allow_incomplete = false);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The first look at a graph that a caller hands over.
+// Checks the handle of a graph that a caller passes.
 #pragma once
 
 #include <velt/graph.h>
@@ -7,10 +7,10 @@
 
 namespace velt {
 
-// False, after a message under the entry point's name, when the graph is NULL or shorter than its header.
+// Returns false and logs an error if the graph is null or shorter than its header.
 bool check_graph_handle(velt_graph_t graph, const char* entry_point);
 
-// The format version of a graph that passes the check above; 0 for anything else.
+// Returns the format version of a graph, or 0 if its handle or magic number is invalid.
 uint32_t get_format_version(velt_graph_t graph, const char* entry_point);
 
 }  // namespace velt

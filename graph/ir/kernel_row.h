@@ -1,5 +1,5 @@
-// Kernel ids. Every family lists its kernels in one table of rows (`ops/<family>/kernels.cpp`); dispatch, shape
-// deduction, verification and names all come from there.
+// Tables of kernels. Each family of operations lists its kernels in one table (`ops/<family>/kernels.cpp`), with what
+// is needed to execute them, deduce their shapes, verify their parameters and print them.
 #pragma once
 
 #include "graph/ir/access.h"
@@ -20,30 +20,30 @@ struct ShapeCall;
 
 struct FunctionCall { uint32_t caller, callee; };
 
-// The operands of an operation that is being verified: records and declared shapes are safe to read, nothing
-// else of the operation is.
+// The operands of an operation that is being verified. Their records and declared shapes are valid already; the
+// parameters of the operation may not be.
 struct Operands {
   const GraphView& graph;
   const IR::SerializedOperationV3& op;
-  uint32_t subgraph;                             // that the operation belongs to
-  std::vector<FunctionCall>* calls;              // every call is noted here: none may lead back to its caller
-  std::vector<uint8_t>* executed_subgraphs = nullptr;  // by subgraph: whether some operation runs it
+  uint32_t subgraph;                             // of the operation
+  std::vector<FunctionCall>* calls;  // where verification adds the calls of functions, to find recursion later
+  std::vector<uint8_t>* executed_subgraphs = nullptr;  // for each subgraph, whether an operation executes it
 
   size_t output_count() const { return op.output_count; }
   size_t input_count() const { return op.input_count; }
-  const IR::SerializedTensor& operator[](size_t i) const { return get_op_tensor(graph, op, i); }   // outputs first
+  const IR::SerializedTensor& operator[](size_t i) const { return get_op_tensor(graph, op, i); }  // outputs first
   const IR::SerializedTensor& output(size_t i = 0) const { return (*this)[i]; }
   const IR::SerializedTensor& input(size_t i = 0) const { return (*this)[op.output_count + i]; }
   VELTDataType type_of(const IR::SerializedTensor& tensor) const { return get_tensor_data_type(graph, tensor); }
   VELTDataType type_of(size_t i) const { return type_of((*this)[i]); }
   bool is_static(const IR::SerializedTensor& tensor) const { return !has_unknown_size(graph, tensor); }
-  // Bytes that a tensor of known shape owns: an access must end there. 0 while a size is unknown.
+  // Returns the bytes that a tensor owns, which accesses must not exceed; 0 if a size is unknown.
   uint64_t extent_bytes(const IR::SerializedTensor& tensor) const {
     const int64_t bytes = get_tensor_byte_size(graph, tensor);
     return bytes < 0 ? 0 : static_cast<uint64_t>(bytes);
   }
-  // Bytes from a tensor's first element to the end of the memory behind its views: the limit for records that
-  // address an operand with strides of their own. 0 while a size is unknown.
+  // Returns the bytes from a tensor's first element to the end of the tensor that owns its memory. This is the limit
+  // for parameters that have strides of their own for an operand. 0 if a size is unknown.
   uint64_t reachable_bytes(const IR::SerializedTensor& tensor) const {
     const IR::SerializedTensor* root = &resolve_mutable_version(graph, tensor);
     uint64_t offset = 0;
@@ -59,54 +59,53 @@ struct Operands {
 
 struct KernelName {
   uint32_t id = 0;
-  const char* name = nullptr;                    // null: an id without a name
+  const char* name = nullptr;                    // null if the id has no name
 };
 
-// An enumerator's name as text: the compiler spells it at the end of this function's own name, "... velt::KERNEL_X]".
+// Returns the name of an enumerator, taken from the end of this function's own name: "... velt::KERNEL_X]".
 template <auto Kernel> constexpr auto make_enumerator_name() {
   constexpr std::string_view pretty_function = __PRETTY_FUNCTION__;
   constexpr size_t begin = pretty_function.rfind(':') + 1;
-  std::array<char, pretty_function.size() - begin> text{};     // a zero takes the place of the bracket
+  std::array<char, pretty_function.size() - begin> text{};     // ends in a zero, which replaces the bracket
   std::copy(pretty_function.begin() + begin, pretty_function.end() - 1, text.begin());
   return text;
 }
 template <auto Kernel> inline constexpr auto enumerator_name = make_enumerator_name<Kernel>();
 
-// An id and its name, both from the enumerator.
+// The id and the name of an enumerator.
 template <auto Kernel> inline constexpr KernelName named = {Kernel, enumerator_name<Kernel>.data()};
 
-// What the first of some operations that run as one needs to know before they have memory.
+// Result of planning operations that are executed as one, before they have memory.
 struct JoinedRoom {
-  size_t operations = 0;                         // 0: each runs on its own
-  uint64_t bytes = 0;                            // in the place of the first result. Others between them need none
+  size_t operations = 0;                         // how many operations; 0 if each is executed on its own
+  uint64_t bytes = 0;                            // memory of the first result; the results between need none
 };
 
 struct KernelRow : KernelName {
   int (*execute)(const OpCall&) = nullptr;       // null: the id has no executor
-  int (*deduce_shapes)(const ShapeCall&) = nullptr;  // null: shapes are never deduced
-  bool (*verify)(const Operands&) = nullptr;     // the parameter record against the operands
-  uint32_t param_size = 0;                       // at least
+  int (*deduce_shapes)(const ShapeCall&) = nullptr;  // null: no shape deduction
+  bool (*verify)(const Operands&) = nullptr;     // whether the parameters are valid for the operands
+  uint32_t param_size = 0;                       // of the parameter record, at least
   uint8_t param_alignment = 1;
-  uint8_t min_outputs = 0, min_inputs = 0;       // at least
-  void (*dump)(const std::byte* parameters, std::FILE* out) = nullptr;   // adds the record to a readable dump
-  // For kernels with persistent memory: its content in a new context. 0 or a failure.
+  uint8_t min_outputs = 0, min_inputs = 0;       // minimal numbers of operands
+  void (*dump)(const std::byte* parameters, std::FILE* out) = nullptr;   // prints the parameters
+  // Initializes the persistent memory of an operation in a new context. Returns 0 on success.
   int (*reset_state)(const GraphInternal&, const IR::SerializedOperationV3&) = nullptr;
-  // Every element of the output follows from the element at the same place of the first input, whose memory the output
-  // may be.
+  // Each output element depends only on the element with the same index in the first input, so the output may reuse the
+  // memory of that input.
   bool works_in_place = false;
-  // Tells the sizes of an output that lies in its first input when it runs. Nobody has to plan for that.
+  // If the output has the address of the first input, executing the kernel also sets the sizes of the output.
   bool sets_output_sizes = false;
-  // Only places an operand inside another one's memory, and writes nothing.
+  // Whether the kernel only makes one operand a view of another, without writing any elements.
   bool is_alias = false;
-  // So many of the inputs, from the first one on, only hand on elements: some may be unknown while sizes are deduced.
+  // Number of inputs that are only copied: the first ones. Their elements may be unknown while shapes are deduced.
   uint8_t copied_inputs = 0;
-  // Finds elements also where channels lie in groups, or leaves them to the operations that it runs; all others go by
-  // strides alone.
+  // Whether the kernel supports interleaved layouts, or leaves them to operations that it executes.
   bool reads_interleaved = false;
-  // Runs the operation and some of those behind it as one, where that is faster, with the same results: all sizes are
-  // final. Answers how many; 0: none, each is to be executed on its own.
+  // Executes the operation and some of those after it as one, if that is faster; the results are the same. All sizes
+  // are final. Returns the number of operations, or 0 if they have to be executed one by one.
   size_t (*join)(const OpCall&, std::span<const IR::SerializedOperationV3> behind) = nullptr;
-  // For those that leave out large results: what they need instead, once sizes are final.
+  // For operations that elide large results when they are executed as one: plans their memory, once sizes are final.
   JoinedRoom (*plan_join)(const GraphInternal&, std::span<const IR::SerializedOperationV3> operations) = nullptr;
 };
 constexpr KernelRow in_place(KernelRow row) {
@@ -128,8 +127,8 @@ constexpr KernelRow joined(decltype(KernelRow::join) join, KernelRow row,
   return row;
 }
 
-// A row whose parameter record is `Record`. `bool verify(const Record&, const Operands&)`, which mostly stands in the
-// row's file, makes everything that the executor reads from it safe.
+// Makes the row of a kernel with the parameters `Record`. Needs a function `bool verify(const Record&, const
+// Operands&)`, mostly in the same file, which rejects all parameters with which the executor would not be safe.
 template <class Record>
 constexpr KernelRow kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs, int (*execute)(const OpCall&),
                            int (*deduce_shapes)(const ShapeCall&) = nullptr) {
@@ -141,14 +140,14 @@ constexpr KernelRow kernel(KernelName name, uint8_t min_outputs, uint8_t min_inp
           sizeof(Record), alignof(Record), min_outputs, min_inputs};
 }
 
-// A row without a parameter record.
+// Makes the row of a kernel that has no parameters.
 constexpr KernelRow kernel_without_params(KernelName name, uint8_t min_outputs, uint8_t min_inputs,
                                           int (*execute)(const OpCall&),
                                           int (*deduce_shapes)(const ShapeCall&) = nullptr) {
   return {name, execute, deduce_shapes, nullptr, 0, 1, min_outputs, min_inputs};
 }
 
-// A row for each enumerator from `First` to `Last`, which have no gaps, as `make` writes it.
+// Makes a row for each enumerator from `First` to `Last`, whose values must be consecutive.
 template <auto First, auto Last> constexpr auto make_rows(KernelRow (*make_row)(KernelName)) {
   return [&]<uint32_t... I>(std::integer_sequence<uint32_t, I...>) {
     return std::array{make_row(named<static_cast<decltype(First)>(First + I)>)...};
@@ -162,13 +161,13 @@ template <size_t... N> constexpr auto concatenate_tables(const std::array<Kernel
   return combined;
 }
 
-// The row of an id, or null. The families' tables are listed in ops/kernels.cpp.
+// Returns the row of a kernel id, or null. The tables are listed in ops/kernels.cpp.
 const KernelRow* find_kernel(uint32_t id);
 
-// The name that dumps, traces and queries show for an id: "UNKNOWN" without one.
+// Returns the name of a kernel id for dumps, traces and queries, or "UNKNOWN".
 const char* get_kernel_name(uint32_t id);
 
-// Whether an operation's outputs have room for all their elements, as far as their sizes are known.
+// Whether the outputs of an operation have memory for all their elements, as far as their sizes are known.
 inline bool outputs_hold_their_elements(const GraphView& graph, const IR::SerializedOperationV3& op) {
   const auto holds = [&](IR::TensorId id) {
     return holds_its_elements(get_tensor_shape(graph, get_tensor(graph, id)));
@@ -176,7 +175,7 @@ inline bool outputs_hold_their_elements(const GraphView& graph, const IR::Serial
   return std::ranges::all_of(get_op_outputs(graph, op), holds);
 }
 
-// All rows, family by family.
+// Returns the tables of all families.
 std::span<const std::span<const KernelRow>> get_kernel_tables();
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// Functions and arguments by name. A function's arguments are its outputs, then its inputs; an argument's
-// position is its tensor's index behind the function's first tensor.
+// Finds functions and arguments by name. The arguments of a function are its outputs, then its inputs. Their tensors
+// are the first ones of the function, in the same order.
 #pragma once
 
 #include "graph/ir/graph_view.h"
@@ -10,11 +10,11 @@
 namespace velt {
 
 struct NameEntry {
-  uint64_t id;                // a function's position, or an argument's tensor id word
-  std::string_view name;      // ends in NUL
+  uint64_t id;                // index of a function, or `TensorId::word` of an argument
+  std::string_view name;      // followed by NUL
 };
 
-// Consecutive entries of a name section: number, length, characters, NUL, each entry 8-aligned.
+// The entries of a name section. Each has an id, a length, the characters and NUL, and is padded to 8 bytes.
 class NameEntries {
  public:
   class iterator {
@@ -42,17 +42,19 @@ class NameEntries {
 NameEntries function_names(const GraphView& graph);
 NameEntries argument_names(const GraphView& graph, const IR::SerializedFunction& function);
 
-// Null when there is none. Without a name: the only function, or null after a message when there are several.
+// Returns null if there is no such function. A null or empty name stands for the only function; if there are several,
+// this logs an error and returns null.
 const IR::SerializedFunction* find_function(const GraphView& graph, const char* name);
 const char* get_function_name(const GraphView& graph, const IR::SerializedFunction& function);
 
-// The name of an argument, or null when the tensor is none of the function's arguments.
+// Returns the name of an argument, or null if the tensor is not an argument of the function.
 const char* get_argument_name(const GraphView& graph, const IR::SerializedFunction& function, IR::TensorId tensor);
 
-// The index of an argument's tensor; `IR::none`, after a message where the function or a name is missing.
+// Returns the index of an argument's tensor, or `IR::none` if there is no such argument. Logs an error if the function
+// doesn't exist or `name` is null.
 uint64_t get_tensor_id_from_name(const GraphView& graph, const char* name, const char* function);
 
-// -1 after a message when there is no such function.
+// Return -1 and log an error if there is no such function.
 int64_t num_inputs(const GraphView& graph, const char* function);
 int64_t num_outputs(const GraphView& graph, const char* function);
 

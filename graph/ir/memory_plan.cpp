@@ -20,12 +20,12 @@ namespace {
 constexpr uint64_t failed = IR::none;
 constexpr uint64_t chunk_alignment = 256;
 
-// The k-th operation of a subgraph owns two steps: 2k + 1 while it runs, 2k + 2 after it.
+// Time is counted in steps. The k-th operation of a subgraph has two: 2k + 1 while it runs, 2k + 2 after it.
 struct interval {
   uint64_t first, last;
   bool overlaps(const interval& other) const { return first <= other.last && other.first <= last; }
   friend bool operator==(const interval&, const interval&) = default;
-  uint64_t length() const { return first <= last ? last - first + 1 : 0; }     // that of `always` wraps to 0
+  uint64_t length() const { return first <= last ? last - first + 1 : 0; }     // overflows to 0 for `always`
 };
 constexpr interval always{0, ~uint64_t{0}}, never{1, 0};
 
@@ -35,17 +35,17 @@ interval intersection(const interval& a, const interval& b) {
 }
 
 struct workspace_tensor {
-  uint64_t index;              // of the record
+  uint64_t index;              // of the tensor's record
   interval lifetime;
   uint64_t bytes;
   uint64_t alignment;
 };
 
 // --- Packing ----------------------------------------------------------------------------------------
-//
-// Memory is a row of groups of four chunks. A tensor starts in one chunk and may spill into the next ones of its
-// group; tensors that are not alive together share chunks. Tensors come largest first, so nothing runs past its
-// group: 1000 bytes make chunks of 256, 256, 256 and 232.
+
+// Assigns memory to tensors, so that those with disjoint lifetimes share it. The memory is a sequence of groups, each
+// with four chunks. A tensor starts at a chunk, and may extend into the next ones of its group. Tensors are added from
+// the largest to the smallest, so none is larger than its group: 1000 bytes make chunks of 256, 256, 256 and 232.
 class memory_packer {
  public:
   explicit memory_packer(size_t tensor_count) : leaf_count_(1) {
@@ -61,7 +61,7 @@ class memory_packer {
     occupy(group, chunk, tensor);
   }
 
-  // Hands every tensor its offset: f(tensor, offset). Answers false when an offset does not fit.
+  // Calls f(tensor, offset) for each tensor. Returns false if f does, or if an offset overflows.
   template <class F> bool for_each_offset(F&& f) const {
     uint64_t offset = 0;
     for (const group& g : groups_) {
@@ -79,11 +79,11 @@ class memory_packer {
   }
 
  private:
-  // When some memory is taken. Tensors that follow each other without a gap share a record.
+  // The steps at which memory is in use. Reservations that follow each other without a gap are merged.
   class reservation_list {
    public:
-    // An input may hand its memory over to an output that starts at the same place, not to one that starts inside: so
-    // nothing may begin right after a tensor that started in an earlier chunk.
+    // An output may only overwrite an input of its operation if both have the same address. So the memory is not free
+    // for a tensor whose lifetime begins right after that of a tensor which started in an earlier chunk.
     bool is_free(const interval& lifetime, bool all_start_earlier = false) const {
       if (reservations_.empty() || lifetime.last < reservations_.begin()->first) return true;
       const reservation& previous = std::prev(reservations_.upper_bound(lifetime.last))->second;
@@ -91,9 +91,9 @@ class memory_packer {
              !((previous.starts_earlier || all_start_earlier) && previous.last + 1 == lifetime.first);
     }
 
-    // `continues`: the tensor started in an earlier chunk.
+    // `starts_earlier`: whether the tensor starts in an earlier chunk.
     void add(interval lifetime, bool starts_earlier) {
-      // Tensors of one size come in reverse order, so that most stand in front of all others.
+      // Tensors of equal size are added in reverse order, so most reservations go to the front.
       const bool is_first = reservations_.empty() || lifetime.first < reservations_.begin()->first;
       const auto next = is_first ? reservations_.begin() : reservations_.lower_bound(lifetime.first);
       const bool touches_next = next != reservations_.end() && next->first == lifetime.last + 1;
@@ -115,32 +115,32 @@ class memory_packer {
       if (lifetime.length() >= longest_.length()) longest_ = lifetime;
     }
 
-    const interval& longest() const { return longest_; }      // a time when it is taken; `never` while it is not
+    const interval& longest() const { return longest_; }      // the longest interval in use, or `never`
 
    private:
-    struct reservation { uint64_t last; bool starts_earlier; };  // of the last tensor
+    struct reservation { uint64_t last; bool starts_earlier; };  // of the last tensor in it
     std::map<uint64_t, reservation, std::less<>, block_allocator<std::pair<const uint64_t, reservation>>>
-        reservations_;  // by first step
+        reservations_;  // by the first step
     interval longest_ = never;
   };
   struct chunk {
     uint64_t size = 0;
-    reservation_list reservations;                    // of tensors that leave some of the group free
-    std::vector<const workspace_tensor*> tensors;     // that start here
+    reservation_list reservations;                    // by tensors that are smaller than the group
+    std::vector<const workspace_tensor*> tensors;     // that start at this chunk
   };
   struct group {
     std::array<chunk, 4> chunks;
     uint64_t bytes, alignment = 1;
-    reservation_list reservations;                    // of tensors that take all of it
+    reservation_list reservations;                    // by tensors that are as large as the group
 
     bool is_free(size_t j, const interval& lifetime) const {
       return reservations.is_free(lifetime, j != 0) && chunks[j].reservations.is_free(lifetime);
     }
   };
 
-  // The first group from `start` on in which some chunk may be free. `busy_` is a tree over the groups that knows,
-  // for every node, steps at which all chunks below it are taken: where many tensors are alive at the same time,
-  // as in the backward half of a training step, a look at each group would take quadratic time.
+  // Returns the first group from `start` on in which a chunk may be free. `busy_tree_` is a binary tree over the
+  // groups. Each node has an interval in which all chunks below it are in use. Without it, the search would take
+  // quadratic time if many tensors are alive at once, as in the backward half of a training step.
   size_t find_group(size_t start, const interval& lifetime) const {
     size_t node = start + leaf_count_;
     while (start < groups_.size()) {
@@ -149,7 +149,7 @@ class memory_packer {
         while (node < leaf_count_) node = busy_tree_[2 * node].overlaps(lifetime) ? 2 * node + 1 : 2 * node;
         return std::min(node - leaf_count_, groups_.size());
       }
-      // Everything below this node is taken: on to what stands right of it.
+      // All groups below this node are in use: continue with the node to the right of it.
       while (node % 2 == 1 && node > 1) node /= 2;
       if (node <= 1) break;
       ++node;
@@ -208,20 +208,20 @@ class memory_packer {
 
 // --- One subgraph -----------------------------------------------------------------------------------
 
-// The one size of a tensor that others lie in.
+// Returns the only dimension of a container: a workspace tensor that holds the workspace of blocks.
 int64_t& get_container_size(const WorkspacePlan& plan, const IR::SerializedTensor& container) {
   return const_cast<int64_t&>(read_shape(plan.shape_area, resolve_mutable_version(plan.view, container)).sizes[0]);
 }
 
-// What the tensor takes now: a size that is not known yet counts as one byte, and is planned again later.
+// Returns the bytes that a tensor needs now. One of unknown size gets one byte, and is planned again later.
 uint64_t runtime_tensor_bytes(const GraphView& graph, const IR::SerializedTensor& tensor) {
   const int64_t bytes = get_tensor_byte_size(graph, tensor);
   if (bytes < 0) return has_unknown_size(graph, tensor) ? 1 : failed;
   return std::max<uint64_t>(1, uint64_t(bytes));
 }
 
-// Where an operand's memory is. `direct`: its first byte is the first byte there, and its elements lie as one
-// expects; only such operands can hand memory over.
+// The tensor that owns an operand's memory. `is_direct`: the operand starts at the first byte of it, and has a plain
+// layout or is broadcast. Only direct operands can pass their memory on to an output.
 struct operand_memory { const IR::SerializedTensor* tensor; bool is_direct; };
 operand_memory find_memory(const GraphView& graph, const IR::SerializedTensor& operand) {
   operand_memory memory{&operand, true};
@@ -238,7 +238,7 @@ operand_memory find_memory(const GraphView& graph, const IR::SerializedTensor& o
   return memory;
 }
 
-// Subgraphs that live in the memory behind an operation's results.
+// Returns the blocks of an operation whose workspace is one of its outputs, or nullopt.
 std::optional<std::array<uint32_t, 2>> get_nested_blocks(const GraphView& graph, const IR::SerializedOperationV3& op) {
   if (op.kernel_id == KERNEL_SUBGRAPH_COND) {
     const auto& cond = op_params<cond_params>(graph, op);
@@ -246,13 +246,13 @@ std::optional<std::array<uint32_t, 2>> get_nested_blocks(const GraphView& graph,
   }
   if (op.kernel_id != KERNEL_SUBGRAPH_WHILE) return {};
   const auto& loop = op_params<while_params>(graph, op);
-  if (loop.own_subgraph != while_params::none) return {};          // it is planned when it runs
+  if (loop.own_subgraph != while_params::none) return {};          // planned when the loop runs
   return {{loop.cond_block, loop.body_block}};
 }
 
 struct planned_block {
   uint32_t subgraph;
-  const IR::SerializedTensor* container;       // the workspace tensor it lives in; null for the outermost one
+  const IR::SerializedTensor* container;  // the tensor that holds the block's workspace; null for the outermost block
   std::vector<workspace_tensor> tensors;
   uint64_t bytes = 0, alignment = 1;
 };
@@ -265,7 +265,7 @@ class planner {
 
   uint64_t plan(uint32_t mode) {
     if (!collect_blocks()) return failed;
-    // Blocks stand behind those that run them: inner ones are sized first, and moved last.
+    // Each block comes after the one that executes it. So inner blocks are sized first, and moved last.
     for (size_t i = blocks_.size(); i-- > 0;) {
       planned_block& block = blocks_[i];
       if (!(mode == 0 && i == 0 ? place_without_sharing(block) : compute_lifetimes(block) && place_with_sharing(block)))
@@ -298,7 +298,7 @@ class planner {
           if (container.id.storage() != IR::Storage::workspace || container.rank != 1) return false;
           get_container_size(plan_, container) = 0;
           for (uint32_t subgraph : *blocks) {
-            if (!seen.insert(subgraph).second) return false;       // a block has one place only
+            if (!seen.insert(subgraph).second) return false;       // a block has only one container
             blocks_.push_back({subgraph, &container, {}});
           }
         }
@@ -359,8 +359,8 @@ class planner {
     });
   }
 
-  // Operations that run as one share what is left of their first result from the first to the last of them. Views that
-  // stand between them may be of other tensors, such as the values of an attention.
+  // Elides the results of operations that are executed as one. They share a buffer, in place of the first result, until
+  // the last operation ends. Views between them may be of other tensors, such as the values of an attention.
   void elide_results(uint32_t subgraph, uint64_t first_tensor) {
     const auto ops = get_operations(subgraph);
     const auto find_result = [&](size_t i) { return find_memory(graph_, get_op_tensor(graph_, ops[i], 0)).tensor; };
@@ -377,15 +377,15 @@ class planner {
     }
   }
 
-  // Operations that can work in place write over their input wherever nobody needs it later: less memory passes through
-  // the caches, and the operation before can do their work, too.
+  // Lets operations that work in place overwrite their input, if nothing reads it afterwards. Then less memory passes
+  // through the caches, and the previous operation may do their work as well.
   void reuse_input_memory(uint32_t subgraph, uint64_t first_tensor) {
     const auto get_own_tensor = [&](IR::TensorId id) {
       const IR::SerializedTensor& tensor = get_tensor(graph_, id);
       return id.storage() == IR::Storage::workspace && tensor.subgraph == subgraph &&
              tensor.layout <= IR::Layout::strided ? &tensor : nullptr;
     };
-    // Tensors with open sizes have strides of their own, which follow from these.
+    // Plain tensors have no strides in their record: theirs follow from the sizes, even if those are dynamic.
     const auto have_same_layout = [&](const IR::SerializedTensor& a, const IR::SerializedTensor& b) {
       const int64_t* const strides = get_tensor_shape(graph_, a).strides;
       return a.layout == b.layout && a.rank == b.rank &&
@@ -430,7 +430,7 @@ class planner {
     return fits;
   }
 
-  // The most bytes in use at one step.
+  // Returns the largest number of bytes that are in use at one step.
   static uint64_t compute_peak_bytes(const planned_block& block) {
     std::map<uint64_t, int64_t> changes;
     for (const workspace_tensor& tensor : block.tensors) {
@@ -453,7 +453,7 @@ class planner {
     return true;
   }
 
-  // Every workspace tensor of the subgraph gets a place of its own.
+  // Gives each workspace tensor of the subgraph memory of its own.
   bool place_without_sharing(planned_block& block) {
     const IR::SerializedFunction& function = get_subgraph_function(graph_, block.subgraph);
     for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
@@ -469,12 +469,11 @@ class planner {
   const WorkspacePlan& plan_;
   const GraphView& graph_;
   static constexpr interval unused{~uint64_t{0}, 0};
-  std::vector<planned_block> blocks_;          // each behind the one that runs it
-  std::vector<interval> lifetimes_;            // of the block that is being planned, by record
+  std::vector<planned_block> blocks_;          // each after the block that executes it
+  std::vector<interval> lifetimes_;            // of the tensors of the current block, by their index in the function
   std::unordered_map<uint64_t, uint64_t> container_alignments_;
-  std::unordered_map<uint64_t, uint64_t> elided_sizes_;  // results that joined operations hand on, and what they get
-  // Tensors without a place of their own, and whose they share.
-  std::unordered_map<uint64_t, uint64_t> memory_owners_;
+  std::unordered_map<uint64_t, uint64_t> elided_sizes_;  // bytes that remain of elided results
+  std::unordered_map<uint64_t, uint64_t> memory_owners_;  // for tensors that use the memory of another one
 };
 
 }  // namespace
@@ -522,7 +521,7 @@ uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOper
   return size;
 }
 
-// Dynamic parts among the nested subgraphs have memory of their own, and so has all that is nested in them.
+// Nested subgraphs that are planned when they run have memory of their own, and so have the blocks in them.
 void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t base) {
   const uint32_t end = plan.view.subgraphs[subgraph].last_nested;
   std::vector<bool> is_moved(end - subgraph + 1);

@@ -1,5 +1,5 @@
-// Where workspace tensors lie: the compiler plans functions with fixed shapes, the runtime all others, whenever
-// their shapes change.
+// Plans the workspace of subgraphs: the memory of their intermediate tensors. The compiler plans functions with static
+// shapes, the runtime all others, whenever their shapes change.
 #pragma once
 
 #include "graph/ir/graph_view.h"
@@ -10,47 +10,46 @@
 
 namespace velt {
 
-// Set in the capacity of a tensor that needs more by now, or whose size isn't known. `IR::none` has it, too.
+// Bit of a capacity: the tensor has outgrown its memory, or its size is unknown. `IR::none` contains this bit.
 inline constexpr uint64_t outgrown_flag = uint64_t{1} << 63;
 
-// A graph, and what planning writes: places and sizes in its current tensors, which whoever plans may change.
+// A graph, and the arrays into which planning writes the offsets, sizes and capacities of its tensors.
 struct WorkspacePlan {
   const GraphView& view;
   std::span<IR::SerializedTensor> tensors;
   std::span<std::byte> shape_area;
-  std::span<uint64_t> capacities;                // by tensor: the bytes that it got
+  std::span<uint64_t> capacities;                // bytes of memory that each tensor got
   MessageReceiver messages;
-  // The context that runs it: operations that it joins leave out results, which then get hardly any memory and count as
-  // outgrown. Null: every result gets its place.
+  // The context that will execute the graph. Results that it elides, because it executes several operations as one, get
+  // hardly any memory and count as outgrown. If null, all results get memory.
   const GraphInternal* context = nullptr;
-  bool* elides_results = nullptr;                // set when some do
+  bool* elides_results = nullptr;                // set to true if there are such results
 };
-// How many outputs are results. Behind those of operations that run blocks lies memory for these, as large as the last
-// planning made it.
+// Returns how many outputs of an operation are results. The outputs after them are scratch memory: the workspace of the
+// blocks that the operation executes, with the size that the last planning set.
 uint32_t count_results(const GraphView& graph, const IR::SerializedOperationV3& op);
 
-// How many operations, from the first one on, run as one in that context and leave out large results.
+// Returns how many operations, from the first one on, the context executes as one and with large results elided.
 JoinedRoom plan_joined_operations(const GraphView& graph, const GraphInternal& context,
                                   std::span<const IR::SerializedOperationV3> operations);
 
-// For an image in the making, whose own records are written. `capacities` gets a place for each tensor.
+// Returns a plan for an image that is being compiled: the records of the image are written. Resizes `capacities`.
 WorkspacePlan make_image_plan(const GraphView& image, std::vector<uint64_t>& capacities,
                               const MessageReceiver& messages);
 
-// Places the workspace tensors of a subgraph, with their current shapes, and those of the conditionals and loops
-// in it: writes their data offsets and the bytes each one got. Answers the bytes
-// that the subgraph needs, or `IR::none`. Mode 2 lets tensors share memory that are not in use together; mode 0
-// gives every tensor a place of its own.
+// Plans the workspace of a subgraph with its current shapes, including the blocks of its conditionals and loops. Sets
+// the offset and the capacity of each tensor. Returns the bytes that the subgraph needs, or `IR::none` on an error.
+// In mode 2, tensors share memory if they aren't in use at the same time; in mode 0, each has its own.
 uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint32_t mode);
-// The same for a loop's own subgraph, in whose workspace tensor both blocks of the loop lie.
+// The same for a loop that has a subgraph of its own, whose workspace contains both blocks of the loop.
 uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOperationV3& op, uint32_t mode);
 
-// What planning took once, for a function of n tensors and a subgraph of w; graphs still state it as scratch memory.
+// Returns the bytes that planning once took for its tables. Graphs still have scratch memory for them.
 constexpr uint64_t dynamic_plan_table_bytes(uint64_t tensor_count, uint64_t workspace_tensor_count, uint32_t mode) {
   return mode == 2 ? tensor_count * 16 + workspace_tensor_count * 216 : 0;
 }
 
-// Adds `base` to the places of a subgraph's workspace tensors, and to those of the branches and blocks below it.
+// Adds `base` to the offsets of the workspace tensors of a subgraph and of the blocks nested in it.
 void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t base);
 
 }  // namespace velt

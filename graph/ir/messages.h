@@ -1,4 +1,4 @@
-// What a graph tells while it is compiled or runs, and who hears it.
+// Messages about the compilation or execution of a graph, and the callback that receives them.
 #pragma once
 
 #include <velt/graph.h>
@@ -7,7 +7,7 @@
 
 namespace velt {
 
-// A mask of them decides what reaches a callback.
+// Levels are bits, so that a mask can select them.
 enum MessageLevel : uint32_t { information = 1, unsupported = 2, warning = 4, error = 8 };
 
 struct MessageReceiver {
@@ -15,7 +15,7 @@ struct MessageReceiver {
   VELTGraphMessageCallback message_callback;
   void* message_user_data = nullptr;
 
-  // Sends a message to the callback when the mask has its level.
+  // Passes a message to the callback if the mask contains its level.
   void report(uint32_t level, const char* message, const char* location = nullptr) const {
     if ((level & message_mask) && message_callback) message_callback(level, message, location, message_user_data);
   }

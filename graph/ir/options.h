@@ -1,4 +1,4 @@
-// The settings of one compilation, behind `velt_graph_compile_options_t`.
+// The options of a compilation: the object behind `velt_graph_compile_options_t`.
 #pragma once
 
 #include "graph/ir/messages.h"
@@ -15,7 +15,7 @@ namespace velt {
 
 enum class StateMode : int32_t { disabled, enabled, streaming };
 
-// Rewrites for particular models. Any other number may be set too, and means nothing.
+// Optimizations for particular models. Callers may set other numbers, too, which have no effect.
 namespace PredefinedOptimization {
 enum : uint32_t {
   WaveRNN = 0x4952361D,
@@ -44,12 +44,12 @@ class GraphOptionsInternal : public GraphOptions, public MessageReceiver {
   int32_t output_mode = 0600, weights_mode = 0600;
   bool fsync_barrier = true;
   bool preallocate_output_file = true;
-  int32_t optimization_preference = 0;           // 0 performance, 1 a small graph
+  int32_t optimization_preference = 0;           // 0: fast execution, 1: small graph
   VELTTargetSystem target = VELTTargetSystemLocal;
   std::unordered_map<std::string, UserData> user_data;
   int32_t deduplication_mode = 1;
   StateMode state_mode = StateMode::enabled;
-  std::map<std::string, std::map<std::string, std::string>> shared_io;   // function: output name -> input name
+  std::map<std::string, std::map<std::string, std::string>> shared_io;   // for each function: output name -> input name
   int32_t workspace_planning_mode = 2;
   int32_t downconvert_mode = 0, upconvert_mode = 0;
   bool compile_signposts = false;

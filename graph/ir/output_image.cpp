@@ -19,7 +19,7 @@ namespace {
 
 using platform::output_file;
 
-// Files are sized in multiples of it until they are trimmed.
+// Files are sized in multiples of this until `trim`.
 constexpr uint64_t size_multiple = data_alignment;
 
 class MemoryImage : public OutputImage {
@@ -27,7 +27,7 @@ class MemoryImage : public OutputImage {
   explicit MemoryImage(uint64_t size)
       : data_(static_cast<std::byte*>(std::aligned_alloc(size_multiple, align_up(size, size_multiple)))), size_(size) {
     if (!data_) return;
-    if (size > platform::large_page) madvise(data_, size, MADV_HUGEPAGE);       // less work for the system
+    if (size > platform::large_page) madvise(data_, size, MADV_HUGEPAGE);       // fewer page faults
     std::memset(data_, 0, size);
   }
   ~MemoryImage() override { std::free(data_); }
@@ -41,7 +41,8 @@ class MemoryImage : public OutputImage {
   uint64_t size_;
 };
 
-// Weights in memory are a mapping, like those in a file. Without constants one page stands there: null is failure.
+// Weights in memory are mapped, like those in a file, so that callers release both in the same way. Without constants,
+// one page is mapped, since null means failure.
 class MappedImage : public OutputImage {
  public:
   explicit MappedImage(uint64_t size) : size_(size), mapped_size_(size ? size : 1) {
@@ -76,7 +77,7 @@ class FileImage : public OutputImage {
 
   std::span<std::byte> bytes() const override { return file_.bytes(); }
   bool trim(uint64_t size) override {
-    // The last unit may be longer than what is used.
+    // The file may keep up to one multiple more than is used.
     if (align_up(size, size_multiple) != align_up(this->size(), size_multiple)) return succeeded(file_.shrink(size));
     return file_.unmap_behind(size), true;
   }
@@ -89,6 +90,7 @@ class FileImage : public OutputImage {
   std::span<std::byte> release() override { return file_.release(); }
 
  private:
+  // Whether a step succeeded. Reports an error if it didn't.
   bool succeeded(const output_file::outcome& outcome) const {
     if (!outcome) return true;
     const auto [problem, separator] = [&]() -> std::pair<const char*, const char*> {
@@ -147,8 +149,8 @@ std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& opt
   return nullptr;
 }
 
-// Files in place lose what they hold only when both outputs can be written, and the graph first: the old one must not
-// meet weights that are written over its own.
+// Makes both outputs writable, after memory or disk space was reserved for both: files that are written in place lose
+// their content here. The graph comes first, as an old graph must not be used with new weights.
 bool create_outputs(OutputImage& graph, OutputImage* weights) {
   if (weights && weights->is_file() && weights->is_in_place() && !graph.remove_previous_file()) return false;
   return graph.create() && (!weights || weights->create());
@@ -180,8 +182,8 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
 
 bool commit_outputs(OutputImage& graph, OutputImage* weights) {
   if (weights && !weights->sync()) return false;
-  // A new file gets its name only when all of it is on the disk. One that is written in place is read by others
-  // meanwhile: it becomes valid last.
+  // A new file is published when all its bytes are on disk, so it can be completed before. A file that is written in
+  // place can be read at any time: it is completed last.
   const bool is_in_place = graph.is_in_place();
   if (!is_in_place) gen::complete_graph(graph.data());
   if (!graph.sync()) return false;

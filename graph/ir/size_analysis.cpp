@@ -73,7 +73,7 @@ class SizeReport {
     for (const auto& row : rows) put_size(row.label, row.size, "\n");
   }
 
-  // Elements times whole bytes: types below 8 bits count nothing, unknown sizes wrap.
+  // Returns elements times bytes per element: 0 for types of fewer than 8 bits. Unknown sizes overflow.
   uint64_t get_dense_bytes(const IR::SerializedTensor& tensor) const {
     const TensorShape shape = get_tensor_shape(graph_, tensor);
     uint64_t bytes = get_data_size(shape.data_type);
@@ -114,12 +114,12 @@ class SizeReport {
 
   void write_constants() const {
     put("\n== Breakdown of IR constant data section ==\n");
-    std::map<uint64_t, const IR::SerializedTensor*> by_offset;         // shared data counts once
+    std::map<uint64_t, const IR::SerializedTensor*> by_offset;         // deduplicated constants count once
     for (const auto& tensor : graph_.tensors)
       if (tensor.id.storage() == IR::Storage::constant) by_offset[tensor.data_offset] = &tensor;
     struct constant_span { const IR::SerializedTensor* tensor; uint64_t size; };
     std::vector<constant_span> constants;
-    // Weights that are kept apart end where the last constant does.
+    // Separate weights end with the last constant.
     uint64_t end = std::max(get_data_section_size(), graph_.weights_size_needed);
     for (auto entry = by_offset.rbegin(); entry != by_offset.rend(); end = entry->first, ++entry)
       constants.push_back({entry->second, end - entry->first});
@@ -128,7 +128,7 @@ class SizeReport {
     uint64_t total_data = 0, total_padding = 0;
     for (const auto& [tensor, size] : constants) {
       const uint64_t bytes = get_dense_bytes(*tensor),
-                     padding = size > bytes ? size - bytes : 0;  // broadcast data is smaller
+                     padding = size > bytes ? size - bytes : 0;  // broadcast constants are smaller
       print_byte_size(out_, size);
       std::fprintf(out_, " 0x%llx", (unsigned long long)tensor->id.word);
       if (!graph_.debug_tensor_names.empty())

@@ -15,18 +15,18 @@ namespace {
 using IR::Layout;
 using IR::Storage;
 
-constexpr uint64_t persistent_alignment = 256;      // of each function's part
-// Blocks and functions that run others, and views of views, take a piece of the stack each. A chain of functions that
-// each call the next one twice would run for ever.
+constexpr uint64_t persistent_alignment = 256;      // of the persistent memory of each function
+// Nested subgraphs, calls, and views of views need stack for each level. A chain of functions that each call the next
+// one twice would practically run for ever.
 constexpr uint32_t max_depth = 1000, max_calls = 1 << 20;
-// Functions are looked for by name, and their attributes one by one, again and again.
+// Functions are searched by name, and their attributes one by one, again and again.
 constexpr uint32_t max_functions = 1 << 14, max_attributes = 64;
 
-// [offset, offset + size) lies inside [0, limit).
+// Whether [offset, offset + size) lies inside [0, limit).
 constexpr bool is_inside(uint64_t offset, uint64_t size, uint64_t limit) {
   return offset <= limit && size <= limit - offset;
 }
-// Larger ones would leave no room for sums of places.
+// Whether the value is 0 or a power of two up to 2^32. With larger ones, sums of offsets could overflow.
 constexpr bool is_valid_alignment(uint64_t value) {
   return value == 0 || (std::has_single_bit(value) && value <= uint64_t{1} << 32);
 }
@@ -39,14 +39,14 @@ bool any_negative(const int64_t* values, uint32_t count) {
   return values && std::any_of(values, values + count, [](int64_t value) { return value < 0; });
 }
 
-// Takes entries off a name section, each checked before it is used.
+// Reads the entries of a name section, and checks each before it is used.
 class NameCursor {
  public:
   explicit NameCursor(std::span<const std::byte> section) : remaining_(section) {}
 
   std::optional<NameEntry> next() {
     if (remaining_.size() < 17) return std::nullopt;
-    uint64_t header[2];                              // number, length
+    uint64_t header[2];                              // id, length
     std::memcpy(header, remaining_.data(), sizeof header);
     if (header[1] > remaining_.size() - 17 || remaining_[16 + header[1]] != std::byte{0}) return std::nullopt;
     const NameEntry entry{header[0], {reinterpret_cast<const char*>(remaining_.data() + 16), header[1]}};
@@ -84,7 +84,7 @@ class Verifier {
     return std::nullopt;
   }
 
-  // Callers ask about one argument after the other: to check the whole graph each time would take quadratic time.
+  // Callers query one argument after the other. Verifying the whole graph each time would take quadratic time.
   std::optional<ImageFault> verify_arguments() {
     if (const auto fault = check_functions()) return fault;
     for (const auto& function : graph_.functions)
@@ -115,7 +115,7 @@ class Verifier {
     return std::nullopt;
   }
 
-  // What a context allocates is a sum of these; none of its parts may wrap.
+  // Whether the sum of all memory sizes is small enough that no size computed from them can overflow.
   bool are_memory_sizes_bounded() const {
     constexpr uint64_t max_total = INT64_MAX / 2;
     uint64_t total = 0;
@@ -124,7 +124,7 @@ class Verifier {
                   ? max_total : std::min(max_total, total + align_up(bytes, persistent_alignment));
     };
     add(graph_.shape_workspace_size);
-    add(graph_.graph_size);                         // covers the copies of tensor records and shape area
+    add(graph_.graph_size);                         // limits the context's copies of tensor records and shape area
     for (const auto& function : graph_.functions) {
       add(function.persistent_size);
       add(function.scratch_size);
@@ -147,8 +147,8 @@ class Verifier {
            function.argument_name_offset % 8 == 0 && function.argument_name_offset <= graph_.argument_names.size();
   }
 
-  // Subgraphs stand in depth-first order: the parent is the innermost one whose nested range is still open.
-  // Their operations follow each other without a gap.
+  // Subgraphs are in depth-first order, so the parent is the innermost one that isn't complete yet. The operations of
+  // each subgraph follow those of the previous one.
   bool check(const IR::SerializedSubgraph& subgraph, uint64_t index) {
     for (; open_subgraph_ >= 0 && graph_.subgraphs[open_subgraph_].last_nested < index; --depth_)
       open_subgraph_ = graph_.subgraphs[open_subgraph_].parent;
@@ -211,7 +211,8 @@ class Verifier {
     return check_shape(tensor, function) && check_memory_bounds(tensor, function);
   }
 
-  // Arguments come first: outputs, then inputs. Only data that is kept elsewhere has no subgraph of its own.
+  // The first tensors of a function are its outputs, then its inputs. Only tensors without data, constants and views
+  // may belong to no subgraph.
   bool has_valid_position_and_subgraph(const IR::SerializedTensor& tensor, uint64_t position,
                                        const IR::SerializedFunction& function) const {
     const Storage kind = tensor.id.storage();
@@ -227,7 +228,7 @@ class Verifier {
     const bool has_advance = tensor.id.storage() == Storage::user_in_out && function_is_streaming(graph_, function);
     const uint64_t size = block.size + (has_advance ? 8 : 0);
     if (tensor.shape_offset % 8 != 0 || !is_inside(tensor.shape_offset, size, graph_.shape_area.size())) return false;
-    // Contexts write sizes into these blocks: no two tensors may share one.
+    // Contexts write sizes into the shape blocks, so these must not overlap.
     if (tensor.shape_offset < shapes_end_) return false;
     shapes_end_ = tensor.shape_offset + size;
     if (tensor.layout == Layout::mutable_version) return true;
@@ -241,23 +242,23 @@ class Verifier {
       return false;
     const bool has_data = tensor.id.storage() != Storage::no_data;
     if (has_data && shape.data_type > 1 && !find_element(shape.data_type)) return false;
-    if (is_argument(tensor.id.storage()) && shape.data_type == 0) return false;     // callers measure it by its type
+    if (is_argument(tensor.id.storage()) && shape.data_type == 0) return false;  // callers need its size in bytes
     if (!has_addressable_size(shape)) return false;
     const bool dynamic = any_negative(shape.sizes, shape.rank) || any_negative(shape.strides, shape.rank);
     return !dynamic || function.has_dynamic_sizes();
   }
 
-  // Data of a known size lies inside the memory that its kind names.
+  // Whether the data of a tensor lies inside the memory that its storage kind stands for, as far as its size is known.
   bool check_memory_bounds(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) {
     const Storage kind = tensor.id.storage();
     if (kind == Storage::no_data) return true;
     const TensorShape shape = get_tensor_shape(graph_, tensor);
-    // Elements lie at multiples of their size.
+    // Elements are aligned to their size.
     if (!is_argument(kind) && tensor.data_offset % std::max<size_t>(1, element_bytes(shape.data_type)) != 0)
       return false;
     const int64_t bytes = compute_byte_size(shape);
     const bool is_static = !any_negative(shape.sizes, shape.rank) && !any_negative(shape.strides, shape.rank);
-    if (is_static && bytes < 0) return false;          // does not fit into 64 bits
+    if (is_static && bytes < 0) return false;          // overflow
     const uint64_t size = bytes < 0 ? 0 : static_cast<uint64_t>(bytes);
     switch (kind) {
       case Storage::constant: {
@@ -316,7 +317,7 @@ class Verifier {
         !is_inside(op.param_offset, op.param_size, graph_.operation_params.size()) ||
         op.scratch_size > function.scratch_size)
       return false;
-    // Lists and records that many operations share could be walked for ever.
+    // If operations shared operand lists or parameters, checking a small graph could take for ever.
     if ((operand_count > 0 && op.operand_offset < operands_end_) ||
         (op.param_size > 0 && op.param_offset < params_end_))
       return false;
@@ -336,28 +337,28 @@ class Verifier {
     if (op.persistent_offset != IR::none && !is_inside_persistent_memory(op.persistent_offset, function)) return false;
     if (!(row && row->is_alias) && !(outputs_hold_their_elements(graph_, op) && writes_no_constant(op))) return false;
 
-    if (!row) return true;                             // refused when it is executed
+    if (!row) return true;                             // fails when it is executed
     if (op.param_size < row->param_size || op.param_offset % row->param_alignment != 0 ||
         op.output_count < row->min_outputs || op.input_count < row->min_inputs)
       return false;
     return !row->verify || row->verify({graph_, op, subgraph, &calls_, &executed_subgraphs_});
   }
 
-  // What lies behind all views.
+  // Returns the tensor that owns the memory, without following the chain of views.
   const IR::SerializedTensor& get_storage_root(IR::TensorId id) const {
     const bool is_view = !views_.empty() && views_[id.index()].depth != 0;
     return graph_.tensors[is_view ? views_[id.index()].root : id.index()];
   }
 
-  // They may lie in a file that can only be read.
+  // Constants may be in a file that is mapped read-only.
   bool writes_no_constant(const IR::SerializedOperationV3& op) const {
     return std::ranges::none_of(get_op_outputs(graph_, op), [&](IR::TensorId id) {
       return get_storage_root(id).id.storage() == Storage::constant;
     });
   }
 
-  // Workspace tensors are placed when their subgraph is planned: for itself and for those nested in it. Only an operation
-  // that runs others knows what is theirs.
+  // Whether a tensor has memory when the operation runs. A workspace tensor gets it when its subgraph is planned, for
+  // that subgraph and those nested in it. Of the operations around, only those that execute subgraphs can use it.
   bool has_planned_memory(IR::TensorId id, const IR::SerializedOperationV3& op, uint32_t subgraph) const {
     const IR::SerializedTensor& root = get_storage_root(id);
     if (root.id.storage() != Storage::workspace) return true;
@@ -366,7 +367,7 @@ class Verifier {
                                      : runs_others && root.subgraph <= graph_.subgraphs[subgraph].last_nested;
   }
 
-  // Operations count from the start of all functions' persistent memory.
+  // The offset counts from the start of the persistent memory of all functions.
   bool is_inside_persistent_memory(uint64_t offset, const IR::SerializedFunction& function) {
     if (persistent_starts_.empty()) {
       uint64_t start = 0;
@@ -380,8 +381,8 @@ class Verifier {
     return offset >= start && offset - start <= function.persistent_size;
   }
 
-  // A function that reaches itself through calls would never end. Calls are few: take away functions that call
-  // nobody (any more) until none is left, or only circles are. Backwards, callers come before those that they call.
+  // Whether the calls stay inside the limits and no function calls itself, not even through others. `callees_first`
+  // lists functions after all that they call. Those that never get into the list call each other in a circle.
   bool are_calls_bounded() {
     if (calls_.empty()) return std::ranges::none_of(function_depths_, [](uint32_t depth) { return depth > max_depth; });
     std::vector<uint32_t> unresolved_calls(graph_.functions.size());
@@ -412,18 +413,17 @@ class Verifier {
 
   GraphView& graph_;
   const bool is_complete_;
-  uint64_t shapes_end_ = 0;                            // of the tensors before
-  uint64_t operands_end_ = 0, params_end_ = 0;         // of the operations before
+  uint64_t shapes_end_ = 0;                            // end of the shape block of the previous tensor
+  uint64_t operands_end_ = 0, params_end_ = 0;         // ends of the operands and parameters of the previous operation
   uint64_t next_operation_ = 0, next_tensor_ = 0, top_subgraph_count_ = 0;
-  // The subgraph whose nested range the next one continues.
-  int32_t open_subgraph_ = -1;
-  uint32_t depth_ = 0;                                 // how many are open
-  std::vector<uint32_t> function_depths_;              // the most of every function
-  struct view_info { uint32_t depth; uint64_t root; };          // 0 for what is no view, and where views end
-  std::vector<view_info> views_;                       // of every tensor, once there is a view
+  int32_t open_subgraph_ = -1;                         // innermost one whose nested subgraphs aren't complete yet
+  uint32_t depth_ = 0;                                 // number of subgraphs around the current one, including it
+  std::vector<uint32_t> function_depths_;              // largest depth in each function
+  struct view_info { uint32_t depth; uint64_t root; };  // depth 0: not a view; root: who owns the memory
+  std::vector<view_info> views_;                       // for each tensor; empty as long as there are no views
   std::vector<uint64_t> persistent_starts_;
   std::vector<FunctionCall> calls_;
-  std::vector<uint8_t> executed_subgraphs_;            // by subgraph
+  std::vector<uint8_t> executed_subgraphs_;            // for each subgraph
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The one check of a serialized graph that may come from anybody.
+// Verifies serialized graphs, which needn't be trusted.
 #pragma once
 
 #include "graph/ir/graph_view.h"
@@ -9,19 +9,19 @@ namespace velt {
 
 struct TensorShape;
 
-// The first record that breaks a rule: its kind and its index.
+// The first invalid record of a graph: its kind, for messages, and its index among those.
 struct ImageFault { const char* record_kind; uint64_t index; };
 
-// One linear pass over the records behind `view`'s sections; tensor data is not touched. What passes can be
-// read, queried, printed and executed through the accessors without a further check. Notes in the view where
-// the constants end. An image that the compiler is still planning has no workspace sizes yet.
+// Checks all records in one linear pass, but not the data of tensors. A graph that passes can be read, queried, printed
+// and executed without further checks. Sets `view.weights_size_needed`. Returns the first fault, or nullopt.
+// `allow_incomplete`: the compiler hasn't planned the memory yet, so the graph has no workspace sizes.
 std::optional<ImageFault> verify_image(GraphView& view, bool allow_incomplete);
 
-// Only functions, their arguments and what belongs to them, for a caller that asks for nothing else.
+// Checks only functions and their arguments, names and shape hints.
 std::optional<ImageFault> verify_arguments(GraphView& view);
 
-// Whether a memory could hold the tensor if sizes that are 0 or unknown were 1. What is computed from longer sizes and
-// strides overflows, even where a tensor turns out to be empty.
+// Whether a tensor would fit into memory if its sizes that are 0 or unknown were 1. Kernels multiply sizes and strides
+// before they find out that a tensor is empty, and larger ones would overflow.
 bool has_addressable_size(const TensorShape& shape);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Loop nests in parameter records: what must hold before an executor may walk them.
+// Bounds checks for the loop nests in parameter records.
 #pragma once
 
 #include "foundation/checked.h"
@@ -9,11 +9,11 @@
 
 namespace velt {
 
-// What a nest may touch of one operand.
+// The memory of an operand that a loop nest may access.
 struct OperandMemory {
   uint64_t bytes = 0;
-  unsigned element_bits = 0;             // of an element
-  bool is_broadcast = false;             // one element serves a whole run
+  unsigned element_bits = 0;
+  bool is_broadcast = false;             // the operand has one element for a whole run
 
   constexpr bool can_hold(std::optional<uint64_t> elements) const {
     const auto needed = checked_mul(elements, element_bits);
@@ -21,7 +21,7 @@ struct OperandMemory {
   }
 };
 
-// The number of runs, of any length; nothing when it does not fit.
+// Returns the number of runs in a nest, whatever their length, or nullopt if it overflows.
 template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest<N>& nest) {
   std::optional<uint64_t> runs = 1;
   for (size_t k = 0; k < nest.rank; ++k) {
@@ -31,8 +31,8 @@ template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest
   return runs;
 }
 
-// Whether all that a nest with at least one run touches of an operand lies inside its room. A stride that steps back
-// shows as a huge number, which fits nowhere.
+// Whether a nest with at least one run stays inside the memory of an operand. A negative stride becomes a huge number
+// here, so it never does.
 template <size_t N>
 constexpr bool is_operand_in_bounds(const loop_nest<N>& nest, size_t operand, const OperandMemory& memory) {
   std::optional<uint64_t> end = memory.is_broadcast ? 1 : nest.run;
@@ -41,8 +41,8 @@ constexpr bool is_operand_in_bounds(const loop_nest<N>& nest, size_t operand, co
   return memory.can_hold(end);
 }
 
-// Whether a nest stays inside every operand and writes no more elements than the output has room for: with strides of
-// 0, a few bytes could otherwise keep all threads busy for years.
+// Whether a nest stays inside the memory of every operand, and writes no more elements than the output can hold. With
+// strides of 0, a few bytes could otherwise keep all threads busy for years.
 template <size_t N>
 constexpr bool is_nest_in_bounds(const loop_nest<N>& nest, const std::array<OperandMemory, N>& memories) {
   const auto runs = count_runs(nest);

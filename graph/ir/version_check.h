@@ -1,4 +1,4 @@
-// How entry points that take a serialized graph begin: the handle is checked, then the format version, then all of it.
+// The first steps of entry points that take a serialized graph: check the handle, the format version, then the records.
 #pragma once
 
 #include "foundation/guarded.h"
@@ -9,14 +9,14 @@
 
 namespace velt {
 
-// Who asks, for messages.
+// The public function that was called, for its error messages.
 struct EntryPoint {
   const char* name;
-  const char* subject = nullptr;     // what "passed invalid graph" is said of; "VELT " and the name where it is null
-  bool decimal = false;              // how versions are written
+  const char* subject = nullptr;     // begins the messages about versions; null stands for "VELT " and `name`
+  bool decimal = false;              // whether messages have the version in decimal, not hexadecimal
 };
 
-// Whether the graph has exactly this library's format version; else false after messages.
+// Whether the graph has exactly the format version of this library. Logs an error if not.
 inline bool check_version(velt_graph_t graph, const EntryPoint& caller) {
   const uint32_t version = get_format_version(graph, caller.name);
   if (version == IR::version) return true;
@@ -29,8 +29,8 @@ inline bool check_version(velt_graph_t graph, const EntryPoint& caller) {
   return refuse<false>(message.c_str());
 }
 
-// Answers work(view), or `failure` after messages, also without memory. In a graph that turns out to be damaged nothing
-// is found.
+// Opens the graph and returns callback(view). Returns `error_result` and logs an error if `check_version` fails or
+// memory runs out. If the graph is damaged, the callback gets an empty view.
 template <class Result, class Callback>
 Result with_graph_view(velt_graph_t graph, const EntryPoint& caller, Result error_result, Callback&& callback,
                        bool arguments_only = false) {
@@ -44,7 +44,7 @@ Result with_graph_view(velt_graph_t graph, const EntryPoint& caller, Result erro
   return guarded(open_and_call, [&] { return refuse("VELT: out of memory"), error_result; });
 }
 
-// The same for questions about functions and their arguments.
+// The same for callbacks that only query functions and their arguments, which is much faster for large graphs.
 template <class Result, class Callback>
 Result with_argument_view(velt_graph_t graph, const EntryPoint& caller, Result error_result, Callback&& callback) {
   return with_graph_view(graph, caller, error_result, callback, true);

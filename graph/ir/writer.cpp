@@ -13,8 +13,8 @@ namespace {
 
 // --- Shapes -----------------------------------------------------------------------------------------
 
-// Whether every stride is the product of the sizes further in; the stride of a size of 1 doesn't matter. No
-// stride is known to be right outside a size that isn't known itself.
+// Whether the strides follow from the sizes: each is the product of the sizes of the inner dimensions. Strides of
+// dimensions of size 1 don't matter. False if an inner size is dynamic, as the product is unknown then.
 bool is_packed(const Tensor& tensor) {
   const size_list& strides = tensor.strides;
   if (strides.empty() || tensor.sizes.empty()) return true;
@@ -42,9 +42,9 @@ uint32_t get_rank(const Tensor& tensor) {
 
 // --- Constants --------------------------------------------------------------------------------------
 
-using Constants = std::vector<Tensor*>;                // in record order
+using Constants = std::vector<Tensor*>;                // in the order of their records
 
-// Constants repacked for the VXA lie behind the others, in an area with a start of its own.
+// Calls f for the constants of one area. Those that were repacked for the VXA have an area after that of all others.
 template <class F> bool for_each_constant(const Constants& constants, bool in_vxa_area, F&& f) {
   return std::ranges::all_of(constants,
                              [&](Tensor* tensor) { return tensor->in_vxa_area != in_vxa_area || f(*tensor); });
@@ -57,9 +57,9 @@ std::optional<uint64_t> checked_align_up(uint64_t position, uint64_t alignment) 
   return end ? std::optional(*end / alignment * alignment) : end;
 }
 
-// Puts every constant into the weights, once where the mode allows. The data offsets are final: the second area
-// begins when the first one is complete. Without memory it only measures how much to ask for: exactly, unless equal
-// bytes are to be found, too.
+// Writes the constants to `weights` and sets their data offsets. Depending on the deduplication mode, equal constants
+// are stored once. If `weights` is null, this only computes the size: an upper limit if equal bytes are to be found,
+// else the exact one.
 class ConstantWriter {
  public:
   ConstantWriter(const Builder& builder, const Constants& constants, std::byte* weights)
@@ -109,7 +109,7 @@ class ConstantWriter {
     uint64_t offset = data.offset;
     if (builder_.deduplication_mode == 2) {
       if (const auto equal_offset = find_equal_bytes(data, alignment)) {
-        // The next constant takes the place; what it leaves free is zero like all padding.
+        // The next constant is written here. Bytes between constants must be 0.
         std::ranges::fill(bytes, std::byte{0});
         end_ = data.offset;
         offset = *equal_offset;
@@ -129,7 +129,7 @@ class ConstantWriter {
     return true;
   }
 
-  // Where the same bytes stand already, at a multiple of the alignment.
+  // Returns the offset of equal bytes that were written before and are aligned, or nullopt.
   std::optional<uint64_t> find_equal_bytes(const byte_range& data, uint64_t alignment) {
     const std::byte* bytes = weights_ + data.offset;
     auto& candidates = ranges_by_checksum_[compute_adler32(1, {bytes, std::min<uint64_t>(data.size, 256)})];
@@ -151,10 +151,11 @@ class ConstantWriter {
 
 // --- Sections ---------------------------------------------------------------------------------------
 
-// A section that grows. Without memory it only counts, so that the layout and the bytes come from one piece of code.
+// A section of the image to which bytes are appended. Without memory it only counts them, so that the same code
+// computes the size of a section and writes it.
 class Section {
  public:
-  uint64_t offset() const { return size_; }           // of what comes next, inside the section
+  uint64_t offset() const { return size_; }           // at which the next bytes are written
   void set_memory(std::byte* start) { start_ = start, size_ = 0; }
 
   void align(uint64_t alignment) { size_ = *checked_align_up(size_, alignment); }
@@ -163,7 +164,7 @@ class Section {
     size_ += size;
   }
   template <class T> void put(const T& value) { put(&value, sizeof value); }
-  void put(const PackedRecord& record, size_t size) {       // what is zero stays as it is
+  void put(const PackedRecord& record, size_t size) {       // its zeros are in the memory already
     if (start_)
       record.for_each_stored_range(
           [&](size_t offset, auto bytes) { std::memcpy(start_ + size_ + offset, bytes.data(), bytes.size()); });
@@ -188,7 +189,7 @@ struct Sections {
   uint64_t parameter_alignment = 4;
 };
 
-// The sections before the constants, in their order, and where the header tells their places.
+// The sections before the constants, in the order of the image, and the header's field with the offset of each.
 constexpr struct { Section Sections::*section; uint64_t SerializedHeader::*offset; } record_sections[] = {
     {&Sections::subgraphs, &SerializedHeader::subgraph_offset},
     {&Sections::functions, &SerializedHeader::function_offset},
@@ -235,7 +236,7 @@ class RecordWriter {
     uint64_t operation = 0;
     uint32_t function = 0;
     for (const Subgraph* subgraph : subgraphs_) {
-      // Each function's subgraphs follow its top one.
+      // The subgraphs of a function follow its top subgraph.
       while (function + 1 < builder_.functions.size() &&
              builder_.functions[function + 1].top_subgraph <= subgraph->index)
         ++function;
@@ -266,7 +267,7 @@ class RecordWriter {
       record.scratch_size = function.scratch_size;
       record.first_tensor = function.first_tensor;
       record.tensor_end = find_tensor_end(index);
-      // Sizes that are written at run time need a copy of the records, which this flag asks for.
+      // If sizes are set at run time, the context needs a copy of the records. It makes one if this flag is set.
       const bool dynamic = function.dynamic_sizes || has_dynamic_tensors_[index];
       record.dynamic_size_flags = (dynamic ? 1 : 0) | (function.unbounded_sizes ? 2 : 0);
       record.attribute_count = static_cast<uint32_t>(function.attributes.size());
@@ -333,7 +334,7 @@ class RecordWriter {
       case Storage::shape_workspace: record.target_or_alignment = tensor.alignment; break;
       case Storage::view:
         record.target_or_alignment = tensor.target->id.word;
-        if (std::ranges::count(tensor.sizes, 0) != 0) record.data_offset = 0;      // it could lie behind the target
+        if (std::ranges::count(tensor.sizes, 0) != 0) record.data_offset = 0;  // it could be beyond the target
         break;
       default: break;
     }
@@ -381,14 +382,14 @@ class RecordWriter {
   }
 
   const Builder& builder_;
-  std::vector<const Subgraph*> subgraphs_;             // in index order
+  std::vector<const Subgraph*> subgraphs_;             // sorted by index
   std::vector<uint64_t> workspace_tensor_counts_;
   std::vector<uint8_t> has_dynamic_tensors_;
 };
 
 // --- The image --------------------------------------------------------------------------------------
 
-// Places counted sections one after the other, from the header up to where the constants begin.
+// Makes the header with the offsets of all sections up to the constants. The sections must have been counted.
 SerializedHeader make_header(const Builder& builder, const Sections& sections) {
   SerializedHeader header{};
   header.magic = ~magic;
@@ -411,7 +412,7 @@ SerializedHeader make_header(const Builder& builder, const Sections& sections) {
   return header;
 }
 
-// Places what lies behind the constants, once their size is known.
+// Adds the offsets of the sections after the constants to the header.
 void add_trailing_sections(SerializedHeader& header, const Sections& sections, uint64_t data_size, bool debug_info) {
   const uint64_t data_end =
       header.data_section_offset == none ? header.total_file_size : header.data_section_offset + data_size;
@@ -423,11 +424,11 @@ void add_trailing_sections(SerializedHeader& header, const Sections& sections, u
                            sections.debug_tensor_names.offset() + sections.debug_strings.offset();
 }
 
-// Writes the header, and tells the sections where in the graph they begin.
+// Writes the header, and sets the memory of each section.
 void write_header(Sections& sections, const SerializedHeader& header, std::byte* graph) {
   for (const auto& [section, offset] : record_sections) (sections.*section).set_memory(graph + header.*offset);
   sections.user_data.set_memory(graph + header.user_data_offset);
-  // Without debug information its sections go on counting.
+  // Without debug information, its sections get no memory and only count.
   uint64_t offsets[3] = {header.debug_info_offset + 24};
   offsets[1] = offsets[0] + sections.debug_operations.offset();
   offsets[2] = offsets[1] + sections.debug_tensor_names.offset();
@@ -467,7 +468,7 @@ std::optional<uint64_t> compute_data_size(const Tensor& tensor) {
   if (strides.empty()) {
     for (const int64_t size : tensor.sizes) count = checked_mul(count, static_cast<uint64_t>(size));
   } else {
-    // The outermost dimension's whole extent, padding included; never less than what readers may touch.
+    // The extent of the outermost dimension with its padding, but at least up to the last element.
     const auto largest = std::ranges::max_element(strides);
     count = checked_mul(static_cast<uint64_t>(*largest),
                         static_cast<uint64_t>(tensor.sizes[largest - strides.begin()]));
@@ -479,7 +480,7 @@ std::optional<uint64_t> compute_data_size(const Tensor& tensor) {
     }
     count = count && touched ? std::optional(std::max(*count, *touched)) : std::nullopt;
   }
-  // Small integers are packed; an index below 8 bits takes a byte like any other odd type.
+  // Types of fewer than 8 bits are packed, except for palette indices, which take a byte each.
   const unsigned bits = element_bits(tensor.data_type);
   const element_info* element = find_element(tensor.data_type);
   if (bits >= 8 || !element || element->kind == element_class::indexed)
@@ -504,8 +505,8 @@ struct GraphWriter::State {
   const Constants constants;
   const bool debug_info;
   const RecordWriter record_writer;
-  Sections sections;                         // their sizes, then their bytes
-  SerializedHeader header;                   // up to where the constants begin
+  Sections sections;                         // counted first, written by `write`
+  SerializedHeader header;                   // without the sections after the constants
 };
 
 GraphWriter::GraphWriter(Builder& builder, bool debug_info) {

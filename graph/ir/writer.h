@@ -1,4 +1,4 @@
-// From a filled builder to the bytes of a serialized graph.
+// Writes the serialized graph of a builder.
 #pragma once
 
 #include "graph/ir/builder.h"
@@ -9,17 +9,17 @@ struct ImageSize { uint64_t graph = 0, weights = 0; };
 
 class GraphWriter {
  public:
-  // The builder stays as it is from now on.
+  // The builder must not change any more.
   GraphWriter(Builder& builder, bool debug_info);
   ~GraphWriter();
 
-  // What `write` needs at most; it needs less when constants are stored once that occur more often. Nothing when the
-  // size does not fit into 64 bits.
+  // Returns the bytes that `write` needs at most: it needs less if it finds equal constants and stores them once.
+  // Returns nullopt if a size doesn't fit into 64 bits.
   std::optional<ImageSize> size() const;
 
-  // Writes the graph, and with `builder.separate_weights` the constants into `weights`, into zeroed memory of that
-  // size. Answers the bytes used; nothing when the data of a constant could not be produced. Instead of its magic the
-  // graph carries the complement: `complete_graph` makes it valid.
+  // Writes the graph, and the constants to `weights` if `builder.separate_weights` is set. Both buffers must have the
+  // size above and contain zeros. Returns the bytes that were used, or nullopt if the data of a constant can't be read.
+  // The graph is incomplete: its magic number is inverted until `complete_graph` is called.
   std::optional<ImageSize> write(std::byte* graph, std::byte* weights);
 
  private:

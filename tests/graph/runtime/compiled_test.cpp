@@ -39,7 +39,7 @@ struct model : graph_builder {
     return result;
   }
 
-  // The sealed graph, without the passes named in `skipped`.
+  // The complete graph, without the passes named in `skipped`.
   velt_graph_t compile(const std::string& skipped = {}) {
     program.function_names = {"main"};
     options.set_generate_debug_info(true);
