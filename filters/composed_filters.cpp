@@ -53,7 +53,7 @@ int apply_padding_convolution_backward(const filter_record& record, const filter
   const call_memory items = padded_items(pair, batch_size, 2);
   if (!items.data) return refuse_backward("allocation failed");
   VELTNDArrayDescriptor padded_delta = pair.padded;
-  padded_delta.data = element_at(items.data, padded_delta.data_type, batch_size * stride);
+  padded_delta.data = element_ptr(items.data, padded_delta.data_type, batch_size * stride);
   if (VELTFilterApplyBatch(pair.padding, batch_size, call.in, call.in_stride, items.data, stride) != 0)
     return refuse_backward("Padding failed");
   if (VELTFilterApplyBackwardBatch(pair.convolution, batch_size, items.data, stride,

@@ -1,6 +1,6 @@
 // The creators of layers. They hand over what they get to the body of the family.
 #include "filters/families.h"
-#include "foundation/usual_arithmetic.h"
+#include "foundation/default_fp_environment.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/convolution/classic/convolution_filter.h"
@@ -32,14 +32,14 @@ VELTFilter VELTFilterCreateLayerFullyConnected(const fully_connected_layer_param
 
 VELTFilter VELTFilterCreateBatchLayerFullyConnected(const fully_connected_layer_parameters* layer,
                                                     const filter_parameters* parameters, size_t batch_count) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return layer ? fully_connected_filter_create(*layer, parameters, batch_count) : refuse_null_layer();
 }
 
 VELTFilter VELTFilterCreateFullyConnectedLayer(const vector_descriptor* input, const vector_descriptor* output,
                                                const fully_connected_legacy_parameters* layer,
                                                const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return input && output && layer ? fully_connected_layer_from_legacy(*input, *output, *layer, parameters)
                                   : refuse_null_layer();
 }
@@ -51,28 +51,28 @@ VELTFilter VELTFilterCreateLayerSparseFullyConnected(const sparse_fully_connecte
 
 VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_parameters* layer,
                                           const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return layer ? create_embedding_filter(*layer, parameters) : refuse_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerSparseEmbedding(const embedding_layer_parameters* layer, uint32_t optimizer_function,
                                                 const void* optimizer_fields,
                                                 const sparse_embedding_filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!layer) return refuse<nullptr>("VELTFilterCreateLayerSparseEmbedding: layer_params must not be NULL");
   return create_sparse_embedding(*layer, optimizer_function, optimizer_fields, parameters);
 }
 
 VELTFilter VELTFilterCreateLayerTensorContraction(const tensor_contraction_layer_parameters* layer,
                                                   const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!layer || !layer->operation) return refuse_null_layer();
   return tensor_contraction_create(layer->operation, &layer->a_desc, &layer->b_desc, &layer->o_desc, nullptr,
                                    parameters, layer->alpha, layer->beta);
 }
 
 VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer, const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!layer) return refuse_null_layer();
   return tensor_contraction_create("x_ijf*, x_ijc* -> G_fc*", &layer->i_desc, &layer->i_desc, &layer->o_desc, nullptr,
                                    parameters, layer->alpha, 0);
@@ -80,7 +80,7 @@ VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer, const f
 
 VELTFilter VELTFilterCreateLayerBroadcastMatMul(const broadcast_matmul_layer_parameters* layer,
                                                 const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return layer ? broadcast_matmul_create(*layer, nullptr, parameters) : refuse_null_layer();
 }
 
@@ -118,13 +118,13 @@ VELTFilter VELTFilterCreateLayerReduction(const reduction_layer_parameters* laye
 }
 
 VELTFilter VELTFilterCreateLayerPooling(const pooling_layer_parameters* layer, const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return pooling_filter_create(layer, parameters);
 }
 
 VELTFilter VELTFilterCreatePoolingLayer(const image_stack_descriptor* in, const image_stack_descriptor* out,
                                         const legacy_pooling_parameters* layer, const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return in && out && layer ? pooling_layer_from_legacy(*in, *out, *layer, parameters) : refuse_null_layer();
 }
 
@@ -137,7 +137,7 @@ VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer, c
 }
 
 VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer, const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (layer && layer->w_desc.layout == VELTDataLayoutConvolutionWeightsSparse)
     return sparse_convolution_filter_create(*layer, parameters);
   return convolution_filter_create(layer, parameters, convolution_kind::plain);
@@ -145,16 +145,16 @@ VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer, 
 VELTFilter VELTFilterCreateConvolutionLayer(const image_stack_descriptor* in, const image_stack_descriptor* out,
                                             const legacy_convolution_parameters* layer,
                                             const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return in && out && layer ? convolution_layer_from_legacy(*in, *out, *layer, parameters) : refuse_null_layer();
 }
 VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_parameters* layer,
                                                      const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return convolution_filter_create(layer, parameters, convolution_kind::depthwise);
 }
 VELTFilter VELTFilterCreateLayerTransposedConvolution(const conv_layer_parameters* layer,
                                                       const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return convolution_filter_create(layer, parameters, convolution_kind::transposed);
 }

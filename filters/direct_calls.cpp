@@ -1,9 +1,9 @@
 // Functions that need no filter, and what they write into traces.
 #include "filters/trace/traced_call.h"
+#include "foundation/catch_exceptions.h"
 #include "foundation/config.h"
-#include "foundation/guarded.h"
+#include "foundation/default_fp_environment.h"
 #include "foundation/layout.h"
-#include "foundation/usual_arithmetic.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/compare_tensors.h"
@@ -138,14 +138,14 @@ int VELTDirectApplyBroadcastMatMul(bool transpose_a, bool transpose_b, float alp
 int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
                                 const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c,
                                 const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!a || !b || !c) return refuse("VELT MatMul: descriptors must not be NULL");
   return matmul_workspace_size({alpha, 0, transpose_a, transpose_b, false, false, false, *a, *b, *c}, parameters);
 }
 
 int VELTCompareTensor(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1, VELTComparisonOperator op,
                       const VELTNDArrayDescriptor* out) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return compare_tensors(in0, in1, op, out);
 }
 
@@ -159,39 +159,39 @@ int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src
 
 int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0, size_t axis1,
                   const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return transpose_ndarray(dest, src, axis0, axis1, parameters);
 }
 
 int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
                                        const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return layer ? fully_connected_direct_apply(*layer, parameters) : refuse("Layer parameters must not be NULL");
 }
 
 int VELTNDArrayConvolutionSparsify(const conv_layer_parameters* layer, VELTNDArrayDescriptor* out, const void* options,
                                    uint64_t, void* workspace, uint64_t workspace_size,
                                    const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return convolution_sparsify(layer, {out, options, workspace, workspace_size, parameters});
 }
 int VELTNDArrayConvolutionSparsifySparseCOO(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
                                             const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
                                             const void* options, uint64_t, void* workspace, uint64_t workspace_size,
                                             const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return convolution_sparsify_sparse_coo(layer, indices, values, {out, options, workspace, workspace_size, parameters});
 }
 
 int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
-  return layer ? guarded([&] { return reduction_direct_apply(*layer, parameters); })
+  const default_fp_environment arithmetic;
+  return layer ? catch_exceptions([&] { return reduction_direct_apply(*layer, parameters); })
                : refuse("Layer parameters must not be NULL");
 }
 
 int VELTDirectApplyActivationBatch(const activation_layer_parameters* layer, const filter_parameters* parameters,
                                    size_t batch_size, size_t in_stride, size_t out_stride) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!layer) return refuse("Layer parameters must not be NULL");
   if (!can_address(batch_size, {in_stride, out_stride})) return -1;
   return direct_apply_activation_batch(*layer, parameters, batch_size, in_stride, out_stride);
@@ -201,14 +201,15 @@ int VELTDirectApplyQuantizer(const quantization_layer_parameters* layer, const f
                              size_t input_stride, size_t output_stride) {
   const traced_call trace("Quantizer", "DA ", layer);
   if (!can_address(batch_size, {input_stride, output_stride})) return -1;
-  return guarded([&] { return quantization_filter_apply(layer, batch_size, input_stride, output_stride, false); });
+  return catch_exceptions(
+      [&] { return quantization_filter_apply(layer, batch_size, input_stride, output_stride, false); });
 }
 
 int VELTDirectApplyTopK(size_t K, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
                         size_t input_batch_stride, const VELTNDArrayDescriptor* best_values,
                         size_t best_values_batch_stride, const VELTNDArrayDescriptor* best_indices,
                         size_t best_indices_batch_stride, const filter_parameters*) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return top_k_direct_apply(K, axis, false, batch_size, input, input_batch_stride, best_values,
                             best_values_batch_stride, best_indices, best_indices_batch_stride);
 }
@@ -217,23 +218,23 @@ int VELTDirectApplyInTopK(size_t K, size_t axis, size_t batch_size, const VELTND
                           size_t input_batch_stride, const VELTNDArrayDescriptor* test_indices,
                           size_t test_indices_batch_stride, const VELTNDArrayDescriptor* output,
                           size_t output_batch_stride) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return in_top_k_direct_apply(K, axis, batch_size, input, input_batch_stride, test_indices, test_indices_batch_stride,
                                output, output_batch_stride);
 }
 
 int VELTCropResize(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in,
                    const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!crop || !in || !regions || !out) return refuse("VELT Crop Resize: arguments must not be NULL");
-  return guarded([&] { return crop_resize_forward(*crop, *in, *regions, *out); });
+  return catch_exceptions([&] { return crop_resize_forward(*crop, *in, *regions, *out); });
 }
 
 int VELTCropResizeBackward(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in_delta,
                            const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out_delta) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!crop || !in_delta || !regions || !out_delta) return refuse("VELT Crop Resize: arguments must not be NULL");
-  return guarded([&] { return crop_resize_backward(*crop, *in_delta, *regions, *out_delta); });
+  return catch_exceptions([&] { return crop_resize_backward(*crop, *in_delta, *regions, *out_delta); });
 }
 
 int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VELTNDArrayDescriptor* in,
@@ -246,7 +247,7 @@ int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VE
     dump_line("VELT AFFINE GRID SAMPLE ", details.c_str(), "", parameters);
   }
   const traced_call trace(affine_function, sampling);
-  return guarded([&] { return affine_grid_sample(*sampling, *in, *transform, *out); });
+  return catch_exceptions([&] { return affine_grid_sample(*sampling, *in, *transform, *out); });
 }
 
 // --- Recurrent layers ----------------------------------------------------------------------------------------
@@ -257,24 +258,25 @@ size_t VELTComputeLSTMTrainingCacheCapacity(const lstm_layer_parameters* layer) 
 
 int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer, const filter_parameters* parameters,
                                             void* training_cache, size_t capacity) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!layer) return refuse("Layer parameters must not be NULL");
   if (get_global_config().parameter_dumps) dump_lstm("LSTM FWD ", *layer, parameters, training_cache, "");
-  return guarded([&] { return lstm_direct_apply_training_caching(*layer, parameters, training_cache, capacity); });
+  return catch_exceptions(
+      [&] { return lstm_direct_apply_training_caching(*layer, parameters, training_cache, capacity); });
 }
 
 int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer, const lstm_layer_parameters* layer_delta,
                                      const filter_parameters* parameters, void* training_cache, size_t capacity) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!layer || !layer_delta) return refuse("Layer parameters must not be NULL");
   if (get_global_config().parameter_dumps) dump_lstm("LSTM BWD ", *layer, parameters, training_cache, " -grad");
-  return guarded(
+  return catch_exceptions(
       [&] { return lstm_direct_apply_backward(*layer, *layer_delta, parameters, training_cache, capacity); });
 }
 
 int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDArrayDescriptor* hidden_input,
                               const VELTNDArrayDescriptor* input, const VELTNDArrayDescriptor* recurrent) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!output || !hidden_input || !input || !recurrent)
     return refuse("VELT GRU Fused Gates: descriptors must not be NULL");
   return function_gru_fused_gates(*output, *hidden_input, *input, *recurrent);
@@ -291,48 +293,48 @@ template <class... Rest> bool all_given(const Rest*... descriptors) {
 }  // namespace
 
 int VELTTile(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out, const filter_parameters*) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return all_given(in, out) ? tile_direct_apply(*in, *out) : -1;
 }
 
 int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTNDArrayDescriptor* out_delta) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return all_given(in_delta, out_delta) ? tile_backward_direct_apply(*in_delta, *out_delta) : -1;
 }
 
 int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                const VELTNDArrayDescriptor* out, const filter_parameters*) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return all_given(in, indices, out) ? gather_direct_apply(axis, *in, *indices, *out) : -1002;
 }
 
 int VELTScatter(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor* in,
                 const VELTNDArrayDescriptor* indices, const VELTNDArrayDescriptor* out, const filter_parameters*) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return all_given(in, indices, out) ? scatter_direct_apply(axis, mode, *in, *indices, *out) : -1002;
 }
 
 int VELTGatherND(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                  const VELTNDArrayDescriptor* out, const filter_parameters*) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return all_given(in, indices, out) ? gather_nd_direct_apply(*in, *indices, *out) : -1002;
 }
 
 int VELTScatterND(VELTScatterMode mode, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                   const VELTNDArrayDescriptor* out, const filter_parameters*) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return all_given(in, indices, out) ? scatter_nd_direct_apply(mode, *in, *indices, *out) : -1002;
 }
 
 int VELTShuffle(VELTShuffleType type, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                 const filter_parameters*) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return all_given(in, out) ? shuffle_direct_apply(type, *in, *out) : -1;
 }
 
 int VELTBandPart(int lower, int upper, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                  const filter_parameters*) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return all_given(in, out) ? band_part_direct_apply(lower, upper, *in, *out) : -1;
 }
 
@@ -342,12 +344,12 @@ VELTNearestNeighbors VELTCreateNearestNeighbors(uint32_t capacity, uint32_t feat
       neighbor_lists::create(capacity, feature_count, k, data_type, parameters));
 }
 int VELTNearestNeighborsLoad(VELTNearestNeighbors object, uint32_t count, const void* data) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return object ? reinterpret_cast<neighbor_lists*>(object)->load(count, data)
                 : refuse_with_errno("VELT KNN load: object must not be NULL");
 }
 int VELTNearestNeighborsGetInfo(VELTNearestNeighbors object, int32_t sample_index, int32_t* indices, void* distances) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return object ? reinterpret_cast<neighbor_lists*>(object)->get(sample_index, indices, distances)
                 : refuse_with_errno("VELT KNN get indices: object must not be NULL");
 }
@@ -358,7 +360,7 @@ void VELTDestroyNearestNeighbors(VELTNearestNeighbors object) {
 int VELTNDArrayFullyConnectedSparsify(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out,
                                       const sparsity_options* options, uint64_t batch_size, void* workspace,
                                       uint64_t workspace_size, const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return sparsify_weights(in, out, {options, batch_size, workspace, workspace_size, parameters});
 }
 
@@ -366,7 +368,7 @@ int VELTNDArrayFullyConnectedSparsifySparseCOO(const VELTNDArrayDescriptor* shap
                                                const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,
                                                uint64_t workspace_size, const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return sparsify_pairs(shape, indices, values, out, {options, batch_size, workspace, workspace_size, parameters});
 }
 
@@ -376,7 +378,7 @@ int VELTNDArrayFullyConnectedSparsifySparseCSR(const VELTNDArrayDescriptor* shap
                                                const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,
                                                uint64_t workspace_size, const filter_parameters* parameters) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return sparsify_rows(shape, column_indices, row_starts, values, out,
                        {options, batch_size, workspace, workspace_size, parameters});
 }

@@ -26,7 +26,7 @@ bool can_address(size_t batch_size, std::initializer_list<size_t> strides);
 
 // Gradients that are sums over a batch, when it is empty: zeros, or what is there if they are added to it. Null ones
 // are not wanted.
-void clear_sums(std::initializer_list<const VELTNDArrayDescriptor*> gradients);
+void zero_gradients(std::initializer_list<const VELTNDArrayDescriptor*> gradients);
 // The same for the gradient of a filter's bias, which may leave its size to the layer.
 void clear_bias(const filter_record* filter, const VELTNDArrayDescriptor* gradient);
 

@@ -1,8 +1,8 @@
 // Entry points of families that take other arguments than the generic calls do.
 #include "filters/composed_filters.h"
 #include "filters/trace/traced_call.h"
+#include "foundation/catch_exceptions.h"
 #include "foundation/config.h"
-#include "foundation/guarded.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/data_movement/classic/copy_filter.h"
 #include "ops/embedding/classic/sparse_embedding.h"
@@ -113,7 +113,7 @@ void clear_trainable(const filter_record* filter, size_t count, const VELTNDArra
   if (!filter || filter->type != filter_type::arithmetic || !in_delta) return;
   const auto& layer = static_cast<const arithmetic_filter&>(*filter);
   for (size_t i = 0; count == layer.inputs() && i < count; ++i)
-    if (layer.operands[i].type == VELTTrainable) clear_sums({in_delta[i]});
+    if (layer.operands[i].type == VELTTrainable) zero_gradients({in_delta[i]});
 }
 
 // Strides belong to the inputs that the function has: others are refused by their number.
@@ -185,7 +185,7 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
                                               const VELTNDArrayDescriptor* gamma_delta) {
   if (!filter) return refuse("VELT Normalization Backward: Error filter is NULL");
   if (batch_size == 0) {
-    clear_sums({beta_delta, gamma_delta});
+    zero_gradients({beta_delta, gamma_delta});
     return refuse_when_dumping<0>("VELT Normalization Backward Warning: Batch size is 0, nothing to do");
   }
   // Traces show the call before its filter is looked at.
@@ -237,7 +237,8 @@ int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const vo
   const filter_call call{batch_size, in, in_stride, out, out_stride};
   dump_call(layer, call);
   const traced_call trace("Pooling", &layer, "FWD", batch_size);
-  return guarded([&] { return pooling_filter_apply_batch(layer, call, {indices_data_type, indices, indices_stride}); });
+  return catch_exceptions(
+      [&] { return pooling_filter_apply_batch(layer, call, {indices_data_type, indices, indices_stride}); });
 }
 
 int VELTPoolingFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
@@ -263,7 +264,8 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
   dump_call(layer, call, gradients);
   const traced_call trace("Pooling", &layer, "BWD", batch_size);
   const pool_places places{indices_data_type, const_cast<void*>(indices), indices_stride};
-  return guarded([&] { return pooling_filter_apply_backward_batch(layer, call, gradients, places, bias_delta); });
+  return catch_exceptions(
+      [&] { return pooling_filter_apply_backward_batch(layer, call, gradients, places, bias_delta); });
 }
 
 int VELTPoolingFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
@@ -285,7 +287,7 @@ void velt::clear_bias(const filter_record* filter, const VELTNDArrayDescriptor* 
     const fully_connected_layer_parameters& layer = static_cast<const fully_connected_filter&>(*filter).layer;
     bias.size[0] = layer.bias.size[0] == 0 && layer.bias.data ? layer.o_desc.size[0] : layer.bias.size[0];
   }
-  clear_sums({&bias});
+  zero_gradients({&bias});
 }
 
 // --- Embeddings that are trained row by row ------------------------------------------------------------------
@@ -327,7 +329,7 @@ int VELTSparseEmbeddingOptimizerStep(VELTFilter filter, const sparse_tensor* dic
 int VELTSparseGetRepresentation(VELTFilter filter, uint64_t num_accumulators, sparse_tensor* accumulators,
                                 uint64_t* time_step, uint64_t* num_opt_field_changes,
                                 const uint64_t** opt_field_changes_indices, const void** opt_field_changes) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return refuse_filter(filter, __func__);
   return sparse_embedding_get_representation(*layer, num_accumulators, accumulators, time_step, num_opt_field_changes,
@@ -339,7 +341,7 @@ int VELTSparseGetRepresentation(VELTFilter filter, uint64_t num_accumulators, sp
 int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumulators, const sparse_tensor* values,
                                 uint64_t time_step, uint64_t num_opt_field_changes,
                                 const uint64_t* opt_field_changes_indices, const void* opt_field_changes) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return refuse_filter(filter, __func__);
   const field_changes changes = {num_opt_field_changes, opt_field_changes_indices, opt_field_changes};
@@ -348,7 +350,7 @@ int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumulators, co
 
 int VELTSparseEmbeddingGetDense(VELTFilter filter, const VELTNDArrayDescriptor* dictionary, uint64_t num_accumulators,
                                 const VELTNDArrayDescriptor** accumulators) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return refuse_filter(filter, __func__);
   return sparse_embedding_get_dense(*layer, dictionary, num_accumulators, accumulators) ? 0 : -1;

@@ -1,8 +1,8 @@
 // The entry points that serve every filter.
 #include "filters/composed_filters.h"
 #include "filters/trace/traced_call.h"
+#include "foundation/catch_exceptions.h"
 #include "foundation/checked.h"
-#include "foundation/guarded.h"
 #include "foundation/layout.h"
 
 #include <algorithm>
@@ -20,7 +20,7 @@ bool can_address(size_t batch_size, std::initializer_list<size_t> strides) {
   return refuse<false>("VELT Apply: invalid batch size");
 }
 
-void clear_sums(std::initializer_list<const VELTNDArrayDescriptor*> gradients) {
+void zero_gradients(std::initializer_list<const VELTNDArrayDescriptor*> gradients) {
   for (const VELTNDArrayDescriptor* each : gradients)
     if (view sums; each && each->data && !accumulates(each) && ndarray_to_canonical(*each, sums) == 0)
       canonical_zero_fill(sums, sums.data);
@@ -32,7 +32,7 @@ int apply(const filter_record& filter, const filter_call& call) {
   const filter_row& row = find_filter_row(filter.type);
   if (row.refusal) return refuse(row.refusal);
   if (!row.family || !row.family->apply) return refuse("VELT Apply: invalid filter");
-  return guarded([&] { return row.family->apply(filter, call); });
+  return catch_exceptions([&] { return row.family->apply(filter, call); });
 }
 
 }  // namespace
@@ -62,7 +62,7 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
                                  const VELTNDArrayDescriptor* weights_delta, const VELTNDArrayDescriptor* bias_delta) {
   const filter_record* const record = as_record(filter);
   if (batch_size == 0) {
-    if (record) clear_sums({weights_delta});
+    if (record) zero_gradients({weights_delta});
     return clear_bias(record, bias_delta), 0;
   }
   if (!record) return refuse("filter is NULL");
@@ -75,7 +75,7 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
   const traced_call trace("Filter", record, "BWD", batch_size);
   const auto backward = family_of(*record).backward;
   if (!backward) return refuse("Invalid filter");
-  return guarded([&] { return backward(*record, call, gradients); });
+  return catch_exceptions([&] { return backward(*record, call, gradients); });
 }
 
 void VELTFilterDestroy(VELTFilter filter) {

@@ -136,9 +136,9 @@ int check_deltas(const entry& call, const fused_filter& filter, const following_
 void clear_parameters(const filter_record& record, size_t inputs, VELTNDArrayDescriptor** in_delta,
                       const VELTNDArrayDescriptor* const* of) {
   const bool is_arithmetic = record.type == filter_type::fused_arithmetic;
-  if (of && is_arithmetic) clear_sums({of[0], of[1]});
+  if (of && is_arithmetic) zero_gradients({of[0], of[1]});
   if (of && record.type == filter_type::fused_normalization) {
-    clear_sums({of[0], of[2], of[3]});
+    zero_gradients({of[0], of[2], of[3]});
     clear_bias(static_cast<const fused_filter&>(record).first, of[1]);
   }
   if (is_arithmetic)

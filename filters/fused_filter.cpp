@@ -57,7 +57,7 @@ bool find_first_layer(fused_layer_kind kind, const void* description, first_laye
   const auto& d = *static_cast<const arithmetic_layer_parameters*>(description);
   const size_t inputs = d.arithmetic_function > 40 ? 0 : arithmetic_function_input_count(d.arithmetic_function);
   if (inputs == 0 || !d.arithmetic_function_fields)
-    return complain("VELT Fused Arithmetic and Normalization: unsupported arithmetic function");
+    return log_error("VELT Fused Arithmetic and Normalization: unsupported arithmetic function");
   const auto* const operands = static_cast<const arithmetic_operand*>(d.arithmetic_function_fields);
   layer = {"VELT Fused Arithmetic and Normalization", "arithmetic", "", &operands[inputs].descriptor, false,
            d.activation.function != VELTActivationFunctionIdentity,
@@ -67,7 +67,7 @@ bool find_first_layer(fused_layer_kind kind, const void* description, first_laye
 
 bool check_quantized(const first_layer& first, const VELTNDArrayDescriptor& from, const VELTNDArrayDescriptor& to) {
   const auto differ = [&](const char* what) {
-    return complain("VELT Fused Compute and Quantization: Error %s %s must match", first.quantized_name, what);
+    return log_error("VELT Fused Compute and Quantization: Error %s %s must match", first.quantized_name, what);
   };
   if (from.layout != to.layout) return differ("output layout and Quantization input layout");
   if (from.data_type != to.data_type) return differ("output data type and Quantization input data type");
@@ -181,7 +181,7 @@ using namespace velt;
 
 VELTFilter VELTFilterCreateFusedLayer(uint64_t number_of_fused_filters, const fused_layer_kind* filter_type,
                                       const void** layer_params, const filter_parameters* filter_params) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   const auto fail = [](const char* reason) { return refuse<nullptr>("VELT Fused Filter: Error %s", reason); };
   if (number_of_fused_filters != 2)
     return fail("number_of_fused_filters is not 2. currently supporting only 2 fused filters");

@@ -70,7 +70,7 @@ VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters* layer, c
 
 int VELTGumbelMax(float* output, size_t S, const float* input, size_t K, float* noise, uint64_t* counter, float alpha,
                   float beta, size_t noise_size) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!noise || !counter) return gumbel_max_rows(output, S, input, K, {}, alpha, beta), 0;
   if (noise_size < 16 || !std::has_single_bit(noise_size))
     return refuse("VELT Activation Gumbel Max: noise buffer size (%zu) isn't power of 2 or smaller than 16",

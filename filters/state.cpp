@@ -1,6 +1,6 @@
 // What layers keep between calls, and their parameters that may be changed.
 #include "filters/families.h"
-#include "foundation/usual_arithmetic.h"
+#include "foundation/default_fp_environment.h"
 
 using namespace velt;
 
@@ -11,7 +11,7 @@ size_t VELTFilterGetStateSize(VELTFilter filter) {
 }
 
 int VELTFilterGetState(void* state, VELTFilter filter) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!filter) return refuse_with_errno("VELT GetState: Error filter is NULL");
   if (!state) return refuse_with_errno("VELT GetState: Target filter state is NULL");
   const auto get = family_of(*as_record(filter)).get_state;
@@ -19,7 +19,7 @@ int VELTFilterGetState(void* state, VELTFilter filter) {
 }
 
 int VELTFilterSetState(VELTFilter filter, const void* state) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!filter) return refuse_with_errno("VELT SetState: Error filter is NULL");
   if (!state) return refuse_with_errno("VELT SetState: Source filter state is NULL");
   const auto set = family_of(*as_record(filter)).set_state;

@@ -1,7 +1,7 @@
 // The loss layer's calls, and functions of training that need no filter.
 #include "filters/trace/traced_call.h"
-#include "foundation/guarded.h"
-#include "foundation/usual_arithmetic.h"
+#include "foundation/catch_exceptions.h"
+#include "foundation/default_fp_environment.h"
 #include "ops/training/classic/loss_filter.h"
 #include "ops/training/classic/norms.h"
 #include "ops/training/classic/optimizer_step.h"
@@ -34,7 +34,7 @@ int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* i
   const filter_call call = {batch_size, in, in_stride, out, 1};
   dump_call(*loss, call, {in_delta});
   const traced_call trace("Loss", loss, in_delta ? "COM" : "FWD", batch_size);
-  return guarded([&] {
+  return catch_exceptions([&] {
     return loss_filter_apply_batch(*loss, call, labels, labels_stride, {weights, weights_size}, in_delta,
                                    in_delta_stride);
   });
@@ -51,7 +51,7 @@ int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const
   const filter_gradients gradients = {in_delta, in_delta_stride, out_delta, out_delta_stride};
   dump_call(*loss, call, gradients);
   const traced_call trace("Loss", loss, "BWD", batch_size);
-  return guarded([&] {
+  return catch_exceptions([&] {
     return loss_filter_apply_backward_batch(*loss, call, gradients, labels, labels_stride, {weights, weights_size});
   });
 }
@@ -59,7 +59,7 @@ int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const
 int VELTOptimizerStep(uint32_t function, const void* fields, size_t number_of_parameters,
                       VELTNDArrayDescriptor** parameters, const VELTNDArrayDescriptor** gradients,
                       VELTNDArrayDescriptor** accumulators) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   return optimizer_step(function, fields, number_of_parameters, parameters, gradients, accumulators);
 }
 

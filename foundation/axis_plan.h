@@ -1,8 +1,8 @@
 // Tensors seen as groups of elements: what a sum adds up, a normalization covers, a running sum runs over.
 //
 //   axis_plan<2> plan = plan_axes<2>({input, output}, 1u << axis, fastest::last);
-//   for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t) {
-//     for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t) {
+//   for_each_run(plan.groups, all_runs(plan.groups), [&](const auto& group, size_t) {
+//     for_each_run(plan.members, all_runs(plan.members), [&](const auto& member, size_t) {
 //       ... input[group[0] + member[0]] ...
 //     });
 //   });
@@ -21,9 +21,9 @@ template <size_t N> struct axis_plan {
   loop_nest<N> members;    // in the order of their dimensions, which sums follow; run = 0 when groups are empty
 
   // Neighbouring members, or neighbouring groups, become runs if each operand has stride 1 or 0 there: these are the
-  // rows and the columns that vector kernels want. The answers are those of `take_run`.
-  constexpr std::array<bool, N> take_rows() { return take_run(members); }
-  constexpr std::array<bool, N> take_columns() { return take_run(groups); }
+  // rows and the columns that vector kernels want. The answers are those of `split_off_run`.
+  constexpr std::array<bool, N> take_rows() { return split_off_run(members); }
+  constexpr std::array<bool, N> take_columns() { return split_off_run(groups); }
 };
 
 // Bit k of `covered` says that a group covers dimension k; bits from the rank on mean nothing. Operand 0 is read: its
@@ -49,24 +49,24 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t c
 // by side come in at most 8 pieces, or in pieces of 512, and never of fewer than 64, since short bits of memory cost
 // more. Where several groups are computed `together`, each piece has a multiple of those.
 //
-//   for_each_groups(plan, members, threads, [&](range groups) { for_each_line(plan.groups, groups, ...); });
+//   for_each_group_range(plan, members, threads, [&](range groups) { for_each_inner_loop(plan.groups, groups, ...); });
 template <size_t N, class F>
-void for_each_groups(const axis_plan<N>& plan, size_t members, size_t threads, F&& f, size_t together = 1) {
-  const size_t all = plan.groups.rows();
+void for_each_group_range(const axis_plan<N>& plan, size_t members, size_t threads, F&& f, size_t together = 1) {
+  const size_t all = plan.groups.run_count();
   if (all == 0) return;
   const bool neighbours = plan.groups.rank != 0 && plan.groups.stride[0][0] == 1;
   if (!neighbours) {
     work_split split = split_groups(all, 1, members, threads == 1);
-    split.rows_per_piece = std::min(all, (split.rows_per_piece + together - 1) / together * together);
-    return for_each_piece(split, 1, threads, [&](range groups, size_t, size_t) { f(groups); });
+    split.rows_per_chunk = std::min(all, (split.rows_per_chunk + together - 1) / together * together);
+    return for_each_chunk(split, 1, threads, [&](range groups, size_t, size_t) { f(groups); });
   }
   work_split split = undivided(1, all);
   const size_t parts = std::min({all * members >> 16, all / 64, std::max<size_t>(8, all / 512)});
   if (threads != 1 && parts > 1) {
-    split.run_per_piece = cut_run(all, parts);
+    split.columns_per_chunk = chunk_length(all, parts);
     split.parallel = true;
   }
-  for_each_piece(split, all, threads, [&](range, size_t first, size_t count) { f(range{first, first + count}); });
+  for_each_chunk(split, all, threads, [&](range, size_t first, size_t count) { f(range{first, first + count}); });
 }
 
 }  // namespace velt

@@ -29,6 +29,6 @@ global_config make_global_config() {
 
 }  // namespace
 
-const global_config& get_global_config() { return platform::made_once<make_global_config>(); }
+const global_config& get_global_config() { return platform::lazy_static<make_global_config>(); }
 
 }  // namespace velt

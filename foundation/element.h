@@ -72,7 +72,9 @@ constexpr std::string_view element_name(VELTDataType code) {
 constexpr bool is_floating(VELTDataType code) {
   return code == VELTDataTypeFloat16 || code == VELTDataTypeFloat32 || code == VELTDataTypeBFloat16;
 }
-constexpr bool is_half(VELTDataType code) { return code == VELTDataTypeFloat16 || code == VELTDataTypeBFloat16; }
+constexpr bool is_fp16_or_bf16(VELTDataType code) {
+  return code == VELTDataTypeFloat16 || code == VELTDataTypeBFloat16;
+}
 
 constexpr bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> types) {
   for (const VELTDataType each : types)
@@ -92,13 +94,13 @@ constexpr unsigned element_bits(VELTDataType code) { return code == 1 ? 8 : code
 constexpr size_t element_bytes(VELTDataType code) { return code == 1 ? 1 : (code >> 3) & 0xfff; }
 
 // Where element i lies, of a type of whole bytes. Constant data comes back as writable, as in views: heed what it is.
-inline std::byte* element_at(const void* data, VELTDataType type, std::integral auto i) {
+inline std::byte* element_ptr(const void* data, VELTDataType type, std::integral auto i) {
   return static_cast<std::byte*>(const_cast<void*>(data)) +
          static_cast<ptrdiff_t>(i) * static_cast<ptrdiff_t>(element_bytes(type));
 }
 // The same in a view, a descriptor, or whatever else knows its data and their type.
-template <class Tensor> std::byte* element_at(const Tensor& tensor, std::integral auto i) {
-  return element_at(tensor.data, tensor.data_type, i);
+template <class Tensor> std::byte* element_ptr(const Tensor& tensor, std::integral auto i) {
+  return element_ptr(tensor.data, tensor.data_type, i);
 }
 
 // Bytes that n elements in a row take, those below 8 bits packed; nothing when the size does not fit.
@@ -121,13 +123,13 @@ template <> struct element_code<uint8_t> : std::integral_constant<VELTDataType, 
 template <> struct element_code<uint16_t> : std::integral_constant<VELTDataType, VELTDataTypeUInt16> {};
 template <> struct element_code<uint32_t> : std::integral_constant<VELTDataType, VELTDataTypeUInt32> {};
 template <> struct element_code<uint64_t> : std::integral_constant<VELTDataType, VELTDataTypeUInt64> {};
-template <class T> inline constexpr VELTDataType code_of = element_code<T>::value;
+template <class T> inline constexpr VELTDataType data_type_of = element_code<T>::value;
 
 template <class... T> struct type_list {
   static constexpr size_t size = sizeof...(T);
   // The position of a code, or `size` when it is not in the list.
   static constexpr size_t index(VELTDataType code) {
-    constexpr VELTDataType codes[] = {code_of<T>...};
+    constexpr VELTDataType codes[] = {data_type_of<T>...};
     size_t i = 0;
     while (i < size && codes[i] != code) ++i;
     return i;

@@ -15,6 +15,6 @@ instruction_set find_instruction_set() {
 
 }  // namespace
 
-instruction_set get_instruction_set() { return platform::made_once<find_instruction_set>(); }
+instruction_set get_instruction_set() { return platform::lazy_static<find_instruction_set>(); }
 
 }  // namespace velt

@@ -277,14 +277,14 @@ int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result)
 loop_nest<1> canonical_split_contiguous(const view& tensor) {
   loop_nest<1> nest;
   for (size_t k = 0; k < tensor.rank; ++k) nest.add(tensor.size[k], {tensor.stride[k]});
-  fold_run(nest);
+  merge_into_run(nest);
   return nest;
 }
 
 void canonical_zero_fill(const view& tensor, void* base) {
   const loop_nest<1> nest = canonical_split_contiguous(tensor);
   const size_t bits = element_bits(tensor.data_type);
-  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t run) {
+  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run) {
     if (bits % 8 == 0)
       std::memset(static_cast<std::byte*>(base) + offset[0] * static_cast<ptrdiff_t>(bits / 8), 0, run * (bits / 8));
     else clear_bits(static_cast<std::byte*>(base), static_cast<size_t>(offset[0]) * bits, run * bits);

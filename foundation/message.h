@@ -107,7 +107,7 @@ template <auto failure = -1, class... T> auto refuse_with_errno(format_for<T...>
   log_with_errno(format.with(values...).c_str());
   return failure;
 }
-template <class... T> bool complain(format_for<T...> format, T... values) {
+template <class... T> bool log_error(format_for<T...> format, T... values) {
   return refuse_with_errno<false>(format, values...);
 }
 

@@ -58,7 +58,7 @@ constexpr bool is_packed(const view& v, fastest innermost = fastest::last) {
   return true;
 }
 
-constexpr view matrix_at(const void* data, VELTDataType type, size_t rows, size_t columns, ptrdiff_t row_stride,
+constexpr view matrix_view(const void* data, VELTDataType type, size_t rows, size_t columns, ptrdiff_t row_stride,
                          ptrdiff_t column_stride) {
   view m;
   m.rank = 2;
@@ -70,7 +70,7 @@ constexpr view matrix_at(const void* data, VELTDataType type, size_t rows, size_
 }
 
 // The same elements with two dimensions exchanged.
-constexpr view turned(view v, size_t a = 0, size_t b = 1) {
+constexpr view transposed(view v, size_t a = 0, size_t b = 1) {
   std::swap(v.size[a], v.size[b]);
   std::swap(v.stride[a], v.stride[b]);
   return v;

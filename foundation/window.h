@@ -13,15 +13,15 @@ struct window_axis {
   int64_t before = 0;             // padding in front of the input
 
   // The elements of the window that lie inside the input: `count` of them from `first` on, the first one at `place`.
-  struct taps { int64_t first = 0, count = 0, place = 0; };
+  struct taps { int64_t first = 0, count = 0, position = 0; };
 };
 
 // What the window spans, gaps included.
-constexpr int64_t reach(const window_axis& axis) { return (axis.window - 1) * axis.dilation + 1; }
+constexpr int64_t window_span(const window_axis& axis) { return (axis.window - 1) * axis.dilation + 1; }
 
 // The padding behind the input that the last window covers.
 constexpr int64_t padding_after(const window_axis& axis) {
-  return std::max<int64_t>(0, (axis.out - 1) * axis.step + reach(axis) - axis.before - axis.in);
+  return std::max<int64_t>(0, (axis.out - 1) * axis.step + window_span(axis) - axis.before - axis.in);
 }
 
 // How a model states the padding: by numbers, or as "same", which gives an output for each step in the input. An odd
@@ -32,7 +32,7 @@ constexpr int64_t same_outputs(int64_t in, int64_t step) { return in / step + (i
 // The padding with which the windows of all outputs just fit.
 struct window_pads { int64_t before, after; };
 constexpr window_pads same_pads(const window_axis& axis, window_padding how) {
-  const int64_t all = std::max<int64_t>(0, (axis.out - 1) * axis.step - axis.in + reach(axis)), less = all / 2;
+  const int64_t all = std::max<int64_t>(0, (axis.out - 1) * axis.step - axis.in + window_span(axis)), less = all / 2;
   return how == pads_same_lower ? window_pads{all - less, less} : window_pads{less, all - less};
 }
 

@@ -1,7 +1,7 @@
 // From a program, or a file with one, to a serialized graph: <velt/compile.h> and <velt/velt.hpp>.
-#include "foundation/guarded.h"
+#include "foundation/catch_exceptions.h"
+#include "foundation/default_fp_environment.h"
 #include "foundation/message.h"
-#include "foundation/usual_arithmetic.h"
 #include "frontend/driver.h"
 #include "graph/ir/handle.h"
 #include "platform/output_file.h"
@@ -47,7 +47,7 @@ class OptionsInUse {
 
  private:
   const NoCancellation uncancelled_;
-  const usual_arithmetic arithmetic_;
+  const default_fp_environment arithmetic_;
   const GraphOptionsInternal* given_;
   const GraphOptionsInternal defaults_;
   // In a program without standard error, an output may have its file number.
@@ -166,7 +166,7 @@ velt_graph_t compile(program_holder program, const char* function, velt_graph_co
   const OptionsInUse options(given);
   const Progress progress(*options, "");
   const auto work = [&] { return graph_compiler::compile_graph_buffer(std::move(program), function, *options); };
-  return progress.finish(guarded(work, report_exception(*options, "VELT failed to compile")));
+  return progress.finish(catch_exceptions(work, report_exception(*options, "VELT failed to compile")));
 }
 
 velt_graph_t repack(program_holder program, velt_graph_t graph, velt_graph_compile_options_t given) {
@@ -179,7 +179,7 @@ velt_graph_t repack(program_holder program, velt_graph_t graph, velt_graph_compi
       return nothing;
     return graph_compiler::repack_weights_compile(std::move(program), function, *options, graph);
   };
-  return guarded(work, report_exception(*options, "VELT cannot obtain weight data"));
+  return catch_exceptions(work, report_exception(*options, "VELT cannot obtain weight data"));
 }
 
 }  // namespace
@@ -214,7 +214,7 @@ velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function,
     release_qef_context(loaded, source, *options);
     return graph;
   };
-  return progress.finish(guarded(work, report_exception(*options, "VELT failed to compile")));
+  return progress.finish(catch_exceptions(work, report_exception(*options, "VELT failed to compile")));
 }
 
 velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph, velt_graph_compile_options_t given) {
@@ -231,5 +231,5 @@ velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph, vel
     release_qef_context(loaded, source, *options);
     return weights;
   };
-  return guarded(work, report_exception(*options, "VELT failed to repack weights"));
+  return catch_exceptions(work, report_exception(*options, "VELT failed to repack weights"));
 }

@@ -81,7 +81,7 @@ const std::string& ParseContext::canonical_operator_name(const QEF::IROperation&
   const auto& names = opset_of(operation).GetReversedOperatorNamesMap();
   const auto found = names.find(operation.GetOperatorName());
   if (found != names.end()) return found->second;
-  return platform::made_once<[] { return std::string("not found in reverse map"); }>();
+  return platform::lazy_static<[] { return std::string("not found in reverse map"); }>();
 }
 
 }  // namespace velt::graph_compiler

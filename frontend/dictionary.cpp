@@ -1,4 +1,4 @@
-#include "foundation/guarded.h"
+#include "foundation/catch_exceptions.h"
 
 #include <velt/dictionary.h>
 
@@ -32,7 +32,7 @@ namespace {
 
 // Null after a message when there is no memory.
 template <class T, class... Parts> VELTValue* make(const Parts&... parts) {
-  return velt::guarded([&] { return new VELTValue{T(parts...)}; });
+  return velt::catch_exceptions([&] { return new VELTValue{T(parts...)}; });
 }
 template <class T>
 const T* content_of(const VELTValue* value) {
@@ -44,7 +44,7 @@ VELTValue::dictionary* entries_of(VELTValue* value) {
 }
 
 template <class Map, class Key> void add_entry(Map& map, const Key& key, VELTValue* value) {
-  velt::guarded([&] { return map.try_emplace(key, value).second ? VELTValueRetain(value) : nullptr; });
+  velt::catch_exceptions([&] { return map.try_emplace(key, value).second ? VELTValueRetain(value) : nullptr; });
 }
 template <class Map, class Key> VELTValue* find_entry(const Map& map, const Key& key) {
   const auto found = map.find(key);

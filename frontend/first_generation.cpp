@@ -1,6 +1,6 @@
 // The first generation of the graph interface, <velt/graph_v1.h>: each function finds out the sizes that its callers
 // don't give, and calls the one that took its place.
-#include "foundation/guarded.h"
+#include "foundation/catch_exceptions.h"
 #include "foundation/message.h"
 #include "graph/ir/format.h"
 #include "graph/ir/lookup.h"
@@ -53,7 +53,7 @@ template <class Entry, class Work> int with_list(int64_t count, Entry&& entry, W
     for (size_t i = 0; i < static_cast<size_t>(count); ++i) list.push_back(entry(i));
     return work(std::span(list));
   };
-  return guarded(make);
+  return catch_exceptions(make);
 }
 
 }  // namespace

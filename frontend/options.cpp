@@ -1,5 +1,5 @@
 // The compile options' entry points: <velt/compile.h>.
-#include "foundation/guarded.h"
+#include "foundation/catch_exceptions.h"
 #include "foundation/message.h"
 #include "graph/ir/options.h"
 
@@ -54,7 +54,7 @@ Value get_option(Handle handle, const char* entry_point, Value (GraphOptions::*g
 // False, after a message, without options or memory.
 bool set_path(Handle handle, const char* entry_point, std::string GraphOptionsInternal::*field, const char* path) {
   GraphOptionsInternal* options = check_compile_options(handle, entry_point);
-  return options && guarded([&] { return (options->*field).assign(path ? path : ""), true; });
+  return options && catch_exceptions([&] { return (options->*field).assign(path ? path : ""), true; });
 }
 
 void set_output_path(Handle handle, const char* entry_point, const char* path, int32_t mode) {
@@ -72,7 +72,7 @@ const char* get_path(Handle handle, const char* entry_point, const std::string G
 using Options = GraphOptionsInternal;
 
 Handle VELTGraphCompileOptionsMakeDefault(void) {
-  return guarded([] { return Handle{new GraphOptionsInternal, handle_size}; });
+  return catch_exceptions([] { return Handle{new GraphOptionsInternal, handle_size}; });
 }
 
 void VELTGraphCompileOptionsDestroy(Handle options) {
@@ -229,7 +229,7 @@ void VELTGraphCompileOptionsSetUserData(Handle handle, const char* key, const vo
   if (key && std::strncmp(key, "__", 2) == 0 && key[2]) return log_with_errno("Attempted to store a reserved key.\n");
   if (!data && size) return platform::log("VELTGraphCompileOptionsSetUserData: received NULL data.");
   const GraphOptionsInternal::UserData value{data, size};
-  guarded([&] { return options->user_data.try_emplace(key ? key : "__default", value).second; });
+  catch_exceptions([&] { return options->user_data.try_emplace(key ? key : "__default", value).second; });
 }
 
 velt_data_t VELTGraphCompileOptionsGetUserData(Handle handle, const char* key) {
@@ -245,5 +245,6 @@ velt_data_t VELTGraphCompileOptionsGetUserData(Handle handle, const char* key) {
 void VELTGraphCompileOptionShareIOPointer(Handle handle, const char* function, const char* output, const char* input) {
   GraphOptionsInternal* options = check_compile_options(handle, __func__);
   if (!options || !function || !output || !input) return;
-  if (guarded([&] { return options->shared_io[function][output] = input, true; })) options->shape_bounding = true;
+  if (catch_exceptions([&] { return options->shared_io[function][output] = input, true; }))
+    options->shape_bounding = true;
 }

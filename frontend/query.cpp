@@ -320,7 +320,7 @@ void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
 }
 
 void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!has_place(out, "VELTGraphAnalyzeIRSize") || !check_version(graph, {"VELTGraphAnalyzeIRSize"})) return;
   // A context knows the default sizes of a graph that leaves some open.
   const velt_graph_context_t context =

@@ -1,6 +1,6 @@
 // Whether the operations of a program in this process can run here: <velt/compile.h>.
-#include "foundation/guarded.h"
-#include "foundation/usual_arithmetic.h"
+#include "foundation/catch_exceptions.h"
+#include "foundation/default_fp_environment.h"
 #include "frontend/passes/passes.h"
 #include "frontend/parse_program.h"
 #include "graph/ir/options.h"
@@ -89,7 +89,7 @@ void validate(int64_t version, const VELTValue* request, VELTValue* result) {
 }  // namespace
 
 VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   VELTValue* const result = VELTValueMakeDictionary();
   const auto work = [&] { return validate(version, request, result), result; };
   const auto tell = [&](const std::exception& exception) {
@@ -99,7 +99,7 @@ VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) {
     VELTValueRelease(result);
     return refuse<nullptr>("VELTGraphY3Validate: out of memory");
   };
-  return guarded([&] { return guarded(work, tell); }, without_memory);
+  return catch_exceptions([&] { return catch_exceptions(work, tell); }, without_memory);
 }
 
 int64_t VELTGraphY3ValidateGetSupportedVersion(void) { return 1; }

@@ -47,7 +47,7 @@ extern const std::span<const KernelRow> VELT_KERNEL_TABLES;
 
 // Made at first use: nothing runs when the library is loaded.
 std::span<const std::span<const KernelRow>> get_kernel_tables() {
-  return platform::made_once<[] { return std::to_array<std::span<const KernelRow>>({VELT_KERNEL_TABLES}); }>();
+  return platform::lazy_static<[] { return std::to_array<std::span<const KernelRow>>({VELT_KERNEL_TABLES}); }>();
 }
 
 namespace {
@@ -78,7 +78,7 @@ struct kernel_index {
 }  // namespace
 
 const KernelRow* find_kernel(uint32_t id) {
-  const kernel_index& index = platform::made_once<[] { return kernel_index(); }>();
+  const kernel_index& index = platform::lazy_static<[] { return kernel_index(); }>();
   return id < direct_ids ? index.direct[id] : index.search(id);
 }
 

@@ -63,7 +63,7 @@ std::string_view take_until(std::string_view& text, char end) {
 }  // namespace
 
 // A container may see its own group as the root, but read the path that it has outside: what isn't there has no limit.
-unsigned cores_of_time(const char* membership, const char* root) {
+unsigned cpu_quota_cores(const char* membership, const char* root) {
   unsigned least = UINT_MAX;
   const small_file groups(membership);
   for (std::string_view lines = groups.text; !lines.empty();) {            // such as 4:cpu,cpuacct:/container
@@ -84,12 +84,12 @@ unsigned cores_of_time(const char* membership, const char* root) {
 
 processor_set process_affinity() { return affinity_of(getpid()); }
 
-kept_processor::kept_processor() : before_(affinity_of(0)), here_{} {
+pinned_thread::pinned_thread() : before_(affinity_of(0)), here_{} {
   CPU_SET_S(sched_getcpu(), sizeof here_, here_.data());
   sched_setaffinity(0, sizeof here_, here_.data());
 }
 
-kept_processor::~kept_processor() {
+pinned_thread::~pinned_thread() {
   const processor_set now = affinity_of(0);
   if (CPU_EQUAL_S(sizeof now, now.data(), here_.data())) sched_setaffinity(0, sizeof before_, before_.data());
 }
@@ -100,7 +100,7 @@ unsigned physical_core_count() {
   for (int i = 0; i < static_cast<int>(8 * sizeof processors); ++i)
     if (CPU_ISSET_S(i, sizeof processors, processors.data())) CPU_SET_S(first_sibling(i), sizeof cores, cores.data());
   const int count = CPU_COUNT_S(sizeof cores, cores.data());
-  return std::min(count ? static_cast<unsigned>(count) : 2, cores_of_time("/proc/self/cgroup", "/sys/fs/cgroup"));
+  return std::min(count ? static_cast<unsigned>(count) : 2, cpu_quota_cores("/proc/self/cgroup", "/sys/fs/cgroup"));
 }
 
 }  // namespace velt::platform

@@ -15,12 +15,12 @@ processor_set process_affinity();
 
 // Keeps the calling thread on the processor where it is, for as long as this lives. Who moves the thread meanwhile has
 // the last word.
-class kept_processor {
+class pinned_thread {
  public:
-  kept_processor();
-  ~kept_processor();
-  kept_processor(const kept_processor&) = delete;
-  kept_processor& operator=(const kept_processor&) = delete;
+  pinned_thread();
+  ~pinned_thread();
+  pinned_thread(const pinned_thread&) = delete;
+  pinned_thread& operator=(const pinned_thread&) = delete;
 
  private:
   processor_set before_, here_;
@@ -28,7 +28,7 @@ class kept_processor {
 
 // How many cores the control groups have time for that `membership` lists, with their files below `root`: containers
 // limit the time of all threads together, and stop them all when it is used up. Without a limit, more than there are.
-unsigned cores_of_time(const char* membership, const char* root);
+unsigned cpu_quota_cores(const char* membership, const char* root);
 
 // Physical cores among the processors, those that share one counted once, but no more than there is time for. 2 when
 // the system does not tell.

@@ -80,7 +80,7 @@ void floats_release::operator()(float* memory) const {
   else ::operator delete(memory, line);
 }
 
-call_floats allocate_floats(size_t count) {
+float_buffer allocate_floats(size_t count) {
   constexpr size_t most = PTRDIFF_MAX / sizeof(float) - page;
   if (count > most) throw std::bad_alloc();
   size_t size = (count * sizeof(float) + page - 1) & ~(page - 1);

@@ -20,7 +20,7 @@ struct floats_release {
   size_t size = 0;                             // in bytes
   void operator()(float* memory) const;
 };
-using call_floats = std::unique_ptr<float[], floats_release>;
-call_floats allocate_floats(size_t count);
+using float_buffer = std::unique_ptr<float[], floats_release>;
+float_buffer allocate_floats(size_t count);
 
 }  // namespace velt::platform

@@ -97,7 +97,7 @@ class shared_core {
 
   unsigned lost_turns_ = 0;                            // in a row
   clock::time_point next_offer_;
-  std::optional<kept_processor> place_;                // while the core is contested
+  std::optional<pinned_thread> place_;                // while the core is contested
   clock::duration usual_delay_{}, gain_{};
 };
 
@@ -322,15 +322,15 @@ void parallel_run(size_t count, size_t limit, parallel_body body, void* context)
   for (size_t i = 0; i < count; ++i) body(context, i, 0);
 }
 
-help_scope::help_scope(std::chrono::microseconds alone) {
+helper_delay::helper_delay(std::chrono::microseconds alone) {
   own_loops = {alone > 0us ? clock::now() + alone : clock::time_point{}};
 }
-help_scope::~help_scope() { own_loops = {}; }
-bool help_scope::was_wanted() const { return own_loops.wanted_help; }
+helper_delay::~helper_delay() { own_loops = {}; }
+bool helper_delay::was_wanted() const { return own_loops.wanted_help; }
 
 }  // namespace velt::platform
 
-size_t velt::threads_at_hand(size_t threads) {
+size_t velt::available_threads(size_t threads) {
   if (!platform::own_loops.have_help()) return 1;
   const platform::pool* const pool = platform::process_pool.load(std::memory_order_acquire);
   return pool ? std::min(threads, pool->threads()) : threads;

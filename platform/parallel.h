@@ -18,18 +18,18 @@ using parallel_body = void (*)(void* context, size_t index, size_t worker);
 void parallel_run(size_t count, size_t limit, parallel_body body, void* context);
 
 // Until so much time has passed, this thread's loops find no other threads. One at a time.
-class help_scope {
+class helper_delay {
  public:
-  explicit help_scope(std::chrono::microseconds alone);
-  help_scope(const help_scope&) = delete;
-  ~help_scope();
+  explicit helper_delay(std::chrono::microseconds alone);
+  helper_delay(const helper_delay&) = delete;
+  ~helper_delay();
   bool was_wanted() const;                     // by any loop so far
 };
 }  // namespace platform
 
 // How many of `threads` threads a loop can find: there is one for each core. Whoever cuts short loops into a piece for
 // each would wait for the last one.
-size_t threads_at_hand(size_t threads);
+size_t available_threads(size_t threads);
 
 // Calls f(index) for every index below `count`, in any order and on any thread, and returns when all are done.
 template <class F> void parallel_apply(size_t count, F&& f) {

@@ -19,7 +19,7 @@ class process_lock {
 
 // What make() answers, made when it is first wanted. A static object in a function would do the same, but a child
 // forked while another thread makes it would wait for ever, and other threads may still use it when the process ends.
-template <auto make> auto& made_once() {
+template <auto make> auto& lazy_static() {
   using object = decltype(make());
   static constinit std::atomic<object*> made = nullptr;
   alignas(object) static constinit std::byte room[sizeof(object)] = {};

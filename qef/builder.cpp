@@ -1,4 +1,4 @@
-#include "foundation/usual_arithmetic.h"
+#include "foundation/default_fp_environment.h"
 #include "qef/parser.h"
 
 #include <velt/qef/builder.h>
@@ -26,7 +26,7 @@ class ProgramBuilder::Maker : Options, Parser {
 
   // Calls f, and takes back what it has defined if it throws.
   template <class F> decltype(auto) attempt(F&& f) {
-    const velt::usual_arithmetic arithmetic;
+    const velt::default_fp_environment arithmetic;
     const size_t defined = hidden_.size();
     try {
       if (finished_) throw ParseError({}, "the program is finished");

@@ -56,7 +56,7 @@ size_t character_length(const char* at, const char* end) {
 }  // namespace
 
 std::span<const std::string_view> reserved_words() {
-  return velt::platform::made_once<[] {
+  return velt::platform::lazy_static<[] {
     std::vector<std::string_view> all = {"qef",  "function", "opset", "const", "return", "do",    "with",
                                          "loc",  "from",     "at",    "true",  "false",  "inf",   "nan",
                                          "list", "tuple",    "dict",  "state", "buffer", "pixels"};

@@ -1,6 +1,6 @@
 #include "qef/parser.h"
 
-#include "foundation/usual_arithmetic.h"
+#include "foundation/default_fp_environment.h"
 
 #include <sys/stat.h>
 
@@ -400,7 +400,7 @@ namespace Text {
 
 std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>& context, ParserOptions& options,
                                         std::string_view text) {
-  const velt::usual_arithmetic arithmetic;              // numbers are read by dividing
+  const velt::default_fp_environment arithmetic;              // numbers are read by dividing
   options.SetError({});
   const std::string& path = options.GetPath();
   const std::string file = path.substr(path.rfind('/') + 1);

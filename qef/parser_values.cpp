@@ -29,7 +29,7 @@ std::optional<uint64_t> count_elements(const shape& sizes, unsigned bits) {
 
 // One element per common scalar, so that not every number brings a type of its own.
 const IRTensorValueType& scalar_type(IRDataType type) {
-  const auto& types = velt::platform::made_once<[] {
+  const auto& types = velt::platform::lazy_static<[] {
     std::array<std::optional<IRTensorValueType>, 32> all;
     for (const IRDataTypeInfo& row : data_type_table) all[static_cast<size_t>(row.type)].emplace(row.type, shape());
     return all;

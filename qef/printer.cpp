@@ -1,6 +1,6 @@
 // Types, values, operations and whole programs as text.
+#include "foundation/default_fp_environment.h"
 #include "foundation/element.h"
-#include "foundation/usual_arithmetic.h"
 #include "qef/lexer.h"
 #include "qef/opset.h"
 
@@ -51,7 +51,7 @@ class Printer {
   std::string out_;
   const bool brief_;
   size_t indent_ = 0;
-  const velt::usual_arithmetic arithmetic_;
+  const velt::default_fp_environment arithmetic_;
 };
 
 // --- Words

@@ -127,7 +127,7 @@ class network {
           const KernelRow* const row = find_kernel(call.op.kernel_id);
           double& best = least[i - begin];
           best = std::min(best, seconds([&] {
-            done = row && row->join ? row->join(call, held.operations.subspan(i + 1, end - i - 1)) : 0;
+            done = row && row->run_fused ? row->run_fused(call, held.operations.subspan(i + 1, end - i - 1)) : 0;
             if (done == 0) done = 1, execute_op(call, row);
           }));
           for (size_t k = 1; k < done; ++k) least[i - begin + k] = 0;

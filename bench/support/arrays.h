@@ -34,7 +34,7 @@ template <class T> struct array {
 // The array as a tensor of one dimension.
 template <class T> view row_of(const array<T>& elements) {
   view row;
-  row.data_type = code_of<T>;
+  row.data_type = data_type_of<T>;
   row.data = elements.data.get();
   row.rank = row.stride[0] = 1;
   row.size[0] = elements.n;

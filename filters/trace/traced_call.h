@@ -3,8 +3,8 @@
 #pragma once
 
 #include "filters/families.h"
+#include "foundation/default_fp_environment.h"
 #include "foundation/filter_text.h"
-#include "foundation/usual_arithmetic.h"
 
 namespace velt {
 
@@ -34,7 +34,7 @@ class traced_call {
   traced_call(const traced_call&) = delete;
 
  private:
-  const usual_arithmetic arithmetic_;
+  const default_fp_environment arithmetic_;
   const char* end_name_ = nullptr;           // null: nobody listens
   uint64_t id_ = 0;
 };

@@ -37,7 +37,7 @@ class storage_sharing {
     for (const auto& [id, tensor] : tensors) sources_[proposals_.at(tensor).target].push_back(tensor);
 
     bool changed = false;
-    block_set<const Tensor*> passed;
+    arena_set<const Tensor*> passed;
     for (const auto& [id, tensor] : tensors) {
       Tensor* root = tensor;
       for (auto next = proposals_.find(root); next != proposals_.end(); next = proposals_.find(root)) {
@@ -235,13 +235,13 @@ class storage_sharing {
   }
 
   Subgraph& block_;
-  block_map<Tensor*, proposal> proposals_;
-  block_map<const Tensor*, std::vector<Tensor*>> sources_;   // who is to be placed into a tensor, by id
-  block_set<const Tensor*> found_;                           // whose sizes are found by operations
-  block_map<const Tensor*, size_t> lateness_;                // how many of these run before, one after another
-  block_set<const Tensor*> told_;                            // those of them that the operations themselves give
+  arena_map<Tensor*, proposal> proposals_;
+  arena_map<const Tensor*, std::vector<Tensor*>> sources_;   // who is to be placed into a tensor, by id
+  arena_set<const Tensor*> found_;                           // whose sizes are found by operations
+  arena_map<const Tensor*, size_t> lateness_;                // how many of these run before, one after another
+  arena_set<const Tensor*> told_;                            // those of them that the operations themselves give
   size_t last_step_ = 0;                                     // at most
-  block_map<const Operation*, size_t> steps_;                // but for the first one, 0
+  arena_map<const Operation*, size_t> steps_;                // but for the first one, 0
   size_t moves_left_ = 1'000'000 + 10 * block_.operation_count();
 };
 

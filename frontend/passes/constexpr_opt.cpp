@@ -11,7 +11,7 @@ namespace velt::graph_compiler {
 
 namespace {
 
-using operations = block_set<const Operation*>;
+using operations = arena_set<const Operation*>;
 
 // What the bitmaps of a small graph are made of. They have no kernel, so none of this can wait for a run.
 operations sources_of_bitmaps(const Function& function) {

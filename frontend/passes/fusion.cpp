@@ -34,7 +34,7 @@ class wanted_fusions {
   using list = std::vector<const Fusion*>;
 
   explicit wanted_fusions(const Function& function) {
-    for (const Fusion& fusion : platform::made_once<all_fusions>())
+    for (const Fusion& fusion : platform::lazy_static<all_fusions>())
       if (fusion.is_wanted(function))
         for (const std::string_view kind : fusion.pattern->kinds) add(kind, fusion);
   }
@@ -106,7 +106,7 @@ class fusing {
     std::vector<Tensor*> open = match.kept_tensors;
     const bool overlaps = std::ranges::any_of(open, [&](Tensor* tensor) { return place_of(tensor) <= last_keeping_; });
     if (overlaps) return false;
-    block_set<const Operation*> passed(match.operations.begin(), match.operations.end());
+    arena_set<const Operation*> passed(match.operations.begin(), match.operations.end());
     while (!open.empty()) {
       const Tensor* tensor = open.back();
       open.pop_back();
@@ -124,9 +124,9 @@ class fusing {
 
   const Subgraph& block_;
   const wanted_fusions& wanted_;
-  block_map<const Operation*, size_t> places_;         // in the order of execution
+  arena_map<const Operation*, size_t> places_;         // in the order of execution
   size_t last_keeping_ = 0;                            // the place of the last root that keeps tensors
-  block_set<const Tensor*> consumed_;
+  arena_set<const Tensor*> consumed_;
   std::vector<std::pair<const Fusion*, PatternMatchResult>> matches_;
 };
 

@@ -63,7 +63,7 @@ class FunctionWriter {
         entry->parent->children.push_back(entry);
       }
 
-    block_map<IR::gen::Subgraph*, Subgraph*> sources;
+    arena_map<IR::gen::Subgraph*, Subgraph*> sources;
     for (Subgraph* block : blocks) sources[entries_.at(block).ir] = block;
     auto index = static_cast<uint32_t>(builder_.functions.back().top_subgraph);
     std::vector<IR::gen::Subgraph*> stack{entries_.at(&function_).ir};
@@ -189,7 +189,7 @@ class FunctionWriter {
   IR::gen::Builder& builder_;
   Function& function_;
   TensorMap map_;
-  block_map<const Subgraph*, Entry> entries_;   // looked up, never iterated
+  arena_map<const Subgraph*, Entry> entries_;   // looked up, never iterated
   std::vector<Entry> blocks_;                            // by index
 };
 

@@ -45,7 +45,7 @@ void Ordering::insert_after(const Operation* neighbour, const Operation* added) 
 
 template <class Next> std::vector<const Operation*> Ordering::reach(const Operation* from, Next&& next) {
   std::vector<const Operation*> reached{from};
-  block_set<const Operation*> known{from};
+  arena_set<const Operation*> known{from};
   for (size_t i = 0; i < reached.size(); ++i)
     next(reached[i], [&](const Operation* op) {
       if (known.insert(op).second) reached.push_back(op);

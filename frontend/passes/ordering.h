@@ -2,7 +2,7 @@
 // whether that would close a cycle. Only the operations between the two are looked at.
 #pragma once
 
-#include "foundation/block_memory.h"
+#include "foundation/arena.h"
 #include "graph/compiler/subgraph.h"
 
 #include <map>
@@ -35,7 +35,7 @@ class Ordering {
   uint64_t steps_left_;                              // operations that may still be looked at
   std::vector<uint64_t> positions_;                  // by the operations' ids
   // The same the other way round. Made when the first operation is inserted: many programs never need it.
-  std::map<uint64_t, int64_t, std::less<>, block_allocator<std::pair<const uint64_t, int64_t>>> order_;
+  std::map<uint64_t, int64_t, std::less<>, arena_allocator<std::pair<const uint64_t, int64_t>>> order_;
 };
 
 }  // namespace velt::graph_compiler

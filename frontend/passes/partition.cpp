@@ -56,7 +56,7 @@ void make_dynamic_plan(Subgraph& part, Tensor* plan) {
 }
 
 struct partition_result { int status; bool partitioned; };
-using told_values = block_set<const Tensor*>;
+using told_values = arena_set<const Tensor*>;
 // `told`: inputs whose values are known whenever the block is planned. `moves` counts operations that went on to a
 // further part: each part takes along all that is left.
 partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const told_values& told,
@@ -251,8 +251,8 @@ class partition {
   }
 
   struct knowledge {
-    block_set<const Tensor*> available, known;             // computed; its value known when the part is planned
-    block_map<const Tensor*, size_t> producers_seen;       // of those that shape deduction computes
+    arena_set<const Tensor*> available, known;             // computed; its value known when the part is planned
+    arena_map<const Tensor*, size_t> producers_seen;       // of those that shape deduction computes
   };
 
   Subgraph& block_;
@@ -262,7 +262,7 @@ class partition {
   Tensor* plan_ = nullptr;                 // of the current part
   knowledge state_;
   OperationSet deferred_;
-  block_set<const Operation*> accepted_;
+  arena_set<const Operation*> accepted_;
   bool decide_again_ = false;
   std::vector<Tensor*> shape_values_;      // that shape deduction computes
   partition_result result_{0, false};

@@ -66,7 +66,7 @@ class shape_replacement {
   }
 
   Subgraph& block_;
-  block_map<const Tensor*, Operation*> shape_of_;
+  arena_map<const Tensor*, Operation*> shape_of_;
   std::vector<Operation*> stack_;
 };
 

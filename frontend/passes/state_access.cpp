@@ -135,7 +135,7 @@ class state_accesses {
 
   Function& function_;
   Ordering& order_;
-  block_map<const MutableTensor*, std::vector<Operation*>> writers_;
+  arena_map<const MutableTensor*, std::vector<Operation*>> writers_;
   bool changed_ = false;
 };
 

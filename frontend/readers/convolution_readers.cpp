@@ -70,8 +70,8 @@ template <class Op> void read_same_pads(Reading<Op>& reading, const std::string&
     set_pads(conv, axis, same_pads(back, pads_same));
     // Windows that reach less far than their steps leave results behind the last one.
     if constexpr (Op::dimensions == 2)
-      if (reach(back) < back.in && conv.input("input")->shape[2 + axis - first] < 0)
-        conv.end_excess[2 * axis + 1] = back.in - reach(back);
+      if (window_span(back) < back.in && conv.input("input")->shape[2 + axis - first] < 0)
+        conv.end_excess[2 * axis + 1] = back.in - window_span(back);
   }
   if constexpr (Op::dimensions == 3) conv.pad_type = pads_same;
 }

@@ -50,7 +50,7 @@ ReaderTable make_op_reader_table() {
 }  // namespace
 
 const OpReader* find_op_reader(const std::string& canonical_name) {
-  const ReaderTable& table = platform::made_once<make_op_reader_table>();
+  const ReaderTable& table = platform::lazy_static<make_op_reader_table>();
   const auto found = table.find(canonical_name);
   return found == table.end() ? nullptr : &found->second;
 }

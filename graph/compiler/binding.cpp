@@ -12,7 +12,7 @@ size_t Bindings::lower_bound(std::string_view name) const {
 Binding& Bindings::add(std::string_view name) {
   const size_t place = size_ == 0 || std::string_view(entries_[size_ - 1].first) < name ? size_ : lower_bound(name);
   if (place != size_ && entries_[place].first == name) return entries_[place].second;
-  short_text text = name;                        // there may be no memory for it: nothing has moved yet
+  small_string text = name;                        // there may be no memory for it: nothing has moved yet
   if (size_ == capacity_) reserve(size_ + 1);
   for (size_t i = size_; i > place; --i) {
     std::construct_at(entries_ + i, std::move(entries_[i - 1]));
@@ -31,15 +31,15 @@ void Bindings::remove(const value_type* entry) {
 // Most are bound one right after the other, and then grow where they are.
 void Bindings::reserve(size_t capacity) {
   if (capacity <= capacity_) return;
-  if (entries_ && block_resize(entries_, capacity_ * sizeof(value_type), capacity * sizeof(value_type))) {
+  if (entries_ && arena_resize(entries_, capacity_ * sizeof(value_type), capacity * sizeof(value_type))) {
     capacity_ = static_cast<uint32_t>(capacity);
     return;
   }
   capacity = std::max<size_t>(capacity, 2 * size_);
-  auto* entries = static_cast<value_type*>(block_allocate(capacity * sizeof(value_type)));
+  auto* entries = static_cast<value_type*>(arena_allocate(capacity * sizeof(value_type)));
   std::uninitialized_move_n(entries_, size_, entries);
   std::destroy_n(entries_, size_);
-  block_release(entries_, capacity_ * sizeof(value_type));
+  arena_release(entries_, capacity_ * sizeof(value_type));
   entries_ = entries;
   capacity_ = static_cast<uint32_t>(capacity);
 }

@@ -2,8 +2,8 @@
 // strings those of one tensor together.
 #pragma once
 
-#include "foundation/block_memory.h"
-#include "foundation/short_text.h"
+#include "foundation/arena.h"
+#include "foundation/small_string.h"
 
 #include <algorithm>
 #include <cstddef>
@@ -50,7 +50,7 @@ class Binding : BindingLink {
 // moves others: keep no reference and no iterator across that.
 class Bindings {
  public:
-  struct value_type { short_text first; Binding second; };         // name and tensor
+  struct value_type { small_string first; Binding second; };         // name and tensor
   using const_iterator = const value_type*;
   using iterator = const_iterator;
 
@@ -62,7 +62,7 @@ class Bindings {
   Bindings& operator=(const Bindings&) = delete;
   ~Bindings() {
     std::destroy_n(entries_, size_);
-    block_release(entries_, capacity_ * sizeof(value_type));
+    arena_release(entries_, capacity_ * sizeof(value_type));
   }
 
   const value_type* begin() const { return entries_; }

@@ -118,7 +118,7 @@ void ConstantSource::drop_unneeded(const ConstantSource& source) {
 
 std::vector<const ConstantSource*> ConstantSource::missing_below() const {
   std::vector<const ConstantSource*> order;
-  block_set<const ConstantSource*> entered;
+  arena_set<const ConstantSource*> entered;
   struct frame { const ConstantSource* source; size_t next; };
   std::vector<frame> stack{{this, 0}};
   entered.insert(this);

@@ -47,10 +47,10 @@ class TensorMap {
   void add(const Tensor* tensor, IR::gen::Tensor* ir) { tensor->ir_ = ir; }
 };
 
-class Operation : public in_block_memory {
+class Operation : public arena_allocated {
   // What nearly every walk over a graph reads stands first, in one line of the cache.
   graph_compiler::Bindings inputs_, outputs_;
-  rarely<std::list<Binding>> order_after_;
+  heap_optional<std::list<Binding>> order_after_;
   static constexpr uint32_t nowhere = ~uint32_t{0};
   uint32_t slot_ = nowhere;         // among the owner's operations
 
@@ -64,10 +64,10 @@ class Operation : public in_block_memory {
   TargetUnit target_unit = TargetUnit::None;            // chosen by the scheduler
   Subgraph* owner = nullptr;
   int64_t id = -1;                  // given by the subgraph
-  short_text kind;                  // canonical operator name, or a short kind for ops that the compiler makes
-  short_text type;                  // as the model spells it; "internal.<kind>" for ops that the compiler makes
-  short_text location;              // where it stands in the model, for messages
-  rarely<std::set<std::string>> attributes;
+  small_string kind;                  // canonical operator name, or a short kind for ops that the compiler makes
+  small_string type;                  // as the model spells it; "internal.<kind>" for ops that the compiler makes
+  small_string location;              // where it stands in the model, for messages
+  heap_optional<std::set<std::string>> attributes;
   VELTDataType compute_type = 0;    // 0: the type of its operands
   uint64_t qef_op_id = ~uint64_t{0};
 

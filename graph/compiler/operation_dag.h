@@ -66,7 +66,7 @@ class OperationDAG {
 
   const Subgraph& owner_;
   // Tensors that another subgraph bound first; looked up, never iterated.
-  block_map<const Tensor*, BindingIndex> foreign_;
+  arena_map<const Tensor*, BindingIndex> foreign_;
   // The last dependency order, and the outputs it started from; kept while no binding changes.
   mutable Order order_;
   mutable std::vector<const Tensor*> order_outputs_;

@@ -46,7 +46,7 @@ std::optional<std::vector<int64_t>> constant_ints(const Tensor* tensor) {
 bool reachable(const Tensor* from, const Tensor* to) {
   const Subgraph* block = from->owner;
   std::vector<const Tensor*> open{from};
-  block_set<const Operation*> passed;
+  arena_set<const Operation*> passed;
   while (!open.empty()) {
     const Tensor* tensor = open.back();
     open.pop_back();

@@ -35,7 +35,7 @@ Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, 
 
 // An operation that the compiler makes, and where the one stands that it belongs to.
 template <std::derived_from<Operation> Op, class... Arguments>
-std::unique_ptr<Op> make_internal(std::string_view kind, const short_text& location = {}, Arguments&&... arguments) {
+std::unique_ptr<Op> make_internal(std::string_view kind, const small_string& location = {}, Arguments&&... arguments) {
   auto op = std::make_unique<Op>(std::forward<Arguments>(arguments)...);
   op->kind = kind, op->type = "internal." + std::string(kind), op->location = location;
   return op;

@@ -23,7 +23,7 @@ class Function;
 // "fp32", "int8", ...: for listings and messages.
 const char* data_type_name(VELTDataType type);
 
-class Subgraph : public in_block_memory {
+class Subgraph : public arena_allocated {
  public:
   explicit Subgraph(Subgraph* parent);             // a nested block; the creator puts it into `parent->children`
   virtual ~Subgraph();
@@ -36,7 +36,8 @@ class Subgraph : public in_block_memory {
   bool is_control_flow_body = false;
   bool aliasing_done = false;
   uint32_t ir_index = ~0u;                         // in the serialized graph, once that is being written
-  rarely<std::map<Operation*, OperationSet, OperationById>> extra_scheduling_successors, extra_scheduling_predecessors;
+  heap_optional<std::map<Operation*, OperationSet, OperationById>> extra_scheduling_successors,
+      extra_scheduling_predecessors;
   std::vector<std::unique_ptr<Tensor>> tensors;    // in no particular order; a tensor knows its place
   std::vector<Operation*> operations;              // the order of execution, once scheduled
   OperationDAG dag{*this};

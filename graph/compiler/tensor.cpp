@@ -232,7 +232,7 @@ void TensorConstant::set_constant_from_bytes(std::span<const std::byte> bytes) {
 namespace {
 template <class T> std::unique_ptr<TensorConstant> vector_constant(std::string name, std::span<const T> values) {
   Tensor shape(std::move(name));
-  shape.data_type = code_of<T>;
+  shape.data_type = data_type_of<T>;
   shape.set_shape({int64_t(values.size())});
   auto constant = std::make_unique<TensorConstant>(shape);
   constant->set_constant_from_bytes(std::as_bytes(values));

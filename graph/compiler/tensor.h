@@ -1,10 +1,10 @@
 // The values that flow between operations of the compiler's graph.
 #pragma once
 
-#include "foundation/block_memory.h"
+#include "foundation/arena.h"
 #include "foundation/element.h"
-#include "foundation/rarely.h"
-#include "foundation/short_text.h"
+#include "foundation/heap_optional.h"
+#include "foundation/small_string.h"
 #include "graph/compiler/binding.h"
 #include "graph/compiler/constant.h"
 #include "graph/ir/builder.h"
@@ -25,7 +25,7 @@ class MutableTensor;
 // What a size in elements or bytes becomes when it does not fit; validation refuses such tensors.
 inline constexpr int64_t size_overflow = std::numeric_limits<int64_t>::max();
 
-class Tensor : public in_block_memory {
+class Tensor : public arena_allocated {
   // What nearly every walk over a graph reads stands first, and in few lines of the cache.
   BindingIndex bindings_;                  // in the subgraph `bound_first_`; others keep their own
   int32_t bound_first_ = -1;
@@ -35,7 +35,7 @@ class Tensor : public in_block_memory {
   mutable uint32_t mark_ = 0;              // of the last collection that found the tensor
 
  public:
-  explicit Tensor(short_text name) : name_(std::move(name)) {}
+  explicit Tensor(small_string name) : name_(std::move(name)) {}
   virtual ~Tensor() = default;
   Tensor& operator=(const Tensor&) = delete;
 
@@ -49,13 +49,13 @@ class Tensor : public in_block_memory {
   int64_t id = -1;                         // given when a subgraph takes the tensor; never reused
   VELTDataType data_type = 0;
   uint32_t dynamic_part_id = 0;            // of the last part planned at run time that writes this output; 0: none
-  rarely<std::string> qef_name;
-  rarely<std::set<std::string>> attribute_strings;
+  heap_optional<std::string> qef_name;
+  heap_optional<std::set<std::string>> attribute_strings;
 
   size_t rank() const { return shape.size(); }
   void set_shape(size_list sizes);                 // with packed strides
-  void set_name(short_text name) { name_ = std::move(name); }
-  const short_text& own_name() const { return name_; }    // without a state's version
+  void set_name(small_string name) { name_ = std::move(name); }
+  const small_string& own_name() const { return name_; }    // without a state's version
   bool has_dynamic_shape() const;
   bool has_dynamic_strides() const;
   // Innermost elements that lie densely; -1 when a dynamic dimension ends the run. With `whole`, a dynamic
@@ -67,7 +67,7 @@ class Tensor : public in_block_memory {
   virtual std::unique_ptr<Tensor> clone() const { return plain_copy(); }
   std::unique_ptr<Tensor> plain_copy() const { return std::unique_ptr<Tensor>(new Tensor(*this)); }
 
-  virtual const short_text& name() const { return name_; }
+  virtual const small_string& name() const { return name_; }
   virtual int64_t num_elements() const;            // -1: dynamic
   int64_t data_size_in_bytes() const;              // -1: dynamic; `size_overflow`: more than any machine has
   virtual uint32_t required_alignment(bool compact) const;
@@ -88,13 +88,13 @@ class Tensor : public in_block_memory {
 
  protected:
   Tensor(const Tensor& other);
-  short_text name_;
+  small_string name_;
 
  private:
   friend class OperationDAG;
   friend class Subgraph;
   friend class TensorMap;
-  rarely<std::vector<int32_t>> bound_later_;     // other subgraphs that bound it, by id
+  heap_optional<std::vector<int32_t>> bound_later_;     // other subgraphs that bound it, by id
 };
 
 // The tensor whose memory this one uses.
@@ -125,7 +125,7 @@ class TensorBuffer : public Tensor {
 class MutableTensor : public Tensor {
  public:
   explicit MutableTensor(const Tensor& first);
-  const short_text& name() const override { return versioned_name_; }
+  const small_string& name() const override { return versioned_name_; }
   MutableTensor* as_mutable() override { return this; }
   std::unique_ptr<Tensor> to_mutable_tensor() const override;
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
@@ -145,7 +145,7 @@ class MutableTensor : public Tensor {
   MutableTensor* next_ = nullptr;
   MutableTensor* newest_ = nullptr;                // a shortcut towards the newest version
   uint64_t version_ = 0;
-  short_text versioned_name_;
+  small_string versioned_name_;
 };
 
 class TensorView : public Tensor {

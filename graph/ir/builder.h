@@ -2,9 +2,9 @@
 // records. A test can fill a builder by hand, and gets a graph that runs in ten lines.
 #pragma once
 
-#include "foundation/block_memory.h"
-#include "foundation/rarely.h"
-#include "foundation/short_list.h"
+#include "foundation/arena.h"
+#include "foundation/heap_optional.h"
+#include "foundation/small_vector.h"
 #include "graph/ir/call_list.h"
 
 #include <velt/types.h>
@@ -39,7 +39,7 @@ class DataSource {
 };
 
 // A tensor of the image. `storage` determines which fields are used, and the fields determine the layout.
-struct Tensor : in_block_memory {
+struct Tensor : arena_allocated {
   TensorId id{};                               // set when the image is written
   Storage storage = Storage::no_data;
   bool in_vxa_area = false;                    // a constant repacked for the VXA, stored in a separate area
@@ -50,21 +50,21 @@ struct Tensor : in_block_memory {
   uint32_t version = 0;                        // 0, or the number of a mutable version
   Subgraph* owner = nullptr;                   // null if the tensor belongs to no subgraph
   size_list sizes;                             // outermost dimension first; negative if dynamic
-  rarely<size_list> strides;                   // empty if packed
+  heap_optional<size_list> strides;                   // empty if packed
   void set_strides(const size_list& new_strides);  // call it after setting the sizes; packed strides aren't stored
   const Tensor* target = nullptr;              // of a view; or the base of a mutable version
   uint64_t data_offset = 0;                    // view: bytes into its target; constant: set when the image is written
   std::shared_ptr<const DataSource> data;
-  rarely<std::string> name;
-  rarely<std::vector<uint16_t>> interleave_factors;
-  rarely<std::vector<uint64_t>> extra_words;   // stored after the shape: `streaming_advance_by`
+  heap_optional<std::string> name;
+  heap_optional<std::vector<uint16_t>> interleave_factors;
+  heap_optional<std::vector<uint64_t>> extra_words;   // stored after the shape: `streaming_advance_by`
   // The storage of a repacked constant, which states its size. The size of others follows from their shape.
   struct Stripes {
     uint32_t width = 0, alignment = 0, interleave = 0;
     uint64_t data_size = 0;
     bool operator==(const Stripes&) const = default;
   };
-  rarely<Stripes> stripes;
+  heap_optional<Stripes> stripes;
 };
 
 Layout choose_layout(const Tensor& tensor);
@@ -92,17 +92,17 @@ class LayoutFlags {
     Entry* entry = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
     return entry != entries_.end() && entry->tensor == tensor ? entry : entries_.insert(entry, Entry{tensor, use});
   }
-  short_list<Entry, 4> entries_;               // sorted by address
+  small_vector<Entry, 4> entries_;               // sorted by address
 };
 
 // One kernel call, as an op class describes it. `add_operation` packs it.
 struct Operation {
   uint32_t kernel_id = 0;
   bool shape_pass = false;                     // set by `add_operation`
-  short_list<std::byte, 400> parameters;
+  small_vector<std::byte, 400> parameters;
   uint64_t parameter_alignment = 8;
-  short_list<Tensor*, 2> outputs;              // in the order that the kernel expects, like the inputs
-  short_list<Tensor*, 4> inputs;
+  small_vector<Tensor*, 2> outputs;              // in the order that the kernel expects, like the inputs
+  small_vector<Tensor*, 4> inputs;
   LayoutFlags layout_flags;
   uint64_t scratch_size = 0;
   uint64_t persistent_offset = none;
@@ -119,7 +119,7 @@ struct Operation {
   }
 };
 
-struct Subgraph : in_block_memory {
+struct Subgraph : arena_allocated {
   Subgraph* parent = nullptr;
   std::vector<Subgraph*> children;
   uint32_t index = ~0u, last_nested = ~0u;

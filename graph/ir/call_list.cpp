@@ -42,13 +42,13 @@ std::byte* CallList::reserve(size_t bytes) {
   if (!blocks_.empty() && resize_last_block(blocks_.back().used + bytes))
     return blocks_.back().start + blocks_.back().used;
   blocks_.push_back({});
-  blocks_.back() = {static_cast<std::byte*>(block_allocate(bytes)), bytes, 0};
+  blocks_.back() = {static_cast<std::byte*>(arena_allocate(bytes)), bytes, 0};
   return blocks_.back().start;
 }
 
 bool CallList::resize_last_block(size_t size) {
   Block& last = blocks_.back();
-  if (size > max_block_size || !block_resize(last.start, last.size, size)) return size <= last.size;
+  if (size > max_block_size || !arena_resize(last.start, last.size, size)) return size <= last.size;
   last.size = size;
   return true;
 }

@@ -1,7 +1,7 @@
 // The kernel calls of a subgraph, packed until the image is written: large programs have hundreds of thousands.
 #pragma once
 
-#include "foundation/block_memory.h"
+#include "foundation/arena.h"
 #include "graph/ir/format.h"
 
 #include <algorithm>
@@ -47,7 +47,7 @@ class CallList {
   CallList() = default;
   CallList(const CallList&) = delete;
   ~CallList() {
-    for (const Block& block : blocks_) block_release(block.start, block.size);
+    for (const Block& block : blocks_) arena_release(block.start, block.size);
   }
 
   struct CallHeader {

@@ -76,7 +76,7 @@ template <auto Kernel> inline constexpr auto enumerator_name = make_enumerator_n
 template <auto Kernel> inline constexpr KernelName named = {Kernel, enumerator_name<Kernel>.data()};
 
 // Result of planning operations that are executed as one, before they have memory.
-struct JoinedRoom {
+struct FusedMemory {
   size_t operations = 0;                         // how many operations; 0 if each is executed on its own
   uint64_t bytes = 0;                            // memory of the first result; the results between need none
 };
@@ -104,9 +104,9 @@ struct KernelRow : KernelName {
   bool reads_interleaved = false;
   // Executes the operation and some of those after it as one, if that is faster; the results are the same. All sizes
   // are final. Returns the number of operations, or 0 if they have to be executed one by one.
-  size_t (*join)(const OpCall&, std::span<const IR::SerializedOperationV3> behind) = nullptr;
+  size_t (*run_fused)(const OpCall&, std::span<const IR::SerializedOperationV3> behind) = nullptr;
   // For operations that elide large results when they are executed as one: plans their memory, once sizes are final.
-  JoinedRoom (*plan_join)(const GraphInternal&, std::span<const IR::SerializedOperationV3> operations) = nullptr;
+  FusedMemory (*plan_fused)(const GraphInternal&, std::span<const IR::SerializedOperationV3> operations) = nullptr;
 };
 constexpr KernelRow in_place(KernelRow row) {
   row.works_in_place = true;
@@ -120,10 +120,10 @@ constexpr KernelRow reads_interleaved(KernelRow row) {
   row.reads_interleaved = true;
   return row;
 }
-constexpr KernelRow joined(decltype(KernelRow::join) join, KernelRow row,
-                           decltype(KernelRow::plan_join) plan_join = nullptr) {
-  row.join = join;
-  row.plan_join = plan_join;
+constexpr KernelRow fused(decltype(KernelRow::run_fused) run_fused, KernelRow row,
+                           decltype(KernelRow::plan_fused) plan_fused = nullptr) {
+  row.run_fused = run_fused;
+  row.plan_fused = plan_fused;
   return row;
 }
 

@@ -1,6 +1,6 @@
 #include "graph/ir/memory_plan.h"
 
-#include "foundation/block_memory.h"
+#include "foundation/arena.h"
 #include "foundation/message.h"
 #include "graph/ir/access.h"
 #include "graph/ir/control_flow.h"
@@ -119,7 +119,7 @@ class memory_packer {
 
    private:
     struct reservation { uint64_t last; bool starts_earlier; };  // of the last tensor in it
-    std::map<uint64_t, reservation, std::less<>, block_allocator<std::pair<const uint64_t, reservation>>>
+    std::map<uint64_t, reservation, std::less<>, arena_allocator<std::pair<const uint64_t, reservation>>>
         reservations_;  // by the first step
     interval longest_ = never;
   };
@@ -365,7 +365,7 @@ class planner {
     const auto ops = get_operations(subgraph);
     const auto find_result = [&](size_t i) { return find_memory(graph_, get_op_tensor(graph_, ops[i], 0)).tensor; };
     for (size_t i = 0; i < ops.size(); ++i) {
-      const JoinedRoom fused = plan_joined_operations(graph_, *plan_.context, ops.subspan(i));
+      const FusedMemory fused = plan_fused_operations(graph_, *plan_.context, ops.subspan(i));
       if (fused.operations == 0 || find_result(i)->subgraph != subgraph) continue;
       const size_t last = i + fused.operations - 1;
       interval& lifetime = lifetimes_[find_result(i)->id.index() - first_tensor];
@@ -484,14 +484,14 @@ uint32_t count_results(const GraphView& graph, const IR::SerializedOperationV3& 
   return op.output_count;
 }
 
-JoinedRoom plan_joined_operations(const GraphView& graph, const GraphInternal& context,
+FusedMemory plan_fused_operations(const GraphView& graph, const GraphInternal& context,
                                   std::span<const IR::SerializedOperationV3> operations) {
   const KernelRow* const row = find_kernel(operations[0].kernel_id);
-  if (!row || !row->plan_join) return {};
+  if (!row || !row->plan_fused) return {};
   const int64_t bytes = get_tensor_byte_size(graph, get_op_tensor(graph, operations[0], 0));
   if (bytes < 0) return {};
-  const JoinedRoom fused = row->plan_join(context, operations);
-  return fused.bytes < uint64_t(bytes) ? fused : JoinedRoom{};
+  const FusedMemory fused = row->plan_fused(context, operations);
+  return fused.bytes < uint64_t(bytes) ? fused : FusedMemory{};
 }
 
 WorkspacePlan make_image_plan(const GraphView& image, std::vector<uint64_t>& capacities,

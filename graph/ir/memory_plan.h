@@ -30,7 +30,7 @@ struct WorkspacePlan {
 uint32_t count_results(const GraphView& graph, const IR::SerializedOperationV3& op);
 
 // Returns how many operations, from the first one on, the context executes as one and with large results elided.
-JoinedRoom plan_joined_operations(const GraphView& graph, const GraphInternal& context,
+FusedMemory plan_fused_operations(const GraphView& graph, const GraphInternal& context,
                                   std::span<const IR::SerializedOperationV3> operations);
 
 // Returns a plan for an image that is being compiled: the records of the image are written. Resizes `capacities`.

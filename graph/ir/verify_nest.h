@@ -35,7 +35,7 @@ template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest
 // here, so it never does.
 template <size_t N>
 constexpr bool is_operand_in_bounds(const loop_nest<N>& nest, size_t operand, const OperandMemory& memory) {
-  std::optional<uint64_t> end = memory.is_broadcast ? 1 : nest.run;
+  std::optional<uint64_t> end = memory.is_broadcast ? 1 : nest.run_length;
   for (size_t k = 0; k < nest.rank; ++k)
     end = checked_add(end, checked_mul<uint64_t>(nest.size[k] - 1, static_cast<uint64_t>(nest.stride[operand][k])));
   return memory.can_hold(end);
@@ -46,8 +46,8 @@ constexpr bool is_operand_in_bounds(const loop_nest<N>& nest, size_t operand, co
 template <size_t N>
 constexpr bool is_nest_in_bounds(const loop_nest<N>& nest, const std::array<OperandMemory, N>& memories) {
   const auto runs = count_runs(nest);
-  if (nest.run == 0 || runs == 0) return true;
-  if (!runs || !memories[0].can_hold(checked_mul<uint64_t>(*runs, nest.run))) return false;
+  if (nest.run_length == 0 || runs == 0) return true;
+  if (!runs || !memories[0].can_hold(checked_mul<uint64_t>(*runs, nest.run_length))) return false;
   for (size_t i = 0; i < N; ++i)
     if (!is_operand_in_bounds(nest, i, memories[i])) return false;
   return true;

@@ -1,9 +1,9 @@
 // The first steps of entry points that take a serialized graph: check the handle, the format version, then the records.
 #pragma once
 
-#include "foundation/guarded.h"
+#include "foundation/catch_exceptions.h"
+#include "foundation/default_fp_environment.h"
 #include "foundation/message.h"
-#include "foundation/usual_arithmetic.h"
 #include "graph/ir/graph_view.h"
 #include "graph/ir/handle.h"
 
@@ -35,13 +35,13 @@ template <class Result, class Callback>
 Result with_graph_view(velt_graph_t graph, const EntryPoint& caller, Result error_result, Callback&& callback,
                        bool arguments_only = false) {
   if (!check_version(graph, caller)) return error_result;
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   const auto open_and_call = [&]() -> Result {
     GraphView view;
     arguments_only ? init_argument_view(view, graph.data, graph.size) : init_graph_view(view, graph.data, graph.size);
     return callback(view);
   };
-  return guarded(open_and_call, [&] { return refuse("VELT: out of memory"), error_result; });
+  return catch_exceptions(open_and_call, [&] { return refuse("VELT: out of memory"), error_result; });
 }
 
 // The same for callbacks that only query functions and their arguments, which is much faster for large graphs.

@@ -448,7 +448,7 @@ void Tensor::set_strides(const size_list& new_strides) {
     are_packed = packed_stride && sizes[i] >= 0 && new_strides[i] == *packed_stride;
     if (are_packed) packed_stride = checked_mul(*packed_stride, sizes[i]);
   }
-  strides = rarely<size_list>();
+  strides = heap_optional<size_list>();
   if (!are_packed) strides = new_strides;
 }
 

@@ -1,7 +1,7 @@
 #include "graph/runtime/arguments.h"
 
 #include "foundation/message.h"
-#include "foundation/short_list.h"
+#include "foundation/small_vector.h"
 #include "graph/ir/access.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/lookup.h"
@@ -235,7 +235,8 @@ class Binder {
   // width and truth values may stand for each other, and uint16 for halves, which C++ and numpy keep in it.
   int check_type(const IR::SerializedTensor& tensor, uint64_t i, VELTDataType type) const {
     const VELTDataType needed = get_tensor_data_type(context_, tensor);
-    const bool same_kind = is_floating(needed) ? is_half(needed) && type == VELTDataTypeUInt16 : !is_floating(type);
+    const bool same_kind = is_floating(needed) ? is_fp16_or_bf16(needed) && type == VELTDataTypeUInt16
+                                               : !is_floating(type);
     const bool fits = type == needed || type == 0 || (same_kind && element_bits(type) == element_bits(needed));
     return fits ? 0 : refuse_type(tensor, i, type);
   }
@@ -358,11 +359,11 @@ constexpr uint64_t output_alignment = 256;
 // Which of a function's outputs the operations of a subgraph write first: not those that an operation finds written,
 // and whose memory it arranges or changes. A part that is planned later, and so knows the sizes of its outputs only
 // then, speaks for itself.
-short_list<uint8_t, 16> outputs_written_in(const GraphView& context, uint32_t subgraph) {
+small_vector<uint8_t, 16> outputs_written_in(const GraphView& context, uint32_t subgraph) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const bool is_whole_function =
       subgraph == function.top_subgraph && context.subgraphs[subgraph].last_nested == subgraph;
-  short_list<uint8_t, 16> written(function.output_count, is_whole_function);
+  small_vector<uint8_t, 16> written(function.output_count, is_whole_function);
   const auto memory = [&](IR::TensorId id) { return get_storage_root(context, id).id; };
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end && !is_whole_function; ++i) {

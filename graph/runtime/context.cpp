@@ -1,8 +1,8 @@
 #include "graph/runtime/context.h"
 
+#include "foundation/catch_exceptions.h"
 #include "foundation/config.h"
-#include "foundation/guarded.h"
-#include "foundation/usual_arithmetic.h"
+#include "foundation/default_fp_environment.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/memory_plan.h"
 #include "graph/runtime/context_memory.h"
@@ -125,7 +125,7 @@ bool elides_results(const GraphInternal& context) {
   const auto leaves_out = [&](const IR::SerializedFunction& function) {
     const auto [begin, end] = get_function_op_range(context, function);
     for (uint64_t i = begin; i < end && !function.has_dynamic_sizes(); ++i)
-      if (plan_joined_operations(context, context, context.operations.subspan(i, end - i)).operations != 0) return true;
+      if (plan_fused_operations(context, context, context.operations.subspan(i, end - i)).operations != 0) return true;
     return false;
   };
   return std::ranges::any_of(context.functions, leaves_out);
@@ -194,17 +194,17 @@ BriefContext::BriefContext(const GraphView& view) : GraphInternal(view) {
 }
 
 uint64_t context_size(const void* graph, size_t size) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   const auto measure = [&] {
     GraphView view;
     init_graph_view(view, graph, size);
     return view.status == ViewStatus::valid ? block_size(view) : IR::none;
   };
-  return guarded(measure);
+  return catch_exceptions(measure);
 }
 
 int initialize_context(void* block, const void* graph, size_t size) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   const auto initialize = [&] {
     GraphView view;
     init_graph_view(view, graph, size);
@@ -215,7 +215,7 @@ int initialize_context(void* block, const void* graph, size_t size) {
     place_context(block, view);
     return 0;
   };
-  return guarded(initialize);
+  return catch_exceptions(initialize);
 }
 
 // A graph can ask for more memory than it will ever touch: pages that nobody writes cost nothing.

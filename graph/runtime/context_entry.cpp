@@ -34,7 +34,7 @@ struct Maker {
 // A context that `prepare(context)` answers with 0. `report(message)` tells why there is none.
 template <class Report, class Prepare>
 velt_graph_context_t make(velt_graph_t graph, const Maker& maker, Report&& report, Prepare&& prepare) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   const auto fail = [&](const char* format, uint32_t version = 0) {
     report(text<256>("%s ", maker.subject).append(format, version).c_str());
     return no_context;
@@ -54,7 +54,7 @@ velt_graph_context_t make(velt_graph_t graph, const Maker& maker, Report&& repor
     if (!context) return without_memory();
     return prepare(*context) == 0 ? velt_graph_context_t{context.release(), size} : no_context;
   };
-  return guarded(work, without_memory);
+  return catch_exceptions(work, without_memory);
 }
 
 int refuse_other_hardware(const GraphInternal& context) {

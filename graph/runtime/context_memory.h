@@ -1,7 +1,7 @@
 // What a context keeps beside its block, whose size its callers know: memory that follows what runs ask for.
 #pragma once
 
-#include "foundation/short_list.h"
+#include "foundation/small_vector.h"
 #include "graph/runtime/context.h"
 #include "graph/runtime/help_choice.h"
 
@@ -136,7 +136,7 @@ class BriefContext : public GraphInternal {
 
  private:
   ContextMemory memory_;
-  short_list<uint64_t, 32> arrays_;
+  small_vector<uint64_t, 32> arrays_;
 };
 
 // Gives a variable another value, and puts back the one before, which takes no memory.

@@ -2,9 +2,9 @@
 // admits one caller at a time.
 #pragma once
 
-#include "foundation/guarded.h"
-#include "foundation/short_list.h"
-#include "foundation/usual_arithmetic.h"
+#include "foundation/catch_exceptions.h"
+#include "foundation/default_fp_environment.h"
+#include "foundation/small_vector.h"
 #include "graph/runtime/context.h"
 
 #include <exception>
@@ -34,7 +34,7 @@ class ContextLease {
   bool take(GraphInternal& context);
   void release();
 
-  short_list<GraphInternal*, 8> held_;
+  small_vector<GraphInternal*, 8> held_;
   int exceptions_ = std::uncaught_exceptions();
 };
 
@@ -45,12 +45,12 @@ Result with_context(velt_graph_context_t handle, const char* entry_point, Work&&
                     Result busy = Result(context_busy)) {
   GraphInternal* context = check_context(handle, entry_point);
   if (!context) return Result(-1);
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   const auto lend = [&] {
     const ContextLease lease(*context, reach);
     return lease ? Result(work(*context)) : busy;
   };
-  return guarded(lend, [&] { return Result(refuse(*context, "VELT: out of memory")); });
+  return catch_exceptions(lend, [&] { return Result(refuse(*context, "VELT: out of memory")); });
 }
 
 // The callback and mask of a context may be read by a caller that is turned away while the other one sets them.

@@ -37,7 +37,7 @@ struct AdvanceStates {
 int run_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
   HelpChoice& choice = context.memory->help[function.index];
   if (!choice.is_open()) return GraphExecute(context, function.top_subgraph);
-  const platform::help_scope help(choice.is_alone() ? HelpChoice::short_run : std::chrono::microseconds(0));
+  const platform::helper_delay help(choice.is_alone() ? HelpChoice::short_run : std::chrono::microseconds(0));
   const auto begin = std::chrono::steady_clock::now();
   const int result = GraphExecute(context, function.top_subgraph);
   if (result == 0) choice.count(std::chrono::steady_clock::now() - begin, help.was_wanted());

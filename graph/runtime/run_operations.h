@@ -43,8 +43,8 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
     const IR::SerializedOperationV3& op = context.operations[i];
     const OpCall call{context, op, scratch};
     const KernelRow* const row = find_kernel(op.kernel_id);
-    if (!one_by_one && row && row->join)
-      if (const size_t done = row->join(call, context.operations.subspan(i + 1, end - i - 1))) {
+    if (!one_by_one && row && row->run_fused)
+      if (const size_t done = row->run_fused(call, context.operations.subspan(i + 1, end - i - 1))) {
         i += done - 1;
         continue;
       }

@@ -471,7 +471,7 @@ static int deduce_sizes(const ShapeCall& call) {
 static size_t count_left_out_results(GraphInternal& context, std::span<const IR::SerializedOperationV3> operations) {
   constexpr size_t most = 16;                    // no operation waits for sizes of very many others
   const KernelRow* const row = find_kernel(operations[0].kernel_id);
-  if (!row || !row->plan_join || context.memory->has_asked_for_too_much) return 0;
+  if (!row || !row->plan_fused || context.memory->has_asked_for_too_much) return 0;
   const auto runs_others = [](const IR::SerializedOperationV3& op) {
     return op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_CALL;
   };
@@ -479,7 +479,7 @@ static size_t count_left_out_results(GraphInternal& context, std::span<const IR:
     const IR::SerializedOperationV3& op = operations[i];
     const bool is_known = !shapes_of_op(context, op).are_deduced || deduce_sizes({context, op, false, true}) == 0;
     if (!is_known || has_unknown_outputs(context, op)) break;
-    if (const size_t joined = plan_joined_operations(context, context, operations.first(i + 1)).operations)
+    if (const size_t joined = plan_fused_operations(context, context, operations.first(i + 1)).operations)
       return joined - 1;
   }
   deduce_op_shapes(context, operations[0], false, true);

@@ -1,7 +1,7 @@
 #include "graph/runtime/workspace.h"
 
 #include "foundation/message.h"
-#include "foundation/short_list.h"
+#include "foundation/small_vector.h"
 #include "graph/ir/access.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/lookup.h"
@@ -70,7 +70,7 @@ class CallTree {
   }
 
  private:
-  short_list<Callee, 16> visited_;
+  small_vector<Callee, 16> visited_;
 };
 
 // What a function in a call tree needs ahead of execution. A called function whose shapes will be known only when
@@ -94,7 +94,7 @@ uint64_t planned_bytes(GraphInternal& context, const IR::SerializedFunction& fun
 int deduce_again(GraphInternal& context, const IR::SerializedFunction& function) {
   const bool is_planned = context.function_workspace_sizes[function.index] != IR::none;
   const auto results = context.tensors.subspan(function.first_tensor, is_planned ? function.output_count : 0);
-  short_list<std::array<int64_t, max_rank>, 8> found(results.size());
+  small_vector<std::array<int64_t, max_rank>, 8> found(results.size());
   for (size_t i = 0; i < results.size(); ++i)
     std::copy_n(get_tensor_sizes(context, results[i]), results[i].rank, found[i].begin());
   const int result = deduce_function_shapes(context, function);

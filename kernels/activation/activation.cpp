@@ -50,7 +50,7 @@ void apply_activation_to_rows(VELTDataType type, void* data, const VELTActivatio
   if (is_softmax(activation.function))
     return softmax_rows(type, kind_of(activation.function), data, data, row_count, row_length, row_stride);
   for (size_t row = 0; row < row_count; ++row) {
-    void* start = element_at(data, type, row * row_stride);
+    void* start = element_ptr(data, type, row * row_stride);
     apply_bias_and_activation(type, start, start, activation, row_length, bias);
   }
 }
@@ -181,13 +181,13 @@ class backward_pass {
     return type_ == activation_fp32 && result_type_ == activation_fp32 && !o_.accumulate;
   }
   const float* widened(const void* data, size_t i, size_t n, float* buffer) const {
-    const void* from = element_at(data, o_.data_type, i);
+    const void* from = element_ptr(data, o_.data_type, i);
     if (type_ == activation_fp32) return static_cast<const float*>(from);
     kernels_.widen[type_](buffer, from, n);
     return buffer;
   }
   void write(size_t i, const float* g, size_t n) const {
-    kernels_.write[result_type_](element_at(o_.in_delta, o_.in_delta_type, i), g, n, o_.accumulate);
+    kernels_.write[result_type_](element_ptr(o_.in_delta, o_.in_delta_type, i), g, n, o_.accumulate);
   }
 
   void add_slope_gradient() const {

@@ -2,7 +2,7 @@
 #include "kernels/activation/channelwise.h"
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/arithmetic/forward.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/math.h"
 
 namespace velt::VELT_ISA {
@@ -89,18 +89,18 @@ void run_kernel(void* out, const void* in, size_t n, float bias, float alpha, fl
                                                           code == VELTActivationFunctionGELUApproxTanh);
   constexpr bool is_cheap = activation_functions[code].cheap;
   const auto apply = [&](auto f) {
-    if constexpr (is_cheap) each_block<E>(to, n, f, run<E>{from});
-    else if constexpr (is_light(code)) each_many_blocks<E>(to, n, f, run<E>{from});
-    else each_several_blocks<E>(to, n, f, run<E>{from});
+    if constexpr (is_cheap) transform_blocks<E>(to, n, f, contiguous<E>{from});
+    else if constexpr (is_light(code)) transform_twice_unrolled_blocks<E>(to, n, f, contiguous<E>{from});
+    else transform_unrolled_blocks<E>(to, n, f, contiguous<E>{from});
   };
   // A bias of 0 would turn -0 into +0, and is left out. One of -0 leaves each bit of a number alone: functions of many
   // steps take that, and are compiled once, unless they pass on what they get, which may be a signalling NaN.
   if (bias == 0 && !always_adds) {
     if constexpr (code == VELTActivationFunctionReLU && !std::is_same_v<E, f32>)
       // On the bits of 16-bit types: positive numbers up to infinity stay.
-      return each_block<E>(to, n, [none = words{_mm_setzero_si128()}](words x) {
+      return transform_blocks<E>(to, n, [none = words{_mm_setzero_si128()}](words x) {
         return and_not(x > E::pattern(infinity), x & (x > none));
-      }, run<raw<E>>{from});
+      }, contiguous<raw<E>>{from});
     else if constexpr (is_cheap || code == VELTActivationFunctionELU || code == VELTActivationFunctionCELU)
       return apply([=]<class V>(V x) { return function_of<code>(x, V(alpha), V(beta)); });
     bias = -0.0f;

@@ -2,7 +2,7 @@
 // output. a and b are alpha and beta; `none` stands where there is no slope.
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/activation/softmax_steps.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/math.h"
 #include "kernels/simd/shuffle.h"
 
@@ -101,7 +101,7 @@ void slope(float* g, const float* x, const float* y, const float* d, size_t n, f
     if constexpr (from_output) return slope_at_output<code>(s, delta, V(alpha), V(beta), V(none));
     else return slope_at_input<code>(s, delta, V(alpha), V(beta), V(none));
   };
-  each_several_blocks<f32>(g, n, of, run<f32>{from_output ? y : x}, run<f32>{d});
+  transform_unrolled_blocks<f32>(g, n, of, contiguous<f32>{from_output ? y : x}, contiguous<f32>{d});
 }
 template <bool from_output> constexpr auto slopes =
     by_code<activation_gradients::gradient>([](auto code) -> activation_gradients::gradient {
@@ -116,16 +116,17 @@ void silu_from_both(float* g, const float* x, const float* y, const float* d, si
     const V s = select(in == V(0.0f), V(0.5f), out / in);
     return s * (in - out + V(1.0f)) * delta;
   };
-  each_several_blocks<f32>(g, n, of, run<f32>{x}, run<f32>{y}, run<f32>{d});
+  transform_unrolled_blocks<f32>(g, n, of, contiguous<f32>{x}, contiguous<f32>{y}, contiguous<f32>{d});
 }
 
 template <class E> void widen(float* out, const void* in, size_t n) {
-  each_block<f32>(out, n, [](lanes x) { return x; }, run<E>{static_cast<const typename E::type*>(in)});
+  transform_blocks<f32>(out, n, [](lanes x) { return x; }, contiguous<E>{static_cast<const typename E::type*>(in)});
 }
 template <class E> void write(void* out, const float* g, size_t n, bool accumulate) {
   auto* to = static_cast<typename E::type*>(out);
-  if (accumulate) each_block<E>(to, n, [](lanes old, lanes x) { return old + x; }, run<E>{to}, run<f32>{g});
-  else each_block<E>(to, n, [](lanes x) { return x; }, run<f32>{g});
+  if (accumulate)
+    transform_blocks<E>(to, n, [](lanes old, lanes x) { return old + x; }, contiguous<E>{to}, contiguous<f32>{g});
+  else transform_blocks<E>(to, n, [](lanes x) { return x; }, contiguous<f32>{g});
 }
 
 // The sum of f over all elements, 512 at a time. Its order depends on n alone.
@@ -145,7 +146,7 @@ template <class F, class... In> float sum_of(size_t n, F f, const In&... in) {
 
 // A call of its own: as a part of others it would be slower.
 [[gnu::noinline]] float slope_sum(const float* x, const float* d, size_t n) {
-  return sum_of(n, [](lanes a, lanes b) { return b * min(a, lanes(0.0f)); }, run<f32>{x}, run<f32>{d});
+  return sum_of(n, [](lanes a, lanes b) { return b * min(a, lanes(0.0f)); }, contiguous<f32>{x}, contiguous<f32>{d});
 }
 
 void with_slopes(float* g, const float* x, const float* d, size_t n, size_t length, const float* slopes,
@@ -161,26 +162,26 @@ void with_slopes(float* g, const float* x, const float* d, size_t n, size_t leng
     slopes = repeated;
   }
   if (!g) return;
-  each_block<f32>(g, n, [](lanes x, lanes d, lanes a) {
+  transform_blocks<f32>(g, n, [](lanes x, lanes d, lanes a) {
     return slope_at_output<VELTActivationFunctionLeakyReLU>(x, d, a, a, a);
-  }, run<f32>{x}, run<f32>{d}, run<f32>{slopes});
+  }, contiguous<f32>{x}, contiguous<f32>{d}, contiguous<f32>{slopes});
 }
 
 // --- Softmaxes -----------------------------------------------------------------------------------------------------
 
 void exponentials_of(float* e, const float* x, float most, size_t n) {
   const auto of = [=]<class V>(V v) { return exp_below(v - V(most)); };
-  if (n < lanes_of<several_lanes>) each_block<f32>(e, n, of, run<f32>{x});
-  else each_several_blocks<f32>(e, n, of, run<f32>{x});
+  if (n < lane_count<unrolled_lanes>) transform_blocks<f32>(e, n, of, contiguous<f32>{x});
+  else transform_unrolled_blocks<f32>(e, n, of, contiguous<f32>{x});
 }
 
 // False when the exponentials vanish; they stay then.
 bool softmax_of(float* y, const float* x, size_t n) {
   largest of_all;
-  of_all.add_row(run<f32>{x}, n);
+  of_all.add_row(contiguous<f32>{x}, n);
   exponentials_of(y, x, of_all.value(), n);
-  const float sum = sum_of(n, [](lanes e) { return e; }, run<f32>{y});
-  if (sum != 0) each_block<f32>(y, n, [=](lanes e) { return e * lanes(1 / sum); }, run<f32>{y});
+  const float sum = sum_of(n, [](lanes e) { return e; }, contiguous<f32>{y});
+  if (sum != 0) transform_blocks<f32>(y, n, [=](lanes e) { return e * lanes(1 / sum); }, contiguous<f32>{y});
   return sum != 0;
 }
 
@@ -195,12 +196,13 @@ bool softmax_gradients(const activation_backward_operands& first, const softmax_
   for (size_t row = 0; row < rows.count; ++row) {
     if (!first.out) is_sound &= softmax_of(scratch, forward, n);
     else if (logarithm) exponentials_of(scratch, forward, 0, n);
-    const run<f32> y{first.out && !logarithm ? forward : scratch}, d{out_delta}, old{in_delta};
+    const contiguous<f32> y{first.out && !logarithm ? forward : scratch}, d{out_delta}, old{in_delta};
     const lanes sum = logarithm ? sum_of(n, [](lanes d) { return d; }, d)
                                 : sum_of(n, [](lanes y, lanes d) { return y * d; }, y, d);
     const auto gradient = [=](lanes y, lanes d) { return logarithm ? d - y * sum : y * (d - sum); };
-    if (!first.accumulate) each_block<f32>(in_delta, n, gradient, y, d);
-    else each_block<f32>(in_delta, n, [=](lanes y, lanes d, lanes old) { return old + gradient(y, d); }, y, d, old);
+    if (!first.accumulate) transform_blocks<f32>(in_delta, n, gradient, y, d);
+    else transform_blocks<f32>(in_delta, n, [=](lanes y, lanes d, lanes old) { return old + gradient(y, d); }, y, d,
+                               old);
     forward += rows.forward, out_delta += rows.out_delta, in_delta += rows.in_delta;
   }
   return is_sound;

@@ -1,6 +1,6 @@
 // Softmax over rows and over neighbouring columns.
-#include "foundation/long_sums.h"
-#include "foundation/thread_memory.h"
+#include "foundation/precise_sums.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/activation/softmax_steps.h"
 #include "kernels/data_movement/lines.h"
@@ -11,13 +11,14 @@
 namespace velt::VELT_ISA {
 namespace {
 
-constexpr size_t several = lanes_of<several_lanes>;
+constexpr size_t several = lane_count<unrolled_lanes>;
 
 // The last step, in place. Nothing becomes of a sum of 0.
 template <class E> void normalise(softmax_kind kind, typename E::type* row, size_t n, float sum) {
   if (sum == 0) return;
   const lanes change = kind == softmax_kind::softmax ? 1.0f / sum : -std::log(sum);
-  each_block<E>(row, n, [=](lanes x) { return kind == softmax_kind::softmax ? x * change : x + change; }, run<E>{row});
+  transform_blocks<E>(row, n, [=](lanes x) { return kind == softmax_kind::softmax ? x * change : x + change; },
+                      contiguous<E>{row});
 }
 
 // Writes the exponentials of a row, or its distances from the largest element, and adds the exponentials to `start`.
@@ -25,7 +26,7 @@ template <class E>
 float add_exponentials(softmax_kind kind, typename E::type* out, const typename E::type* in, float most, size_t n,
                        float start) {
   const auto add = [&](auto row, size_t i, size_t count) {
-    row.add(out + i, run<E>{in + i}, most, count);
+    row.add(out + i, contiguous<E>{in + i}, most, count);
     return row.sum(start);
   };
   for (size_t i = 0, count; i < n; i += count) {
@@ -42,7 +43,7 @@ bool softmax_of_rows(softmax_kind kind, void* out, const void* in, size_t rows, 
   const auto* from = static_cast<const typename E::type*>(in);
   if (length == stride) length *= rows, rows = rows != 0;
   largest of_all;
-  for (size_t row = 0; row < rows; ++row) of_all.add_row(run<E>{from + row * stride}, length);
+  for (size_t row = 0; row < rows; ++row) of_all.add_row(contiguous<E>{from + row * stride}, length);
   const float most = of_all.value();
   float sum = 0;
   for (size_t row = 0; row < rows; ++row)
@@ -63,7 +64,7 @@ bool softmax_of_long_rows(softmax_kind kind, softmax_rows_at<typename E::type> o
     float most[most_rows], sums[most_rows];
     for (size_t row = first; row < end; ++row) {
       largest of_row;
-      of_row.add_row(run<E>{in.data + row * in.row_stride}, length);
+      of_row.add_row(contiguous<E>{in.data + row * in.row_stride}, length);
       most[row - first] = of_row.value();
     }
     for (size_t row = first; row < end; ++row)
@@ -83,7 +84,7 @@ template <class E, class V, class T> struct column_block {
   size_t stride, columns;
 
   V load(size_t a) const {
-    const run<E> from{data + a * stride};
+    const contiguous<E> from{data + a * stride};
     if constexpr (std::is_same_v<V, lanes>)
       if (columns < 8) return from.load(0, columns);
     return load_blocks<V>(from, 0);
@@ -103,7 +104,7 @@ template <class E, class V, class T> struct column_block {
 // Calls f(V, first, n) for all columns, as many at a time as V has lanes.
 template <class F> void each_columns(size_t columns, const F& f) {
   size_t i = 0;
-  for (; columns - i >= several; i += several) f(std::type_identity<several_lanes>(), i, several);
+  for (; columns - i >= several; i += several) f(std::type_identity<unrolled_lanes>(), i, several);
   for (; columns - i >= 16; i += 16) f(std::type_identity<twice<lanes>>(), i, 16);
   for (; i < columns; i += 8) f(std::type_identity<lanes>(), i, std::min<size_t>(8, columns - i));
 }
@@ -121,19 +122,19 @@ bool softmax_in_lanes(softmax_kind kind, const Out& out, const In& in, size_t le
     return e;
   };
   V sum = none, part[8] = {none, none, none, none, none, none, none, none};
-  const auto end_part = [&] {
+  const auto flush_sums = [&] {
     sum = sum + (((part[2] + part[6]) + (part[0] + part[4])) + ((part[3] + part[7]) + (part[1] + part[5])));
   };
   const size_t together = summed_together(length);
   size_t i = 0;
   for (size_t end = together; length - i >= 8; i += 8) {
-    if (i == end) end_part(), std::fill_n(part, 8, none), end += together;
+    if (i == end) flush_sums(), std::fill_n(part, 8, none), end += together;
     for (size_t k = 0; k < 8; ++k) part[k] = part[k] + exponential(i + k);
   }
-  end_part();
+  flush_sums();
   for (; i < length; ++i) sum = sum + exponential(i);
 
-  alignas(64) float sums[lanes_of<V>], shifts[lanes_of<V>] = {};
+  alignas(64) float sums[lane_count<V>], shifts[lane_count<V>] = {};
   bool has_sums = true;
   sum.store(sums);
   for (size_t r = 0; r < n; ++r) has_sums = has_sums && sums[r] != 0;
@@ -163,7 +164,7 @@ struct turned_rows {
     each_square(rows, length, [&](size_t r, size_t a, size_t n, size_t count) {
       lanes square[8];
       for (size_t k = 0; k < 8; ++k) {
-        const run<E> row{from + (r + std::min(k, n - 1)) * row_stride + a};
+        const contiguous<E> row{from + (r + std::min(k, n - 1)) * row_stride + a};
         square[k] = count == 8 ? row.load(0) : row.load(0, count);
       }
       transpose(square);
@@ -197,7 +198,7 @@ template <size_t n> struct register_lines {
 
 template <class E, size_t n> bool softmax_of_points(softmax_kind kind, float* out, const float* x, size_t rows) {
   bool has_sums = true;
-  each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
+  for_each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
     const register_lines<n> lines{x};
     has_sums &= softmax_in_lanes<E, sixteen_rows>(kind, lines, lines, n, count);
     if (count == 16) return store_rows(out + first * n, x);
@@ -212,16 +213,16 @@ template <class E>
 bool softmax_of_points(softmax_kind kind, typename E::type* out, const typename E::type* x, size_t rows,
                        size_t length) {
   bool has_sums = true;
-  with_length(length, [&](auto n) {
+  with_static_length(length, [&](auto n) {
     if constexpr (std::is_same_v<E, f32>) has_sums = softmax_of_points<E, n>(kind, out, x, rows);
     else
       for (size_t some; rows != 0; rows -= some, x += some * n, out += some * n) {
         const auto same = [](auto v) { return v; };
         float wide[256 * n];
         some = std::min<size_t>(256, rows);
-        each_several_blocks<f32>(wide, some * n, same, run<E>{x});
+        transform_unrolled_blocks<f32>(wide, some * n, same, contiguous<E>{x});
         has_sums &= softmax_of_points<E, n>(kind, wide, wide, some);
-        each_several_blocks<E>(out, some * n, same, run<f32>{wide});
+        transform_unrolled_blocks<E>(out, some * n, same, contiguous<f32>{wide});
       }
   });
   return has_sums;
@@ -302,8 +303,9 @@ void columns_of(softmax_kind kind, const column_block<E, V, typename E::type>& o
     }
   };
   if constexpr (is_long) {
-    alignas(64) float sums[lanes_of<V>];
-    add_members(sums, lanes_of<V>, length, [&](range lines) { sum = V::load(sums), add(lines), sum.store(sums); });
+    alignas(64) float sums[lane_count<V>];
+    accumulate_sums(sums, lane_count<V>, length,
+                    [&](range lines) { sum = V::load(sums), add(lines), sum.store(sums); });
     sum = V::load(sums);
   } else {
     add({0, length});
@@ -344,7 +346,7 @@ void softmax_of_joined_lines(softmax_kind kind, typename E::type* out, const typ
                     reinterpret_cast<std::byte*>(to));
   };
 
-  T* const block = static_cast<T*>(thread_memory((axis_size * width + 16) * sizeof(T)));
+  T* const block = static_cast<T*>(thread_scratch((axis_size * width + 16) * sizeof(T)));
   const size_t together = std::min(width / columns, lines.count);
   for (size_t a = 0; a < axis_size; ++a)         // every lane has a number
     std::fill_n(block + a * width + together * columns, 16, T{});

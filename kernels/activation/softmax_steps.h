@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kernels/activation/activation.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/math.h"
 #include "kernels/simd/rounded.h"
 
@@ -24,14 +24,15 @@ template <class V, class F> void each_lanes(const V& x, F f) {
 // The largest number of a row, NaNs apart. Numbers are folded only in the end, for which everything else would wait.
 class largest {
  public:
-  void add(const several_lanes& x) { several_ = max(x, several_); }
+  void add(const unrolled_lanes& x) { several_ = max(x, several_); }
   void add(lanes x, size_t n = 8) {              // the first n lanes
     constexpr float places[8] = {0, 1, 2, 3, 4, 5, 6, 7};
     most_ = max(n == 8 ? x : select(lanes::load(places) < lanes(static_cast<float>(n)), x, lanes(least)), most_);
   }
   template <class In> void add_row(const In& in, size_t n) {
     size_t i = 0;
-    for (; n - i >= lanes_of<several_lanes>; i += lanes_of<several_lanes>) add(load_blocks<several_lanes>(in, i));
+    for (; n - i >= lane_count<unrolled_lanes>; i += lane_count<unrolled_lanes>)
+      add(load_blocks<unrolled_lanes>(in, i));
     for (; n - i >= 8; i += 8) add(in.load(i));
     if (i < n) add(in.load(i, n - i), n - i);
   }
@@ -48,7 +49,7 @@ class largest {
 
  private:
   static constexpr float least = std::numeric_limits<float>::lowest();
-  several_lanes several_{least};
+  unrolled_lanes several_{least};
   lanes most_ = least;
 };
 
@@ -61,15 +62,15 @@ constexpr size_t summed_together(size_t row) { return row <= 1 << 18 ? row : 1 <
 template <class E, softmax_kind kind> class exponentials {
  public:
   template <class In> [[gnu::flatten]] void add(typename E::type* out, const In& in, float most, size_t n) {
-    constexpr size_t several = lanes_of<several_lanes>;
+    constexpr size_t several = lane_count<unrolled_lanes>;
     const auto blocks = [&]<class V>(V, size_t i) {
       const V distance = load_blocks<V>(in, i) - V(most), e = exp_below(distance);
       store_blocks<E>(out + i, kind == softmax_kind::softmax ? e : distance);
       each_lanes(e, [&](lanes block) { sums_ = sums_ + block; });
     };
     size_t i = 0;
-    for (; n - i >= 2 * several; i += 2 * several) blocks(many_lanes(0.0f), i);
-    for (; n - i >= several; i += several) blocks(several_lanes(0.0f), i);
+    for (; n - i >= 2 * several; i += 2 * several) blocks(twice_unrolled_lanes(0.0f), i);
+    for (; n - i >= several; i += several) blocks(unrolled_lanes(0.0f), i);
     for (; n - i >= 16; i += 16) blocks(twice<lanes>(0.0f), i);
     for (; n - i >= 8; i += 8) blocks(lanes(0.0f), i);
     if (i == n) return;

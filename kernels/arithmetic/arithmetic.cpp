@@ -66,7 +66,7 @@ bool can_compare(VELTDataType type, VELTComparisonOperator operation) {
 const arithmetic_kernel* get_comparison_kernel(VELTDataType type, VELTComparisonOperator operation) {
   const arithmetic_kernel* kernel = find(for_this_processor(comparison_kernels), type, operation);
   if (!kernel)
-    complain("VELT Compare: Invalid operation %d for data type %s.", static_cast<int>(operation),
+    log_error("VELT Compare: Invalid operation %d for data type %s.", static_cast<int>(operation),
              element_name(type).data());
   return kernel;
 }

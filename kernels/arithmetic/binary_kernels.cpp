@@ -5,19 +5,19 @@
 namespace velt::VELT_ISA {
 namespace {
 
-struct add_op : brief {
+struct add_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticAdd;
   template <class V> static V each(V a, V b) { return a + b; }
 };
-struct sub_op : brief {
+struct sub_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticSub;
   template <class V> static V each(V a, V b) { return a - b; }
 };
-struct mul_op : brief {
+struct mul_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticMul;
   template <class V> static V each(V a, V b) { return a * b; }
 };
-struct div_op : brief {
+struct div_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticDiv;
   template <class V> static V each(V a, V b) { return a / b; }
 };
@@ -65,18 +65,18 @@ template <class V> V truncated_quotient(V a, V b) {
   const V step = (q & V(-0.0f)) | V(1.0f);
   return q - (is_below_zero(a - b * q, a) & step);
 }
-struct floor_div_op : brief {
+struct floor_div_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticFloorDiv;
   template <class V> static V each(V a, V b) {
     const V q = floor(a / b);
     return q - (is_below_zero(a - b * q, b) & V(1.0f));
   }
 };
-struct trunc_div_op : brief {
+struct trunc_div_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticTruncDiv;
   template <class V> static V each(V a, V b) { return truncated_quotient(a, b); }
 };
-template <class E> struct trunc_remainder_op : brief {
+template <class E> struct trunc_remainder_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticTruncRemainder;
   template <class V> static V each(V a, V b) { return a - b * truncated_quotient(a, b); }
 };

@@ -5,27 +5,27 @@ namespace velt::VELT_ISA {
 namespace {
 
 // As the processor compares: a NaN is unequal to everything, zeros are equal.
-struct equal_op : brief {
+struct equal_op : few_steps {
   static constexpr uint32_t code = VELTComparisonEqual;
   template <class V> static V each(V a, V b) { return a == b; }
 };
-struct less_op : brief {
+struct less_op : few_steps {
   static constexpr uint32_t code = VELTComparisonLess;
   template <class V> static V each(V a, V b) { return a < b; }
 };
-struct less_equal_op : brief {
+struct less_equal_op : few_steps {
   static constexpr uint32_t code = VELTComparisonLessEqual;
   template <class V> static V each(V a, V b) { return a <= b; }
 };
-struct greater_op : brief {
+struct greater_op : few_steps {
   static constexpr uint32_t code = VELTComparisonGreater;
   template <class V> static V each(V a, V b) { return a > b; }
 };
-struct greater_equal_op : brief {
+struct greater_equal_op : few_steps {
   static constexpr uint32_t code = VELTComparisonGreaterEqual;
   template <class V> static V each(V a, V b) { return a >= b; }
 };
-struct not_equal_op : brief {
+struct not_equal_op : few_steps {
   static constexpr uint32_t code = VELTComparisonNotEqual;
   template <class V> static V each(V a, V b) { return a != b; }
 };

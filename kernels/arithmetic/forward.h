@@ -7,12 +7,12 @@
 //   forward<f16, exp_op, f16>::kernel  // from fp16 to fp16
 //
 // Functions of many steps are templates over the vector, and then run on several blocks side by side, those of one
-// input that are derived from `light` on twice as many. Templates derived from `brief` run on two, which short runs
-// have. A functor derived from `on_bits` gets and gives the raw elements of its type.
+// input that are derived from `few_registers` on twice as many. Templates derived from `few_steps` run on two, which
+// short runs have. A functor derived from `on_bits` gets and gives the raw elements of its type.
 #pragma once
 
 #include "kernels/arithmetic/kernel_tables.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/short_rows.h"
 
 #include <type_traits>
@@ -54,10 +54,10 @@ template <class E> struct gathered {
     ptrdiff_t i = 0;
     if constexpr (std::is_same_v<type, float>)
       if (stride > 1 && stride <= 4)                 // further apart, most of what is read would be in vain
-        with_length(static_cast<size_t>(stride), [&](auto n) {
+        with_static_length(static_cast<size_t>(stride), [&](auto n) {
           for (; count - i > 16; i += 16) {          // the sixteenth row is whole, too, since another one follows
             sixteen_rows lines[n];
-            turn_rows(lines, x + i * stride);
+            transpose_rows(lines, x + i * stride);
             lines[0].store(copies + i);
           }
         });
@@ -81,8 +81,8 @@ template <class Out, class Op, class... In> class forward {
 
   template <class E, bool still> static auto reader(const void* data) {
     const auto* elements = static_cast<const typename E::type*>(data);
-    if constexpr (still) return same<E>(elements);
-    else return run<E>{elements};
+    if constexpr (still) return broadcast<E>(elements);
+    else return contiguous<E>{elements};
   }
 
   template <class E> static const typename E::type& element(const void* data, ptrdiff_t i) {
@@ -98,7 +98,7 @@ template <class Out, class Op, class... In> class forward {
       return from_float<type>(Op::one(to_float(element<In>(in[I], 0))...));
     } else {
       partial<type> result;
-      Out::store(result.raw, Op::each(same<In>(&element<In>(in[I], 0)).value...));
+      Out::store(result.raw, Op::each(broadcast<In>(&element<In>(in[I], 0)).value...));
       return result.raw[0];
     }
   }
@@ -114,7 +114,7 @@ template <class Out, class Op, class... In> class forward {
   template <size_t... I>
   [[gnu::noinline]] static void run_any(type* out, const void* const* in, size_t n, unsigned still,
                                         std::index_sequence<I...>) {
-    each_block<Out>(out, n, [](auto... x) { return Op::each(x...); }, run_or_same<In>(in[I], still >> I & 1)...);
+    transform_blocks<Out>(out, n, [](auto... x) { return Op::each(x...); }, run_or_same<In>(in[I], still >> I & 1)...);
   }
 
   template <unsigned still, size_t... I>
@@ -125,17 +125,17 @@ template <class Out, class Op, class... In> class forward {
     } else {
       if (n < shortest_run) return singles_of(out, in, n, unit_strides<still>, all_inputs);
       const auto each = [](auto... x) { return Op::each(x...); };
-      constexpr bool reads_lanes = (std::is_same_v<decltype(run<In>{}.load(0)), lanes> && ...);
+      constexpr bool reads_lanes = (std::is_same_v<decltype(contiguous<In>{}.load(0)), lanes> && ...);
       if constexpr (std::is_base_of_v<lengthy, Op>)
         run_any(out, in, n, still, all_inputs);
-      else if constexpr (std::is_base_of_v<brief, Op> && reads_lanes)
-        each_two_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
-      else if constexpr (std::is_base_of_v<light, Op>)
-        each_many_blocks<Out>(out, n, each, reader<In, false>(in[I])...);
-      else if constexpr (reads_lanes && requires(several_lanes x) { Op::each((static_cast<void>(I), x)...); })
-        each_several_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
+      else if constexpr (std::is_base_of_v<few_steps, Op> && reads_lanes)
+        transform_two_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
+      else if constexpr (std::is_base_of_v<few_registers, Op>)
+        transform_twice_unrolled_blocks<Out>(out, n, each, reader<In, false>(in[I])...);
+      else if constexpr (reads_lanes && requires(unrolled_lanes x) { Op::each((static_cast<void>(I), x)...); })
+        transform_unrolled_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
       else
-        each_block<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
+        transform_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
     }
   }
 

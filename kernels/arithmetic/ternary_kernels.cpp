@@ -5,7 +5,7 @@ namespace velt::VELT_ISA {
 namespace {
 
 // Product and sum are rounded apart; the product of bf16 elements even to bf16.
-template <class E> struct multiply_add_op : brief {
+template <class E> struct multiply_add_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticMultiplyAdd;
   template <class V> static V each(V a, V b, V c) {
     if constexpr (!std::is_same_v<E, b16>) return a * b + c;

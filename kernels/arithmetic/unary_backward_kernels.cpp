@@ -1,6 +1,6 @@
 // Gradients of functions of one input: g(x, d), with x the forward input or output and d the output's gradient.
 #include "kernels/arithmetic/kernel_tables.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/math.h"
 
 namespace velt::VELT_ISA {
@@ -137,13 +137,13 @@ using gradient_function = void (*)(float* out, const typename E::type* x, const 
 
 // Out is E, or f32 for sums over many runs, where nothing is rounded.
 template <class Out> void write(typename Out::type* to, const float* from, size_t n, gradient_mode mode, bool twice) {
-  const run<f32> g{from};
+  const contiguous<f32> g{from};
   const auto add = [&](const auto& old) {
-    if (twice) each_block<Out>(to, n, [](lanes o, lanes x) { return o + Out::round(x); }, old, g);
-    else each_block<Out>(to, n, [](lanes o, lanes x) { return o + x; }, old, g);
+    if (twice) transform_blocks<Out>(to, n, [](lanes o, lanes x) { return o + Out::round(x); }, old, g);
+    else transform_blocks<Out>(to, n, [](lanes o, lanes x) { return o + x; }, old, g);
   };
-  if (mode == gradient_mode::store) each_block<Out>(to, n, [](lanes x) { return x; }, g);
-  else if (mode == gradient_mode::add) add(run<Out>{to});
+  if (mode == gradient_mode::store) transform_blocks<Out>(to, n, [](lanes x) { return x; }, g);
+  else if (mode == gradient_mode::add) add(contiguous<Out>{to});
   else add(zeros{});
 }
 
@@ -190,10 +190,10 @@ void write_singles(gradient_function<E> of, bool rounds_late, const gradient& g,
 template <class E, class Rule> struct kernel_of {
   static void of(float* out, const typename E::type* x, const typename E::type* d, size_t n) {
     const auto each = [](auto a, auto b) { return Rule::template of<E>(a, b); };
-    if constexpr (requires(several_lanes v) { Rule::template of<E>(v, v); })
-      each_several_blocks<f32>(out, n, each, run<E>{x}, run<E>{d});
+    if constexpr (requires(unrolled_lanes v) { Rule::template of<E>(v, v); })
+      transform_unrolled_blocks<f32>(out, n, each, contiguous<E>{x}, contiguous<E>{d});
     else
-      each_block<f32>(out, n, each, run<E>{x}, run<E>{d});
+      transform_blocks<f32>(out, n, each, contiguous<E>{x}, contiguous<E>{d});
   }
   // Without a forward operand the rule gets the output's gradient twice, and ignores one.
   static void run_kernel(const gradient* g, const void* const* in, const void* delta, size_t n) {

@@ -5,7 +5,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-struct sqrt_op : brief {
+struct sqrt_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticSqrt;
   template <class V> static V each(V x) { return sqrt(x); }
 };
@@ -97,7 +97,8 @@ using log2_op = math_op<VELTArithmeticLog2, [](float x) { return std::log2(x); }
 using erf_op = math_op<VELTArithmeticErf, [](float x) { return std::erf(x); }, [](auto x) { return erf_odd(x); }>;
 // The activation: runs of one element use it too, only a fill goes to the library.
 struct tanh_op
-    : light, math_op<VELTArithmeticTanh, [](float x) { return std::tanh(x); }, [](auto x) { return tanh(x); }, 1> {};
+    : few_registers, math_op<VELTArithmeticTanh, [](float x) { return std::tanh(x); }, [](auto x) { return tanh(x); },
+        1> {};
 
 template <class E>
 using functions = unary_rows<E, sqrt_op, rsqrt_op<E>, ceil_op, floor_op, round_op, abs_op<E>, sign_op<E>, negate_op<E>,

@@ -8,7 +8,7 @@ namespace velt::VELT_ISA {
 namespace {
 
 using rows = twice<lanes>;                               // side by side
-constexpr size_t step = lanes_of<rows>;
+constexpr size_t step = lane_count<rows>;
 static_assert(panel_rows % step == 0);
 
 template <class V> V to_half_and_back(V x) { return rounded<f16>(x); }
@@ -22,11 +22,11 @@ template <class V> V rough_exp(V x) {
 }
 
 void round(float* x, size_t n) {
-  each_block<f32>(x, n, [](lanes v) { return f16::round(v); }, run<f32>{x});
+  transform_blocks<f32>(x, n, [](lanes v) { return f16::round(v); }, contiguous<f32>{x});
 }
 
 void add(float* x, const float* y, size_t n) {
-  each_block<f32>(x, n, [](lanes a, lanes b) { return a + b; }, run<f32>{x}, run<f32>{y});
+  transform_blocks<f32>(x, n, [](lanes a, lanes b) { return a + b; }, contiguous<f32>{x}, contiguous<f32>{y});
 }
 
 // f(x) for rows r to r + step of every column; its answer takes their place.
@@ -77,7 +77,7 @@ void rotate(float* panel, size_t columns, const half* cos, const half* sin, size
     for (size_t c = 0; c + 1 < columns; c += 2) {
       const size_t angle = r / table_rows * table_rows * columns + c * table_rows + r % table_rows;
       const auto at = [&](const half* table, size_t column) {
-        return load_blocks<rows>(run<f16>{table + angle + column * table_rows}, 0);
+        return load_blocks<rows>(contiguous<f16>{table + angle + column * table_rows}, 0);
       };
       float *const first = panel + c * panel_rows + r, *const second = first + panel_rows;
       const rows x = rows::load(first), y = rows::load(second);
@@ -100,9 +100,9 @@ bool softmax_row(half* weights, float* scores, size_t n, float scale) {
     if (n == 1) weights[0] = to_half(1.0f);
     return true;
   }
-  each_block<f32>(scores, n, [=](lanes x) { return x * lanes(scale); }, run<f32>{scores});
+  transform_blocks<f32>(scores, n, [=](lanes x) { return x * lanes(scale); }, contiguous<f32>{scores});
   largest of_all;
-  of_all.add_row(run<f32>{scores}, n);
+  of_all.add_row(contiguous<f32>{scores}, n);
   const float most = of_all.value();
   rows sums(0.0f);
   size_t i = 0;
@@ -117,7 +117,7 @@ bool softmax_row(half* weights, float* scores, size_t n, float scale) {
   for (; i < n; ++i) sum += scores[i] = std::exp(scores[i] - most);
   if (sum == 0) return false;
   const float factor = 1 / sum;
-  each_block<f16>(weights, n, [=](lanes x) { return x * lanes(factor); }, run<f32>{scores});
+  transform_blocks<f16>(weights, n, [=](lanes x) { return x * lanes(factor); }, contiguous<f32>{scores});
   return true;
 }
 

@@ -27,10 +27,10 @@ struct conditions : mask_of<f32> {
 // x[i] = change(x[i], mask[first + i]).
 template <class Mask, class F>
 void change_scores(float* x, size_t n, const Mask& mask, size_t first, largest& of_row, F change) {
-  using V = several_lanes;
-  const run<f32> scores{x};
+  using V = unrolled_lanes;
+  const contiguous<f32> scores{x};
   size_t i = 0;
-  for (; n - i >= lanes_of<V>; i += lanes_of<V>) {
+  for (; n - i >= lane_count<V>; i += lane_count<V>) {
     const V y = change(load_blocks<V>(scores, i), load_blocks<V>(mask, first + i));
     y.store(x + i);
     of_row.add(y);
@@ -61,8 +61,8 @@ template <class MaskOf, class F>
 }
 template <class Mask, class F> void change_rows(const score_rows& r, float* most, const score_masks& masks, F change) {
   const auto row = [&](size_t query) { return static_cast<const typename Mask::type*>(masks.rows[query]); };
-  if (masks.has_one_value) change_rows(r, most, [&](size_t query) { return same<Mask>(row(query)); }, change);
-  else change_rows(r, most, [&](size_t query) { return run<Mask>{row(query)}; }, change);
+  if (masks.has_one_value) change_rows(r, most, [&](size_t query) { return broadcast<Mask>(row(query)); }, change);
+  else change_rows(r, most, [&](size_t query) { return contiguous<Mask>{row(query)}; }, change);
 }
 
 template <class E, class Scaled> void prepare(const score_rows& r, float* most, Scaled scaled) {
@@ -95,7 +95,7 @@ template <class E> size_t exponentials_of_rows(const score_rows& r, float* facto
       part.keys = std::min(summed_together(r.keys), r.keys - first);
       exponentials<kept<E>, softmax_kind::softmax> row;
       each_score_block(part, query, [&, most = factors[query]](float* x, size_t, size_t n) {
-        row.add(x, run<f32>{x}, most, n);
+        row.add(x, contiguous<f32>{x}, most, n);
       });
       sum = row.sum(sum);
     }
@@ -108,7 +108,7 @@ template <class E> size_t exponentials_of_rows(const score_rows& r, float* facto
 template <class E> void normalise(float* scores, size_t queries, size_t keys, const float* factors) {
   for (size_t query = 0; query < queries; ++query, scores += score_block) {
     const float factor = factors[query];
-    each_block<kept<E>>(scores, keys, [=](lanes x) { return x * lanes(factor); }, run<f32>{scores});
+    transform_blocks<kept<E>>(scores, keys, [=](lanes x) { return x * lanes(factor); }, contiguous<f32>{scores});
   }
 }
 

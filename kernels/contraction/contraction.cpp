@@ -78,7 +78,7 @@ struct plan {
 
   // Whether each result is one product, as in any order of sums. `gemm` writes them with less ado.
   bool is_outer_product() const {
-    return is_product && terms.summed.rows() == 1 && terms.alpha == 1 && rows.out == 1;
+    return is_product && terms.summed.run_count() == 1 && terms.alpha == 1 && rows.out == 1;
   }
 
   // Whether results are neighbours in both factors, as many floats apart from one summed position to the next: they are
@@ -87,14 +87,14 @@ struct plan {
     const auto& [a_strides, b_strides] = terms.summed.stride;
     return !is_product && !terms.half_sums && terms.a_type == VELTDataTypeFloat32 &&
            terms.b_type == VELTDataTypeFloat32 && rows.a == 1 && rows.b == 1 && rows.size % 8 == 0 &&
-           a_strides[0] > 0 && a_strides[0] == b_strides[0] && terms.summed.rows() < long_sum;
+           a_strides[0] > 0 && a_strides[0] == b_strides[0] && terms.summed.run_count() < long_sum;
   }
 
   // Long sums have panels of few rows, which the first cache keeps.
   size_t rows_at_once() const {
     if (are_lanes()) return most_rows;
     if (is_product) return columns.size == 1 ? 2 * near_rows : most_rows;
-    return terms.summed.rows() >= near_rows ? near_rows : most_rows;
+    return terms.summed.run_count() >= near_rows ? near_rows : most_rows;
   }
 
  private:
@@ -124,7 +124,7 @@ struct plan {
     const auto find_column = [&] { return largest([](const dimension& d) { return d.b != 0 && d.a == 0; }); };
     size_t row = find_row(), column = find_column();
     const bool has_row = row != none, has_column = column != none;
-    if (terms.summed.rows() >= short_sum && !(has_row && has_column)) {
+    if (terms.summed.run_count() >= short_sum && !(has_row && has_column)) {
       const auto is_read = [&](size_t side) {
         return std::ranges::any_of(terms.summed.stride[side], [](ptrdiff_t stride) { return stride != 0; });
       };
@@ -135,7 +135,7 @@ struct plan {
     if (!reads_neighbours && !(has_row && has_column) && !terms.half_sums) find_neighbours();
     const bool are_lanes = largest([&](const dimension& d) { return is_near(d) && d.a == d.b; }) != none;
     is_product = !terms.half_sums && across == 0 &&
-                 ((has_row && has_column) || ((has_row || has_column) && terms.summed.rows() >= 8 && !are_lanes));
+                 ((has_row && has_column) || ((has_row || has_column) && terms.summed.run_count() >= 8 && !are_lanes));
     if (is_product) {                        // results are written along the rows; but a few rows fill no register
       if (!has_row || (has_column && result(column).out == 1)) std::swap(row, column);
       if (has_row && has_column && result(row).size <= few_rows && result(column).size > few_rows)
@@ -175,7 +175,7 @@ class piece {
   void compute(const offsets& at) {
     const matrix out = out_.offset_by(at[0]);
     bool accumulate = of_.terms.accumulate;
-    for_each_run(of_.repeated, all_rows(of_.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
+    for_each_run(of_.repeated, all_runs(of_.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
       summed_ = 0, has_begun_ = has_totals_ = false;
       if (!of_.is_product) clear();                  // products begin by themselves
       sum(at[1] + again[0], at[2] + again[1]);
@@ -197,7 +197,7 @@ class piece {
   void sum(ptrdiff_t a, ptrdiff_t b) {
     if (of_.across > 0) return sum_across(a, b);
     loop_nest outer = of_.terms.summed;
-    const size_t length = outer.rank > 0 ? outer.size[0] : outer.run;
+    const size_t length = outer.rank > 0 ? outer.size[0] : outer.run_length;
     const ptrdiff_t a_step = outer.stride[0][0], b_step = outer.stride[1][0];
     if (outer.rank > 0) outer.remove(0);
     const dimension& rows = of_.rows;
@@ -205,7 +205,7 @@ class piece {
     const bool is_short = outer.rank == 0 && length < short_sum && rows.a != 1 && rows.b != 1 && !reads_lines;
     if (!of_.is_product && !of_.terms.half_sums && (is_short || place_.height() < few_rows)) {
       const auto first = static_cast<ptrdiff_t>(place_.rows.begin);
-      return for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
+      return for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
         for (size_t done = 0, n; done < length; done += n) {
           n = std::min(length - done, long_sum);
           const auto p = static_cast<ptrdiff_t>(done);
@@ -217,9 +217,9 @@ class piece {
       });
     }
     const bool has_lines = of_.is_product && of_.columns.size == 1 && rows.a == 1 && rows.size > few_rows &&
-                           of_.terms.summed.rows() < long_sum;
+                           of_.terms.summed.run_count() < long_sum;
     size_t depth = 0;
-    for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
+    for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
       if (of_.are_lanes()) return add_lanes(length, a + at[0], b + at[1], static_cast<size_t>(a_step));
       for (size_t p = 0; p < length;) {
         const size_t n = std::min(length - p, panel_depth - depth);
@@ -253,14 +253,14 @@ class piece {
       const auto& stride = all.stride[operand];
       if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
         return from.offset_by(offset);                 // one element serves all positions where it lies
-      for_each_run(inner, all_rows(inner), [&, out = to](const std::array<ptrdiff_t, 2>& at, size_t) mutable {
+      for_each_run(inner, all_runs(inner), [&, out = to](const std::array<ptrdiff_t, 2>& at, size_t) mutable {
         pack(strided(from, offset + at[operand], stride[0], stride[across]),
              {.columns = n, .rows = all.size[0], .out = out, .out_stride = line});
         out += all.size[0];
       });
       return matrix(to, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(line));
     };
-    for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
+    for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
       for (size_t first = 0; first < all.size[across]; first += most) {
         const size_t n = std::min(most, all.size[across] - first);
         const auto next = static_cast<ptrdiff_t>(first);
@@ -318,8 +318,8 @@ class piece {
     };
     constexpr size_t together = 16;                  // each may lie in a page of its own, and few are at hand
     for (size_t p = 0; p < depth; p += together)
-      kernels_.add_products(panels_.sums, at(a_, a) + p * step, at(b_, b) + p * step, std::min(depth - p, together),
-                            step, place_.height());
+      kernels_.multiply_accumulate(panels_.sums, at(a_, a) + p * step, at(b_, b) + p * step,
+                                   std::min(depth - p, together), step, place_.height());
     count(depth);
   }
 
@@ -333,7 +333,7 @@ class piece {
                              gemm_output::partial_sums(panels_.sums, panels::column, std::exchange(has_begun_, true))},
                         panels_.a});
     else
-      (of_.terms.half_sums ? kernels_.add_half_products : kernels_.add_products)(
+      (of_.terms.half_sums ? kernels_.add_half_products : kernels_.multiply_accumulate)(
           panels_.sums, panels_.a, panels_.b, depth, round_up(place_.height(), 8), place_.height());
     count(depth);
   }
@@ -371,7 +371,7 @@ class piece {
   const gemm_kernels& gemm_ = for_this_processor(gemm_table);
   const contraction_kernels& kernels_ = for_this_processor(contraction_table);
   const fully_connected_kernels& end_ = for_this_processor(fully_connected_table);
-  panels& panels_ = thread_memory<panels>();
+  panels& panels_ = thread_scratch<panels>();
   const plan& of_;
   const matrix out_, a_, b_;
   const matrix_tile place_;
@@ -383,19 +383,19 @@ class piece {
 int multiply_matrices(const plan& of, void* out, const void* a, const void* b, size_t threads) {
   const contraction_terms& terms = of.terms;
   const dimension &rows = of.rows, &columns = of.columns, &inner = of.inner;
-  view x = matrix_at(a, terms.a_type, rows.size, inner.size, rows.a, inner.a),
-       y = matrix_at(b, terms.b_type, inner.size, columns.size, inner.b, columns.b);
-  const view c = matrix_at(out, terms.out_type, rows.size, columns.size, rows.out, columns.out);
+  view x = matrix_view(a, terms.a_type, rows.size, inner.size, rows.a, inner.a),
+       y = matrix_view(b, terms.b_type, inner.size, columns.size, inner.b, columns.b);
+  const view c = matrix_view(out, terms.out_type, rows.size, columns.size, rows.out, columns.out);
   static constexpr view no_bias;
-  if (terms.matrices && terms.matrices->is_layer && terms.summed.rows() == 1 && of.repeated.rows() == 1)
-    return fully_connected_batch(y, turned(x), no_bias, c, {}, of.others, threads);
+  if (terms.matrices && terms.matrices->is_layer && terms.summed.run_count() == 1 && of.repeated.run_count() == 1)
+    return fully_connected_batch(y, transposed(x), no_bias, c, {}, of.others, threads);
   bool accumulate = terms.accumulate;
   int status = 0;
-  for_each_run(of.repeated, all_rows(of.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
-    for_each_run(terms.summed, all_rows(terms.summed), [&](const std::array<ptrdiff_t, 2>& from, size_t) {
+  for_each_run(of.repeated, all_runs(of.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
+    for_each_run(terms.summed, all_runs(terms.summed), [&](const std::array<ptrdiff_t, 2>& from, size_t) {
       if (status != 0) return;
-      x.data = element_at(a, terms.a_type, again[0] + from[0]);
-      y.data = element_at(b, terms.b_type, again[1] + from[1]);
+      x.data = element_ptr(a, terms.a_type, again[0] + from[0]);
+      y.data = element_ptr(b, terms.b_type, again[1] + from[1]);
       status = gemm_batch(x, y, c, no_bias, terms.alpha, accumulate ? 1 : 0, of.others, threads);
       accumulate = true;
     });
@@ -406,14 +406,14 @@ int multiply_matrices(const plan& of, void* out, const void* a, const void* b, s
 int sum_in_order(const plan& of, void* out, const void* a, const void* b, size_t threads) {
   const size_t rows = of.across > 0 ? 1 : std::min(of.rows.size, of.rows_at_once());
   const size_t columns = std::min(of.columns.size, threads == 1 ? most_columns : most_columns / 2),
-               others = of.others.rows();
-  const size_t in_column = pieces_of(of.rows.size, rows), in_result = in_column * pieces_of(of.columns.size, columns);
-  const size_t sums = of.rows.size * of.columns.size * of.repeated.rows(),       // at each position of the others
-      products = std::max<size_t>(sums * of.terms.summed.rows(), 1);
+               others = of.others.run_count();
+  const size_t in_column = ceil_div(of.rows.size, rows), in_result = in_column * ceil_div(of.columns.size, columns);
+  const size_t sums = of.rows.size * of.columns.size * of.repeated.run_count(),       // at each position of the others
+      products = std::max<size_t>(sums * of.terms.summed.run_count(), 1);
   constexpr size_t least_products = 1 << 16;                   // fewer are not worth a thread's start
   constexpr size_t least_share = 1 << 13;                      // products that one thread takes at a time
   const size_t share = std::clamp<size_t>(least_share / products, 1, others);
-  const size_t pieces = in_result * pieces_of(others, share);
+  const size_t pieces = in_result * ceil_div(others, share);
   const auto compute = [&](size_t index, size_t) {
     const size_t i = index % in_column * rows, j = index % in_result / in_column * columns,
                  first = index / in_result * share;
@@ -432,7 +432,7 @@ int sum_in_order(const plan& of, void* out, const void* a, const void* b, size_t
 // Positions that add to one element become a part of its sum. Else each would be rounded and added on its own: in 16
 // bits, such results stop growing. In fp32 that loses nothing, and takes longer only where their own sums are short.
 void sum_where_it_stands(contraction_terms& terms) {
-  if (terms.half_sums || (terms.out_type == VELTDataTypeFloat32 && terms.summed.rows() >= short_sum)) return;
+  if (terms.half_sums || (terms.out_type == VELTDataTypeFloat32 && terms.summed.run_count() >= short_sum)) return;
   for (size_t k = terms.kept.rank; k-- > 0;) {
     if (terms.kept.stride[0][k] != 0 || terms.kept.size[k] == 1) continue;
     terms.summed.add(terms.kept.size[k], {terms.kept.stride[1][k], terms.kept.stride[2][k]});
@@ -445,7 +445,7 @@ void sum_where_it_stands(contraction_terms& terms) {
 void drop_products(contraction_terms& terms) {
   for (size_t k = terms.kept.rank; k-- > 0;)
     if (terms.kept.stride[0][k] == 0) terms.kept.remove(k);
-  terms.summed = {.run = 0};
+  terms.summed = {.run_length = 0};
   terms.matrices.reset();
 }
 

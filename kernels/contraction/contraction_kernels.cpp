@@ -1,13 +1,13 @@
 #include "kernels/contraction/contraction_kernels.h"
 
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 
 namespace velt::VELT_ISA {
 namespace {
 
 // Several registers of sums take turns, because an addition waits for the one before.
 template <class Sum, size_t Registers>
-void add_products(float* sums, const float* x, const float* y, size_t depth, size_t step) {
+void multiply_accumulate(float* sums, const float* x, const float* y, size_t depth, size_t step) {
   lanes sum[Registers];
   for (size_t r = 0; r < Registers; ++r) sum[r] = lanes::load(sums + 8 * r);
   for (size_t p = 0; p < depth; ++p, x += step, y += step)
@@ -17,10 +17,10 @@ void add_products(float* sums, const float* x, const float* y, size_t depth, siz
 }
 
 template <class Sum>
-void add_products(float* sums, const float* x, const float* y, size_t depth, size_t step, size_t n) {
+void multiply_accumulate(float* sums, const float* x, const float* y, size_t depth, size_t step, size_t n) {
   size_t i = 0;
-  for (; i + 32 <= n; i += 32) add_products<Sum, 4>(sums + i, x + i, y + i, depth, step);
-  for (; i < n; i += 8) add_products<Sum, 1>(sums + i, x + i, y + i, depth, step);
+  for (; i + 32 <= n; i += 32) multiply_accumulate<Sum, 4>(sums + i, x + i, y + i, depth, step);
+  for (; i < n; i += 8) multiply_accumulate<Sum, 1>(sums + i, x + i, y + i, depth, step);
 }
 
 template <class X, class Y>
@@ -54,8 +54,8 @@ template <class X, class Y> constexpr pair_kernels of = {add_in_order<X, Y>, dot
 }  // namespace
 
 constinit const contraction_kernels contraction_table = {
-    add_products<f32>,
-    add_products<f16>,
+    multiply_accumulate<f32>,
+    multiply_accumulate<f16>,
     {{of<f32, f32>, of<f32, f16>, of<f32, b16>},
      {of<f16, f32>, of<f16, f16>, of<f16, b16>},
      {of<b16, f32>, of<b16, f16>, of<b16, b16>}}};

@@ -19,7 +19,7 @@ struct pair_kernels {
   dot_product_kernel dot_product;
 };
 struct contraction_kernels {
-  add_products_kernel add_products, add_half_products;         // the second rounds every sum to fp16
+  add_products_kernel multiply_accumulate, add_half_products;         // the second rounds every sum to fp16
   pair_kernels of[3][3];                                       // for x and y of these
 };
 

@@ -1,5 +1,5 @@
 #include "kernels/conversion/conversion_table.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 
 namespace velt::VELT_ISA {
 namespace {
@@ -63,17 +63,17 @@ template <class S, class D> void convert(void* to, const void* from, size_t n, q
       else return x;
     };
     const size_t done = n / 16 * 16;
-    all_blocks<twice<lanes>, policy<D>>(out, done, f, run<element>{in});
-    return each_block<policy<D>>(out + done, n - done, f, run<element>{in + done});
+    all_blocks<twice<lanes>, policy<D>>(out, done, f, contiguous<element>{in});
+    return transform_blocks<policy<D>>(out + done, n - done, f, contiguous<element>{in + done});
   }
   const lanes scale(values.scale), bias(values.bias);
-  each_block<policy<D>>(out, n, [=](const auto& x) {
+  transform_blocks<policy<D>>(out, n, [=](const auto& x) {
     if constexpr (is_truth<D>) return is_true(x);
     else if constexpr (std::is_integral_v<D> && is_floating<S>) return as_integers<S, D>(x * scale + bias);
     else if constexpr (std::is_integral_v<D>) return as_integers<S, D>(x);
     else if constexpr (is_scaled) return as_floats<S>(x) * scale + bias;
     else return as_floats<S>(x);
-  }, run<policy<S>>{in});
+  }, contiguous<policy<S>>{in});
 }
 
 template <size_t Size> void move(void* to, const void* from, size_t n, quantization) {
@@ -102,10 +102,10 @@ template <class D> void store_values(void* to, const void* from, size_t n, quant
   } else if constexpr (sizeof(D) <= 2) {
     constexpr float lowest = std::numeric_limits<D>::min(), highest = std::numeric_limits<D>::max();
     const lanes scale(values.scale), bias(values.bias);
-    each_block<integers<D>>(out, n, [=](lanes v) {
+    transform_blocks<integers<D>>(out, n, [=](lanes v) {
       const lanes q = (v - bias) / scale;
       return nearest_int(and_not(is_nan(q), min(max(q, lanes(lowest)), lanes(highest))));
-    }, run<f32>{x});
+    }, contiguous<f32>{x});
   } else {
     for (size_t i = 0; i < n; ++i) out[i] = round_to<D>((x[i] - values.bias) / values.scale);
   }
@@ -120,11 +120,11 @@ void update(void* to, const void* from, size_t n, copy_factor factor, bool accum
   if constexpr (is_floating<D>) {
     using element = policy<D>;
     const lanes a(factor.real), begin(factor.begin);
-    const run<element> values{in}, old{out};
-    if (!accumulate) each_block<element>(out, n, [=](lanes v) { return begin + v * a; }, values);
+    const contiguous<element> values{in}, old{out};
+    if (!accumulate) transform_blocks<element>(out, n, [=](lanes v) { return begin + v * a; }, values);
     else if (std::is_same_v<D, half> && !round_product)
-      each_block<element>(out, n, [=](lanes v, lanes o) { return o + v * a; }, values, old);
-    else each_block<element>(out, n, [=](lanes v, lanes o) { return o + element::round(v * a); }, values, old);
+      transform_blocks<element>(out, n, [=](lanes v, lanes o) { return o + v * a; }, values, old);
+    else transform_blocks<element>(out, n, [=](lanes v, lanes o) { return o + element::round(v * a); }, values, old);
   } else if constexpr (is_truth<D>) {
     const uint8_t a = factor.whole != 0, keep = accumulate ? 0xff : 0;
 #pragma GCC ivdep

@@ -1,6 +1,6 @@
 #include "kernels/conversion/conversion_table.h"
+#include "kernels/simd/cache_line.h"
 #include "kernels/simd/shuffle.h"
-#include "kernels/simd/stream_line.h"
 
 #include <algorithm>
 #include <bit>
@@ -9,7 +9,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-constexpr size_t line = line_size;
+constexpr size_t line = cache_line_size;
 
 template <size_t Size> __m128i interleave_low(__m128i a, __m128i b) {
   if constexpr (Size == 1) return _mm_unpacklo_epi8(a, b);
@@ -102,12 +102,12 @@ void stream_piece(std::byte* to, const std::byte* from, size_t n, std::byte* res
       std::memcpy(to, from, head);
     } else {
       std::memcpy(rest + waiting, from, head);
-      if (waiting + head == line) stream_line(to - waiting, rest);
+      if (waiting + head == line) stream_cache_line(to - waiting, rest);
       else std::memcpy(to - waiting, rest, waiting + head);
     }
     to += head, from += head, n -= head;
   }
-  for (; n >= line; n -= line, to += line, from += line) stream_line(to, from);
+  for (; n >= line; n -= line, to += line, from += line) stream_cache_line(to, from);
   if (n != 0) std::memcpy(last ? to : rest, from, n);
 }
 

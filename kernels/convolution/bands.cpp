@@ -2,7 +2,7 @@
 
 #include "foundation/config.h"
 #include "foundation/element.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/ways.h"
@@ -15,11 +15,11 @@ namespace velt {
 constexpr size_t channels_at_once = 64;          // whose rows are staged: they stay in the first cache
 
 void bands::for_each(size_t terms, const std::function<void(const band&)>& compute) const {
-  const size_t images = pieces_of(of_.images, plan_.images), parts = plan_.parts;
+  const size_t images = ceil_div(of_.images, plan_.images), parts = plan_.parts;
   const auto height = static_cast<size_t>(of_.rows.out), width = static_cast<size_t>(of_.columns.out);
-  const size_t rows = pieces_of(height, plan_.rows), columns = pieces_of(width, plan_.columns);
+  const size_t rows = ceil_div(height, plan_.rows), columns = ceil_div(width, plan_.columns);
   const size_t bands = images * rows * columns * of_.groups, products = plan_.positions() * terms * of_.outputs,
-               limit = bands * products < 2 * least_products ? 1 : threads_at_hand(thread_count_for(of_.threads));
+               limit = bands * products < 2 * least_products ? 1 : available_threads(thread_count_for(of_.threads));
   parallel_apply(bands * parts, limit, [&](size_t i, size_t) {
     const auto take = [&](size_t count) { return std::exchange(i, i / count) % count; };
     const auto piece = [](size_t at, size_t size, size_t all) {
@@ -28,9 +28,9 @@ void bands::for_each(size_t terms, const std::function<void(const band&)>& compu
     band b;
     const size_t part = take(parts);
     const size_t unit = plan_.cuts_panels ? 1 : panel_width;
-    const range units = even_share(pieces_of(of_.outputs, unit), part, parts);
+    const range units = even_chunk(ceil_div(of_.outputs, unit), part, parts);
     b.channels = {units.begin * unit, std::min(of_.outputs, units.end * unit)};
-    b.panels = {b.channels.begin / panel_width, pieces_of(b.channels.end, panel_width)};
+    b.panels = {b.channels.begin / panel_width, ceil_div(b.channels.end, panel_width)};
     b.columns = piece(take(columns), plan_.columns, width);
     b.rows = piece(take(rows), plan_.rows, height);
     b.group = take(of_.groups);

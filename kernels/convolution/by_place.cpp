@@ -1,7 +1,7 @@
 // The order of terms called `by_place`: which of two orders a sum has depends on the place of its result. So this is
 // several convolutions with a single order each.
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/ways.h"
 #include "kernels/convolution/weights.h"
@@ -38,16 +38,16 @@ group_cut cut_group(const convolution& of) {
   constexpr float least_shared = 1 << 18;                // products
   const layer_size size(of);
   const bool is_shared = size.planes * size.outputs * size.positions * size.weights >= least_shared;
-  const size_t panels = pieces_of(of.outputs, panel_width), height = static_cast<size_t>(of.rows.out),
+  const size_t panels = ceil_div(of.outputs, panel_width), height = static_cast<size_t>(of.rows.out),
                all_images = of.images / static_cast<size_t>(of.slices.out),            // of which slices are a part
-               threads = is_shared ? threads_at_hand(thread_count_for(of.threads)) : 1;
+               threads = is_shared ? available_threads(thread_count_for(of.threads)) : 1;
   group_cut best;
   size_t least = SIZE_MAX;
   for (size_t p = 1; p <= std::min(panels, threads); ++p)
     for (size_t i = 1; i <= std::min(all_images, threads); ++i) {
       const size_t parts = of.groups * p * i, rows = std::clamp<size_t>(threads / parts, 1, height),
-                   seen = pieces_of(height, rows) + static_cast<size_t>(of.rows.window),
-                   time = time_of_pieces(parts * rows, threads) * pieces_of(panels, p) * pieces_of(all_images, i) *
+                   seen = ceil_div(height, rows) + static_cast<size_t>(of.rows.window),
+                   time = time_of_chunks(parts * rows, threads) * ceil_div(panels, p) * ceil_div(all_images, i) *
                           seen;
       if (time < least) least = time, best = {p, rows, i};
     }
@@ -68,16 +68,16 @@ term_order single_order(const convolution& of) {
 }
 
 void convolve_by_place(const convolution& given) {
-  platform::call_floats all_panels;
+  platform::float_buffer all_panels;
   const convolution of = given.are_turned && !given.are_panels ? with_panels(given, all_panels) : given;
   const group_cut parts = cut_group(of);
   const auto slices = static_cast<size_t>(of.slices.out), width = static_cast<size_t>(of.columns.out);
   parallel_apply(of.groups * parts.panels * parts.rows * parts.images, of.threads, [&](size_t i, size_t) {
     const auto share = [&](size_t all, size_t count) {
-      return even_share(all, std::exchange(i, i / count) % count, count);
+      return even_chunk(all, std::exchange(i, i / count) % count, count);
     };
     const range rows = share(static_cast<size_t>(of.rows.out), parts.rows),
-                panels = share(pieces_of(of.outputs, panel_width), parts.panels),
+                panels = share(ceil_div(of.outputs, panel_width), parts.panels),
                 images = share(of.images / slices, parts.images);
     const size_t group = i, first = panels.begin * panel_width, channel = group * of.outputs + first;
     convolution piece = of;
@@ -87,7 +87,7 @@ void convolve_by_place(const convolution& given) {
     piece.input.data = of.input.at(images.begin, group * (of.inputs / static_cast<size_t>(of.slices.window)), 0, 0);
     piece.weights = weights_of(of, group) + first * of.terms();
     if (of.bias) piece.bias += channel;
-    platform::call_floats own_panels;
+    platform::float_buffer own_panels;
     if (!of.are_panels && fastest_way(piece).has(reads_panels)) piece = with_panels(piece, own_panels);
 
     const auto sum = [&](range y, range x, size_t by_channel) {

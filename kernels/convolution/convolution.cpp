@@ -3,7 +3,7 @@
 #include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/rows.h"
@@ -54,7 +54,7 @@ bool has_listable_terms(const convolution& of) {
       most)
     return false;
   return fit({of.rows.window, of.columns.window, inputs, static_cast<int64_t>(panel_width)}) &&
-         fit({reach(of.rows), 12 * of.columns.step + reach(of.columns), inputs + 16});
+         fit({window_span(of.rows), 12 * of.columns.step + window_span(of.columns), inputs + 16});
 }
 
 bool sees_outside(const window_axis& axis) { return axis.before > 0 || padding_after(axis) > 0; }
@@ -81,7 +81,7 @@ bool pays_by_sets(const convolution& of) {
   constexpr float most_near = 1 << 16;                   // floats
   return of.rows.dilation > 1 && of.rows.window > 1 && of.rows.step == 1 && of.rows.out > 1 && !has_gaps(of) &&
          !of.behind && !has_volumes(of) &&
-         static_cast<float>(reach(of.rows) * of.columns.in) * static_cast<float>(of.inputs) > most_near;
+         static_cast<float>(window_span(of.rows) * of.columns.in) * static_cast<float>(of.inputs) > most_near;
 }
 
 // Where nothing is summed.
@@ -91,7 +91,7 @@ void write_biases(const convolution& of) {
   const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
   parallel_apply(of.images * channels, of.threads, [&](size_t i, size_t) {
     const size_t image = i / channels, channel = i % channels;
-    auto* const line = static_cast<float*>(thread_memory(width * sizeof(float)));
+    auto* const line = static_cast<float*>(thread_scratch(width * sizeof(float)));
     std::fill_n(line, width, first_value(of, channel));
     apply_bias_and_activation(VELTDataTypeFloat32, line, line, of.activation, width, last_value(of, channel));
     for (size_t y = 0; y < height; ++y) of.output.write_row(narrow, line, width, output_at(of, image, channel, y, 0));
@@ -106,7 +106,7 @@ constexpr convolution_way only_biases{"only biases", write_biases, takes_all, nu
 void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
   if (!pays_by_sets(of)) return compute(of);
   const int64_t apart = of.rows.dilation, sets = std::min(apart, of.rows.out);
-  const auto threads = static_cast<int64_t>(threads_at_hand(thread_count_for(of.threads)));
+  const auto threads = static_cast<int64_t>(available_threads(thread_count_for(of.threads)));
   const int64_t pieces = threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / sets, 1, of.rows.out / sets);
   parallel_apply(static_cast<size_t>(sets * pieces), of.threads, [&](size_t i, size_t) {
     const int64_t set = static_cast<int64_t>(i) % sets, piece = static_cast<int64_t>(i) / sets,
@@ -206,13 +206,13 @@ size_t count_panels(const convolution& given) {
   of.skips_outside = false;                              // which depends on the weights
   const convolution_way& way = fastest_way(of);          // for weights that it would have to put in order each time
   if (&way == &few_elements ? sees_few_elements(given) : !way.has(reads_panels)) return 0;
-  return given.groups * pieces_of(given.outputs, panel_width) * panel_floats(given);
+  return given.groups * ceil_div(given.outputs, panel_width) * panel_floats(given);
 }
 
 void convolve_by(const convolution_way& way, const convolution& of) {
   // For many images, or sets of rows, panels are made once, and all threads read them.
   if (way.has(reads_panels) && !of.are_panels && (of.images > 1 || pays_by_sets(of))) {
-    platform::call_floats panels;
+    platform::float_buffer panels;
     return convolve_by(way, with_panels(of, panels));
   }
   const bool is_by_place = of.order == term_order::by_place;

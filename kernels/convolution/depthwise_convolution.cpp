@@ -1,7 +1,7 @@
 // Small windows over single channels: lines of the input are read where they lie, if these are floats.
 #include "foundation/config.h"
 #include "foundation/element.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/depthwise_kernels.h"
 #include "kernels/convolution/rows.h"
@@ -39,7 +39,7 @@ class depthwise_convolution {
       before_ = static_cast<size_t>(std::max<int64_t>(0, of.columns.before));
       line_ = before_ + static_cast<size_t>(std::max(
                             of.columns.in, (of.columns.out + 7) * of.columns.step + 8 - of.columns.window +
-                                               reach(of.columns) - of.columns.before));
+                                               window_span(of.columns) - of.columns.before));
     }
     line_ = std::max<size_t>(1, line_);                  // there is an address for no elements, too
     zeros_.resize(line_);
@@ -53,7 +53,7 @@ class depthwise_convolution {
     const size_t channels = of_.groups * of_.outputs, planes = of_.images * channels;
     const auto results = static_cast<size_t>(of_.rows.out * of_.columns.out);
     const size_t products = planes * results * of_.taps(),
-                 threads = products < least_shared ? 1 : threads_at_hand(thread_count_for(of_.threads));
+                 threads = products < least_shared ? 1 : available_threads(thread_count_for(of_.threads));
     // A few large planes are cut, so that each thread gets as many rows.
     const size_t most_cuts = std::clamp<size_t>(products / planes / least_shared, 1, out_height_),
                  cuts = planes < 4 * threads ? std::min(threads / std::gcd(planes, threads), most_cuts) : 1;
@@ -62,11 +62,11 @@ class depthwise_convolution {
     // What is normalized should still be in the first cache.
     const size_t together = of_.outputs > 1 || cuts > 1 ? 1 : std::max<size_t>(1, most_results / results);
     parallel_apply(shares, threads, [&](size_t i, size_t) {
-      const auto [begin, end] = even_share(planes * cuts, i, shares);
+      const auto [begin, end] = even_chunk(planes * cuts, i, shares);
       for (size_t k = begin, n; k < end; k += n) {
         const size_t plane = k / cuts;
         n = std::min({together, end - k, channels - plane % channels});
-        add(plane / channels, plane % channels, n, even_share(out_height_, k % cuts, cuts));
+        add(plane / channels, plane % channels, n, even_chunk(out_height_, k % cuts, cuts));
       }
     });
   }
@@ -90,7 +90,7 @@ class depthwise_convolution {
     const size_t height = rows.end - rows.begin;
     const seen_input seen = see_input(of_.rows, rows.begin,
                                       (height - 1) * static_cast<size_t>(of_.rows.step) +
-                                          static_cast<size_t>(reach(of_.rows)));
+                                          static_cast<size_t>(window_span(of_.rows)));
     const size_t lines = seen.real.end - seen.real.begin;
     window_axis axis = of_.rows;
     axis.in = static_cast<int64_t>(lines), axis.out = static_cast<int64_t>(height);
@@ -100,7 +100,7 @@ class depthwise_convolution {
       return add({static_cast<float*>(from), of_.input.row, of_.input.channel}, results_at(image, channel, rows.begin),
                  axis, channel, count);
     const size_t plane = stages_output_ ? height * out_width_ : 0;
-    auto* const memory = static_cast<float*>(thread_memory(count * (lines * line_ + plane) * sizeof(float)));
+    auto* const memory = static_cast<float*>(thread_scratch(count * (lines * line_ + plane) * sizeof(float)));
     const channel_lines in{memory + before_, static_cast<ptrdiff_t>(line_), static_cast<ptrdiff_t>(lines * line_)},
         out = stages_output_ ? channel_lines{memory + count * lines * line_, static_cast<ptrdiff_t>(out_width_),
                                              static_cast<ptrdiff_t>(plane)}
@@ -183,7 +183,7 @@ float time_of_depthwise(const convolution& of, const layer_size& size) {
   const bool are_short = of.columns.in <= 16 && of.columns.out <= 8,
              are_registers = of.columns.step == 1 && of.rows.in * of.columns.in <= 16;
   const auto step = static_cast<float>(of.columns.step), window = static_cast<float>(of.columns.window),
-             registers = static_cast<float>(pieces_of(static_cast<size_t>(of.columns.out), 16)),
+             registers = static_cast<float>(ceil_div(static_cast<size_t>(of.columns.out), 16)),
              sets = static_cast<float>(std::min(of.rows.dilation, of.rows.out)), images = static_cast<float>(of.images),
              block = (are_registers ? 0.9f : 1.4f) + 0.018f * size.weights,
              sums = are_short ? std::ceil(size.rows / 8) * size.weights * block

@@ -1,6 +1,6 @@
 #include "kernels/convolution/depthwise_kernels.h"
 
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/interleave.h"
 
 #include <algorithm>
@@ -87,7 +87,7 @@ template <int N> lane_pair slide(lane_pair a, lane_pair b) {
 }
 
 template <int K, int S> struct window_reader {
-  static constexpr int n = lanes_of<lane_pair>;
+  static constexpr int n = lane_count<lane_pair>;
   lane_mask inside[S], inside_behind;
 
   window_reader(int64_t first, int64_t end) {
@@ -182,8 +182,8 @@ template <int K, int S, class Windows>
   const float *from = in + line * in_line + begin, *const outside = g.outside + begin;
   for (int64_t row = 0; row < end + open - 1; ++row) {
 #pragma GCC unroll 4
-    for (size_t i = 0; i < S * S * lanes_of<neighbours>; i += 16) __builtin_prefetch(next + i, 0, 2);
-    next += S * S * lanes_of<neighbours>;
+    for (size_t i = 0; i < S * S * lane_count<neighbours>; i += 16) __builtin_prefetch(next + i, 0, 2);
+    next += S * S * lane_count<neighbours>;
 #pragma GCC unroll 2
     for (int j = 0; j < S; ++j, ++line) {
       neighbours x[K];
@@ -354,7 +354,7 @@ template <int K, int S> void add_channels(const channel_sums& g) {
   // Small planes share what is known of a column.
   const auto together = static_cast<size_t>(std::max<int64_t>(1, 4096 / (g.rows.out * g.columns.out)));
   for (size_t channel = 0; channel < g.channels; channel += together)
-    for (int64_t first = 0; first < g.columns.out; first += lanes_of<neighbours>) {
+    for (int64_t first = 0; first < g.columns.out; first += lane_count<neighbours>) {
       const int64_t begin = first * S - g.columns.before, end = g.columns.in - begin;
       const result_writer results{g.columns.out - first};
       const auto add = [&](const auto& windows) {

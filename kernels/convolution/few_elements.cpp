@@ -1,6 +1,6 @@
 // Windows that lie mostly beside the input, as where a layer makes an image of a single position. Each element goes to
 // all results of a row that see it, in the order of their sums, so that nobody multiplies the zeros around them.
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/ways.h"
@@ -14,7 +14,7 @@ namespace velt {
 namespace {
 
 // The input as floats: where it is, or in `copy`.
-image_planes as_floats(const convolution& of, platform::call_floats& copy) {
+image_planes as_floats(const convolution& of, platform::float_buffer& copy) {
   if (of.input.type == VELTDataTypeFloat32) return of.input;
   const int64_t height = of.rows.in, width = of.columns.in;
   const size_t channels = of.groups * of.inputs, plane = static_cast<size_t>(height * width);
@@ -61,7 +61,7 @@ void spread_few_elements(const convolution& of) {
     all.behind = nullptr;
     return convolve_by(many_outputs, all);
   }
-  platform::call_floats copy;
+  platform::float_buffer copy;
   const image_planes input = as_floats(of, copy);
   const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
   const size_t channels = of.groups * of.outputs, height = static_cast<size_t>(of.rows.out),
@@ -69,7 +69,7 @@ void spread_few_elements(const convolution& of) {
                work = lines * width * of.inputs;
   parallel_apply(lines, work < size_t{1} << 15 ? 1 : of.threads, [&](size_t i, size_t) {
     const size_t y = i % height, channel = i / height % channels, image = i / height / channels;
-    auto* const sums = static_cast<float*>(thread_memory(width * sizeof(float)));
+    auto* const sums = static_cast<float*>(thread_scratch(width * sizeof(float)));
     std::fill_n(sums, width, 0.0f);
     sum_row(of, input, image, channel, static_cast<int64_t>(y), sums);
     apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of.activation, width, last_value(of, channel));

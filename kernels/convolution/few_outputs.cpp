@@ -2,7 +2,7 @@
 // neighbouring positions begin side by side, because the input is staged by phase: elements `stride` apart lie next to
 // each other.
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/small_sums.h"
@@ -31,8 +31,8 @@ struct phased_axis {
 
   phased_axis() = default;
   phased_axis(const window_axis& axis, size_t outputs) : phases(static_cast<size_t>(axis.step)) {
-    length = outputs + (static_cast<size_t>(reach(axis)) - 1) / phases;
-    phases = std::min(phases, static_cast<size_t>(reach(axis)));      // what no window touches is left out
+    length = outputs + (static_cast<size_t>(window_span(axis)) - 1) / phases;
+    phases = std::min(phases, static_cast<size_t>(window_span(axis)));      // what no window touches is left out
   }
 };
 
@@ -47,7 +47,7 @@ struct result_piece {
 
 // Whether all rows may be taken for a single long one: windows that don't overlap read none of the other rows' input.
 bool joins_rows(const convolution& of) {
-  return reach(of.columns) <= of.columns.step && of.output.row == of.columns.out;
+  return window_span(of.columns) <= of.columns.step && of.output.row == of.columns.out;
 }
 
 // Whether lines of the input can be read where they lie: single elements in whole blocks, either of each row or of all
@@ -68,13 +68,13 @@ class few_outputs {
     set_width(static_cast<size_t>(of.columns.out));
     // Few images are cut so that all threads have some, and end together where one of them is held up: between rows,
     // and where these are too few, across them.
-    const size_t threads = threads_at_hand(thread_count_for(of.threads)),
-                 wanted = pieces_of(finishes_rows_ && threads > 1 ? 2 * threads : threads, of.images * of.groups),
-                 column = of_.terms() * of.outputs, least = pieces_of(least_work, column * columns_.length);
+    const size_t threads = available_threads(thread_count_for(of.threads)),
+                 wanted = ceil_div(finishes_rows_ && threads > 1 ? 2 * threads : threads, of.images * of.groups),
+                 column = of_.terms() * of.outputs, least = ceil_div(least_work, column * columns_.length);
     if (finishes_rows_ && wanted > height)
-      set_width(std::min(width_, std::max({least_line / 2, pieces_of(width_, pieces_of(wanted, height)),
-                                           pieces_of(least_work, column)})));
-    const size_t most_rows = std::min(height, std::max(least, pieces_of(height, wanted)));
+      set_width(std::min(width_, std::max({least_line / 2, ceil_div(width_, ceil_div(wanted, height)),
+                                           ceil_div(least_work, column)})));
+    const size_t most_rows = std::min(height, std::max(least, ceil_div(height, wanted)));
     const auto cut_rows = [&] {
       band_ = rows_together(most_rows, columns_.length,
                             [&](size_t rows) { return rows_ = phased_axis(of.rows, rows), strip(); });
@@ -94,7 +94,7 @@ class few_outputs {
     reads_input_ = !finishes_rows && has_ready_lines(of) && width_ == static_cast<size_t>(of.columns.out) &&
                    (band_ == height || width_ % panel_width == 0);
     if (!of.is_small && of.start != sum_start::bias_by_channel)
-      together_ = pieces_of(of.outputs, pieces_of(of.outputs, most_together));
+      together_ = ceil_div(of.outputs, ceil_div(of.outputs, most_together));
     list_terms();
   }
 
@@ -130,17 +130,17 @@ class few_outputs {
 
   void run() {
     const auto height = static_cast<size_t>(of_.rows.out), width = static_cast<size_t>(of_.columns.out);
-    const size_t bands = pieces_of(height, band_), across = pieces_of(width, width_),
+    const size_t bands = ceil_div(height, band_), across = ceil_div(width, width_),
                  threads = thread_count_for(of_.threads), pieces = of_.images * of_.groups * bands * across;
     const size_t work = of_.terms() * of_.outputs * band_ * columns_.length;
     // Neighbouring pieces go to one thread, so that none is too small to hand over.
     const size_t together = std::clamp<size_t>(least_work / std::max<size_t>(work, 1), 1, pieces);
-    parallel_apply(pieces_of(pieces, together), pieces * work < 2 * least_work ? 1 : threads, [&](size_t i, size_t) {
+    parallel_apply(ceil_div(pieces, together), pieces * work < 2 * least_work ? 1 : threads, [&](size_t i, size_t) {
       const size_t end = std::min(pieces, (i + 1) * together);
       for (size_t piece = i * together; piece < end; ++piece) {
         const size_t plane = piece / across / bands, y = piece / across % bands * band_;
         compute({plane / of_.groups, plane % of_.groups, {y, std::min(y + band_, height)},
-                 even_share(width, piece % across, across)});
+                 even_chunk(width, piece % across, across)});
       }
     });
   }
@@ -157,7 +157,7 @@ class few_outputs {
     const bool are_one = joins_rows(of_) && width == static_cast<size_t>(of_.columns.out);
     const ptrdiff_t row = is_direct ? of_.output.row : static_cast<ptrdiff_t>(width),
                     plane = is_direct ? of_.output.channel : static_cast<ptrdiff_t>(together * width);
-    for (size_t panel = 0; panel < pieces_of(of_.outputs, panel_width); ++panel) {
+    for (size_t panel = 0; panel < ceil_div(of_.outputs, panel_width); ++panel) {
       const float* const weights = panel_of(of_, piece.group, panel, memory);
       const size_t first = panel * panel_width, channel = piece.group * of_.outputs + first,
                    channels = std::min(panel_width, of_.outputs - first);
@@ -220,7 +220,7 @@ class few_outputs {
     const size_t room = round_up(length + slack, line_unit), lines = of_.is_small ? 4 : together_ + 1,
                  waiting = panel_width * waiting_rows() * width_,
                  behind = finishes_rows_ ? panel_floats(of_) + waiting : lines * room;
-    float* const staged = static_cast<float*>(thread_memory((strip() + slack + behind) * sizeof(float)));
+    float* const staged = static_cast<float*>(thread_scratch((strip() + slack + behind) * sizeof(float)));
     float *const sums = staged + strip() + slack, *const others = sums + together_ * room;
     const float* input = staged;
     if (reads_input_)
@@ -385,8 +385,8 @@ bool has_long_rows(const convolution& of) {
 float time_of_rows(const convolution& of, const layer_size& size) {
   const phased_axis columns(of.columns, static_cast<size_t>(of.columns.out));
   const auto width = static_cast<size_t>(of.columns.out), height = static_cast<size_t>(of.rows.out),
-             parts = joins_rows(of) ? pieces_of(height * width, line_unit) : height * pieces_of(width, line_unit);
-  const auto tiles = static_cast<float>(pieces_of(parts, 3)), channels = static_cast<float>(pieces_of(of.outputs, 8)),
+             parts = joins_rows(of) ? ceil_div(height * width, line_unit) : height * ceil_div(width, line_unit);
+  const auto tiles = static_cast<float>(ceil_div(parts, 3)), channels = static_cast<float>(ceil_div(of.outputs, 8)),
              line = static_cast<float>(round_up(columns.length, line_unit)),
              waiting = 1 + 2.7e-6f * floats_read(of, size, columns, line),
              sums = tiles * (2.15f * channels * (size.weights + 8) + 0.185f * size.outputs * size.weights),

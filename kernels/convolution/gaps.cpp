@@ -1,7 +1,7 @@
 #include "kernels/convolution/gaps.h"
 
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/rows.h"
@@ -176,14 +176,14 @@ class block_convolution {
 
   // False, if zeros behind the last place of a kernel met elements that are infinite, or no numbers.
   bool run() {
-    const platform::call_floats weights = platform::allocate_floats(of_.groups * weights_of_group());
+    const platform::float_buffer weights = platform::allocate_floats(of_.groups * weights_of_group());
     arrange_weights(weights.get());
     std::vector<float> bias;
     for (size_t c = 0; of_.bias && c < of_.groups * blocks_.outputs; ++c)
       bias.push_back(of_.bias[c / blocks_.outputs * of_.outputs + c % of_.outputs]);
     if (of_.bias) blocks_.bias = bias.data();
     // As many as wait for the shuffling in the caches.
-    size_t room = threads_at_hand(thread_count_for(of_.threads)) * (most_waiting / blocks_.outputs);
+    size_t room = available_threads(thread_count_for(of_.threads)) * (most_waiting / blocks_.outputs);
     const auto take = [&](size_t all) {
       const size_t some = std::clamp<size_t>(room, 1, all);
       room /= some;
@@ -191,7 +191,7 @@ class block_convolution {
     };
     const auto width = static_cast<size_t>(columns_.blocks.out), height = static_cast<size_t>(rows_.blocks.out);
     const size_t columns = take(width), rows = take(height), groups = take(of_.groups), images = take(of_.images);
-    const platform::call_floats results =
+    const platform::float_buffer results =
         platform::allocate_floats(images * groups * blocks_.outputs * rows * columns);
     const auto for_each = [this](size_t all, size_t some, auto&& f) {
       for (size_t i = 0; i < all && is_right_; i += some) f(range{i, std::min(i + some, all)});
@@ -284,7 +284,7 @@ class block_convolution {
     const size_t images = some.images.end - some.images.begin, groups = some.groups.end - some.groups.begin,
                  height = some.rows.end - some.rows.begin, line = static_cast<size_t>(blocks.row),
                  width = line * columns_.gap, together = std::clamp<size_t>((size_t{1} << 12) / width, 1, height),
-                 pieces = pieces_of(height, together), planes = images * groups * of_.outputs * rows_.gap;
+                 pieces = ceil_div(height, together), planes = images * groups * of_.outputs * rows_.gap;
     const range columns = columns_.inside(some.columns);
     parallel_apply(planes * pieces, threads_to_copy(planes * height * width), [&](size_t i, size_t) {
       const auto take = [&](size_t count) { return std::exchange(i, i / count) % count; };
@@ -296,7 +296,7 @@ class block_convolution {
       const size_t lines = rows.end - rows.begin, count = lines * width;
       auto* results = static_cast<float*>(blocks.at(image, channel, rows.begin - some.rows.begin, 0));
       if (columns_.gap > 1) {              // else they lie as they should
-        const float* const apart = std::exchange(results, static_cast<float*>(thread_memory(count * sizeof(float))));
+        const float* const apart = std::exchange(results, static_cast<float*>(thread_scratch(count * sizeof(float))));
         transpose_2d(sizeof(float), lines * line, columns_.gap, apart,
                      static_cast<size_t>(blocks.channel) * of_.outputs, results, columns_.gap);
       }

@@ -1,7 +1,7 @@
 // Single channels of small images: a line of one of them wouldn't fill the lanes, and each would have to be set up on
 // its own. So neighbouring channels are summed together, a lane for each.
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/interleaved_kernels.h"
 #include "kernels/convolution/rows.h"
@@ -18,7 +18,7 @@ constexpr size_t worth_sharing = size_t{1} << 16;        // products
 
 // Elements of an axis that are staged, with the padding that windows see.
 int64_t staged_length(const window_axis& axis) {
-  return std::max(axis.before + axis.in, (axis.out - 1) * axis.step + reach(axis));
+  return std::max(axis.before + axis.in, (axis.out - 1) * axis.step + window_span(axis));
 }
 
 class interleaved_convolution {
@@ -40,13 +40,13 @@ class interleaved_convolution {
   }
 
   void run() const {
-    const size_t sets = pieces_of(of_.groups * of_.outputs, interleaved_channels), all = of_.images * sets,
+    const size_t sets = ceil_div(of_.groups * of_.outputs, interleaved_channels), all = of_.images * sets,
                  work = windows_.size() * of_.taps() * interleaved_channels,
                  together = std::clamp<size_t>(worth_sharing / work, 1, all);
-    parallel_apply(pieces_of(all, together), of_.threads, [&](size_t piece, size_t) {
+    parallel_apply(ceil_div(all, together), of_.threads, [&](size_t piece, size_t) {
       const auto staged = static_cast<size_t>(staged_length(of_.rows) * staged_length(of_.columns)),
                  positions = staged + of_.taps() + windows_.size() + std::max(elements_.size(), windows_.size());
-      auto* const memory = static_cast<float*>(thread_memory(positions * interleaved_channels * sizeof(float)));
+      auto* const memory = static_cast<float*>(thread_scratch(positions * interleaved_channels * sizeof(float)));
       std::fill_n(memory, staged * interleaved_channels, 0.0f);
       for (size_t i = piece * together; i < std::min(all, (piece + 1) * together); ++i)
         add(i / sets, i % sets * interleaved_channels, memory, memory + staged * interleaved_channels);
@@ -136,9 +136,9 @@ float time_of_interleaved(const convolution& of, const layer_size& size) {
              each = 2.2f * elements + size.positions * (0.26f * inside * size.weights + 5.4f) +
                     1.4f * size.weights + 72,
              shares = size.planes * size.outputs * size.positions * size.weights / (2 * worth_sharing);
-  auto sets = static_cast<float>(of.images * pieces_of(of.groups * of.outputs, interleaved_channels));
+  auto sets = static_cast<float>(of.images * ceil_div(of.groups * of.outputs, interleaved_channels));
   if (shares > sets)
-    sets = std::max(sets, std::min(shares, static_cast<float>(threads_at_hand(thread_count_for(of.threads)))));
+    sets = std::max(sets, std::min(shares, static_cast<float>(available_threads(thread_count_for(of.threads)))));
   return for_this_processor(interleaved_table).slower * sets * (each + far + copies) + elements + size.positions + 300;
 }
 

@@ -97,18 +97,18 @@ void add_results(const interleaved_sums& g, const float* weights, kernel_rows ro
     int64_t column = 0;
     for (; are_neighbours && column + 2 <= width; column += 2, at += 2 * apart, weights += 2 * all) {
       const all_channels weight = all_channels::load(weights), next = all_channels::load(weights + all);
-      all_channels x = together(all_channels::load(windows[0] + at));      // else it would be read twice
+      all_channels x = value_barrier(all_channels::load(windows[0] + at));      // else it would be read twice
 #pragma GCC unroll 8
       for (size_t n = 0; n < N; ++n) {
-        sums[n] = sums[n] + together(x * weight);
-        x = together(all_channels::load(windows[n] + at + apart));
-        sums[n] = sums[n] + together(x * next);
+        sums[n] = sums[n] + value_barrier(x * weight);
+        x = value_barrier(all_channels::load(windows[n] + at + apart));
+        sums[n] = sums[n] + value_barrier(x * next);
       }
     }
     for (; column < width; ++column, at += apart, weights += all) {
       const all_channels weight = all_channels::load(weights);
 #pragma GCC unroll 8
-      for (size_t n = 0; n < N; ++n) sums[n] = sums[n] + together(all_channels::load(windows[n] + at) * weight);
+      for (size_t n = 0; n < N; ++n) sums[n] = sums[n] + value_barrier(all_channels::load(windows[n] + at) * weight);
     }
   }
   const all_channels last = all_channels::load(g.last), zero(0.0f), most(g.most);
@@ -137,11 +137,11 @@ void add(const interleaved_sums& g) {
   };
   if (g.columns.step == g.columns.dilation && width >= 4)
     for (size_t row = 0; row < count; row += width)
-      by_tiles<results_together>(width, [&](auto n, size_t first) {
+      for_each_tile<results_together>(width, [&](auto n, size_t first) {
         add_results<n, true>(g, weights, seen(row, 1), row + first, results);
       });
   else
-    by_tiles<results_together>(count, [&](auto n, size_t first) {
+    for_each_tile<results_together>(count, [&](auto n, size_t first) {
       add_results<n, false>(g, weights, seen(first, n), first, results);
     });
   separate(results, count, g.out, g.out_channel, g.channels);

@@ -1,6 +1,6 @@
 // Input whose elements lie far apart, as in layers that make a signal of its spectra. Between two elements, each result
 // meets other places of the kernel: these lie side by side and fill the lanes, as the results do.
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
@@ -61,7 +61,7 @@ class spread_blocks {
 
   void compute(size_t image, size_t channel, size_t y, size_t begin) const {
     const size_t count = std::min(blocks_together, blocks_ - begin), group = channel / of_.outputs;
-    auto* const staged = static_cast<float*>(thread_memory((of_.inputs * line_ + count * gap_) * sizeof(float)));
+    auto* const staged = static_cast<float*>(thread_scratch((of_.inputs * line_ + count * gap_) * sizeof(float)));
     float* const sums = staged + of_.inputs * line_;
     stage(image, group, y, first_ + static_cast<int64_t>(begin), staged);
     const size_t first =

@@ -1,6 +1,6 @@
 // Output channels in the lanes: 32 of them times a few positions are summed at once. The input is staged channels last.
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/ways.h"
@@ -22,7 +22,7 @@ constexpr size_t most_listed = 256;                    // positions of a part th
 constexpr size_t most_input = 2 * most_strip;
 
 size_t input_span(const window_axis& axis, size_t outputs, int64_t gap) {
-  return pieces_of((outputs - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(reach(axis)),
+  return ceil_div((outputs - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(window_span(axis)),
                    static_cast<size_t>(gap));
 }
 
@@ -50,7 +50,7 @@ size_t input_in(const convolution& of, const band_plan& plan) {
 
 size_t terms_of(const convolution& of) {               // of a result, on the average
   const auto skipped = std::min(of.row_gap, of.rows.window) * std::min(of.column_gap, of.columns.window);
-  return pieces_of(of.terms(), static_cast<size_t>(skipped));
+  return ceil_div(of.terms(), static_cast<size_t>(skipped));
 }
 
 // About the time that a thread needs for a band, where 32 products take 1: staging, sums and writing. Weights that are
@@ -64,38 +64,38 @@ size_t cost_of(const convolution& of, const band_plan& plan, size_t panels) {
 
 // Small images share a band.
 size_t images_together(const convolution& of) {
-  return std::min(of.images, pieces_of(most_positions / 2, static_cast<size_t>(of.rows.out * of.columns.out)));
+  return std::min(of.images, ceil_div(most_positions / 2, static_cast<size_t>(of.rows.out * of.columns.out)));
 }
 
 size_t threads_for(const convolution& of) {
   const size_t results = of.images * of.groups * of.outputs * static_cast<size_t>(of.rows.out * of.columns.out);
-  return results * terms_of(of) < 2 * least_products ? 1 : threads_at_hand(thread_count_for(of.threads));
+  return results * terms_of(of) < 2 * least_products ? 1 : available_threads(thread_count_for(of.threads));
 }
 
 // Cut so that all threads end together, and stage little twice.
 band_plan plan_bands(const convolution& of, bool leaves_out) {
   const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
-  const size_t panels = pieces_of(of.outputs, panel_width), threads = threads_for(of);
-  size_t columns = width <= most_positions ? width : pieces_of(width, pieces_of(width, most_positions));
+  const size_t panels = ceil_div(of.outputs, panel_width), threads = threads_for(of);
+  size_t columns = width <= most_positions ? width : ceil_div(width, ceil_div(width, most_positions));
   while (input_in(of, plan_band(of, 1, 1, columns, leaves_out)) > most_input && columns > 12)
     columns = (columns + 1) / 2;
-  const size_t across = pieces_of(width, columns);
+  const size_t across = ceil_div(width, columns);
   band_plan best;
   size_t least = SIZE_MAX;
   const auto consider = [&](size_t images, size_t rows) {
     band_plan plan = plan_band(of, images, rows, columns, leaves_out);
     if (input_in(of, plan) > most_input && (images > 1 || rows > 1)) return;
-    const size_t bands = pieces_of(of.images, images) * pieces_of(height, rows) * across * of.groups;
+    const size_t bands = ceil_div(of.images, images) * ceil_div(height, rows) * across * of.groups;
     for (size_t each = panels, last = 0; each != last; last = each, each = threads > 1 ? (each + 1) / 2 : each) {
-      const size_t parts = pieces_of(panels, each),
-                   cost = time_of_pieces(bands * parts, threads) * cost_of(of, plan, each);
+      const size_t parts = ceil_div(panels, each),
+                   cost = time_of_chunks(bands * parts, threads) * cost_of(of, plan, each);
       if (cost < least) least = cost, best = plan, best.parts = parts;
     }
   };
   for (size_t images = images_together(of); images > 1; --images) consider(images, height);
   // More bands than keep all threads busy only stage more rows twice.
   for (size_t n = 1, rows = 0; n <= height && (n <= 4 * threads || least == SIZE_MAX); ++n)
-    if (std::exchange(rows, pieces_of(height, n)) != pieces_of(height, n)) consider(1, rows);
+    if (std::exchange(rows, ceil_div(height, n)) != ceil_div(height, n)) consider(1, rows);
   return best;
 }
 
@@ -127,7 +127,7 @@ bool may_leave_out(const convolution& of) { return of.inputs >= 32 && !has_gaps(
 inner_parts parts_without_outside(const convolution& of) {
   if (!may_leave_out(of)) return {};
   const size_t images = images_together(of), all = images * static_cast<size_t>(of.rows.out * of.columns.out),
-               sets = pieces_of(all, most_positions), width = static_cast<size_t>(of.columns.window);
+               sets = ceil_div(all, most_positions), width = static_cast<size_t>(of.columns.window);
   // Parts have more results where sums go row by row of the kernel.
   const bool by_row = of.order != term_order::channel_row_column;
   inner_parts inner{combine(of, parts_inside(of.rows, by_row), parts_inside(of.columns, false)), {}};
@@ -143,7 +143,7 @@ inner_parts parts_without_outside(const convolution& of) {
   for (size_t place = 0; place < seen.size(); ++place)
     if (!seen[place]) inner.unseen.push_back(place);
   time += 3 * inner.unseen.size() * of.inputs;
-  const size_t planes = pieces_of(of.images, images) * of.groups, panels = planes * pieces_of(of.outputs, panel_width),
+  const size_t planes = ceil_div(of.images, images) * of.groups, panels = planes * ceil_div(of.outputs, panel_width),
                lists = 3 * std::max(planes, threads_for(of));
   if (inner.parts.empty() || panels * time + lists * listed >= of.terms() * (panels * all + lists)) return {};
   return inner;
@@ -185,9 +185,9 @@ class panel_convolution : bands {
     const auto row_gap = static_cast<size_t>(of_.row_gap), column_gap = static_cast<size_t>(of_.column_gap);
     const size_t parts = std::min(row_gap, b.height()) * std::min(column_gap, b.width()),
                  most = most_positions * std::min<size_t>(parts, 4),
-                 listed = most_listed / pieces_of(b.width(), column_gap) * row_gap,
+                 listed = most_listed / ceil_div(b.width(), column_gap) * row_gap,
                  fitting = std::clamp<size_t>(most / b.width(), 1, listed),
-                 rows = pieces_of(b.height(), pieces_of(b.height(), fitting));
+                 rows = ceil_div(b.height(), ceil_div(b.height(), fitting));
     const band_memory m = arrange_memory(b, b.positions() / b.height() * rows);
     term* next = m.terms;
     for (const result_part& part : parts_) {
@@ -231,7 +231,7 @@ class panel_convolution : bands {
                  starts = std::max(b.positions(), parts_.size() * next_starts);
     size_t terms = 0;
     for (const result_part& part : parts_) terms += part.terms + terms_read_ahead;
-    auto* const start = static_cast<float*>(thread_memory((strip + panel + 2 * results) * sizeof(float) +
+    auto* const start = static_cast<float*>(thread_scratch((strip + panel + 2 * results) * sizeof(float) +
                                                           terms * sizeof(term) +
                                                           starts * sizeof(float*)));
     float* const sums = start + strip + panel;

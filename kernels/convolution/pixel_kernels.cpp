@@ -1,6 +1,6 @@
 #include "kernels/convolution/pixel_kernels.h"
 
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/register_tile.h"
 
 #include <algorithm>
@@ -18,7 +18,7 @@ template <class Rows> struct pixel_factors {
   Rows rows(const term* at) const {
     if constexpr (std::is_same_v<Rows, tile_rows>) {
       const term& ahead = at[pixels_read_ahead];
-      fetch_rows<Rows>(wide + ahead.wide);
+      prefetch_rows<Rows>(wide + ahead.wide);
       __builtin_prefetch(ones + ahead.one);
     }
     return Rows::load(wide + at->wide);
@@ -40,7 +40,7 @@ void add_tile(const pixel_sums& g, size_t lane, size_t first, std::index_sequenc
 #pragma GCC unroll 2
     for (size_t p = 0; p < count; ++p, ++at) {
       const Rows rows = factors.rows(at);
-      ((sums[N] = sums[N] + together(rows * factors.one(at, N))), ...);
+      ((sums[N] = sums[N] + value_barrier(rows * factors.one(at, N))), ...);
     }
     float* to = all + place * tile;
     for (size_t i = 0; i < joined; ++i) {
@@ -52,15 +52,15 @@ void add_tile(const pixel_sums& g, size_t lane, size_t first, std::index_sequenc
 }
 
 template <class Rows> void add_lanes(const pixel_sums& g) {
-  for (size_t lane = 0; lane < g.lanes; lane += lanes_of<Rows>)
-    by_tiles(g.columns, [&](auto count, size_t first) {
+  for (size_t lane = 0; lane < g.lanes; lane += lane_count<Rows>)
+    for_each_tile(g.columns, [&](auto count, size_t first) {
       add_tile<Rows>(g, lane, first, std::make_index_sequence<count>{});
     });
 }
 
 void add(const pixel_sums& g) {
-  if (g.lanes <= lanes_of<lanes>) return add_lanes<lanes>(g);
-  if (g.lanes <= lanes_of<twice<lanes>>) return add_lanes<twice<lanes>>(g);
+  if (g.lanes <= lane_count<lanes>) return add_lanes<lanes>(g);
+  if (g.lanes <= lane_count<twice<lanes>>) return add_lanes<twice<lanes>>(g);
   add_lanes<tile_rows>(g);
 }
 
@@ -83,7 +83,7 @@ template <size_t Rows, size_t Columns>
   using block = std::conditional_t<2 * Rows * Columns <= most_window_sums, twice<channels>, channels>;
   const window_sums at = g;                            // what is written can't be a part of it
   if (at.count == 0) __builtin_unreachable();
-  for (size_t lane = 0; lane < panel_width; lane += lanes_of<block>) {
+  for (size_t lane = 0; lane < panel_width; lane += lane_count<block>) {
     const float *deltas = at.deltas + lane, *const elements = at.images + row * at.line + lane;
     float* const all = at.sums + row * panel_width + lane;
     const window_tap* taps = at.taps + column;
@@ -117,8 +117,8 @@ template <size_t Rows, size_t Columns>
 }
 
 void add_windows(const window_sums& g) {
-  by_tiles<most_window_rows>(g.rows, [&](auto rows, size_t row) {
-    by_tiles<std::min(most_window_columns, most_window_sums / rows)>(g.columns, [&](auto columns, size_t column) {
+  for_each_tile<most_window_rows>(g.rows, [&](auto rows, size_t row) {
+    for_each_tile<std::min(most_window_columns, most_window_sums / rows)>(g.columns, [&](auto columns, size_t column) {
       add_window_tile<rows, columns>(g, row, column);
     });
   });
@@ -224,13 +224,13 @@ void add_planes(const plane_sums& g) {
     return std::all_of(pairs, pairs + count, [&](const plane_pair& pair) { return pair.deltas == pairs->deltas; });
   };
   if (g.in_turn && g.outputs > 1 && have_same_deltas(g.pairs, g.count))
-    return by_tiles<most_output_pairs>((g.outputs + 1) / 2, [&](auto outputs, size_t first) {
-      by_tiles<std::min(most_pairs, most_plane_sums / outputs)>(g.count, [&](auto count, size_t pair) {
+    return for_each_tile<most_output_pairs>((g.outputs + 1) / 2, [&](auto outputs, size_t first) {
+      for_each_tile<std::min(most_pairs, most_plane_sums / outputs)>(g.count, [&](auto count, size_t pair) {
         add_pairs<twice<lanes>, true, outputs, count>(g.pairs + pair, 2 * first, g);
       });
     });
   for (size_t output = 0; output < g.outputs; ++output)
-    by_tiles<most_pairs>(g.count, [&](auto count, size_t first) {
+    for_each_tile<most_pairs>(g.count, [&](auto count, size_t first) {
       const plane_pair* const pairs = g.pairs + first;
       if (!g.in_turn && have_same_deltas(pairs, count)) add_pairs<float, true, 1, count>(pairs, output, g);
       else if (!g.in_turn) add_pairs<float, false, 1, count>(pairs, output, g);

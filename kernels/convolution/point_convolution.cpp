@@ -1,7 +1,7 @@
 // Kernels of one element: products of two matrices, which are read where they lie. Output channels are in the lanes, or
 // positions, whichever leaves less of them empty.
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/point_kernels.h"
@@ -62,10 +62,10 @@ class point_planner {
  public:
   explicit point_planner(const convolution& of)
       : of_(of), height_(static_cast<size_t>(of.rows.out)), width_(static_cast<size_t>(of.columns.out)),
-        panels_(pieces_of(of.outputs, panel_width)), threads_(threads_at_hand(threads_for_points(of))) {
+        panels_(ceil_div(of.outputs, panel_width)), threads_(available_threads(threads_for_points(of))) {
     const size_t most = std::clamp(most_strip / of.inputs / panel_width * panel_width, panel_width, most_positions);
     const size_t pieces =
-        height_ == 1 ? pieces_of(width_, most) : pieces_of(height_, std::max<size_t>(1, most / width_));
+        height_ == 1 ? ceil_div(width_, most) : ceil_div(height_, std::max<size_t>(1, most / width_));
     for (const bool positions_in_lanes : {true, false}) {
       consider(positions_in_lanes, pieces, most);
       for (size_t unit = threads_; threads_ > 1 && unit <= 2 * threads_; unit += threads_)
@@ -81,15 +81,15 @@ class point_planner {
     point_plan plan{.bands = {}, .has_positions_in_lanes = positions_in_lanes};
     band_plan& bands = plan.bands;
     if (height_ == 1) {
-      bands.columns = std::min(width_, round_up(pieces_of(width_, pieces), positions_in_lanes ? panel_width : 1));
+      bands.columns = std::min(width_, round_up(ceil_div(width_, pieces), positions_in_lanes ? panel_width : 1));
     } else {
       bands.columns = std::min(width_, most);
-      bands.rows = pieces_of(height_, pieces);
+      bands.rows = ceil_div(height_, pieces);
     }
     if (bands.positions() == height_ * width_ && !reads_in_place(of_))
       bands.images = std::clamp<size_t>(most / bands.positions(), 1, of_.images);
-    const size_t all = pieces_of(of_.images, bands.images) * pieces_of(height_, bands.rows) *
-                       pieces_of(width_, bands.columns) * of_.groups;
+    const size_t all = ceil_div(of_.images, bands.images) * ceil_div(height_, bands.rows) *
+                       ceil_div(width_, bands.columns) * of_.groups;
     // Small images that grow more channels are cut into these alone: every thread reads the whole input.
     bands.cuts_panels = positions_in_lanes && of_.outputs > of_.inputs && height_ == 1 && bands.columns == width_ &&
                         width_ >= panel_width && bands.images == 1 && has_simple_floats(of_);
@@ -97,8 +97,8 @@ class point_planner {
         threads_ == 1 ? 1 : bands.cuts_panels ? std::max(panels_, std::min(threads_, of_.outputs / 8)) : panels_;
     for (size_t parts = 1, last = 0; parts > last; last = parts, parts = std::min(2 * parts, most_parts)) {
       const size_t outputs =
-          bands.cuts_panels ? pieces_of(of_.outputs, parts) : pieces_of(panels_, parts) * panel_width;
-      const size_t work = time_of_pieces(all * parts, threads_) * work_of(plan, outputs);
+          bands.cuts_panels ? ceil_div(of_.outputs, parts) : ceil_div(panels_, parts) * panel_width;
+      const size_t work = time_of_chunks(all * parts, threads_) * work_of(plan, outputs);
       if (work < least_) least_ = work, best_ = plan, best_.bands.parts = parts;
     }
   }
@@ -110,7 +110,7 @@ class point_planner {
     constexpr size_t turning = 10, fetching = 4, staging = 16, beginning = 600, weights = 3;
     const size_t lines = plan.bands.images * plan.bands.rows;
     // A single thread gains by a last piece that is shorter.
-    const size_t columns = threads_ > 1 ? plan.bands.columns : pieces_of(width_, pieces_of(width_, plan.bands.columns)),
+    const size_t columns = threads_ > 1 ? plan.bands.columns : ceil_div(width_, ceil_div(width_, plan.bands.columns)),
                  positions = lines * columns;
     const size_t input = reads_in_place(of_) ? positions * fetching : positions * staging + lines * beginning;
     const size_t channels = std::min(outputs, of_.outputs), lanes = std::max(panel_width, lanes_in_tiles(positions));
@@ -148,7 +148,8 @@ class point_convolution : bands {
                  results = line * panel_width;
     const bool in_place = reads_in_place_ && (!has_positions_in_lanes_ || positions >= panel_width);
     float* const sums = static_cast<float*>(
-        thread_memory((2 * results + line + panel_floats(of_) + (in_place ? 0 : of_.inputs * staged)) * sizeof(float)));
+        thread_scratch((2 * results + line + panel_floats(of_) + (in_place ? 0 : of_.inputs * staged)) *
+                       sizeof(float)));
     float *const lines = sums + results, *const ones = lines + results, *const panel_memory = ones + line,
                  *const strip = panel_memory + panel_floats(of_);
     std::fill_n(ones, line, 1.0f);

@@ -1,7 +1,7 @@
 #include "kernels/convolution/point_kernels.h"
 
 #include "kernels/convolution/term_kernels.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/register_tile.h"
 
 namespace velt::VELT_ISA {
@@ -23,7 +23,7 @@ template <source From, class Rows, size_t Columns> struct factors_in_steps {
         next_step(static_cast<ptrdiff_t>((panel_width * Columns + g.columns - 1) / g.columns)) {}
 
   Rows rows() const {
-    fetch_rows<Rows>(wide + (From == source::few_planes ? static_cast<ptrdiff_t>(panel_width) : 8 * wide_step));
+    prefetch_rows<Rows>(wide + (From == source::few_planes ? static_cast<ptrdiff_t>(panel_width) : 8 * wide_step));
     if (From == source::panel) __builtin_prefetch(next_panel, 0, 2);
     else __builtin_prefetch(columns + 3 * Columns);        // the tile after the next
     return Rows::load(wide);
@@ -39,7 +39,7 @@ template <source From, class Rows, size_t Columns> void add_tile(const point_sum
   Rows sums[Columns];                                    // unrolled, since a loop would clear memory first
 #pragma GCC unroll 12
   for (Rows& sum : sums) sum = Rows(0.0f);
-  add_products(sums, g.count, factors_in_steps<From, Rows, Columns>(g, lane, first));
+  multiply_accumulate(sums, g.count, factors_in_steps<From, Rows, Columns>(g, lane, first));
   const Rows wide = Rows::load(g.wide.last + lane), zero(0.0f), six(6.0f);
   const float* const one = g.one.last + first;
   float* const out = g.sums + first * g.column + lane;
@@ -55,8 +55,8 @@ template <source From, class Rows, size_t Columns> void add_tile(const point_sum
 }
 
 template <source From, class Rows> void add_lanes(const point_sums& g) {
-  for (size_t lane = 0; lane < g.lanes; lane += lanes_of<Rows>)
-    by_tiles(g.columns, [&](auto count, size_t first) { add_tile<From, Rows, count>(g, lane, first); });
+  for (size_t lane = 0; lane < g.lanes; lane += lane_count<Rows>)
+    for_each_tile(g.columns, [&](auto count, size_t first) { add_tile<From, Rows, count>(g, lane, first); });
 }
 template <source From> void add_all(const point_sums& g) {
   g.lanes <= panel_width / 2 ? add_lanes<From, half_rows>(g) : add_lanes<From, tile_rows>(g);

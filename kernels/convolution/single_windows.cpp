@@ -1,6 +1,6 @@
 // Channels with a single result, whose window covers the input: lanes would stay empty, so these sums are plain loops.
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/ways.h"
@@ -26,10 +26,10 @@ void convolve_single_windows(const convolution& of) {
   constexpr size_t least_work = size_t{1} << 16;         // products that are worth handing over
   const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
   const size_t channels = of.groups * of.outputs, each = of.taps(),
-               together = std::clamp<size_t>(least_work / each, 1, channels), pieces = pieces_of(channels, together);
+               together = std::clamp<size_t>(least_work / each, 1, channels), pieces = ceil_div(channels, together);
   parallel_apply(of.images * pieces, of.threads, [&](size_t i, size_t) {
     const size_t image = i / pieces, first = i % pieces * together, n = std::min(together, channels - first);
-    auto* const sums = static_cast<float*>(thread_memory(n * sizeof(float)));
+    auto* const sums = static_cast<float*>(thread_scratch(n * sizeof(float)));
     for (size_t c = 0; c < n; ++c) {
       const auto* const plane = static_cast<const float*>(of.input.at(image, (first + c) / of.outputs, 0, 0));
       const float* weight = of.weights + (first + c) * each;

@@ -1,7 +1,7 @@
 // Kernels that are mostly zero: positions in the lanes, and for each output channel a list of the weights that are
 // there. Sums run on from one row to the next across the padding, whose results are dropped.
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
@@ -19,13 +19,13 @@
 namespace velt {
 namespace {
 
-constexpr size_t most_sums = size_t{1} << 15;            // that are finished together
+constexpr size_t max_sums = size_t{1} << 15;            // that are finished together
 constexpr size_t near_floats = size_t{1} << 14;          // of the input, for positions that all outputs see in turn
 
 class sparse_convolution {
  public:
   explicit sparse_convolution(const convolution& of) : of_(of) {
-    line_ = static_cast<size_t>(of.columns.out + reach(of.columns) - 1);
+    line_ = static_cast<size_t>(of.columns.out + window_span(of.columns) - 1);
     band_ = rows_together(static_cast<size_t>(of.rows.out), line_, [&](size_t rows) { return band_ = rows, strip(); });
     if (strip() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();
     place_weights();
@@ -33,19 +33,19 @@ class sparse_convolution {
 
   // Rows are cut first. Where they are few, threads share the output channels and stage the input for themselves.
   void run() const {
-    const size_t bands = pieces_of(static_cast<size_t>(of_.rows.out), band_), threads = thread_count_for(of_.threads);
+    const size_t bands = ceil_div(static_cast<size_t>(of_.rows.out), band_), threads = thread_count_for(of_.threads);
     const size_t pieces = of_.images * bands, work = of_.listed->ends[of_.outputs - 1] * band_ * line_;
     constexpr size_t least = size_t{1} << 18;            // products of a piece
-    const size_t parts = std::clamp<size_t>(work / least, 1, std::min(of_.outputs, pieces_of(2 * threads, pieces)));
+    const size_t parts = std::clamp<size_t>(work / least, 1, std::min(of_.outputs, ceil_div(2 * threads, pieces)));
     parallel_apply(pieces * parts, pieces * work < least ? 1 : threads, [&](size_t i, size_t) {
       const size_t part = i % parts, piece = i / parts;
       compute(piece / bands, piece % bands * band_,
-              even_share(of_.outputs, part, parts));
+              even_chunk(of_.outputs, part, parts));
     });
   }
 
  private:
-  size_t strip_rows() const { return band_ + static_cast<size_t>(reach(of_.rows)) - 1; }
+  size_t strip_rows() const { return band_ + static_cast<size_t>(window_span(of_.rows)) - 1; }
   // Of an input channel: those of 1x1 layers are read from whole lines of the cache.
   size_t plane() const {
     return round_up(strip_rows() * line_, of_.taps() == 1 ? line_unit : 1);
@@ -67,9 +67,9 @@ class sparse_convolution {
     const size_t rows = std::min(band_, static_cast<size_t>(of_.rows.out) - first_row);
     // In whole blocks, so that the last ones are few and wide.
     const size_t length = round_up((rows - 1) * line_ + static_cast<size_t>(of_.columns.out), line_unit);
-    const size_t together = std::clamp<size_t>(most_sums / length, 1, outputs.end - outputs.begin);
+    const size_t together = std::clamp<size_t>(max_sums / length, 1, outputs.end - outputs.begin);
     auto* const staged =
-        static_cast<float*>(thread_memory((strip() + line_unit + together * length) * sizeof(float)));
+        static_cast<float*>(thread_scratch((strip() + line_unit + together * length) * sizeof(float)));
     float* const all = staged + strip() + line_unit;
     // As many as the kernel takes at once.
     const size_t positions = round_up(std::max<size_t>(near_floats / of_.inputs, 1), 64);
@@ -109,7 +109,7 @@ class sparse_convolution {
   const convolution& of_;
   const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
   size_t line_ = 1, band_ = 1;           // of the staged input: its length; rows of output that are computed together
-  platform::call_floats memory_;
+  platform::float_buffer memory_;
   tap* taps_ = nullptr;                  // places count from the first position's window
 };
 

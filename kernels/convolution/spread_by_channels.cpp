@@ -1,5 +1,5 @@
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/spread_convolution.h"
@@ -48,7 +48,7 @@ void spread_elements(const convolution& of) {
   parallel_apply(lines, threads, [&](size_t i, size_t) {
     const size_t y = i % height, output = i / height % outputs, image = i / height / outputs,
                  group = output / of.outputs;
-    auto* const sums = static_cast<float*>(thread_memory(length * sizeof(float)));
+    auto* const sums = static_cast<float*>(thread_scratch(length * sizeof(float)));
     std::fill_n(sums, length, of.bias ? of.bias[output] : 0.0f);
     for (size_t c = group * of.inputs; c < (group + 1) * of.inputs; ++c)
       spread_row(of, static_cast<const float*>(of.input.at(image, c, y, 0)),

@@ -81,13 +81,13 @@ class spreading {
     const auto width = static_cast<size_t>(of_.columns.in), height = static_cast<size_t>(of_.rows.in);
     const bool is_dense = of_.input.row == of_.columns.in * of_.input.column;
     const size_t places = of_.outputs * taps_, each = is_dense ? plane_ : width;
-    const view weights = matrix_at(of_.weights + group * of_.inputs * places, VELTDataTypeFloat32, of_.inputs, places,
+    const view weights = matrix_view(of_.weights + group * of_.inputs * places, VELTDataTypeFloat32, of_.inputs, places,
                                    static_cast<ptrdiff_t>(places), 1);
     for (size_t y = 0; y < (is_dense ? 1 : height); ++y)
-      if (gemm_batch(matrix_at(of_.input.at(image, group * of_.inputs, y, 0, slice), of_.input.type, each, of_.inputs,
+      if (gemm_batch(matrix_view(of_.input.at(image, group * of_.inputs, y, 0, slice), of_.input.type, each, of_.inputs,
                                of_.input.column, of_.input.channel),
                      weights,
-                     matrix_at(products_.get() + y * width, VELTDataTypeFloat32, each, places, 1,
+                     matrix_view(products_.get() + y * width, VELTDataTypeFloat32, each, places, 1,
                                static_cast<ptrdiff_t>(plane_)),
                      {}, 1, 0, {}, of_.threads))
         throw std::bad_alloc();

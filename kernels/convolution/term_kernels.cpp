@@ -1,6 +1,6 @@
 #include "kernels/convolution/term_kernels.h"
 
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/interleave.h"
 #include "kernels/simd/register_tile.h"
 #include "kernels/simd/shuffle.h"
@@ -21,8 +21,8 @@ template <class Rows, size_t Columns> struct listed_factors {
   Rows rows() const {
     // Panels wait in the second cache. A caller's may begin in the middle of a line: then there is one more.
     const float* const ahead = wide + at[terms_read_ahead].wide;
-    fetch_rows<Rows>(ahead);
-    __builtin_prefetch(ahead + lanes_of<Rows> - 1);
+    prefetch_rows<Rows>(ahead);
+    __builtin_prefetch(ahead + lane_count<Rows> - 1);
     return Rows::load(wide + at->wide);
   }
   float one(size_t n) const { return columns[n][at->one]; }
@@ -43,7 +43,7 @@ template <class Rows, size_t Columns>
     factors.columns[n] = g.one[first + n];
     sums[n] = Rows::load(from[n] + lane);
   }
-  add_products(sums, g.count, factors);
+  multiply_accumulate(sums, g.count, factors);
 #pragma GCC unroll 16
   for (size_t n = 0; n < Columns; ++n) sums[n].store(to[n] + lane);
 }
@@ -52,10 +52,10 @@ template <class Rows> void add_lanes(const term_sums& g) {
   alignas(64) static constexpr float zeros[panel_width] = {};
   const float* nothing[tile_columns];
   std::fill_n(nothing, tile_columns, zeros);
-  by_tiles(g.columns, [&](auto count, size_t first) {
+  for_each_tile(g.columns, [&](auto count, size_t first) {
     float* to[tile_columns];
     for (size_t n = 0; n < count; ++n) to[n] = g.apart ? g.apart[first + n] : g.sums + (first + n) * g.column;
-    for (size_t lane = 0; lane < g.lanes; lane += lanes_of<Rows>)
+    for (size_t lane = 0; lane < g.lanes; lane += lane_count<Rows>)
       add_tile<Rows, count>(g, lane, first, g.keep ? to : nothing, to);
   });
 }
@@ -81,7 +81,7 @@ void add_terms(const term_sums& g) {
 
 void finish_sums(const panel_results& g) {
   const tile_rows zero(0.0f), most(g.most);
-  for (size_t lane = 0; lane < panel_width; lane += lanes_of<tile_rows>) {
+  for (size_t lane = 0; lane < panel_width; lane += lane_count<tile_rows>) {
     const tile_rows bias = tile_rows::load(g.bias + lane);
     float* sums = g.sums + lane;
     for (size_t i = 0; i < g.columns; ++i, sums += panel_width) {
@@ -101,7 +101,7 @@ constexpr size_t most_blocks = 2;
 #endif
 
 using line_block = twice<lanes>;
-static_assert(lanes_of<line_block> == line_unit);
+static_assert(lane_count<line_block> == line_unit);
 
 template <size_t Blocks> void add_blocks(const line_sums& g, size_t first) {
   using block = line_block;
@@ -111,7 +111,7 @@ template <size_t Blocks> void add_blocks(const line_sums& g, size_t first) {
   for (size_t t = 0; t < g.count; ++t) {
     const float* const from = g.line + first + g.terms[t].wide;
     const block weight(g.weights[g.terms[t].one]);
-    for (size_t i = 0; i < Blocks; ++i) sums[i] = sums[i] + together(block::load(from + i * line_unit) * weight);
+    for (size_t i = 0; i < Blocks; ++i) sums[i] = sums[i] + value_barrier(block::load(from + i * line_unit) * weight);
   }
   for (size_t i = 0; i < Blocks; ++i) sums[i].store(g.sums + first + i * line_unit);
 }
@@ -178,7 +178,7 @@ inline void add_row_tile(const row_results& g, const row_places& places, size_t 
 
 // A few channels at many places, and then the next ones: so the processor foresees where results go.
 void add_rows(const row_results& g) {
-  constexpr size_t width = lanes_of<row_part>, most = 64;
+  constexpr size_t width = lane_count<row_part>, most = 64;
   row_places places[most];
   for (size_t x = 0, y = 0, count; y < g.rows;) {
     for (count = 0; count < most && y < g.rows; ++count)
@@ -193,7 +193,7 @@ void add_rows(const row_results& g) {
         x += width;
         if (x >= g.length) x = 0, ++y;
       }
-    by_tiles<row_channels>(g.channels, [&](auto channels, size_t first) {
+    for_each_tile<row_channels>(g.channels, [&](auto channels, size_t first) {
       for (size_t i = 0; i < count; ++i) add_row_tile<channels>(g, places[i], first);
     });
   }
@@ -274,14 +274,14 @@ inline void store_first(pair_block a, pair_block b, size_t n, float* to) {
 }
 #else
 inline void store_first(pair_block a, pair_block b, size_t n, float* to) {
-  float all[2 * lanes_of<pair_block>];
-  a.store(all), b.store(all + lanes_of<pair_block>);
+  float all[2 * lane_count<pair_block>];
+  a.store(all), b.store(all + lane_count<pair_block>);
   copy_row(all, n, to);
 }
 #endif
 
 template <size_t A, size_t B> void add_pairs_of(const paired_rows& g) {
-  constexpr size_t half = lanes_of<pair_block>, width = 2 * half;
+  constexpr size_t half = lane_count<pair_block>, width = 2 * half;
   const part_sums<A> a(g.parts[0], g.weights);
   const part_sums<B> b(g.parts[1], g.weights);
   const pair_block start(g.start), last(g.last), zero(0.0f), most(g.most);

@@ -1,7 +1,7 @@
 // Windows over single channels whose elements lie apart, as in layers that upsample. Neighbouring results meet
 // different parts of the kernel: each part is summed on its own, and their sums are joined in registers.
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
@@ -33,7 +33,7 @@ struct parted_axis {
     for (const axis_part& part : parts) {
       raise(results, part.axis.out);
       raise(before, part.axis.before);
-      raise(behind, reach(part.axis) - 1 - part.axis.before);
+      raise(behind, window_span(part.axis) - 1 - part.axis.before);
     }
   }
   size_t staged(size_t count) const { return before + count + behind; }
@@ -52,10 +52,10 @@ class upsampled {
   void run() const {
     const size_t planes = of_.images * of_.groups,
                  results = planes * static_cast<size_t>(of_.rows.out * of_.columns.out),
-                 threads = results < least_upsampled ? 1 : threads_at_hand(thread_count_for(of_.threads)),
+                 threads = results < least_upsampled ? 1 : available_threads(thread_count_for(of_.threads)),
                  shares = std::min(planes, threads == 1 ? 1 : 4 * threads);
     parallel_apply(shares, threads, [&](size_t i, size_t) {
-      const auto [begin, end] = even_share(planes, i, shares);
+      const auto [begin, end] = even_chunk(planes, i, shares);
       for (size_t k = begin; k < end; ++k)
         for (size_t first = 0; first < rows_.results; first += band_) add(k / of_.groups, k % of_.groups, first);
     });
@@ -88,12 +88,12 @@ class upsampled {
                  strip = round_up(rows_.staged(band_) * pitch_, line_unit) + 2 * line_unit;
     const bool is_direct = has_simple_floats(of_);
     auto* const staged =
-        static_cast<float*>(thread_memory((strip + (is_direct ? 0 : band_ * width)) * sizeof(float)));
+        static_cast<float*>(thread_scratch((strip + (is_direct ? 0 : band_ * width)) * sizeof(float)));
     stage(image, channel, first, staged, strip);
     const result_bounds bounds = bounds_of(of_.activation);
     const float* const weights = of_.weights + channel * of_.taps();
     for (size_t phase = 0; phase < rows_.parts.size(); ++phase) {
-      const size_t y = phase + first * gap, rows = y < all ? std::min(band_, pieces_of(all - y, gap)) : 0;
+      const size_t y = phase + first * gap, rows = y < all ? std::min(band_, ceil_div(all - y, gap)) : 0;
       const auto part = [&](size_t i) -> paired_rows::part {
         const auto& [terms, start] = parts_[2 * phase + i];
         return {staged + start, terms.data(), terms.size()};
@@ -147,8 +147,8 @@ class upsampled {
 // input is staged: it must not lie far away.
 bool doubles_channels(const convolution& of) {
   const auto meets_all = [](const window_axis& axis, int64_t gap) {
-    return std::gcd(axis.dilation, gap) == 1 && axis.window >= gap && axis.out >= gap && axis.before < reach(axis) &&
-           -axis.before < axis.in;
+    return std::gcd(axis.dilation, gap) == 1 && axis.window >= gap && axis.out >= gap &&
+           axis.before < window_span(axis) && -axis.before < axis.in;
   };
   return of.inputs == 1 && of.outputs == 1 && of.column_gap == 2 && of.columns.out < 1 << 13 &&
          meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap);

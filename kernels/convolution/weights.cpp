@@ -1,6 +1,6 @@
 #include "kernels/convolution/weights.h"
 
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/term_kernels.h"
 #include "platform/parallel.h"
@@ -78,13 +78,13 @@ const float* panel_of(const convolution& of, size_t group, size_t panel, float* 
 }
 
 void make_panels(const convolution& of, float* panels) {
-  const size_t each = panel_floats(of), count = pieces_of(of.outputs, panel_width);
+  const size_t each = panel_floats(of), count = ceil_div(of.outputs, panel_width);
   parallel_apply(of.groups * count, of.threads,
                  [&](size_t i, size_t) { panel_of(of, i / count, i % count, panels + i * each); });
 }
 
-convolution with_panels(const convolution& of, platform::call_floats& panels) {
-  panels = platform::allocate_floats(of.groups * pieces_of(of.outputs, panel_width) * panel_floats(of));
+convolution with_panels(const convolution& of, platform::float_buffer& panels) {
+  panels = platform::allocate_floats(of.groups * ceil_div(of.outputs, panel_width) * panel_floats(of));
   make_panels(of, panels.get());
   convolution ready = of;
   ready.weights = panels.get(), ready.are_panels = true, ready.are_turned = false;

@@ -43,6 +43,6 @@ inline const float& weight_at(const convolution& of, size_t group, size_t output
 size_t count_panels(const convolution& of);
 void make_panels(const convolution& of, float* panels);
 // The same convolution, with weights in panels that are made for it. Throws std::bad_alloc.
-convolution with_panels(const convolution& of, platform::call_floats& panels);
+convolution with_panels(const convolution& of, platform::float_buffer& panels);
 
 }  // namespace velt

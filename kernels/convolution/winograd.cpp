@@ -1,7 +1,7 @@
 // 3 x 3 kernels in tiles of 6 x 6 results: input, weights and results are transformed, and what lies between are 64
 // products of matrices, each summed over the channels in order.
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/term_kernels.h"
@@ -26,18 +26,18 @@ struct tile_plan {
   size_t parts = 1, panel_parts = 1;
 
   explicit tile_plan(const convolution& of)
-      : across(pieces_of(of.columns.out, winograd_tile)), down(pieces_of(of.rows.out, winograd_tile)),
-        tiles(of.images * across * down), panels(pieces_of(of.outputs, panel_width)) {
-    const size_t threads = std::min<size_t>(32, threads_at_hand(thread_count_for(of.threads))),
+      : across(ceil_div(of.columns.out, winograd_tile)), down(ceil_div(of.rows.out, winograd_tile)),
+        tiles(of.images * across * down), panels(ceil_div(of.outputs, panel_width)) {
+    const size_t threads = std::min<size_t>(32, available_threads(thread_count_for(of.threads))),
                  channels = round_up(of.inputs, 16);
     // The more tiles, the less often weights are transformed; but what is transformed should stay near.
     const size_t most = std::max<size_t>(12, (size_t{3} << 17) / (winograd_places * (channels + panel_width)));
-    const size_t fewest = pieces_of(tiles, most);
+    const size_t fewest = ceil_div(tiles, most);
     size_t least = SIZE_MAX;
     for (size_t q = 1; q <= std::min(panels, threads); ++q)
       for (size_t p = fewest; p <= std::min(tiles, fewest + threads); ++p) {
-        const size_t cost = time_of_pieces(p * q * of.groups, threads) *
-                            time_of(pieces_of(tiles, p), pieces_of(panels, q), channels);
+        const size_t cost = time_of_chunks(p * q * of.groups, threads) *
+                            time_of(ceil_div(tiles, p), ceil_div(panels, q), channels);
         if (cost < least) least = cost, parts = p, panel_parts = q;
       }
   }
@@ -63,8 +63,8 @@ class winograd_convolution : bands {
   void run() const {
     const size_t parts = tiles_.parts, panel_parts = tiles_.panel_parts;
     parallel_apply(of_.groups * parts * panel_parts, of_.threads, [&](size_t i, size_t) {
-      compute(i / panel_parts / parts, even_share(tiles_.tiles, i / panel_parts % parts, parts),
-              even_share(tiles_.panels, i % panel_parts, panel_parts));
+      compute(i / panel_parts / parts, even_chunk(tiles_.tiles, i / panel_parts % parts, parts),
+              even_chunk(tiles_.panels, i % panel_parts, panel_parts));
     });
   }
 
@@ -88,7 +88,7 @@ class winograd_convolution : bands {
                  strip_size = (winograd_tile + 2) * (widest + 2) * plan_.pitch,
                  place = round_up(tiles * plan_.pitch, 16) + apart, weights_step = of_.inputs * panel_width + apart,
                  sums_step = tiles * panel_width + apart, results = winograd_tile * widest * panel_width;
-    float* const strip = static_cast<float*>(thread_memory(
+    float* const strip = static_cast<float*>(thread_scratch(
         (strip_size + winograd_places * (place + sums_step) + winograd_pair * weights_step + 2 * results +
          panel_floats(of_)) * sizeof(float) +
         tiles * sizeof(float*)));

@@ -1,6 +1,6 @@
 #include "kernels/convolution/winograd_kernels.h"
 
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 
 #include <algorithm>
 #include <utility>
@@ -9,7 +9,7 @@ namespace velt::VELT_ISA {
 namespace {
 
 using block = twice<lanes>;
-constexpr size_t width = lanes_of<block>;
+constexpr size_t width = lane_count<block>;
 
 // The lines of the matrices stand in pairs. Those of the last three differ only in the sign of what the odd elements
 // give.

@@ -1,5 +1,5 @@
 #include "kernels/embedding/row_sums.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 
 namespace velt::VELT_ISA {
 namespace {
@@ -7,8 +7,8 @@ namespace {
 template <class Element> void add(const added_row* rows, size_t count, size_t length) {
   for (size_t i = 0; i < count; ++i) {
     const auto add_scaled = [factor = rows[i].factor]<class V>(V sum, V x) { return sum + x * V(factor); };
-    each_two_blocks<f32>(rows[i].sum, length, add_scaled, run<f32>{rows[i].sum},
-                         run<Element>{static_cast<const typename Element::type*>(rows[i].row)});
+    transform_two_blocks<f32>(rows[i].sum, length, add_scaled, contiguous<f32>{rows[i].sum},
+                         contiguous<Element>{static_cast<const typename Element::type*>(rows[i].row)});
   }
 }
 

@@ -133,7 +133,7 @@ class piece {
 
   void multiply_dots() {
     const thin_layer all = thin_inputs();
-    const size_t rows_at_once = of_.is_int8() ? 1 : kernels_.most_dots, turns = pieces_of(all.rows, rows_at_once);
+    const size_t rows_at_once = of_.is_int8() ? 1 : kernels_.most_dots, turns = ceil_div(all.rows, rows_at_once);
     // Weights that are read again have to stay in the second cache, those that are restored for one turn in the first.
     const bool reads_once = of_.is_readable(of_.w) && turns == 1;
     const size_t near = turns == 1 ? near_weights / 4 : near_weights,
@@ -218,8 +218,8 @@ class piece {
     sums_ = panels_.parts[0];
     column_ = panels::column;
     const size_t first = of_.first_products(), end = first + (of_.k - first) / 8 * 8;
-    const size_t blocks = pieces_of(std::max<size_t>(end - first, 1), panel_k - 8 * room_);
-    const size_t step = round_up(pieces_of(end - first, blocks), 64);          // equal parts, in whole registers
+    const size_t blocks = ceil_div(std::max<size_t>(end - first, 1), panel_k - 8 * room_);
+    const size_t step = round_up(ceil_div(end - first, blocks), 64);          // equal parts, in whole registers
     for (size_t i = 0; i < blocks; ++i) {
       const size_t k = std::min(first + i * step, end), turn = of_.is_int8() ? i % exact_blocks : i;
       add_block({k, std::min(k + step, end)}, i == 0 ? first : 0, turn > 0);
@@ -281,7 +281,7 @@ class piece {
   void add_lines(const matrix& w, range k, size_t step, const float* inputs, float* sums, bool keep) const {
     gemm_.for_type[w.type_index].add_outer_products({{{.m = place_.height(),
                                                        .n = place_.width(),
-                                                       .depth = k.begin < k.end ? pieces_of(k.end - k.begin, step) : 0,
+                                                       .depth = k.begin < k.end ? ceil_div(k.end - k.begin, step) : 0,
                                                        .b = inputs,
                                                        .output = gemm_output::partial_sums(sums, 0, keep)},
                                                       w.element_ptr(0, k.begin),
@@ -354,7 +354,7 @@ class piece {
         read_column(as_readable(of_.x, {{k, k + n}, {row, row + 1}}), 0, 0, n, panels_.x[0]);
         x = panels_.x[0];
       }
-      kernels_.of[of_.w.type_index].add_products(sum, sets, of_.w.element_ptr(neuron, k), x, n);
+      kernels_.of[of_.w.type_index].multiply_accumulate(sum, sets, of_.w.element_ptr(neuron, k), x, n);
     };
     const size_t first = of_.k % 8;
     if (first > 0) add(0, first);
@@ -388,7 +388,7 @@ class piece {
 
   const gemm_kernels& gemm_ = for_this_processor(gemm_table);
   const fully_connected_kernels& kernels_ = for_this_processor(fully_connected_table);
-  panels& panels_ = thread_memory<panels>();
+  panels& panels_ = thread_scratch<panels>();
   const layer& of_;
   const matrix_tile place_;                          // rows: neurons; columns: rows of input
   const size_t room_ = of_.first_products() > 0 ? 8 : 0;       // in panels, in front, for the up to 7 that come first
@@ -458,7 +458,7 @@ piece_size largest_piece(const layer& of) {
 size_t neurons_for(const layer& of, size_t most, size_t row_pieces, size_t threads) {
   if (threads == 1 || of.way == way::strips) return most;
   const size_t least = of.way == way::lines ? std::min(min_rows_per_task(of.neurons, threads), most) : 16;
-  return std::clamp(round_up(pieces_of(of.neurons, pieces_of(4 * threads, row_pieces)), 16), least, most);
+  return std::clamp(round_up(ceil_div(of.neurons, ceil_div(4 * threads, row_pieces)), 16), least, most);
 }
 
 // Small layers would feel the call.
@@ -470,9 +470,9 @@ size_t neurons_for(const layer& of, size_t most, size_t row_pieces, size_t threa
   threads = threads == 0 ? threads_for(of) : std::min(threads, of.neurons);
   of.way = of.factors ? way::dots : choose_way(of);
   const piece_size most = largest_piece(of);
-  const size_t rows = most.rows, row_pieces = pieces_of(of.rows, rows);
+  const size_t rows = most.rows, row_pieces = ceil_div(of.rows, rows);
   const size_t neurons = neurons_for(of, most.neurons, row_pieces, threads),
-               pieces = row_pieces * pieces_of(of.neurons, neurons);
+               pieces = row_pieces * ceil_div(of.neurons, neurons);
   const auto compute = [&](size_t index, size_t) {
     const size_t n = index / row_pieces * neurons, row = index % row_pieces * rows;
     piece(of, {{n, std::min(n + neurons, of.neurons)}, {row, std::min(row + rows, of.rows)}}).compute();
@@ -564,7 +564,7 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
   };
   // Many small items go to threads as they are, a few are cut each.
   constexpr size_t least_work = 1 << 20;             // products that pay for waking other threads
-  const size_t count = batch.rows(), most = thread_count_for(threads);
+  const size_t count = batch.run_count(), most = thread_count_for(threads);
   if (count < most || most == 1) return compute({0, count}, threads);
   if (all.k * all.neurons * all.rows * count < least_work) return compute({0, count}, 1);
   std::atomic<int> status = 0;

@@ -1,7 +1,7 @@
 #include "kernels/fully_connected/fully_connected_kernels.h"
 
 #include "kernels/quantization/code_lanes.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/shuffle.h"
 
 #include <algorithm>
@@ -56,12 +56,12 @@ lanes for_all_rows(lanes weights) { return weights; }
 lanes row_of(const lanes& x, size_t) { return x; }
 lanes load_rows(const float* const* x, size_t k) { return lanes::load(x[0] + k); }
 #endif
-constexpr size_t rows_side_by_side = lanes_of<dot_rows> / 8;
+constexpr size_t rows_side_by_side = lane_count<dot_rows> / 8;
 constexpr float first_lane[8] = {1};
 
 // Of four neurons, from the parts of each.
 lanes add_parts(const lanes (&p)[4]) {
-  const lanes halves = add_neighbours(add_neighbours(p[0], p[1]), add_neighbours(p[2], p[3]));
+  const lanes halves = add_adjacent(add_adjacent(p[0], p[1]), add_adjacent(p[2], p[3]));
   return lower_halves(halves, halves) + upper_halves(halves, halves);
 }
 
@@ -110,7 +110,7 @@ template <class Element, size_t Registers, bool Ahead> void four_dots(const thin
 }
 
 #ifdef __AVX512F__
-lane_pair add_neighbours(lane_pair a, lane_pair b) {
+lane_pair add_adjacent(lane_pair a, lane_pair b) {
   return _mm512_add_ps(_mm512_shuffle_ps(a.v, b.v, 0x88), _mm512_shuffle_ps(a.v, b.v, 0xdd));
 }
 
@@ -133,7 +133,7 @@ void add_in_order(lane_pair (&p)[4], size_t count) {
 
 // Of eight neurons, from the parts of two in each register.
 lanes add_parts(const lane_pair (&p)[4]) {
-  const lane_pair halves = add_neighbours(add_neighbours(p[0], p[1]), add_neighbours(p[2], p[3]));
+  const lane_pair halves = add_adjacent(add_adjacent(p[0], p[1]), add_adjacent(p[2], p[3]));
   return (even_quarters(halves, halves) + odd_quarters(halves, halves)).lower();
 }
 
@@ -309,7 +309,8 @@ void add_groups(wide_sum& sum, const typename Element::type* w, const float* x, 
   for (size_t set = 0; set < Sets; ++set) parts[set].store(sum.parts[set]);
 }
 
-template <class Element> void add_products(wide_sum& sum, size_t sets, const void* weights, const float* x, size_t n) {
+template <class Element> void multiply_accumulate(wide_sum& sum, size_t sets, const void* weights, const float* x,
+                                                  size_t n) {
   const auto* w = static_cast<const typename Element::type*>(weights);
   if (n < 8)
     for (size_t k = 0; k < n; ++k) sum.parts[0][0] += value(w[k]) * x[k];
@@ -357,9 +358,9 @@ template <class Element> void strips(const thin_layer& of) {
   for (; r < g.rows; ++r, x += g.x_step, out += g.out_step) {
     size_t i = 0;
     const auto whole = [&]<class Neurons>(std::type_identity<Neurons>) {
-      for (; g.neurons - i >= lanes_of<Neurons>; i += lanes_of<Neurons>)
+      for (; g.neurons - i >= lane_count<Neurons>; i += lane_count<Neurons>)
         sum_strip<Neurons>(g, [line = w + i, step = g.w_step](size_t k) {
-          return load_blocks<Neurons>(run<Element>{line + static_cast<ptrdiff_t>(k) * step}, 0);
+          return load_blocks<Neurons>(contiguous<Element>{line + static_cast<ptrdiff_t>(k) * step}, 0);
         }, [x](size_t k) { return Neurons(x[k]); }).store(out + i);
     };
     if constexpr (has_wide_strips) whole(std::type_identity<twice<lanes>>{});
@@ -395,8 +396,9 @@ void to_floats(float* out, const int32_t* in, size_t n) {
 
 void scale_and_bias(float* x, float scale, const float* bias, size_t n) {
   const lanes factor(scale);
-  if (bias) each_block<f32>(x, n, [=](lanes v, lanes b) { return v * factor + b; }, run<f32>{x}, run<f32>{bias});
-  else if (scale != 1) each_block<f32>(x, n, [=](lanes v) { return v * factor; }, run<f32>{x});
+  if (bias) transform_blocks<f32>(x, n, [=](lanes v, lanes b) { return v * factor + b; }, contiguous<f32>{x},
+                                  contiguous<f32>{bias});
+  else if (scale != 1) transform_blocks<f32>(x, n, [=](lanes v) { return v * factor; }, contiguous<f32>{x});
 }
 
 // --- Tiny layers ------------------------------------------------------------------------------------
@@ -459,7 +461,7 @@ void tiny_lines(const tiny_layer& g) {
 }
 
 template <class Element>
-constexpr fully_connected_element_kernels kernels_of = {dots<Element>, strips<Element>, add_products<Element>};
+constexpr fully_connected_element_kernels kernels_of = {dots<Element>, strips<Element>, multiply_accumulate<Element>};
 
 }  // namespace
 

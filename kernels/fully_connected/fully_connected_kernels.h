@@ -46,7 +46,7 @@ struct fully_connected_element_kernels {
   // one row after the other, so that rows may follow each other without a gap. Floats only.
   void (*strips)(const thin_layer&);
   // Adds n products of neighbours; n is a multiple of 8, and of 8 * sets in all calls but the last.
-  void (*add_products)(wide_sum&, size_t sets, const void* w, const float* x, size_t n);
+  void (*multiply_accumulate)(wide_sum&, size_t sets, const void* w, const float* x, size_t n);
 };
 
 struct fully_connected_kernels {

@@ -1,6 +1,6 @@
 #include "kernels/gemm/dequantizing_gemv.h"
 
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/gemm/matrix.h"
 
 #include <algorithm>
@@ -19,7 +19,7 @@ int dequantizing_gemv(const view& codes, const weight_scales& scales, const view
       depth > max_depth || !is_gemm_float(input.type_index) || !is_gemm_float(output.type_index) ||
       (bias.data && !is_gemm_float(bias_matrix.type_index)) || !can_multiply_codes(scales, rows, depth))
     return -1;
-  auto& [x_values, sums, bias_values] = thread_memory<buffers>();
+  auto& [x_values, sums, bias_values] = thread_scratch<buffers>();
   read_column(input, 0, 0, depth, x_values);
   const auto kernel = for_this_processor(dequantizing_gemv_table).multiply[!is_signed];
   for (size_t i = 0, n; i < rows; i += n) {

@@ -64,8 +64,8 @@ template <class T, bool has_zero, bool is_half> void multiply(const gemv_args& a
             sums[r] = sums[r] + weights[r](halves.last) * load_four_times(args.x + p + 4);
           }
         if (p % block_depth != 0 && p != args.depth) continue;
-        total = total + add_neighbours(add_neighbours(sums[0].lower(), sums[1].lower()),
-                                       add_neighbours(sums[0].upper(), sums[1].upper()));
+        total = total + add_adjacent(add_adjacent(sums[0].lower(), sums[1].lower()),
+                                       add_adjacent(sums[0].upper(), sums[1].upper()));
         sums[0] = sums[1] = four_rows(0.0f);
       }
     }

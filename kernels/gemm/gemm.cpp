@@ -17,8 +17,8 @@ namespace {
 class work_partition {
  public:
   work_partition(const gemm_product& gemm, const gemm_algorithm& algorithm, size_t count, size_t threads)
-      : rows_(gemm.m), columns_(gemm.n), row_splits_(pieces_of(gemm.m, algorithm.max_rows)),
-        column_splits_(pieces_of(gemm.n, algorithm.max_columns)) {
+      : rows_(gemm.m), columns_(gemm.n), row_splits_(ceil_div(gemm.m, algorithm.max_rows)),
+        column_splits_(ceil_div(gemm.n, algorithm.max_columns)) {
     constexpr size_t max_streamed_columns = 128;     // up to here, reading A takes a good part of the time
     const bool streams_a = gemm.a.stride[0] == 1 && gemm.n <= max_streamed_columns && gemm.m >= (gemm.n < 8 ? 8 : 128);
     constexpr size_t min_task_macs = 1 << 19;        // about 5 microseconds
@@ -30,7 +30,7 @@ class work_partition {
     if (threads == 1) {
       task_products_ = count;
     } else if (tile_count() == 1 && tile_macs < 2 * min_task_macs) {
-      task_products_ = std::clamp<size_t>(min_task_macs / tile_macs, 1, pieces_of(count, wanted_tasks));
+      task_products_ = std::clamp<size_t>(min_task_macs / tile_macs, 1, ceil_div(count, wanted_tasks));
     } else {
       const size_t even_tiles = threads / std::gcd(threads, count);  // so that all threads get the same number
       const size_t wanted_tiles = std::min(std::max<size_t>(1, wanted_tasks / (count * even_tiles)) * even_tiles,
@@ -60,7 +60,7 @@ class work_partition {
     return width >= 2 * min_width && width > 2 * rows_ * column_splits_ / tiles;
   }
   void subdivide(size_t tiles, size_t min_rows, bool may_split_columns) {
-    const size_t max_row_splits = pieces_of(rows_, min_rows), max_column_splits = pieces_of(columns_, column_unit);
+    const size_t max_row_splits = ceil_div(rows_, min_rows), max_column_splits = ceil_div(columns_, column_unit);
     while (may_split_columns && 2 * column_splits_ <= max_column_splits && column_splits_ < tiles &&
            (column_splits_ * max_row_splits < tiles || is_too_wide(tiles)))
       column_splits_ *= 2;
@@ -68,7 +68,7 @@ class work_partition {
   }
 
   static constexpr range split_evenly(size_t size, size_t unit, size_t i, size_t n) {
-    const size_t units = pieces_of(size, unit);
+    const size_t units = ceil_div(size, unit);
     return {units * i / n * unit, std::min(size, units * (i + 1) / n * unit)};
   }
 
@@ -83,7 +83,7 @@ int gemm(const view& a, const view& b, const view& c, const view& bias, float al
 
 int gemm_batch(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta,
                const loop_nest<3>& batch, size_t threads) {
-  const size_t count = batch.rows();
+  const size_t count = batch.run_count();
   if (c.size[0] == 0 || c.size[1] == 0 || count == 0) return 0;
   const auto to_matrix = [](const view& v) { return matrix(v, v.stride[0], v.stride[1]); };
   gemm_product gemm{to_matrix(a), to_matrix(b), to_matrix(c), to_matrix(bias), c.size[0], c.size[1], a.size[1], alpha,
@@ -99,15 +99,16 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
   const gemm_algorithm& algorithm = choose_gemm_algorithm(gemm);
   const work_partition split(gemm, algorithm, count, threads);
   try {
-    parallel_apply(split.tile_count() * pieces_of(count, split.task_products()), threads, [&](size_t i, size_t) {
+    parallel_apply(split.tile_count() * ceil_div(count, split.task_products()), threads, [&](size_t i, size_t) {
       const size_t begin = i / split.tile_count() * split.task_products();
       const matrix_tile tile = split.tile(i % split.tile_count());
-      for_each_line(nest, {begin, std::min(count, begin + split.task_products())}, [&](const auto& offset, size_t n) {
-        gemm_product task = gemm.restricted_to(tile);
-        task.move_operands(offset);
-        task.batch_count = n;
-        algorithm.compute(task);
-      });
+      for_each_inner_loop(nest, {begin, std::min(count, begin + split.task_products())},
+                          [&](const auto& offset, size_t n) {
+                            gemm_product task = gemm.restricted_to(tile);
+                            task.move_operands(offset);
+                            task.batch_count = n;
+                            algorithm.compute(task);
+                          });
     });
   } catch (const std::bad_alloc&) {
     return refuse("VELT gemm: no memory for panels");

@@ -1,6 +1,6 @@
 #include "kernels/gemm/gemm_kernels.h"
 
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/register_tile.h"
 #include "kernels/simd/short_rows.h"
 #include "kernels/simd/shuffle.h"
@@ -46,14 +46,14 @@ const float* packed_a_ptr(const gemm_panel& block, size_t i) {
   return block.a + i / micropanel_rows * block.a_group + i % micropanel_rows;
 }
 
-// The operands of `add_products`: for each p, some rows of A, and a value from each column of B.
+// The operands of `multiply_accumulate`: for each p, some rows of A, and a value from each column of B.
 template <class Rows, class Element = f32> struct tile_operands {
   const typename Element::type* a;
   const float* b;
   size_t a_step, a_group, ldb;
 
   Rows rows() const {
-    if constexpr (lanes_of<Rows> <= micropanel_rows) return load_rows<Rows>(a);
+    if constexpr (lane_count<Rows> <= micropanel_rows) return load_rows<Rows>(a);
     else return {load_rows<typename Rows::part>(a), load_rows<typename Rows::part>(a + a_group)};
   }
   float one(size_t n) const { return b[n * ldb]; }
@@ -62,7 +62,7 @@ template <class Rows, class Element = f32> struct tile_operands {
  private:
   template <class Part> Part load_rows(const typename Element::type* source) const {
     __builtin_prefetch(source + 16 * a_step);        // panels of A are in L2
-    return load_blocks<Part>(run<Element>{source}, 0);
+    return load_blocks<Part>(contiguous<Element>{source}, 0);
   }
 };
 
@@ -72,11 +72,11 @@ template <class Rows, class Element> struct packing_operands : tile_operands<Row
   float* packed_a;                                   // null if no other columns need it
 
   Rows rows() const {
-    for (size_t i = 0; i < lanes_of<Rows>; i += 64 / sizeof(*this->a))
+    for (size_t i = 0; i < lane_count<Rows>; i += 64 / sizeof(*this->a))
       __builtin_prefetch(this->a + prefetch_offset + i, 0, 2);
-    const Rows rows = load_blocks<Rows>(run<Element>{this->a}, 0);
+    const Rows rows = load_blocks<Rows>(contiguous<Element>{this->a}, 0);
     if (!packed_a) return rows;
-    if constexpr (lanes_of<Rows> <= micropanel_rows) rows.store(packed_a);
+    if constexpr (lane_count<Rows> <= micropanel_rows) rows.store(packed_a);
     else rows.lower().store(packed_a), rows.upper().store(packed_a + this->a_group);
     return rows;
   }
@@ -91,7 +91,7 @@ void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
   float* const c = output.c + i + j * output.ldc;
   const float* const old_c = output.old_c ? output.old_c + i + j * output.old_ldc : nullptr;
   for (size_t n = 0; n < Columns; ++n)
-    for (size_t line = 0; line < lanes_of<Rows>; line += 16) {
+    for (size_t line = 0; line < lane_count<Rows>; line += 16) {
       __builtin_prefetch(c + line + n * output.ldc, 1);
       if (old_c && old_c != c) __builtin_prefetch(old_c + line + n * output.old_ldc);
     }
@@ -108,9 +108,9 @@ void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
     const tile_operands<Rows, Element> at{unpacked_a, b, static_cast<size_t>(block.unpacked_a_step), block.a_group,
                                           block.ldb};
     const ptrdiff_t prefetch_offset = static_cast<const typename Element::type*>(block.next_a) + i - unpacked_a;
-    add_products(sums, block.depth, packing_operands<Rows, Element>{at, prefetch_offset, packed_a});
+    multiply_accumulate(sums, block.depth, packing_operands<Rows, Element>{at, prefetch_offset, packed_a});
   } else {
-    add_products(sums, block.depth, tile_operands<Rows>{a, b, block.a_step, block.a_group, block.ldb});
+    multiply_accumulate(sums, block.depth, tile_operands<Rows>{a, b, block.a_step, block.a_group, block.ldb});
   }
   // Most tiles need no epilogue, or only the addition of the old C.
   if (accumulate || (!old_c && !output.bias))
@@ -124,10 +124,10 @@ void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
 // Calls f(Rows, i) for all full groups of 8 rows: with as many rows at a time as Widest holds, then with fewer.
 template <class Widest, class F> [[gnu::always_inline]] inline void for_each_row_group(size_t m, F f) {
   size_t i = 0;
-  for (; m - i >= lanes_of<Widest>; i += lanes_of<Widest>) f(std::type_identity<Widest>{}, i);
-  if constexpr (lanes_of<Widest> > 16)
+  for (; m - i >= lane_count<Widest>; i += lane_count<Widest>) f(std::type_identity<Widest>{}, i);
+  if constexpr (lane_count<Widest> > 16)
     for (; m - i >= 16; i += 16) f(std::type_identity<twice<lanes>>{}, i);
-  if constexpr (lanes_of<Widest> > 8)
+  if constexpr (lane_count<Widest> > 8)
     if (m - i >= 8) f(std::type_identity<lanes>{}, i);
 }
 
@@ -148,7 +148,7 @@ constexpr void (*multiply_while_packing_type[])(const gemm_panel_batch&) = {
 void multiply_all_tiles(const gemm_panel_batch& block, size_t columns) {
   const size_t first = block.packed_a ? columns_while_packing : 0;
   if (first > 0) multiply_while_packing_type[block.unpacked_a_type](block);
-  by_tiles(columns - first, [&](auto count, size_t j) {
+  for_each_tile(columns - first, [&](auto count, size_t j) {
     multiply_tile_column<count, void, gemm_panel>(block, first + j);
   });
 }
@@ -221,7 +221,7 @@ void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_step, ptrdiff_t
   }
   for (size_t n = 0; n < Columns; ++n) {
     const auto& [even, odd] = sums[n];
-    totals[n] = add_neighbours(add_neighbours(even.lower(), odd.lower()), add_neighbours(even.upper(), odd.upper()));
+    totals[n] = add_adjacent(add_adjacent(even.lower(), odd.lower()), add_adjacent(even.upper(), odd.upper()));
   }
   for (; p < end; ++p) {
     type elements[8];
@@ -300,7 +300,7 @@ void multiply_block(const gemm_panel_batch& block) {
     for (size_t i = full_rows; i < block.m; ++i)
       for (size_t p = 0; p < block.depth; ++p) tail[(i - full_rows) * block_depth + p] = block.a[i + p * block.a_step];
   multiply_all_tiles(block, full_columns);
-  by_tiles<max_tail_columns>(block.n - full_columns, [&](auto count, size_t j) {
+  for_each_tile<max_tail_columns>(block.n - full_columns, [&](auto count, size_t j) {
     for_each_row_group<tail_column_rows>(full_rows, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
       const float* const b = block.b + (full_columns + j) * block.ldb;
       multiply_tail_columns<count>(
@@ -308,7 +308,7 @@ void multiply_block(const gemm_panel_batch& block) {
           full_columns + j);
     });
   });
-  by_tiles<max_dot_columns>(block.m - full_rows, [&](auto count, size_t first) {
+  for_each_tile<max_dot_columns>(block.m - full_rows, [&](auto count, size_t first) {
     for (size_t j = 0; j < full_columns; j += 8)
       multiply_tail_rows<count>(block, a_tail_rows + first * block_depth, full_rows + first, j);
   });
@@ -331,7 +331,7 @@ void multiply(gemm_panel_batch batch) { for_each_batch_item(batch, multiply_bloc
 
 void accumulate(const gemm_panel& block) {
   if (block.depth > 0)
-    by_tiles(block.n, [&](auto count, size_t j) { multiply_tile_column<count>(block, j, block.output.old_c); });
+    for_each_tile(block.n, [&](auto count, size_t j) { multiply_tile_column<count>(block, j, block.output.old_c); });
   else if (!block.output.old_c) apply_epilogue_only(block.output, block.m, block.n);
 }
 
@@ -411,11 +411,11 @@ template <size_t Depth> class small_k_rows {
 #ifdef __AVX512F__
     if constexpr (Depth != 0)
       if (!block.output.old_c && block.output.ldc == rows && block.ldb == Depth && b_row_stride == 1)
-        with_length(rows, [&, a = a, b = block.b, c = block.output.c, bias = block.output.bias](auto count) {
+        with_static_length(rows, [&, a = a, b = block.b, c = block.output.c, bias = block.output.bias](auto count) {
           if constexpr (count <= 4)
             for (; end - j >= 16; j += 16) {
               sixteen_rows b_rows[Depth], sums[count];
-              turn_rows(b_rows, b + j * Depth);
+              transpose_rows(b_rows, b + j * Depth);
               for (size_t r = 0; r < count; ++r) {
                 const auto product = [&](size_t p) { return sixteen_rows(a[p].raw[r]) * b_rows[p]; };
                 sums[r] = sixteen_rows(0.0f) + product(0);
@@ -505,7 +505,7 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   };
   for (size_t i = 0; i < block.m; i += 8)
     for (size_t first_p = 0; first_p == 0 || first_p < block.depth; first_p += block_depth)
-      by_tiles<max_dot_columns>(block.n, [&](auto count, size_t j) {
+      for_each_tile<max_dot_columns>(block.n, [&](auto count, size_t j) {
         lanes totals[count];
         dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_step,
                                 block.a_step, prefetch_offset(first_p), block.b + j * block.ldb, block.ldb, first_p,
@@ -516,17 +516,17 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
 
 // --- Up to 32 columns -------------------------------------------------------------------------------
 
-using product_rows = std::conditional_t<(lanes_of<tile_rows> < micropanel_rows), tile_rows, twice<lanes>>;
+using product_rows = std::conditional_t<(lane_count<tile_rows> < micropanel_rows), tile_rows, twice<lanes>>;
 
 // Adds a few outer products to the sums of some groups of 16 rows by n columns.
 template <class Element, size_t Groups, size_t Products>
 void update_row_groups(const typename Element::type* const (&a_columns)[Products], const float (*b_values)[Products],
                        size_t n, float* sums, bool accumulate) {
-  for (size_t half = 0; half < micropanel_rows; half += lanes_of<product_rows>) {
+  for (size_t half = 0; half < micropanel_rows; half += lane_count<product_rows>) {
     product_rows rows[Groups][Products];
     for (size_t g = 0; g < Groups; ++g)
       for (size_t q = 0; q < Products; ++q)
-        rows[g][q] = load_blocks<product_rows>(run<Element>{a_columns[q]}, g * micropanel_rows + half);
+        rows[g][q] = load_blocks<product_rows>(contiguous<Element>{a_columns[q]}, g * micropanel_rows + half);
     float* column_sums = sums + half;
     for (size_t j = 0; j < n; ++j, column_sums += micropanel_rows) {
       product_rows sum[Groups];
@@ -534,7 +534,7 @@ void update_row_groups(const typename Element::type* const (&a_columns)[Products
         sum[g] = accumulate ? product_rows::load(column_sums + g * micropanel_rows * n) : product_rows(0.0f);
       for (size_t q = 0; q < Products; ++q) {
         const product_rows b_value(b_values[j][q]);
-        for (size_t g = 0; g < Groups; ++g) sum[g] = sum[g] + together(rows[g][q] * b_value);
+        for (size_t g = 0; g < Groups; ++g) sum[g] = sum[g] + value_barrier(rows[g][q] * b_value);
       }
       for (size_t g = 0; g < Groups; ++g) sum[g].store(column_sums + g * micropanel_rows * n);
     }
@@ -597,11 +597,11 @@ template <class Element> void add_outer_products(const gemm_outer_products& bloc
 
 // The four sums of each row stay in registers for all p.
 template <class Element> void short_gemv(const gemm_unpacked& block) {
-  using widest_rows = std::conditional_t<(lanes_of<tile_rows> > micropanel_rows), twice<tile_rows>, tile_rows>;
+  using widest_rows = std::conditional_t<(lane_count<tile_rows> > micropanel_rows), twice<tile_rows>, tile_rows>;
   for_each_row_group<widest_rows>(block.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
     const auto* const a = static_cast<const typename Element::type*>(block.a) + i;
     multiply_tail_columns<1>(
-        block, tile_operands<Rows, Element>{a, block.b, static_cast<size_t>(block.a_step), lanes_of<Rows> / 2, 0}, i,
+        block, tile_operands<Rows, Element>{a, block.b, static_cast<size_t>(block.a_step), lane_count<Rows> / 2, 0}, i,
         0);
   });
 }
@@ -657,7 +657,7 @@ template <class Element> void pack(const gemm_packing& packing) {
           size_t i = begin;
           for (; end - i >= 16; i += 16, out += packing.out_group_stride) {
             __builtin_prefetch(column + i + 2 * columns_at_once * stride, 0, 2);
-            (load_blocks<twice<lanes>>(run<Element>{column}, i) * twice<lanes>(packing.scale)).store(out);
+            (load_blocks<twice<lanes>>(contiguous<Element>{column}, i) * twice<lanes>(packing.scale)).store(out);
           }
           if (i < end) (Element::load(column + i) * scale).store(out);
         }
@@ -689,7 +689,8 @@ template <class Element> void pack(const gemm_packing& packing) {
 }
 
 template <class Element> void convert_from_fp32(void* out, const float* in, size_t n) {
-  each_block<Element>(static_cast<typename Element::type*>(out), n, [](lanes x) { return x; }, run<f32>{in});
+  transform_blocks<Element>(static_cast<typename Element::type*>(out), n, [](lanes x) { return x; },
+                            contiguous<f32>{in});
 }
 
 template <class Element>

@@ -44,10 +44,10 @@ int internal_gemm(const gemm_arguments& args) {
   const auto make_view = [](const gemm_buffer& buffer, uint64_t rows, uint64_t columns, uint64_t ld,
                             bool is_transposed) {
     const auto stride = static_cast<ptrdiff_t>(ld);
-    return matrix_at(buffer.data, fp32, rows, columns, is_transposed ? stride : 1, is_transposed ? 1 : stride);
+    return matrix_view(buffer.data, fp32, rows, columns, is_transposed ? stride : 1, is_transposed ? 1 : stride);
   };
   view bias;
-  if (args.bias_data.size != 0) bias = matrix_at(args.bias_data.data, args.bias_type, args.m, 1, 1, 0);
+  if (args.bias_data.size != 0) bias = matrix_view(args.bias_data.data, args.bias_type, args.m, 1, 1, 0);
   return gemm(make_view(args.a_data, args.m, args.k, args.a.row_bytes / 4, args.transpose_a),
               make_view(args.b_data, args.k, args.n, args.b.row_bytes / 4, args.transpose_b),
               make_view(args.c_data, args.m, args.n, args.ldc, false), bias, args.alpha, args.beta);

@@ -3,7 +3,7 @@
 
 #include "foundation/element.h"
 #include "foundation/loop_nest.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/view.h"
 #include "kernels/gemm/gemm_kernels.h"
 

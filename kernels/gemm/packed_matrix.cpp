@@ -31,7 +31,7 @@ std::optional<size_t> packed_matrix::required_floats(size_t rows, size_t depth) 
 void packed_matrix::pack(const view& source, size_t threads) const {
   const matrix unpacked(source, source.stride[0], source.stride[1]);
   constexpr size_t rows_per_task = 64;
-  parallel_apply(pieces_of(source.size[0], rows_per_task) * count_k_blocks(depth_), threads, [&](size_t task, size_t) {
+  parallel_apply(ceil_div(source.size[0], rows_per_task) * count_k_blocks(depth_), threads, [&](size_t task, size_t) {
     const size_t k_block = task % count_k_blocks(depth_), p = k_block * block_depth,
                  depth = std::min(block_depth, depth_ - p), i = task / count_k_blocks(depth_) * rows_per_task,
                  row_count = std::min(rows_per_task, source.size[0] - i);

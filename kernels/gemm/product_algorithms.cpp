@@ -230,7 +230,7 @@ class blocked_product {
   }
 
   const gemm_kernels& kernels_ = for_this_processor(gemm_table);
-  gemm_scratch& scratch_ = thread_memory<gemm_scratch>();
+  gemm_scratch& scratch_ = thread_scratch<gemm_scratch>();
   const gemm_product& gemm_;
   gemm_output partial_output_, final_output_;        // of all blocks but the last, and of the last
   gemm_packing fp32_packing_;                        // of C, unless it is fp32

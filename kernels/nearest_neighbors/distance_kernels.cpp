@@ -22,7 +22,7 @@ void distances(const float* samples, size_t stride, size_t features, const float
       const tile_rows x = tile_rows::load(samples + f * stride + i);
       for (size_t q = 0; q < compared_samples; ++q) {
         const tile_rows difference = rounded<Sum>(tile_rows(compared[f * compared_samples + q]) - x);
-        sums[q] = rounded<Sum>(sums[q] + together(difference * difference));
+        sums[q] = rounded<Sum>(sums[q] + value_barrier(difference * difference));
       }
     }
     for (size_t q = 0; q < compared_samples; ++q) rounded<E>(sqrt(sums[q])).store(to + q * n + i);
@@ -35,13 +35,13 @@ template <class V> V root(V square) { return sqrt(max(square, V(0.0f))); }
 float distance(const float* x, const float* y, size_t n) {
   const auto square = [](auto a, auto b) { return (a - b) * (a - b); };
   float each[8];
-  root(lanes(row_sum(n, square, run<f32>{x}, run<f32>{y}))).store(each);
+  root(lanes(row_sum(n, square, contiguous<f32>{x}, contiguous<f32>{y}))).store(each);
   return each[0];
 }
 
 // The same for up to sixteen vectors y that follow each other and have a few elements.
 template <size_t n> void short_distances(const float* x, const float* y, size_t count, float (&to)[16]) {
-  each_sixteen_rows<n>(y, count, [&](size_t, sixteen_rows (&elements)[n], size_t) {
+  for_each_sixteen_rows<n>(y, count, [&](size_t, sixteen_rows (&elements)[n], size_t) {
     for (size_t k = 0; k < n; ++k) {
       const sixteen_rows difference = sixteen_rows(x[k]) - elements[k];
       elements[k] = difference * difference;
@@ -73,7 +73,7 @@ void by_products(const compared_vectors& of, float* to) {
     const float* const others = of.others + i * of.length;
     float few[16];
     const bool are_short = of.length > 0 && of.length <= longest_short_row;
-    if (are_short) with_length(of.length, [&](auto length) { short_distances<length>(of.x, others, n, few); });
+    if (are_short) with_static_length(of.length, [&](auto length) { short_distances<length>(of.x, others, n, few); });
     for (; near != 0; near &= near - 1) {
       const auto k = static_cast<size_t>(std::countr_zero(near));
       to[i + k] = are_short ? few[k] : distance(of.x, others + k * of.length, of.length);

@@ -22,8 +22,8 @@ void normalize_by_squares(const spatial_norm& how, const squares_plan& groups, V
     groups.sum(elements, some, no_means, factors, first);
     for_this_processor(normalizations).find_factors(factors, some.n, factor);
     groups.for_each_runs_of(some, [&](const auto& at, const auto& step, size_t n, size_t runs) {
-      const normalization_operand by{scale ? element_at(scale, type, at[2]) : nullptr, groups.is_fixed(2)};
-      kernels.scale({element_at(out, type, at[1]), element_at(x, type, at[0]), step[1], step[0], runs, n, by, factors,
+      const normalization_operand by{scale ? element_ptr(scale, type, at[2]) : nullptr, groups.is_fixed(2)};
+      kernels.scale({element_ptr(out, type, at[1]), element_ptr(x, type, at[0]), step[1], step[0], runs, n, by, factors,
                      how.is_packed});
     });
   });
@@ -43,10 +43,10 @@ struct channel_lines {
   size_t channels, columns;
 
   const std::byte* line(size_t channel) const {
-    return element_at(x, first_x + static_cast<ptrdiff_t>(channel) * stride_x);
+    return element_ptr(x, first_x + static_cast<ptrdiff_t>(channel) * stride_x);
   }
   std::byte* result(size_t channel) const {
-    return element_at(out, first_out + static_cast<ptrdiff_t>(channel) * stride_out);
+    return element_ptr(out, first_out + static_cast<ptrdiff_t>(channel) * stride_out);
   }
 };
 
@@ -94,9 +94,9 @@ void normalize_by_neighbours(const local_response& how, const view& x, const vie
   const element_kernels& kernels = *find_element_kernels(x.data_type);
   axis_plan<2> plan = plan_axes<2>({x, out}, 1u << 1, fastest::last);
   plan.take_columns();
-  if (plan.members.rows() == 0 || plan.groups.rows() == 0) return;
-  const work_split split = split_groups(plan.groups.rows(), plan.groups.run, x.size[1], how.threads == 1);
-  for_each_piece(split, plan.groups.run, how.threads, [&](range rows, size_t column, size_t n) {
+  if (plan.members.run_count() == 0 || plan.groups.run_count() == 0) return;
+  const work_split split = split_groups(plan.groups.run_count(), plan.groups.run_length, x.size[1], how.threads == 1);
+  for_each_chunk(split, plan.groups.run_length, how.threads, [&](range rows, size_t column, size_t n) {
     for_each_run(plan.groups, rows, [&](const auto& group, size_t) {
       for (size_t done = column; done < column + n; done += columns_at_once) {
         const auto first = static_cast<ptrdiff_t>(done);

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "foundation/axis_plan.h"
-#include "foundation/long_sums.h"
+#include "foundation/precise_sums.h"
 #include "foundation/work_split.h"
 #include "kernels/normalization/kernel_tables.h"
 
@@ -17,35 +17,36 @@ template <size_t N> class norm_groups {
  public:
   using offsets = std::array<ptrdiff_t, N>;
   // At most so many stand side by side; arrays for their statistics have this length, of which sums may use all.
-  static constexpr size_t most = most_sums;
+  static constexpr size_t most = max_sums;
   struct neighbours { offsets first; size_t n; range runs; };    // `runs` of each, or lines where they lie side by side
 
   norm_groups() = default;
   // Without `by_lines` elements are added group by group, wherever they lie.
   norm_groups(const std::array<view, N>& operands, uint32_t covered, bool sums_in_four_parts = false,
               bool by_lines = true)
-      : plan_(plan_axes<N>(operands, covered, fastest::last)), members_(plan_.members.rows()),
+      : plan_(plan_axes<N>(operands, covered, fastest::last)), members_(plan_.members.run_count()),
         is_fixed_(plan_.take_rows()), four_parts_(sums_in_four_parts) {
-    lie_densely_ = by_lines && plan_.members.run == 1 && plan_.groups.rank != 0 && plan_.groups.stride[0][0] == 1;
+    lie_densely_ = by_lines && plan_.members.run_length == 1 && plan_.groups.rank != 0 &&
+                   plan_.groups.stride[0][0] == 1;
     if (lie_densely_) is_fixed_ = plan_.take_columns();
   }
 
   size_t members() const { return members_; }            // of one group; 0 when there is nothing to do
-  size_t elements() const { return members_ * plan_.groups.rows() * plan_.groups.run; }
+  size_t elements() const { return members_ * plan_.groups.run_count() * plan_.groups.run_length; }
   const axis_plan<N>& plan() const { return plan_; }     // members or groups that are neighbours are runs
 
   // f(neighbours) for all groups: so many that they stay in the cache, or whole rows of them.
   template <class F> void for_each(size_t threads, F&& f, bool whole_rows = false) const {
-    if (members_ == 0 || plan_.groups.rows() == 0) return;
+    if (members_ == 0 || plan_.groups.run_count() == 0) return;
     const size_t together = whole_rows ? ~size_t{0} : this->together();
     const loop_nest<N>& groups = plan_.groups;
-    work_split split = split_groups(groups.rows(), groups.run, members_, threads == 1);
-    if (has_parted_groups()) split.rows_per_piece = std::max(split.rows_per_piece, 0x400 / plan_.members.run);
-    for_each_piece(split, groups.run, threads, [&](range rows, size_t column, size_t count) {
+    work_split split = split_groups(groups.run_count(), groups.run_length, members_, threads == 1);
+    if (has_parted_groups()) split.rows_per_chunk = std::max(split.rows_per_chunk, 0x400 / plan_.members.run_length);
+    for_each_chunk(split, groups.run_length, threads, [&](range rows, size_t column, size_t count) {
       if (lie_densely_)
         for_each_run(groups, rows, [&](const offsets& run, size_t) { cut(moved(run, column), count, together, f); });
       else
-        for_each_line(groups, rows, [&](const offsets& line, size_t n) { cut(line, n, together, f); });
+        for_each_inner_loop(groups, rows, [&](const offsets& line, size_t n) { cut(line, n, together, f); });
     });
   }
 
@@ -63,13 +64,13 @@ template <size_t N> class norm_groups {
           elements.add_rows(sums, at[0], n, runs, step[0], means);
         });
       };
-      if (groups.runs.end <= longest_plain_sum) return add(groups.runs);
+      if (groups.runs.end <= max_fp32_terms) return add(groups.runs);
       double totals[most];
-      return long_sums(sums, groups.n, totals).add(groups.runs, 1024, add);
+      return precise_sums(sums, groups.n, totals).add(groups.runs, 1024, add);
     }
     std::fill_n(sums + groups.n, std::min<size_t>(8, most - groups.n), 0.0f);      // kernels add whole blocks
     const size_t begin = groups.runs.begin;
-    add_members(sums, groups.n, groups.runs.end - begin, [&](range part) {
+    accumulate_sums(sums, groups.n, groups.runs.end - begin, [&](range part) {
       add_lines(elements, groups, means, sums, {begin + part.begin, begin + part.end});
     });
   }
@@ -103,7 +104,7 @@ template <size_t N> class norm_groups {
     for (size_t i = 0; i < N; ++i) steps[i] = plan_.members.stride[i][0];
     for (size_t group = 0; group < groups.n; ++group) {
       const offsets first = moved(groups.first, group);
-      for_each_line(plan_.members, groups.runs, [&](offsets at, size_t runs) {
+      for_each_inner_loop(plan_.members, groups.runs, [&](offsets at, size_t runs) {
         for (size_t i = 0; i < N; ++i) at[i] += first[i];
         f(std::as_const(at), std::as_const(steps), run(), runs, group);
       });
@@ -112,7 +113,7 @@ template <size_t N> class norm_groups {
   // The lines of groups that lie side by side.
   loop_nest<N> lines_of(const neighbours& groups) const {
     loop_nest<N> lines = plan_.members;
-    lines.run = groups.n;
+    lines.run_length = groups.n;
     return lines;
   }
   // The offsets of one of them.
@@ -122,7 +123,7 @@ template <size_t N> class norm_groups {
   bool are_single_rows() const { return !lie_densely_ && plan_.members.rank == 0; }
   ptrdiff_t stride(size_t operand) const { return plan_.groups.stride[operand][0]; }
 
-  size_t run() const { return plan_.members.run; }
+  size_t run() const { return plan_.members.run_length; }
 
   // What stands still during a run: an operand, and what there is per group.
   bool is_fixed(size_t operand) const { return is_fixed_[operand]; }
@@ -135,14 +136,15 @@ template <size_t N> class norm_groups {
 
   // So many that they stay in the cache with all their members, or that whole images are read.
   size_t together() const {
-    if (has_parted_groups()) return std::clamp<size_t>(0x10000 / plan_.members.run, 1, most);
+    if (has_parted_groups()) return std::clamp<size_t>(0x10000 / plan_.members.run_length, 1, most);
     if (!lie_densely_) return std::clamp<size_t>(4096 / members_, 1, 256);
     return std::clamp<size_t>(0x10000 / members_ / 64 * 64, 256, most);
   }
 
   // f(offsets, n) for the runs of the first group, in order.
   template <class F> void for_each_member_run(const neighbours& groups, F&& f) const {
-    if (plan_.members.rank == 0) return f(groups.first, plan_.members.run);  // short rows notice the way around it
+    // Short rows notice the way around it.
+    if (plan_.members.rank == 0) return f(groups.first, plan_.members.run_length);
     velt::for_each_run(plan_.members, groups.runs, [&](offsets at, size_t n) {
       for (size_t i = 0; i < N; ++i) at[i] += groups.first[i];
       f(std::as_const(at), n);
@@ -157,7 +159,7 @@ template <size_t N> class norm_groups {
   }
   template <class F> void cut(const offsets& first, size_t n, size_t together, F& f) const {
     for (size_t done = 0; done < n; done += together)
-      f(neighbours{moved(first, done), std::min(together, n - done), all_rows(plan_.members)});
+      f(neighbours{moved(first, done), std::min(together, n - done), all_runs(plan_.members)});
   }
 
   // In order, or the sums of every fourth line first. Of five columns, which are never cut apart, the last one is
@@ -165,9 +167,9 @@ template <size_t N> class norm_groups {
   template <class Elements>
   void add_lines(const Elements& elements, const neighbours& groups, const float* means, float* sums,
                  range members) const {
-    const size_t run = plan_.groups.run, parted = !four_parts_ || run < 4 ? 0 : run == 5 ? 4 : groups.n;
+    const size_t run = plan_.groups.run_length, parted = !four_parts_ || run < 4 ? 0 : run == 5 ? 4 : groups.n;
     const ptrdiff_t stride = plan_.members.rank ? plan_.members.stride[0][0] : 0;
-    for_each_line(plan_.members, members, [&](const offsets& at, size_t lines) {
+    for_each_inner_loop(plan_.members, members, [&](const offsets& at, size_t lines) {
       ptrdiff_t first = groups.first[0] + at[0];
       if (parted != 0 && lines >= 4) {
         alignas(64) float parts[4][most];

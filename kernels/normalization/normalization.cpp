@@ -1,8 +1,8 @@
 #include "kernels/normalization/normalization.h"
 
 #include "foundation/element.h"
-#include "foundation/joined_runs.h"
-#include "foundation/run_lines.h"
+#include "foundation/inner_loops.h"
+#include "foundation/input_packer.h"
 #include "kernels/activation/activation.h"
 #include "kernels/arithmetic/arithmetic.h"
 #include "kernels/data_movement/streaming.h"
@@ -85,11 +85,11 @@ class result_writer {
   // Rows of a table with a few columns, as long runs. `fixed` tells what stands still during a row.
   void write_joined(const loop_nest<norm_operands>& nest, const std::array<bool, norm_operands>& fixed,
                     const normalization_data& data, range rows) const {
-    const size_t run = nest.run;
+    const size_t run = nest.run_length;
     // Whole runs and whole registers, where only time depends on it: all operands stay aligned.
-    constexpr size_t most = joined_input::most;
+    constexpr size_t most = input_packer::max_elements;
     const size_t together = stores_only(most) ? most / (16 * run) * (16 * run) : most;
-    joined_input inputs[norm_operands];
+    input_packer inputs[norm_operands];
     for (size_t i = 0; i < norm_operands; ++i)
       if (data[i]) inputs[i].load(nest, i, fixed[i], data[i], i == at_mean || i == at_inverse ? statistic_size_ : size_);
     for (size_t at = rows.begin * run, n; at < rows.end * run; at += n) {
@@ -292,7 +292,7 @@ void normalize(const normalization& how, const normalized_groups& groups, const 
       for (size_t i = 0; i < norm_operands; ++i)
         first[i] = moved(data[i], some.first[i], element_bytes(how.type)), fixed[i] = groups.is_fixed(i);
       first[at_mean] = means, first[at_inverse] = inverses, fixed[at_mean] = fixed[at_inverse] = false;
-      results.write_joined(lines, fixed, first, all_rows(lines));
+      results.write_joined(lines, fixed, first, all_runs(lines));
       return results.publish();
     }
     if (groups.has_near_runs(some, layer.converts()))
@@ -320,11 +320,11 @@ void normalize(const normalization& how, const normalization_tensors& tensors, u
 
 normalized_lines plan_normalization_by(const normalization_tensors& tensors, size_t threads) {
   normalized_lines lines{plan_axes<norm_operands>(tensors, 0, fastest::last).groups, {}, {}};
-  lines.fixed = take_run(lines.nest);
-  lines.split = undivided(lines.nest.rows(), lines.nest.run);
+  lines.broadcast = split_off_run(lines.nest);
+  lines.split = undivided(lines.nest.run_count(), lines.nest.run_length);
   lines.split.single_thread = threads == 1;
   // Layers follow each other in small networks: half as many elements are worth sharing.
-  lines.split.parallel = threads != 1 && lines.elements() >= least_shared_elements / 2;
+  lines.split.parallel = threads != 1 && lines.elements() >= min_parallel_elements / 2;
   return lines;
 }
 
@@ -334,20 +334,20 @@ void normalize_by(const normalization& how, const normalized_lines& lines, const
   const store_normalized store = how.type == VELTDataTypeFloat32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16;
   const result_writer results(how, data, lines.elements(), store, true);
   const loop_nest<norm_operands>& nest = lines.nest;
-  const std::array<bool, norm_operands>& fixed = lines.fixed;
+  const std::array<bool, norm_operands>& fixed = lines.broadcast;
   const size_t size = element_bytes(how.type);
   // Runs of one channel each need no parameters written out, unless they hardly fill a register.
-  const bool stores_lines = nest.run > 8 && results.stores_only(nest.run) && fixed[at_gamma] && fixed[at_beta] &&
-                            fixed[at_mean] && fixed[at_inverse];
+  const bool stores_lines = nest.run_length > 8 && results.stores_only(nest.run_length) && fixed[at_gamma] &&
+                            fixed[at_beta] && fixed[at_mean] && fixed[at_inverse];
   if (!stores_lines && results.joins(nest)) {
-    work_split split = refined(lines.split, nest.run);
-    split.run_per_piece = nest.run;
-    return for_each_piece(split, nest.run, 0, [&](range rows, size_t, size_t) {
+    work_split split = refined(lines.split, nest.run_length);
+    split.columns_per_chunk = nest.run_length;
+    return for_each_chunk(split, nest.run_length, 0, [&](range rows, size_t, size_t) {
       results.write_joined(nest, fixed, data, rows);
       results.publish();
     });
   }
-  run_lines(lines, [&](const auto& at, const auto& step, size_t n, size_t runs) {
+  parallel_inner_loops(lines, [&](const auto& at, const auto& step, size_t n, size_t runs) {
     const auto statistic = [&](size_t i) {
       return normalization_operand{moved(data[i], at[i], size), fixed[i], step[i]};
     };

@@ -38,7 +38,7 @@ void normalize(const normalization& how, const normalized_groups& groups, const 
 void normalize(const normalization& how, const normalization_tensors& tensors, uint32_t covered);
 
 // (x - mean) * inverse with given values of the same type, which vary where their strides say.
-using normalized_lines = run_plan<norm_operands>;
+using normalized_lines = nest_plan<norm_operands>;
 normalized_lines plan_normalization_by(const normalization_tensors& tensors, size_t threads);
 void normalize_by(const normalization& how, const normalized_lines& lines, const normalization_data& data);
 

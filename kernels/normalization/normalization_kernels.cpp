@@ -58,15 +58,15 @@ template <class V> V normalize(V x, V mean, V inverse) { return (x - mean) * inv
 // A run whose operands stand still, but for the addend.
 struct fixed_operands { float mean, inverse, gamma, beta; };
 template <class E, bool keeps_normal, class Finish, class Addend>
-[[gnu::always_inline]] inline void store_run(typename E::type* out, typename E::type* normal, run<E> x, size_t n,
+[[gnu::always_inline]] inline void store_run(typename E::type* out, typename E::type* normal, contiguous<E> x, size_t n,
                                              fixed_operands by, Finish finish, Addend addend) {
   const auto normalize_run = [=]<class V>(V x) { return normalize(x, V(by.mean), V(by.inverse)); };
   const auto finish_run = [=]<class V>(V x, V addend) {
     return finish(normalize_run(x), V(by.gamma), V(by.beta), addend);
   };
   if (n < 16) {
-    if (keeps_normal) each_block<E>(normal, n, normalize_run, x);
-    return each_block<E>(out, n, finish_run, x, addend);
+    if (keeps_normal) transform_blocks<E>(normal, n, normalize_run, x);
+    return transform_blocks<E>(out, n, finish_run, x, addend);
   }
   const auto store = [=](size_t i, twice<lanes> block, twice<lanes> addend) {
     if (keeps_normal) store_blocks<E>(normal + i, normalize_run(block));
@@ -86,7 +86,7 @@ void store_runs(const normalized_runs r, size_t n, Bound bound) {        // a co
     return bound((in_steps ? rounded<E>(value) : value) + addend);
   };
   const bool is_fixed = r.mean.is_fixed && r.inverse.is_fixed && r.gamma.is_fixed && r.beta.is_fixed;
-  run<E> x{elements<E>(r.x)};
+  contiguous<E> x{elements<E>(r.x)};
   auto *out = static_cast<typename E::type*>(r.out), *normal = static_cast<typename E::type*>(r.normal);
   for (size_t k = 0; k < r.runs; ++k, out += r.out_step, x.data += r.x_step, normal += r.normal_step) {
     // -0 is what changes no sum.
@@ -98,7 +98,7 @@ void store_runs(const normalized_runs r, size_t n, Bound bound) {        // a co
         else store_run<E, false>(out, normal, x, n, by, finish, addend);
       };
       if (r.addend.is_fixed) store(one_value{value_for<E>(r.addend, k, -0.0f)});
-      else store(run<E>{elements<E>(operand_for<E>(r.addend, k).data)});
+      else store(contiguous<E>{elements<E>(operand_for<E>(r.addend, k).data)});
       continue;
     }
     const operand<Statistic> mean(operand_for<Statistic>(r.mean, k), 0.0f),
@@ -109,8 +109,8 @@ void store_runs(const normalized_runs r, size_t n, Bound bound) {        // a co
     const auto finish_run = [=]<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
       return finish(normalize(x, mean, inverse), gamma, beta, addend);
     };
-    if (normal) each_two_blocks<E>(normal, n, normalize_run, x, mean, inverse);
-    each_two_blocks<E>(out, n, finish_run, x, mean, inverse, gamma, beta, addend);
+    if (normal) transform_two_blocks<E>(normal, n, normalize_run, x, mean, inverse);
+    transform_two_blocks<E>(out, n, finish_run, x, mean, inverse, gamma, beta, addend);
   }
 }
 template <class E, class Statistic, bool in_steps = false> void store(const normalized_runs& r, size_t n) {
@@ -125,11 +125,11 @@ template <class E, class V> V round_bf16(V x) {
 }
 
 void find_factors(float* squares, size_t n, const squares_factor& how) {
-  each_two_blocks<f32>(squares, n, [&]<class V>(V sum) {
+  transform_two_blocks<f32>(squares, n, [&]<class V>(V sum) {
     if (how.rounds_each_step) return V(1.0f) / sqrt((sum * V(how.share) + V(how.epsilon)) + V(how.root_epsilon));
     const V root = V(1.0f) / sqrt(sum);
     return select(root <= V(0.0f), V(std::numeric_limits<float>::quiet_NaN()), root) * V(how.root);
-  }, run<f32>{squares});
+  }, contiguous<f32>{squares});
 }
 
 template <class E> void scale(const scaled_rows& r) {
@@ -144,7 +144,8 @@ template <class E> void scale(const scaled_rows& r) {
     auto* out = static_cast<typename E::type*>(r.out);
     for (size_t k = 0; k < r.rows; ++k, x += r.x_stride, out += r.out_stride) {
       const float factor = joins ? round(round(r.factors[k]) * single) : round(r.factors[k]);
-      each_two_blocks<E>(out, r.n, [=]<class V>(V x, V by) { return finish(x, V(factor), by); }, run<E>{x}, by);
+      transform_two_blocks<E>(out, r.n, [=]<class V>(V x, V by) { return finish(x, V(factor), by); }, contiguous<E>{x},
+                              by);
     }
   };
   if constexpr (std::is_same_v<E, f32>)
@@ -152,8 +153,8 @@ template <class E> void scale(const scaled_rows& r) {
       float by[8];
       operand<E>(r.scale, 1.0f).load(0, r.n).store(by);
       if (joins) std::fill_n(by, 8, 1.0f);
-      return with_length(r.n, [&](auto n) {
-        each_sixteen_rows<n>(elements<E>(r.x), r.rows, [&](size_t first, auto& x, size_t count) {
+      return with_static_length(r.n, [&](auto n) {
+        for_each_sixteen_rows<n>(elements<E>(r.x), r.rows, [&](size_t first, auto& x, size_t count) {
           const sixteen_rows factors = sixteen_rows::load(r.factors + first) * sixteen_rows(joins ? single : 1.0f);
           for (size_t k = 0; k < n; ++k) x[k] = finish(x[k], factors, sixteen_rows(by[k]));
           store_rows(static_cast<float*>(r.out) + first * n, x, count);
@@ -161,7 +162,7 @@ template <class E> void scale(const scaled_rows& r) {
       });
     }
   if (r.scale.is_fixed) store(one_value{joins ? 1 : single});
-  else store(run<E>{elements<E>(r.scale.data)});
+  else store(contiguous<E>{elements<E>(r.scale.data)});
 }
 
 template <class E>
@@ -170,7 +171,8 @@ void respond(void* out, const void* x, const float* sums, size_t n, float alpha,
     const auto finish = [=](lanes v, lanes sum) {
       return v * E::round(power((sum * lanes(alpha)) * lanes(share) + lanes(k)));
     };
-    each_block<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, run<f32>{sums});
+    transform_blocks<E>(static_cast<typename E::type*>(out), n, finish, contiguous<E>{elements<E>(x)},
+                        contiguous<f32>{sums});
   };
   const auto root = [](lanes base) { return lanes(1.0f) / sqrt(base); };
   if (beta == 0.75f) apply([=](lanes base) { return root(base) * sqrt(root(base)); });
@@ -182,7 +184,7 @@ void respond(void* out, const void* x, const float* sums, size_t n, float alpha,
 // --- Gradients ------------------------------------------------------------------------------------------
 
 gradient_sums sum_gradients(const float* g, const float* x, const normalization_operand& gamma, size_t n) {
-  const run<f32> deltas{g}, normal{x};
+  const contiguous<f32> deltas{g}, normal{x};
   const operand<f32> scale(gamma, 1.0f);
   const auto scaled = [](auto a, auto s) { return a * s; };
   const auto product = [](auto a, auto b, auto s) { return (b * a) * s; };
@@ -199,9 +201,10 @@ gradient_sums sum_gradients(const float* g, const float* x, const normalization_
 }
 
 void add_gradients(float* g_sums, float* gx_sums, const float* g, const float* x, size_t n) {
-  each_block<f32>(g_sums, n, [](lanes sum, lanes a) { return sum + a; }, run<f32>{g_sums}, run<f32>{g});
-  each_block<f32>(gx_sums, n, [](lanes sum, lanes a, lanes b) { return sum + a * b; }, run<f32>{gx_sums}, run<f32>{g},
-                  run<f32>{x});
+  transform_blocks<f32>(g_sums, n, [](lanes sum, lanes a) { return sum + a; }, contiguous<f32>{g_sums},
+                        contiguous<f32>{g});
+  transform_blocks<f32>(gx_sums, n, [](lanes sum, lanes a, lanes b) { return sum + a * b; }, contiguous<f32>{gx_sums},
+                        contiguous<f32>{g}, contiguous<f32>{x});
 }
 
 void input_delta(const input_delta_run& r, float members, size_t n) {
@@ -209,7 +212,7 @@ void input_delta(const input_delta_run& r, float members, size_t n) {
   const auto finish = [=](lanes g, lanes x, lanes gamma, lanes g_sum, lanes gx_sum, lanes factor, lanes addend) {
     return ((g * (gamma * count) - g_sum) - x * gx_sum) * factor + addend;
   };
-  each_block<f32>(r.out, n, finish, run<f32>{r.g}, run<f32>{r.x}, operand<f32>(r.gamma, 1.0f),
+  transform_blocks<f32>(r.out, n, finish, contiguous<f32>{r.g}, contiguous<f32>{r.x}, operand<f32>(r.gamma, 1.0f),
                   operand<f32>(r.g_sum, 0.0f), operand<f32>(r.gx_sum, 0.0f), operand<f32>(r.factor, 1.0f),
                   operand<f32>(r.addend, -0.0f));
 }

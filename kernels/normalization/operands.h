@@ -31,7 +31,7 @@ template <class E> class operand {
   lanes load(size_t i, size_t n) const { return is_fixed_ ? value_ : E::load(partial(data_ + i, n).raw); }
   auto load_pair(size_t i) const {
     using pair = twice<lanes>;
-    return is_fixed_ ? pair(value_, value_) : load_blocks<pair>(run<E>{data_}, i);
+    return is_fixed_ ? pair(value_, value_) : load_blocks<pair>(contiguous<E>{data_}, i);
   }
 
  private:

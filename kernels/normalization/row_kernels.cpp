@@ -1,6 +1,6 @@
 #include "kernels/normalization/operands.h"
+#include "kernels/simd/cache_line.h"
 #include "kernels/simd/short_rows.h"
-#include "kernels/simd/stream_line.h"
 
 namespace velt::VELT_ISA {
 namespace {
@@ -20,13 +20,13 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
  public:
   row_pipeline(const normalized_rows& r, Bound bound, const Gamma& gamma, const Beta& beta)
       : r_(r), bound_(bound), gamma_(gamma), beta_(beta),
-        streams_(r.streams && std::is_same_v<E, f32> && reinterpret_cast<uintptr_t>(r.out) % line_size == 0 &&
+        streams_(r.streams && std::is_same_v<E, f32> && reinterpret_cast<uintptr_t>(r.out) % cache_line_size == 0 &&
                  r.out_stride % 16 == 0) {}
 
   void run_all() {
     if (std::is_same_v<E, f32> && r_.n <= longest_of_eight) return run_together();
     for (size_t k = 0; k < std::min<size_t>(r_.rows, 2); ++k)
-      means_[k] = r_.statistics.mean(row_sum(r_.n, same, run<E>{x(k)}));
+      means_[k] = r_.statistics.mean(row_sum(r_.n, same, contiguous<E>{x(k)}));
     if (r_.rows) inverse_ = inverse_deviation(0, squares(0, means_[0]));
     size_t k = 0;
     for (; k + 2 < r_.rows; ++k) step(k);
@@ -51,12 +51,12 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
       for (float& mean : means) mean = r_.statistics.mean(mean);
       add_rows<E>(inverses, x(first), r_.n, some, r_.x_stride, means);
       const auto invert = [&]<class V>(V squares) { return inverse_deviation_of(squares, r_.statistics); };
-      each_two_blocks<f32>(inverses, most, invert, run<f32>{inverses});
+      transform_two_blocks<f32>(inverses, most, invert, contiguous<f32>{inverses});
       for (size_t k = 0; k < some; ++k) {
         const auto finish = [bound = bound_, mean = means[k], inverse = inverses[k]]<class V>(V x, V gamma, V beta) {
           return bound(scaled<E>((x - V(mean)) * V(inverse), gamma, beta));
         };
-        each_two_blocks<E>(out(first + k), r_.n, finish, run<E>{x(first + k)}, gamma_, beta_);
+        transform_two_blocks<E>(out(first + k), r_.n, finish, contiguous<E>{x(first + k)}, gamma_, beta_);
       }
     }
   }
@@ -68,7 +68,7 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
   static auto square_from(float mean) {
     return [mean]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); };
   }
-  float squares(size_t k, float mean) const { return row_sum(r_.n, square_from(mean), run<E>{x(k)}); }
+  float squares(size_t k, float mean) const { return row_sum(r_.n, square_from(mean), contiguous<E>{x(k)}); }
   // Of row k, which is written next.
   float inverse_deviation(size_t k, float squares) {
     float variance = r_.statistics.variance(squares);
@@ -80,7 +80,7 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
   [[gnu::noinline]] float mend_mean(size_t k, float variance) {
     if (variance == 0) return variance;
     const auto distance = [mean = means_[0]]<class V>(V v) { return v - V(mean); };
-    means_[0] += r_.statistics.mean(row_sum(r_.n, distance, run<E>{x(k)}));
+    means_[0] += r_.statistics.mean(row_sum(r_.n, distance, contiguous<E>{x(k)}));
     return r_.statistics.variance(squares(k, means_[0]));
   }
 
@@ -89,19 +89,19 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
   }
   // The elements of row k from i on.
   void write(size_t k, size_t i) const {
-    const run<E> row{x(k)};
-    each_block<E>(out(k) + i, r_.n - i, [&](lanes v, lanes g, lanes b) { return result(v, g, b); },
-                  from_element<run<E>>{row, i}, from_element<Gamma>{gamma_, i}, from_element<Beta>{beta_, i});
+    const contiguous<E> row{x(k)};
+    transform_blocks<E>(out(k) + i, r_.n - i, [&](lanes v, lanes g, lanes b) { return result(v, g, b); },
+                  offset_reader<contiguous<E>>{row, i}, offset_reader<Gamma>{gamma_, i}, offset_reader<Beta>{beta_, i});
   }
 
   // Sixteen results, from i on.
-  template <bool streams> void write_sixteen(element* to, const run<E>& row, size_t i) const {
+  template <bool streams> void write_sixteen(element* to, const contiguous<E>& row, size_t i) const {
     const sixteen value =
         result(load_blocks<sixteen>(row, i), load_blocks<sixteen>(gamma_, i), load_blocks<sixteen>(beta_, i));
     if constexpr (streams) {
-      alignas(line_size) float line[16];
+      alignas(cache_line_size) float line[16];
       value.store(line);
-      stream_line(reinterpret_cast<std::byte*>(to + i), reinterpret_cast<const std::byte*>(line));
+      stream_cache_line(reinterpret_cast<std::byte*>(to + i), reinterpret_cast<const std::byte*>(line));
     } else {
       store_blocks<E>(to + i, value);
     }
@@ -112,7 +112,7 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
     else streams_ ? step<true, long_sum>(k) : step<false, long_sum>(k);
   }
   template <bool streams, class Sum> void step(size_t k) {
-    const run<E> first{x(k)}, second{x(k + 1)}, third{x(k + 2)};
+    const contiguous<E> first{x(k)}, second{x(k + 1)}, third{x(k + 2)};
     element* const to = out(k);
     const auto square = square_from(means_[1]);
     Sum squares, total;
@@ -149,7 +149,7 @@ void normalize_short_rows(const normalized_rows& r, Bound bound, float* out, con
   float gammas[longest_short_row], betas[longest_short_row];
   operand<E>(r.gamma, 1.0f).load(0, n).store(gammas);
   operand<E>(r.beta, -0.0f).load(0, n).store(betas);
-  each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
+  for_each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
     const sixteen_rows none(0.0f), mean = add_rows_to(none, x) * sixteen_rows(how.mean_share);
     sixteen_rows squares[n];
     for (size_t k = 0; k < n; ++k) {
@@ -165,16 +165,16 @@ void normalize_short_rows(const normalized_rows& r, Bound bound, float* out, con
 template <class E, class Bound> void normalize_short_rows(const normalized_rows& r, Bound bound) {
   const auto* x = elements<E>(r.x);
   auto* out = static_cast<typename E::type*>(r.out);
-  with_length(r.n, [&](auto n) {
+  with_static_length(r.n, [&](auto n) {
     if constexpr (std::is_same_v<E, f32>) return normalize_short_rows<n, E>(r, bound, out, x, r.rows);
     else
       for (size_t rest = r.rows, some; rest != 0; rest -= some, x += some * n, out += some * n) {
         const auto same = [](auto v) { return v; };
         float wide[256 * n];
         some = std::min(std::size(wide) / n, rest);
-        each_several_blocks<f32>(wide, some * n, same, run<E>{x});
+        transform_unrolled_blocks<f32>(wide, some * n, same, contiguous<E>{x});
         normalize_short_rows<n, E>(r, bound, wide, wide, some);
-        each_several_blocks<E>(out, some * n, same, run<f32>{wide});
+        transform_unrolled_blocks<E>(out, some * n, same, contiguous<f32>{wide});
       }
   });
 }
@@ -190,7 +190,7 @@ template <class E> void normalize_rows(const normalized_rows& r) {
     };
     if (are_short) normalize_short_rows<E>(r, bound);
     else if (r.gamma.is_fixed || r.beta.is_fixed) all(operand<E>(r.gamma, 1.0f), operand<E>(r.beta, -0.0f));
-    else all(run<E>{elements<E>(r.gamma.data)}, run<E>{elements<E>(r.beta.data)});
+    else all(contiguous<E>{elements<E>(r.gamma.data)}, contiguous<E>{elements<E>(r.beta.data)});
   });
 }
 

@@ -8,13 +8,13 @@ namespace velt::VELT_ISA {
 namespace {
 
 using block = twice<lanes>;
-static_assert(lanes_of<block> == pool_block);
+static_assert(lane_count<block> == pool_block);
 
 // The elements at places at, at + step, ... of a line.
 template <class V, class Row> V load_apart(const Row& row, int64_t at, int64_t step) {
   if (step == 1) return row.template load<V>(at);
   V even, odd;
-  deinterleave(row.template load<V>(at), row.template load<V>(at + int64_t{lanes_of<V>}), even, odd);
+  deinterleave(row.template load<V>(at), row.template load<V>(at + int64_t{lane_count<V>}), even, odd);
   return even;
 }
 
@@ -25,11 +25,11 @@ template <class In> void find_tap(const pool_taps& p, const window_axis::taps& l
   int64_t found = -1;
   for (int64_t i = 0; i < lines.count; ++i) {
     const auto* const line = static_cast<const typename In::type*>(p.in) +
-                             (lines.place + i * p.rows.dilation) * p.in_line + places.place * p.in_column;
+                             (lines.position + i * p.rows.dilation) * p.in_line + places.position * p.in_column;
     for (int64_t k = 0; k < places.count; ++k)
       if (const float x = to_float(line[k * p.columns.dilation * p.in_column]); x > most)
-        most = x, found = (lines.place + i * p.rows.dilation) * p.line +
-                          (places.place + k * p.columns.dilation) * p.column;
+        most = x, found = (lines.position + i * p.rows.dilation) * p.line +
+                          (places.position + k * p.columns.dilation) * p.column;
   }
   p.most[window] = most, p.places[window] = found;
 }
@@ -44,11 +44,11 @@ template <class In> void find_taps(const pool_taps& p) {
   const bool counts_exactly = static_cast<double>(lines.count) * static_cast<double>(down) +
                                   static_cast<double>(columns.window) * right <= 1 << 24;
   const bool in_blocks = counts_exactly && p.in_column == 1 && columns.step <= 2;
-  for (int64_t first = 0; first < columns.out; first += lanes_of<block>) {
-    const int64_t n = std::min<int64_t>(lanes_of<block>, columns.out - first),
+  for (int64_t first = 0; first < columns.out; first += lane_count<block>) {
+    const int64_t n = std::min<int64_t>(lane_count<block>, columns.out - first),
                   begin = first * columns.step - columns.before;
     const bool is_inside =
-        begin >= 0 && begin + reach(columns) - 1 + columns.step * int64_t{lanes_of<block>} <= columns.in;
+        begin >= 0 && begin + window_span(columns) - 1 + columns.step * int64_t{lane_count<block>} <= columns.in;
     // Few windows leave the lanes idle; in large ones, a new maximum is rare.
     if (!in_blocks && (!counts_exactly || n < 4 || columns.window * lines.count > 32)) {
       for (int64_t i = 0; i < n; ++i) find_tap<In>(p, lines, first + i);
@@ -57,7 +57,7 @@ template <class In> void find_taps(const pool_taps& p) {
     block most(-infinity), found(-1.0f);
     const auto search = [&](const auto& load) {
       for (int64_t i = 0; i < lines.count; ++i) {
-        const T* const line = static_cast<const T*>(p.in) + (lines.place + i * p.rows.dilation) * p.in_line;
+        const T* const line = static_cast<const T*>(p.in) + (lines.position + i * p.rows.dilation) * p.in_line;
         auto distance = static_cast<float>(i * down);
         for (int64_t k = 0; k < columns.window; ++k, distance += right) {
           const block x = load(line, begin + k * columns.dilation), better = x > most;
@@ -67,7 +67,7 @@ template <class In> void find_taps(const pool_taps& p) {
       }
     };
     if (in_blocks && is_inside) {
-      search([&](const T* line, int64_t at) { return load_apart<block>(endless_row<In>{line}, at, columns.step); });
+      search([&](const T* line, int64_t at) { return load_apart<block>(unbounded_row<In>{line}, at, columns.step); });
     } else if (in_blocks) {
       bounded_row<In> row{nullptr, -begin, columns.in - begin, -infinity};
       search([&](const T* line, int64_t at) {
@@ -76,17 +76,17 @@ template <class In> void find_taps(const pool_taps& p) {
       });
     } else {
       search([&](const T* line, int64_t at) {
-        float x[lanes_of<block>];
-        std::fill_n(x, lanes_of<block>, -infinity);
+        float x[lane_count<block>];
+        std::fill_n(x, lane_count<block>, -infinity);
         for (int64_t i = 0; i < n; ++i, at += columns.step)
           if (at >= 0 && at < columns.in) x[i] = to_float(line[at * p.in_column]);
         return block::load(x);
       });
     }
     store_first<f32>(p.most + first, most, n);
-    float taps[lanes_of<block>];
+    float taps[lane_count<block>];
     found.store(taps);
-    const int64_t place = lines.place * p.line + begin * p.column, step = columns.step * p.column;
+    const int64_t place = lines.position * p.line + begin * p.column, step = columns.step * p.column;
     for (int64_t i = 0; i < n; ++i)
       p.places[first + i] = taps[i] < 0 ? -1 : place + i * step + static_cast<int64_t>(taps[i]);
   }
@@ -107,7 +107,7 @@ struct shared_row {
   }
 };
 void add_shares(float* row, const float* from, size_t n, int64_t taps) {
-  each_block<f32>(row, n, [](lanes sum) { return sum; }, shared_row{row, from, taps});
+  transform_blocks<f32>(row, n, [](lanes sum) { return sum; }, shared_row{row, from, taps});
 }
 
 // What the windows of a line give to a block of elements.

@@ -1,7 +1,7 @@
 #include "kernels/pooling/pooling.h"
 
 #include "foundation/element.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 
 #include <algorithm>
 #include <limits>
@@ -218,7 +218,7 @@ bool pool_planes::plan_planes() {
   const auto real = [](int64_t x) { return static_cast<double>(x); };
   const double line = real(places_of_line(columns)) * real(columns.step);
   while (true) {
-    const double seen = real(rows.out - 1) * real(rows.step) + real(reach(rows)),
+    const double seen = real(rows.out - 1) * real(rows.step) + real(window_span(rows)),
                  size = (real(depth.out) * real(rows.out) + 1) * line + seen * real(columns.in);
     if (size <= floats_in_cache) return true;
     int64_t& next = depth.out > 1 ? tile_.depth.out : tile_.rows.out;
@@ -241,21 +241,22 @@ void pool_planes::join_planes(const std::byte* in, const pool_results& to) const
   const auto& [depth, rows, columns] = to.axes;
   const int64_t places = places_of_line(columns), length = places * columns.step,
                 width = std::min(columns.in, length - columns.before), top = std::max<int64_t>(0, -rows.before),
-                end = std::min(rows.in, (rows.out - 1) * rows.step + reach(rows) - rows.before),
+                end = std::min(rows.in, (rows.out - 1) * rows.step + window_span(rows) - rows.before),
                 together = in_.line == columns.in ? end - top : 1;
-  float *const joined = thread_memory<room_memory>().data, *const plane = joined + depth.out * rows.out * length;
+  float *const joined = thread_scratch<room_memory>().data, *const plane = joined + depth.out * rows.out * length;
   if (width < length) std::fill(joined, plane, -std::numeric_limits<float>::infinity());
   const auto join_floats = table_.of[pool_types::index(VELTDataTypeFloat32)].join_lines;
   float* line = joined + columns.before;
   for (int64_t z = 0; z < depth.out; ++z) {
     const window_axis::taps deep = taps_inside(depth, z);
     for (int64_t y = top; y < end; y += together)
-      functions_.join_lines(in + (deep.place * in_.depth + y * in_.line) * static_cast<ptrdiff_t>(element_bytes(from_)),
+      functions_.join_lines(in + (deep.position * in_.depth + y * in_.line) *
+                                     static_cast<ptrdiff_t>(element_bytes(from_)),
                             deep.count, depth.dilation * in_.depth, plane + (y - top) * columns.in,
                             together * columns.in);
     for (int64_t y = 0; y < rows.out && width > 0; ++y, line += length) {
       const window_axis::taps high = taps_inside(rows, y);
-      join_floats(plane + (high.place - top) * columns.in, high.count, rows.dilation * columns.in, line, width);
+      join_floats(plane + (high.position - top) * columns.in, high.count, rows.dilation * columns.in, line, width);
     }
   }
   table_.join_columns(columns, joined, depth.out * rows.out * places);
@@ -292,7 +293,7 @@ bool pool_planes::lay_out() {
   if (is_flat_) tile_.depth.in = tile_.depth.out = 1 << 10;
   const auto real = [](int64_t x) { return static_cast<double>(x); };
   const auto surplus = [&](const window_axis* axis) {
-    return axis->out == 1 ? most_floats : real(reach(*axis) - 1) / (real(axis->out) * real(axis->step));
+    return axis->out == 1 ? most_floats : real(window_span(*axis) - 1) / (real(axis->out) * real(axis->step));
   };
   while (true) {
     set_axes(room_, tile_);
@@ -353,7 +354,7 @@ void pool_planes::pool_laid_out(const piece& some) const {
 
 void pool_planes::pool_tiles(const piece& image, const window_axis& whole) const {
   pool_room room = room_;
-  room.data = thread_memory<room_memory>().data;
+  room.data = thread_scratch<room_memory>().data;
   each_tile(whole, tile_.depth, [&](int64_t z, const window_axis& depth) {
     each_tile(image.rows, tile_.rows, [&](int64_t y, const window_axis& rows) {
       each_tile(pool_.columns, tile_.columns, [&](int64_t x, const window_axis& columns) {

@@ -2,8 +2,8 @@
 
 #include "foundation/loop_nest.h"
 #include "kernels/simd/bounded.h"
+#include "kernels/simd/gather.h"
 #include "kernels/simd/interleave.h"
-#include "kernels/simd/load_eight.h"
 #include "kernels/simd/math.h"
 #include "kernels/simd/row_sum.h"
 #include "kernels/simd/short_rows.h"
@@ -26,7 +26,7 @@ template <class V> V prepared(pool_function function, V x) {
 }
 
 using block = twice<lanes>;
-static_assert(lanes_of<block> == pool_block);
+static_assert(lane_count<block> == pool_block);
 constexpr float lane_numbers[pool_block] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 
 // What the windows of small pools are reduced by.
@@ -83,7 +83,7 @@ template <int k> lane_pair moved(lane_pair a, lane_pair b) {
   return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), k));
 }
 // The first n lanes of a row's elements from `at` on; the others mean nothing.
-template <int n, class E> lane_pair load_first(const endless_row<E>& row, int64_t at) {
+template <int n, class E> lane_pair load_first(const unbounded_row<E>& row, int64_t at) {
   if constexpr (std::is_same_v<E, f32>) return _mm512_maskz_loadu_ps((1 << n) - 1, row.data + at);
   else return _mm512_castps256_ps512(E::widen({_mm_maskz_loadu_epi16((1 << n) - 1, row.data + at)}).v);
 }
@@ -98,7 +98,7 @@ template <int K, int S> constexpr int64_t taps_reach = S * pool_block + K - S;
 // moving lanes: a tap is an earlier one, and a lane from beside it.
 template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K]) {
   constexpr int64_t n = pool_block;
-  const auto load = [&](int64_t at) { return together(row.template load<block>(at)); };
+  const auto load = [&](int64_t at) { return value_barrier(row.template load<block>(at)); };
   if constexpr (S == 1) {
     const block behind = load_first<K - S>(row, n);
     x[0] = load(0);
@@ -176,7 +176,7 @@ template <class Pool, int K, int S, class In, bool may_end>
                 n = may_end ? columns.out - part.column : pool_block, lines = rows.in;
   auto row = [&] {
     if constexpr (may_end) return bounded_row<In>{nullptr, -begin, columns.in - begin, Pool::start};
-    else return endless_row<In>{};
+    else return unbounded_row<In>{};
   }();
   block inside[K];
   for (int k = 1; k < K && may_end && !Pool::adds; ++k)
@@ -333,7 +333,7 @@ template <size_t n> void deinterleave(block (&x)[n]) {
   } else if constexpr (n > 1) {
     float all[n * pool_block];
     for (size_t k = 0; k < n; ++k) x[k].store(all + k * pool_block);
-    turn_rows(x, all);
+    transpose_rows(x, all);
   }
 }
 
@@ -350,7 +350,7 @@ template <class In, size_t step>
     const auto load = [&](const auto& from) {
       for (int64_t k = 0; k < n; ++k) x[k] = from.template load<block>(i * n + k * pool_block);
     };
-    if (i * n >= row.first && (i + pool_block) * n <= row.end) load(endless_row<In>{row.data});
+    if (i * n >= row.first && (i + pool_block) * n <= row.end) load(unbounded_row<In>{row.data});
     else load(row);
     if (!function.adds || function.squares)
       for (block& element : x) element = prepared(function, element);
@@ -364,7 +364,7 @@ template <class In, size_t step>
 template <class In>
 void lay_out_lines(const pool_room::axis& columns, ptrdiff_t stride, const plane_lines<typename In::type>& lines) {
   if (stride == 1 && columns.step <= int64_t{longest_short_row})
-    return with_length(static_cast<size_t>(columns.step),
+    return with_static_length(static_cast<size_t>(columns.step),
                        [&](auto step) { lay_out_blocks<In, step>(columns, lines); });
   const int64_t phases = columns.phases(), places = columns.places();
   for (int64_t y = 0; y < lines.rows; ++y)
@@ -529,7 +529,7 @@ template <class In> void join_lines(const void* first, int64_t lines, ptrdiff_t 
   if (n < pool_block) return store_first<f32>(to, join(0, bounded_row<In>{nullptr, 0, n, -infinity}), n);
   for (int64_t i = 0; i < n; i += pool_block) {
     const int64_t at = std::min(i, n - pool_block);
-    join(at, endless_row<In>{}).store(to + at);
+    join(at, unbounded_row<In>{}).store(to + at);
   }
 }
 
@@ -540,7 +540,7 @@ void join_columns(const window_axis& columns, float* x, int64_t n) {
     for (int64_t k = 0; k < columns.window; ++k) most = max(x[i * columns.step + k], most);
     x[i] = most;
   }
-  with_length(static_cast<size_t>(columns.step), [&](auto length) {
+  with_static_length(static_cast<size_t>(columns.step), [&](auto length) {
     constexpr int64_t step = length;
     for (int64_t i = 0; i < n; i += pool_block) {
       block most(-infinity);
@@ -607,7 +607,7 @@ template <class In> class windows_in_turns {
     } else if (count_ > 1) {
       const T* first[together];
       for (size_t n = 0; n < together; ++n) first[n] = windows_[n < count_ ? n : 0].first;
-      const auto load = [&first](ptrdiff_t at) { return load_eight<In>([&](int n) { return first[n][at]; }); };
+      const auto load = [&first](ptrdiff_t at) { return gather_eight<In>([&](int n) { return first[n][at]; }); };
       reduce(lanes(0.0f), load).store(results);
     }
     for (size_t n = 0; n < count_; ++n) {
@@ -621,7 +621,7 @@ template <class In> class windows_in_turns {
   }
 
  private:
-  static constexpr size_t together = lanes_of<lanes>;
+  static constexpr size_t together = lane_count<lanes>;
 
   template <class V, class Load> V reduce(V result, const Load& load) const {
     const pool_function function = call_.function;
@@ -663,15 +663,15 @@ template <class In> void one_by_one(const pool_call& call) {
   const pool_scale& scale = call.results.scale;
   const auto& [depth, rows, columns] = call.results.axes;
   windows_in_turns<In> windows(call);
-  constexpr size_t together = lanes_of<lanes>;
+  constexpr size_t together = lane_count<lanes>;
   for (size_t some = 0; some < call.images; some += together)
     for (int64_t z = 0; z < depth.out; ++z)
       for (int64_t y = 0; y < rows.out; ++y)
         for (int64_t x = 0; x < columns.out; ++x) {
           const window_axis::taps deep = taps_inside(depth, z), high = taps_inside(rows, y),
                                   wide = taps_inside(columns, x);
-          const auto* const first = static_cast<const typename In::type*>(call.in) + deep.place * in.depth +
-                                    high.place * in.line + wide.place * in.column;
+          const auto* const first = static_cast<const typename In::type*>(call.in) + deep.position * in.depth +
+                                    high.position * in.line + wide.position * in.column;
           const ptrdiff_t result = z * out.depth + y * out.line + x * out.column;
           const float divisor =
               scale.columns ? scale.columns[x] * ((scale.depth ? scale.depth[z] : 1) * scale.rows[y]) : 1;
@@ -685,7 +685,7 @@ template <class In> void one_by_one(const pool_call& call) {
 }
 
 template <class In> float sum_elements(const void* elements, size_t n) {
-  return row_sum(n, [](auto x) { return x; }, run<In>{static_cast<const typename In::type*>(elements)});
+  return row_sum(n, [](auto x) { return x; }, contiguous<In>{static_cast<const typename In::type*>(elements)});
 }
 
 // Zeros are equal, and the first one tells the sign.
@@ -694,7 +694,7 @@ template <class In> float largest_element(const void* elements, size_t n) {
   const auto* const x = static_cast<const typename In::type*>(elements);
   twice<block> most(-infinity);
   size_t i = 0;
-  for (; n - i >= several; i += several) most = max(load_blocks<twice<block>>(run<In>{x}, i), most);
+  for (; n - i >= several; i += several) most = max(load_blocks<twice<block>>(contiguous<In>{x}, i), most);
   block last = max(most.upper(), most.lower());
   for (; i < n; i += pool_block)
     last = max(bounded_row<In>{x + i, 0, static_cast<int64_t>(n - i), -infinity}.template load<block>(0), last);

@@ -36,8 +36,10 @@ struct pool_axes { window_axis depth, rows, columns; };
 struct pool_room {
   struct axis : window_axis {
     int64_t distance = 1, phase = 0;     // from one element of a phase to the next, and from phase to phase
-    constexpr int64_t phases() const { return std::min(step, reach(*this)); }
-    constexpr int64_t places() const { return step == 1 ? out + reach(*this) - 1 : out + (reach(*this) - 1) / step; }
+    constexpr int64_t phases() const { return std::min(step, window_span(*this)); }
+    constexpr int64_t places() const {
+      return step == 1 ? out + window_span(*this) - 1 : out + (window_span(*this) - 1) / step;
+    }
     constexpr int64_t place(int64_t i) const {
       return step == 1 ? i * distance : i % step * phase + i / step * distance;
     }

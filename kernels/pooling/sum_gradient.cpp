@@ -1,7 +1,7 @@
 #include "kernels/pooling/sum_gradient.h"
 
 #include "foundation/element.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 
 #include <numeric>
 
@@ -63,13 +63,13 @@ void sum_gradient::give(const float* of_windows, float factor, float* plane, ptr
   // Numbers of a line are spread out as their windows are. Each element then finds those that reach it side by side.
   const int64_t before = columns_.window - 1, out = columns_.out, step = columns_.step,
                 room = before + std::max(columns_.in + columns_.before, out * step);
-  auto* const spread = static_cast<float*>(thread_memory(static_cast<size_t>(room) * sizeof(float)));
+  auto* const spread = static_cast<float*>(thread_scratch(static_cast<size_t>(room) * sizeof(float)));
   std::fill_n(spread, room, nothing_);
   for (int64_t y = 0; y < rows_.out; ++y, of_windows += out) {
     for (int64_t i = 0; i < out; ++i) spread[before + i * step] = of_windows[i] * factor;
     const window_axis::taps rows = taps_inside(rows_, y);
     for (int64_t i = 0; i < rows.count; ++i)
-      add_to_row(plane + (rows.place + i) * line, spread + columns_.before, rounds);
+      add_to_row(plane + (rows.position + i) * line, spread + columns_.before, rounds);
   }
 }
 

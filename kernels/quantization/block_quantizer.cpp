@@ -39,7 +39,7 @@ class block_encoder {
     for (size_t count; blocks != 0; blocks -= count, begin = begin.advanced(args_, last(), count * n, count)) {
       count = std::min(max_blocks, blocks);
       float low[tile], high[tile];
-      kernels_.row_bounds[type_](element_at(args_.in, begin.in), n, count, low, high);
+      kernels_.row_bounds[type_](element_ptr(args_.in, begin.in), n, count, low, high);
       compute_scales(count, low, high, begin);
       const bool has_odd_end = is_partial && n % 2 != 0 && !has_table();
       const size_t elements = n * count - has_odd_end;
@@ -55,7 +55,7 @@ class block_encoder {
     for (size_t count; n != 0; n -= count, begin = begin.advanced(args_, last(), count, count)) {
       count = std::min(tile, n);
       float low[tile], high[tile];
-      kernels_.column_bounds[type_](element_at(args_.in, begin.in), count, rows, args_.in.stride[args_.axis], low,
+      kernels_.column_bounds[type_](element_ptr(args_.in, begin.in), count, rows, args_.in.stride[args_.axis], low,
                                     high);
       compute_scales(count, low, high, begin);
       quantize_tile(begin, rows, count, {1, inverse_scales_, minima_}, true);
@@ -88,9 +88,9 @@ class block_encoder {
   }
   void store(size_t n, const float* values, const view& out, ptrdiff_t begin) const {
     const ptrdiff_t stride = out.stride[last()];
-    if (stride == 1) return from_float_.run(n, values, element_at(out, begin));
+    if (stride == 1) return from_float_.run(n, values, element_ptr(out, begin));
     for (size_t i = 0; i < n; ++i)
-      from_float_.run(1, values + i, element_at(out, begin + static_cast<ptrdiff_t>(i) * stride));
+      from_float_.run(1, values + i, element_ptr(out, begin + static_cast<ptrdiff_t>(i) * stride));
   }
 
   // Quantizes rows of n contiguous elements, at most a tile, along the axis. Codes are packed a tile at a time.
@@ -99,7 +99,7 @@ class block_encoder {
     for (size_t count; rows != 0; rows -= count, begin = begin.advanced(args_, args_.axis, count, 0)) {
       count = std::min(tile / n, rows);
       for (size_t r = 0; r < count; ++r) {
-        const std::byte* const x = element_at(args_.in, begin.advanced(args_, args_.axis, r, 0).in);
+        const std::byte* const x = element_ptr(args_.in, begin.advanced(args_, args_.axis, r, 0).in);
         if (has_table()) kernels_.quantize_by_thresholds[type_](codes + r * n, x, n, params, thresholds_);
         else kernels_.quantize_nibbles[ties_away][type_](codes + r * n, x, n, params);
       }
@@ -116,7 +116,7 @@ class block_encoder {
   void quantize_last(const offsets& offset) const {
     static constexpr float zero = 0;
     float distance;
-    to_float_.run(1, element_at(args_.in, offset.in), &distance);
+    to_float_.run(1, element_ptr(args_.in, offset.in), &distance);
     distance = round_to_type(distance - minima_[0]);
     uint8_t code;
     kernels_.quantize_nibbles[true][scaled_types::index(VELTDataTypeFloat32)](&code, &distance, 1,
@@ -171,7 +171,7 @@ int quantize_blocks(const block_quantizer& args) {
       if (k != args.axis && in.size[k] != 1)
         blocks.add(in.size[k], {args.codes.stride[k], args.scale.stride[k], args.zero.stride[k], in.stride[k]});
     if (args.axis == last) merge(blocks);
-    for_each_line(blocks, all_rows(blocks), [&](const auto& offset, size_t block_count) {
+    for_each_inner_loop(blocks, all_runs(blocks), [&](const auto& offset, size_t block_count) {
       offsets begin{start.codes + offset[0], start.scale + offset[1], start.zero + offset[2], start.in + offset[3]};
       if (args.axis == last) return encoder.rows(begin, n, block_count, n < block);
       for (; block_count-- != 0; begin = begin.advanced(args, args.axis, block, 1))
@@ -184,7 +184,7 @@ int quantize_blocks(const block_quantizer& args) {
   if (args.codes.size[last] == in.size[last]) return 0;
   loop_nest<1> rows;
   for (size_t k = last; k-- > 0;) rows.add(in.size[k], {args.codes.stride[k]});
-  for_each_run(rows, all_rows(rows), [&](const auto& offset, size_t) {
+  for_each_run(rows, all_runs(rows), [&](const auto& offset, size_t) {
     for (size_t i = in.size[last]; i < args.codes.size[last]; ++i)
       write_nibble(args.codes.data, static_cast<size_t>(offset[0]) + i, 0);
   });

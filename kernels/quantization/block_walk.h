@@ -55,7 +55,7 @@ template <size_t N> struct blocked_loop_nest {
       strides[2 + k] = 1;
       outer.add(dimensions[k].size, strides);
     }
-    for_each_run(outer, all_rows(outer), [&](const auto& offsets, size_t) {
+    for_each_run(outer, all_runs(outer), [&](const auto& offsets, size_t) {
       std::array<ptrdiff_t, N> entries = first.entry;
       for (size_t k = 0; k + 1 < rank; ++k)
         for (size_t i = 0; i < N; ++i)

@@ -25,7 +25,7 @@ static bool are_exact_scales(const float* scale, size_t n, VELTDataType type) {
 bool can_multiply_codes(const weight_scales& weights, size_t rows, size_t inner) {
   const size_t length = weights.length;
   return inner >= 8 && length != 0 && inner % length == 0 && (length == inner || length % 8 == 0) &&
-         (!is_half(weights.type) || are_exact_scales(weights.scale, rows * (inner / length), weights.type));
+         (!is_fp16_or_bf16(weights.type) || are_exact_scales(weights.scale, rows * (inner / length), weights.type));
 }
 
 }  // namespace velt

@@ -36,8 +36,8 @@ template <class V, bool has_zero, bool is_half> class weight_dequantizer {
 #ifdef __AVX512F__
 // Loads eight codes of each row.
 template <class T> __m128i load_codes_of_two_rows(const T* a, const T* b) {
-  const auto load_eight = [](const T* p) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)); };
-  return _mm_unpacklo_epi64(load_eight(a), load_eight(b));
+  const auto gather_eight = [](const T* p) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)); };
+  return _mm_unpacklo_epi64(gather_eight(a), gather_eight(b));
 }
 template <class T> lane_pair codes_to_floats(__m128i codes) {
   return _mm512_cvtepi32_ps(std::is_signed_v<T> ? _mm512_cvtepi8_epi32(codes) : _mm512_cvtepu8_epi32(codes));

@@ -93,7 +93,7 @@ int depalettize(const view& out, const view& indices, const view& table) {
   if (!out.data || !indices.data || !table.data || bytes == 0 || bytes > 4 || table.data_type != out.data_type)
     return -1;
   if (table.rank == 1) {
-    const view flat_out = matrix_at(out.data, out.data_type, 1, element_count(out), 1, 1);
+    const view flat_out = matrix_view(out.data, out.data_type, 1, element_count(out), 1, 1);
     const auto flat = view_as_palettized(flat_out, indices, table);
     return flat && is_packed(out) ? depalettize(flat_out, flat->indices, flat->table) : -1;
   }
@@ -111,8 +111,8 @@ int depalettize(const view& out, const view& indices, const view& table) {
     for (size_t i = 0, n; i < row.size; i += n) {
       n = std::min(row.block, row.size - i);
       const ptrdiff_t table_offset = entry_offsets[0] + static_cast<ptrdiff_t>(i / row.block) * row.entry[0];
-      lut.look_up(element_at(out, (static_cast<size_t>(offsets[0]) + i) * entry_length), indices.data,
-                  static_cast<size_t>(offsets[1]) + i, n, element_at(table, table_offset));
+      lut.look_up(element_ptr(out, (static_cast<size_t>(offsets[0]) + i) * entry_length), indices.data,
+                  static_cast<size_t>(offsets[1]) + i, n, element_ptr(table, table_offset));
     }
   });
   return 0;

@@ -5,11 +5,11 @@ namespace velt::VELT_ISA {
 namespace {
 
 using pair = twice<lanes>;
-using inputs = run<f16>;
+using inputs = contiguous<f16>;
 
 // The weights of a neuron, dequantized at each read.
 struct quantized_weights {
-  run<integers_as_lanes<int8_t>> codes;
+  contiguous<integers_as_lanes<int8_t>> codes;
   float zero, scale;
 
   template <class V> V dequantize(V code) const { return (code - V(zero)) * V(scale); }
@@ -17,7 +17,7 @@ struct quantized_weights {
   lanes load(size_t i, size_t n) const { return dequantize(codes.load(i, n)); }
   pair load_pair(size_t i) const { return dequantize(load_blocks<pair>(codes, i)); }
 };
-using dequantized_weights = run<f32>;
+using dequantized_weights = contiguous<f32>;
 
 // Computes the results of some rows and neurons, whose sums are kept in registers.
 template <size_t rows, size_t neurons, class Weights>
@@ -61,7 +61,7 @@ template <size_t neurons> void multiply_neurons(const quantized_product& p, size
   dequantized_weights dequantized[neurons];
   for (size_t n = 0; n < neurons; ++n) {
     float* const weights = scratch + n * p.inner;
-    each_block<f32>(weights, p.inner, [](lanes weight) { return weight; }, quantized[n]);
+    transform_blocks<f32>(weights, p.inner, [](lanes weight) { return weight; }, quantized[n]);
     dequantized[n].data = weights;
   }
   multiply_rows(p, dequantized, neuron);

@@ -1,7 +1,7 @@
 #include "kernels/quantization/quantization_kernels.h"
 
 #include "kernels/quantization/codes.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 
 #include <cstring>
 
@@ -271,9 +271,9 @@ struct code_values {
 };
 
 // Returns a reader of the elements from i on.
-template <class Element> run<Element> after(const run<Element>& in, size_t i) { return {in.data + i}; }
+template <class Element> contiguous<Element> after(const contiguous<Element>& in, size_t i) { return {in.data + i}; }
 code_values after(const code_values& in, size_t i) { return {in.codes + i, in.table}; }
-const same<f32>& after(const same<f32>& in, size_t) { return in; }
+const broadcast<f32>& after(const broadcast<f32>& in, size_t) { return in; }
 
 template <class In> [[gnu::always_inline]] inline void prefetch_codes(const In& in, size_t i) {
   if constexpr (requires { requires sizeof(*in.data) == 1; }) prefetch_codes(in.data + i);
@@ -283,39 +283,40 @@ template <class In> [[gnu::always_inline]] inline void prefetch_codes(const In& 
 template <class Out, class F, class... In>
 [[gnu::always_inline]] inline void transform(typename Out::type* out, size_t n, F f, const In&... in) {
   size_t i = 0;
-  for (; n - i >= lanes_of<several_lanes>; i += lanes_of<several_lanes>) {
+  for (; n - i >= lane_count<unrolled_lanes>; i += lane_count<unrolled_lanes>) {
     (prefetch_codes(in, i), ...);
-    store_blocks<Out>(out + i, f(load_blocks<several_lanes>(in, i)...));
+    store_blocks<Out>(out + i, f(load_blocks<unrolled_lanes>(in, i)...));
   }
-  for (; n - i >= lanes_of<twice<lanes>>; i += lanes_of<twice<lanes>>)
+  for (; n - i >= lane_count<twice<lanes>>; i += lane_count<twice<lanes>>)
     store_blocks<Out>(out + i, f(load_blocks<twice<lanes>>(in, i)...));
-  if (i < n) each_block<Out>(out + i, n - i, f, after(in, i)...);
+  if (i < n) transform_blocks<Out>(out + i, n - i, f, after(in, i)...);
 }
 
 // out[i] = f(in[i], scale, zero) for each block. Flattened, since calls would pass registers through memory.
 template <class Out, class F, class In>
 [[gnu::flatten]]
-void transform_blocks(typename Out::type* out, size_t n, const block_scales& params, F f, const In& in) {
-  if (params.length == 1) return transform<Out>(out, n, f, in, run<f32>{params.scale}, run<f32>{params.zero});
+void transform_scale_blocks(typename Out::type* out, size_t n, const block_scales& params, F f, const In& in) {
+  if (params.length == 1)
+    return transform<Out>(out, n, f, in, contiguous<f32>{params.scale}, contiguous<f32>{params.zero});
   size_t i = 0, k = 0;
   const auto transform_full_blocks = [&]<class V>(std::type_identity<V>) {   // usual lengths, without an inner loop
-    for (; params.length == lanes_of<V> && n - i >= lanes_of<V>; i += lanes_of<V>, ++k) {
+    for (; params.length == lane_count<V> && n - i >= lane_count<V>; i += lane_count<V>, ++k) {
       prefetch_codes(in, i);
-      const same<f32> scale(params.scale + k), zero(params.zero + k);
+      const broadcast<f32> scale(params.scale + k), zero(params.zero + k);
       store_blocks<Out>(out + i, f(load_blocks<V>(in, i), load_blocks<V>(scale, i), load_blocks<V>(zero, i)));
     }
   };
   transform_full_blocks(std::type_identity<twice<lanes>>{});
   transform_full_blocks(std::type_identity<twice<twice<lanes>>>{});
   for (; i < n; i += params.length, ++k)
-    transform<Out>(out + i, std::min(params.length, n - i), f, after(in, i), same<f32>(params.scale + k),
-                   same<f32>(params.zero + k));
+    transform<Out>(out + i, std::min(params.length, n - i), f, after(in, i), broadcast<f32>(params.scale + k),
+                   broadcast<f32>(params.zero + k));
 }
 
 template <class T, class From> void scale(void* out, const void* in, size_t n, const block_scales& params) {
   using in_policy = typename scalable<From>::type;
-  transform_blocks<policy<T>>(static_cast<T*>(out), n, params, subtract_and_scale{},
-                              run<in_policy>{static_cast<const From*>(in)});
+  transform_scale_blocks<policy<T>>(static_cast<T*>(out), n, params, subtract_and_scale{},
+                                    contiguous<in_policy>{static_cast<const From*>(in)});
 }
 
 // Dequantizes codes of 4 bits, which have a byte each. Computes the 16 possible results of a block, and looks them up.
@@ -323,12 +324,14 @@ template <class T, class F>
 void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_scales& params, const float* values, F f) {
   if (params.length == 1) {
     const register_table<uint32_t> table(reinterpret_cast<const uint32_t*>(values));
-    return transform<policy<T>>(out, n, f, code_values{codes, table}, run<f32>{params.scale}, run<f32>{params.zero});
+    return transform<policy<T>>(out, n, f, code_values{codes, table}, contiguous<f32>{params.scale},
+                                contiguous<f32>{params.zero});
   }
   using raw = std::conditional_t<sizeof(T) == 2, uint16_t, uint32_t>;
   for (size_t i = 0, k = 0; i < n; i += params.length, ++k) {
     T results[16];
-    transform<policy<T>>(results, 16, f, run<f32>{values}, same<f32>(params.scale + k), same<f32>(params.zero + k));
+    transform<policy<T>>(results, 16, f, contiguous<f32>{values}, broadcast<f32>(params.scale + k),
+                         broadcast<f32>(params.zero + k));
     look_up_in_registers(reinterpret_cast<raw*>(out + i), codes + i, std::min(params.length, n - i),
                          register_table<raw>(reinterpret_cast<const raw*>(results)));
   }
@@ -443,8 +446,8 @@ template <class T> struct saturated_bytes {
 #endif
 };
 template <class T, class From> void quantize(void* out, const void* in, size_t n, const block_scales& params) {
-  transform_blocks<saturated_bytes<T>>(static_cast<T*>(out), n, params, scale_and_add{},
-                                       run<policy<From>>{static_cast<const From*>(in)});
+  transform_scale_blocks<saturated_bytes<T>>(static_cast<T*>(out), n, params, scale_and_add{},
+                                             contiguous<policy<From>>{static_cast<const From*>(in)});
 }
 
 template <class T>
@@ -456,8 +459,9 @@ void requantize(void* out, const float* in, const int32_t* addends, size_t n, co
   };
   const auto add = [=](lanes x, int_lanes addend) { return scale_sum(truncate_to_int(x) + addend); };
   T* const out_data = static_cast<T*>(out);
-  if (addends) each_block<integers<T>>(out_data, n, add, run<f32>{in}, run<i32>{addends});
-  else each_block<integers<T>>(out_data, n, [=](lanes x) { return scale_sum(truncate_to_int(x)); }, run<f32>{in});
+  if (addends) transform_blocks<integers<T>>(out_data, n, add, contiguous<f32>{in}, contiguous<i32>{addends});
+  else transform_blocks<integers<T>>(out_data, n, [=](lanes x) { return scale_sum(truncate_to_int(x)); },
+                                     contiguous<f32>{in});
 }
 
 // --- Floats to codes of 4 bits ---------------------------------------------------------------------------------------
@@ -494,11 +498,11 @@ template <class T> void row_bounds(const void* in, size_t n, size_t blocks, floa
   const size_t rest = n % 16;
   for (size_t b = 0; b < blocks; ++b, x += n) {
     bounds range;
-    for (size_t i = 0; i < n - rest; i += 16) range.include(load_blocks<twice<lanes>>(run<policy<T>>{x}, i));
+    for (size_t i = 0; i < n - rest; i += 16) range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{x}, i));
     if (rest) {
       T padded[16];
       std::fill_n(std::copy_n(x + n - rest, rest, padded), 16 - rest, x[n - rest]);
-      range.include(load_blocks<twice<lanes>>(run<policy<T>>{padded}, 0));
+      range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{padded}, 0));
     }
     range.store(low + b, high + b);
   }
@@ -511,7 +515,8 @@ void column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t step, float*
   for (; n - i >= 16; i += 16) {
     bounds range;
     const T* row = x + i;
-    for (size_t r = 0; r < rows; ++r, row += step) range.include(load_blocks<twice<lanes>>(run<policy<T>>{row}, 0));
+    for (size_t r = 0; r < rows; ++r, row += step)
+      range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{row}, 0));
     range.low.store(low + i), range.high.store(high + i);
   }
   if (i == n) return;
@@ -519,7 +524,7 @@ void column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t step, float*
   for (size_t r = 0; r < rows; ++r) {
     T padded[16] = {};
     std::copy_n(x + static_cast<ptrdiff_t>(r) * step + i, n - i, padded);
-    range.include(load_blocks<twice<lanes>>(run<policy<T>>{padded}, 0));
+    range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{padded}, 0));
   }
   float rest_bounds[2][16];
   range.low.store(rest_bounds[0]), range.high.store(rest_bounds[1]);
@@ -547,8 +552,8 @@ template <bool ties_away> struct saturated_nibbles {
 };
 template <bool ties_away, class T>
 void quantize_nibbles(uint8_t* codes, const void* x, size_t n, const block_scales& params) {
-  transform_blocks<saturated_nibbles<ties_away>>(codes, n, params, subtract_and_scale{},
-                                                 run<policy<T>>{static_cast<const T*>(x)});
+  transform_scale_blocks<saturated_nibbles<ties_away>>(codes, n, params, subtract_and_scale{},
+                                                       contiguous<policy<T>>{static_cast<const T*>(x)});
 }
 
 struct count_thresholds {
@@ -562,8 +567,8 @@ struct count_thresholds {
 template <class T>
 void quantize_by_thresholds(uint8_t* codes, const void* x, size_t n, const block_scales& params,
                             const float* thresholds) {
-  transform_blocks<saturated_nibbles<false>>(codes, n, params, count_thresholds{thresholds},
-                                             run<policy<T>>{static_cast<const T*>(x)});
+  transform_scale_blocks<saturated_nibbles<false>>(codes, n, params, count_thresholds{thresholds},
+                                                   contiguous<policy<T>>{static_cast<const T*>(x)});
 }
 
 void pack(uint8_t* __restrict packed, const uint8_t* codes, size_t pairs) {
@@ -575,8 +580,8 @@ void pack(uint8_t* __restrict packed, const uint8_t* codes, size_t pairs) {
 }
 
 template <class T, class... From> constexpr void add_float_type(code_kernels& table, type_list<From...>) {
-  const size_t i = scaled_types::index(code_of<T>);
-  ((table.scale[i][scalable_types::index(code_of<From>)] = scale<T, From>), ...);
+  const size_t i = scaled_types::index(data_type_of<T>);
+  ((table.scale[i][scalable_types::index(data_type_of<From>)] = scale<T, From>), ...);
   table.dequantize_nibbles[i] = dequantize_nibbles<T>;
   table.quantize[0][i] = quantize<int8_t, T>;
   table.quantize[1][i] = quantize<uint8_t, T>;

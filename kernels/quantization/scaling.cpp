@@ -31,12 +31,12 @@ class factors {
   const float* read(ptrdiff_t first, size_t blocks, size_t first_repeat, size_t repeat, size_t period, size_t length) {
     if (!tensor_.data) return zeros;
     if (tensor_.data_type == VELTDataTypeFloat32 && repeat == 1 && stride_ == 1 && !inverts_ && period >= length)
-      return reinterpret_cast<const float*>(element_at(tensor_, first));
+      return reinterpret_cast<const float*>(element_ptr(tensor_, first));
     cached_chunk& cached = cache_[static_cast<size_t>(first) / chunk_size % std::size(cache_)];
     if (cached.first == first && cached.count == blocks && cached.first_repeat == first_repeat) return cached.values;
     cached.first = first, cached.count = blocks, cached.first_repeat = first_repeat;
     float scratch[chunk_size], *const block_values = repeat == 1 ? cached.values : scratch;
-    if (stride_ == 1 && to_float_) to_float_.run(blocks, element_at(tensor_, first), block_values);
+    if (stride_ == 1 && to_float_) to_float_.run(blocks, element_ptr(tensor_, first), block_values);
     else for (size_t i = 0; i < blocks; ++i, first += stride_) block_values[i] = load_float(first);
     for (size_t i = 0; inverts_ && i < blocks; ++i) block_values[i] = 1 / block_values[i];
     float* out = cached.values;
@@ -52,7 +52,7 @@ class factors {
   float load_float(ptrdiff_t i) const {
     float value = 0;
     if (to_float_) {
-      to_float_.run(1, element_at(tensor_, i), &value);
+      to_float_.run(1, element_ptr(tensor_, i), &value);
     } else {
       const int code = static_cast<int>(read_code(tensor_.data, 4, static_cast<size_t>(i)));
       value = static_cast<float>(is_signed(tensor_.data_type) ? (code ^ 8) - 8 : code);
@@ -177,8 +177,8 @@ int scale_rows(const scaled_operands& args, size_t rows, std::span<const row_des
   for (const row_destination& destination : destinations) {
     loops->begin_at_row(destination.first);
     for_each_chunk(*loops, scales, zeros, [&](ptrdiff_t out, ptrdiff_t in, size_t n, const block_scales& params) {
-      void* const out_data = element_at(destination.out, args.out.data_type, out);
-      const void* const in_data = element_at(args.in, in);
+      void* const out_data = element_ptr(destination.out, args.out.data_type, out);
+      const void* const in_data = element_ptr(args.in, in);
       if (in_bytes == 0) return callback(out_data, in_data, static_cast<size_t>(in), n, params);
       if (loops->chunk_strides == chunk_loops::unit_strides) return callback(out_data, in_data, 0, n, params);
       uint32_t gathered[chunk_size], results[chunk_size];
@@ -257,7 +257,7 @@ static int scale_in_parallel(const view& out, const block_sizes& blocks, size_t 
   constexpr size_t min_elements_per_task = size_t{1} << 16;
   const auto scale_range = [&](range rows) {
     const ptrdiff_t first = out.rank == 0 ? 0 : static_cast<ptrdiff_t>(rows.begin) * out.stride[0];
-    const row_destination destination{rows.begin, element_at(out, first)};
+    const row_destination destination{rows.begin, element_ptr(out, first)};
     return callback(rows.end - rows.begin, std::span(&destination, 1));
   };
   const size_t rows = out.rank == 0 ? 1 : out.size[0], block = std::clamp<size_t>(blocks[0], 1, rows),
@@ -266,7 +266,7 @@ static int scale_in_parallel(const view& out, const block_sizes& blocks, size_t 
   if (tasks < 2) return scale_range({0, rows});
   std::atomic<int> result = 0;
   parallel_apply(tasks, threads, [&](size_t i, size_t) {
-    const range task_blocks = even_share(block_count, i, tasks);
+    const range task_blocks = even_chunk(block_count, i, tasks);
     if (scale_range({task_blocks.begin * block, std::min(rows, task_blocks.end * block)}) != 0) result = -1;
   });
   return result;

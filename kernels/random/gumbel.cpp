@@ -29,7 +29,7 @@ struct gumbel_state {
   }
 };
 gumbel_state& state() {
-  return platform::made_once<[] { return gumbel_state(); }>();
+  return platform::lazy_static<[] { return gumbel_state(); }>();
 }
 
 // Sixteen streams, each a step further with every block of noise.

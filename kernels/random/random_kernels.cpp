@@ -1,7 +1,7 @@
 #include "kernels/random/pcg32.h"
 #include "kernels/random/stream.h"
 #include "kernels/random/values.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/math.h"
 
 #include <algorithm>
@@ -36,19 +36,20 @@ struct word_bits {
 };
 
 void uniform(const uint32_t* words, size_t n, float low, float scale, float* out) {
-  each_block<f32>(out, n, [&](lanes w) { return w * lanes(scale) + lanes(low); }, run<word_floats>{words});
+  transform_blocks<f32>(out, n, [&](lanes w) { return w * lanes(scale) + lanes(low); }, contiguous<word_floats>{words});
 }
 
 void bernoulli(const uint32_t* words, size_t n, float probability, float* out) {
-  each_block<f32>(out, n, [&](lanes w) { return (w * lanes(0x1p-32f) < lanes(probability)) & lanes(1.0f); },
-                  run<word_floats>{words});
+  transform_blocks<f32>(out, n, [&](lanes w) { return (w * lanes(0x1p-32f) < lanes(probability)) & lanes(1.0f); },
+                  contiguous<word_floats>{words});
 }
 
 void drop(const uint32_t* words, size_t n, uint32_t threshold, float scale, float* x) {
   // Signed comparison, with the highest bits turned.
   const int_lanes top(std::numeric_limits<int32_t>::min()), limit(static_cast<int32_t>(threshold ^ 0x80000000u));
-  each_block<f32>(x, n, [&](int_lanes w, lanes v) { return and_not(from_bits((w ^ top) < limit), v * lanes(scale)); },
-                  run<word_bits>{words}, run<f32>{x});
+  transform_blocks<f32>(x, n,
+                        [&](int_lanes w, lanes v) { return and_not(from_bits((w ^ top) < limit), v * lanes(scale)); },
+                  contiguous<word_bits>{words}, contiguous<f32>{x});
 }
 
 // Up to sixteen pairs.
@@ -87,11 +88,11 @@ lanes gumbel_log(lanes x) { return log_core(x) - (has_sign(x) & lanes(256 * 0.69
 // The last words would round up to 1, whose noise of 88 outdoes any value.
 void gumbel(const uint32_t* words, size_t n, float alpha, float beta, float* out) {
   constexpr float below_1 = 0x1.fffffep30f;
-  each_block<f32>(out, n, [&](int_lanes w) {
+  transform_blocks<f32>(out, n, [&](int_lanes w) {
     const lanes number = min(to_lanes(w & int_lanes(0x7fffffff)), lanes(below_1)),
                 u = number * lanes(0x1p-31f) * lanes(alpha) + lanes(beta);
     return -gumbel_log(lanes(beta) - gumbel_log(u));
-  }, run<word_bits>{words});
+  }, contiguous<word_bits>{words});
 }
 
 // Eight sums run side by side.

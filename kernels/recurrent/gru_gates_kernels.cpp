@@ -86,7 +86,7 @@ template <class Pass, class Element, size_t Single> void run_rows(void* const* o
     count = std::min<size_t>(8, whole - i);
     lanes x[Pass::reads];
     for (size_t k = 0; k < Pass::reads; ++k) {
-      const run<Element> row{from(k)};
+      const contiguous<Element> row{from(k)};
       x[k] = count == 8 ? row.load(i) : row.load(i, count);
     }
     const auto y = Pass::compute(x);

@@ -42,8 +42,8 @@ void reverse(loop_nest<3>& nest, size_t first) {
 void walk_longest_lines(reduction_plan& plan) {
   constexpr size_t few = 8, cached = 1 << 20;
   loop_nest<3>& groups = plan.groups;
-  const size_t members = plan.members.rows();
-  if (groups.rank < 2 || groups.size[0] >= few || members > few * few || members * groups.rows() > cached) return;
+  const size_t members = plan.members.run_count();
+  if (groups.rank < 2 || groups.size[0] >= few || members > few * few || members * groups.run_count() > cached) return;
   const auto first = groups.size.begin(), longest = std::max_element(first, first + groups.rank);
   const auto k = static_cast<size_t>(longest - first);
   std::swap(groups.size[0], groups.size[k]);
@@ -127,7 +127,7 @@ reduction_plan plan_reduction(const reduction& work) {
   if (work.order == reduction_order::graph) reverse(plan.members, plan.has_rows ? 1 : 0);
 
   const auto& [in, out, of_weights] = plan.groups.stride;
-  const size_t neighbours = plan.groups.size[0], lines = plan.members.rows();
+  const size_t neighbours = plan.groups.size[0], lines = plan.members.run_count();
   // Longer items are worth a way of their own, and threads share their neighbours.
   constexpr size_t few = 8, most = most_groups / 2, short_item = 1 << 13;
   const bool are_short = neighbours <= few || (neighbours <= most && lines * neighbours <= short_item);
@@ -146,7 +146,7 @@ group_fold::group_fold(const reduction& work, const reduction_plan& plan)
 group_fold::group_fold(const reduction& work, const reduction_plan& plan, reduced_element element)
     : work_(work), type_(work.input.data_type), element_(static_cast<size_t>(element)),
       weighted_(is_weighted(work)), kernels_(for_this_processor(reductions)), plan_(plan),
-      members_(plan.members.rows()),
+      members_(plan.members.run_count()),
       has_short_rows_(plan.has_rows && plan.members.rank == 1 && members_ != 0 && members_ <= most_split) {}
 
 double group_fold::start_of(reduction_step step) const {
@@ -185,7 +185,8 @@ bool group_fold::folds_rows(reduction_step step) const {
 void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, const float* shifts) const {
   constexpr size_t worth_sharing = 1 << 17;
   if (!finds_place(step) && reduce_short_rows(states.as<float>(), groups, step, {})) return;
-  const bool is_alone = plan_.groups.rows() == 1 && !weighted_ && (plan_.members.rank == 1 || !adds_rows(step, groups));
+  const bool is_alone = plan_.groups.run_count() == 1 && !weighted_ &&
+                        (plan_.members.rank == 1 || !adds_rows(step, groups));
   const bool joins_parts = state(step) == reduction_state::fp32 &&
                            (is_sum(step) || step == reduction_step::maximum || step == reduction_step::minimum);
   if (is_alone && joins_parts && members_ >= worth_sharing) return fold_shared(states, groups, step, shifts);
@@ -254,7 +255,7 @@ void group_fold::add_up(group_states& states, const group_line& groups, reductio
   // Those have to follow each other, as kernels read more than their columns.
   const bool are_few = takes_columns(groups) && groups.count <= 8 && groups.items == 1 && !shifts &&
                        plan_.members.rank == 1 && member_step(0) > 0;
-  add_members(states.as<float>(), groups.count, length == 0 ? 0 : count / length, [&](range part, size_t parts) {
+  accumulate_sums(states.as<float>(), groups.count, length == 0 ? 0 : count / length, [&](range part, size_t parts) {
     const size_t lines = (part.end - part.begin) / parts * length, first = members.begin + part.begin * length;
     group_line some = groups;
     some.count *= parts, some.items *= parts;
@@ -283,8 +284,8 @@ void group_fold::fold_some(group_states& states, const group_line& groups, reduc
   if (!columns && !folds_rows(step))
     return has_short_rows(groups) ? fold_short_rows(states, groups, step, details)
                                   : fold_tiles(states, groups, step, details, members);
-  for_each_line(plan_.members, members, [&](const auto& member, size_t length) {
-    const std::byte* from = element_at(work_.input, groups.first[0] + member[0]);
+  for_each_inner_loop(plan_.members, members, [&](const auto& member, size_t length) {
+    const std::byte* from = element_ptr(work_.input, groups.first[0] + member[0]);
     if (columns)
       kernels_.columns[row][element_](states.values, from, groups.count / groups.items, length, member_step(0),
                                       details);
@@ -309,7 +310,7 @@ void group_fold::fold_weighted_columns(group_states& states, const group_line& g
                                        fold_details details, range members) const {
   constexpr size_t room = 8 * most_groups;
   const auto kernel = wide_columns(step);
-  for_each_line(plan_.members, members, [&](const std::array<ptrdiff_t, 3>& member, size_t length) {
+  for_each_inner_loop(plan_.members, members, [&](const std::array<ptrdiff_t, 3>& member, size_t length) {
     for (size_t done = 0, n; done < length; done += n) {
       n = std::min(length - done, room / groups.count);
       float lines[room], weights[most_groups];
@@ -319,7 +320,7 @@ void group_fold::fold_weighted_columns(group_states& states, const group_line& g
         const auto read = [&](size_t operand, const view& from, float* copy) -> const float* {
           const ptrdiff_t at =
               groups.first[operand] + member[operand] + static_cast<ptrdiff_t>(done + k) * member_step(operand);
-          const std::byte* const data = element_at(from.data, type_, at);
+          const std::byte* const data = element_ptr(from.data, type_, at);
           if (type_ == wide_type()) return reinterpret_cast<const float*>(data);
           convert_elements(groups.count, type_, data, wide_type(), copy);
           return copy;
@@ -340,7 +341,7 @@ bool group_fold::has_short_rows(const group_line& groups) const {
 template <class F> void group_fold::each_short_rows(const group_line& groups, size_t most, F&& f) const {
   const VELTDataType type = type_ == VELTDataTypeBoolean ? VELTDataType{VELTDataTypeUInt8} : type_;
   const size_t size = element_bytes(type);
-  const std::byte* const from = element_at(work_.input, groups.first[0]);
+  const std::byte* const from = element_ptr(work_.input, groups.first[0]);
   for (size_t done = 0, n; done < groups.count; done += n) {
     n = std::min(size == sizeof(float) ? most : rows_together, groups.count - done);
     float wide[most_split * rows_together];
@@ -380,7 +381,7 @@ void group_fold::fold_tiles(group_states& states, const group_line& groups, redu
                             fold_details details, range members) const {
   const size_t size = state(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
   const auto kernel = wide_columns(step);
-  for_each_line(plan_.members, members, [&](std::array<ptrdiff_t, 3> member, size_t length) {
+  for_each_inner_loop(plan_.members, members, [&](std::array<ptrdiff_t, 3> member, size_t length) {
     for (size_t n; length != 0; length -= n) {
       n = std::min(length, sizeof(tile) / (8 * sizeof(float)));
       for (size_t group = 0; group < groups.count; group += 8) {

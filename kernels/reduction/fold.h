@@ -1,13 +1,13 @@
 // The first half of a reduction: all elements of a group become one state.
 #pragma once
 
-#include "foundation/long_sums.h"
+#include "foundation/precise_sums.h"
 #include "kernels/reduction/reduction.h"
 
 namespace velt {
 
 constexpr size_t most_groups = most_columns;           // whose states are formed at a time
-static_assert(most_groups <= most_sums);
+static_assert(most_groups <= max_sums);
 
 // What the kernels write. The room behind the last group belongs to them.
 struct group_states {

@@ -36,12 +36,12 @@ class gradient_walk {
   }
 
   void run() const {
-    if (lines_.rows() == 0) return;
-    const work_split split = split_groups(lines_.rows(), length_, items_, work_.threads == 1);
-    for_each_piece(split, length_, work_.threads, [&](range rows, size_t column, size_t n) {
+    if (lines_.run_count() == 0) return;
+    const work_split split = split_groups(lines_.run_count(), length_, items_, work_.threads == 1);
+    for_each_chunk(split, length_, work_.threads, [&](range rows, size_t column, size_t n) {
       // The items come in order: what they give to the weights adds up.
       for (size_t item = 0; item < items_; ++item)
-        for_each_line(lines_, rows, [&](offsets at, size_t count) {
+        for_each_inner_loop(lines_, rows, [&](offsets at, size_t count) {
           for (size_t i = 0; i < work::operands; ++i) at[i] += static_cast<ptrdiff_t>(column) * step_[i];
           if (has_runs()) return run_lines(item, at, n, count);
           for (; count != 0; --count) {
@@ -117,12 +117,12 @@ class gradient_walk {
     for (size_t k = 0; k < shape.rank; ++k)
       (work_.covered >> k & 1 ? members : groups).add(shape.size[k], strides(k));
     for (size_t item = 0; item < work_.batch; ++item)
-      for_each_run(groups, all_rows(groups), [&](const auto& group, size_t) {
+      for_each_run(groups, all_runs(groups), [&](const auto& group, size_t) {
         if (*at(work::output, item, group[work::output]) != 0) return;
         float others = *at(work::output_delta, item, group[work::output_delta]);
         size_t zeros = 0;
         std::array<ptrdiff_t, work::operands> lone{};
-        for_each_run(members, all_rows(members), [&](const auto& member, size_t) {
+        for_each_run(members, all_runs(members), [&](const auto& member, size_t) {
           if (zeros > 1) return;
           const float* w = at(work::weights, item, group[work::weights] + member[work::weights]);
           const float q = *at(work::input, item, group[work::input] + member[work::input]) * (w ? *w : 1);

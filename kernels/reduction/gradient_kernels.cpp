@@ -1,5 +1,5 @@
 #include "kernels/reduction/kernel_tables.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/math.h"
 
 namespace velt::VELT_ISA {
@@ -53,17 +53,19 @@ void run_line(const gradient_lines& r, const float* x, const Result& y, const Re
   const auto run_all = [&](const auto& x, const auto& y) {
     const auto weighted = [=](lanes g, lanes y, lanes x, lanes w) { return slope(g, y, x, w) * w; };
     if (dx && r.accumulates)
-      each_block<f32>(dx, r.n, [=](lanes old, auto... in) { return weighted(in...) + old; }, run<f32>{dx}, g, y, x, w);
+      transform_blocks<f32>(dx, r.n, [=](lanes old, auto... in) { return weighted(in...) + old; }, contiguous<f32>{dx},
+                            g, y, x, w);
     else if (dx)
-      each_block<f32>(dx, r.n, weighted, g, y, x, w);
+      transform_blocks<f32>(dx, r.n, weighted, g, y, x, w);
   };
   if constexpr (Slope::reads == 0) run_all(zeros{}, zeros{});
-  else if constexpr (Slope::reads == 1) run_all(run<f32>{x}, zeros{});
-  else run_all(run<f32>{x}, y);
+  else if constexpr (Slope::reads == 1) run_all(contiguous<f32>{x}, zeros{});
+  else run_all(contiguous<f32>{x}, y);
   if (!dw) return;
   const auto add = [=](lanes old, lanes x, lanes g, lanes y, lanes w) { return old + x * slope(g, y, x, w); };
-  if constexpr (Slope::reads == 2) each_block<f32>(dw, r.n, add, run<f32>{dw}, run<f32>{x}, g, y, w);
-  else each_block<f32>(dw, r.n, add, run<f32>{dw}, run<f32>{x}, g, zeros{}, w);
+  if constexpr (Slope::reads == 2) transform_blocks<f32>(dw, r.n, add, contiguous<f32>{dw}, contiguous<f32>{x}, g, y,
+                                                         w);
+  else transform_blocks<f32>(dw, r.n, add, contiguous<f32>{dw}, contiguous<f32>{x}, g, zeros{}, w);
 }
 
 // One gradient for a whole line. The last block may begin inside the one before, or end behind the line where there is
@@ -96,12 +98,12 @@ template <class Slope> void run_lines(const gradient_lines& r) {
       return o.data ? o.data + static_cast<ptrdiff_t>(line) * o.line : nullptr;
     };
     const auto with_weights = [&](const auto& y, const auto& g) {
-      if (r.w.data) run_line<Slope>(r, at(r.x), y, g, run<f32>{at(r.w)}, at(r.dx), at(r.dw));
+      if (r.w.data) run_line<Slope>(r, at(r.x), y, g, contiguous<f32>{at(r.w)}, at(r.dx), at(r.dw));
       else run_line<Slope>(r, at(r.x), y, g, ones{}, at(r.dx), at(r.dw));
     };
     const float* const y = Slope::reads == 2 ? at(r.y) : at(r.g);
-    if (r.results_vary) with_weights(run<f32>{y}, run<f32>{at(r.g)});
-    else with_weights(same<f32>{y}, same<f32>{at(r.g)});
+    if (r.results_vary) with_weights(contiguous<f32>{y}, contiguous<f32>{at(r.g)});
+    else with_weights(broadcast<f32>{y}, broadcast<f32>{at(r.g)});
   }
 }
 

@@ -123,7 +123,7 @@ struct gradient_lines {
 };
 
 // Sums that run over fp32, fp16 or int32 elements: each takes in what lies behind it. Sums of fp16 are fp32. Two more
-// tables keep sums of fp32 and fp16 in double precision, for more than `longest_plain_sum` elements.
+// tables keep sums of fp32 and fp16 in double precision, for more than `max_fp32_terms` elements.
 struct running_sum_kernels {
   // Neighbouring sums, line after line.
   void (*columns)(void* sums, void* out, const void* in, size_t columns, size_t lines, ptrdiff_t out_step,

@@ -29,9 +29,9 @@ class reducer {
     const size_t neighbours = fold_.plan().neighbours;
     std::array<ptrdiff_t, 3> step{};
     for (size_t i = 0; i < 3 && groups.rank; ++i) step[i] = groups.stride[i][0];
-    for_each_groups(fold_.plan(), fold_.members() * neighbours, work_.threads, [&](range piece) {
+    for_each_group_range(fold_.plan(), fold_.members() * neighbours, work_.threads, [&](range piece) {
       group_states states;
-      for_each_line(groups, piece, [&](std::array<ptrdiff_t, 3> first, size_t n) {
+      for_each_inner_loop(groups, piece, [&](std::array<ptrdiff_t, 3> first, size_t n) {
         for (size_t some; n != 0; n -= some) {
           some = std::min(n, most_groups / neighbours);
           reduce_line(states, neighbours == 1 ? group_line{first, step, some}
@@ -140,7 +140,7 @@ class reducer {
   bool begins_far_from_zero(const group_line& groups) const {
     if (fold_.members() == 0) return false;
     float first;
-    convert_elements(1, work_.input.data_type, element_at(work_.input, groups.first[0]), VELTDataTypeFloat32, &first);
+    convert_elements(1, work_.input.data_type, element_ptr(work_.input, groups.first[0]), VELTDataTypeFloat32, &first);
     return std::fabs(first) > 60;
   }
   // Whether sums of exponentials are too small or too large for certain, whose logarithms lie between -69 and 87.5.
@@ -156,7 +156,7 @@ class reducer {
     const VELTDataType type = work_.output.data_type;
     const size_t count = groups.count;
     const auto size = static_cast<ptrdiff_t>(element_bytes(type));
-    std::byte* const out = element_at(work_.output, groups.first[1]);
+    std::byte* const out = element_ptr(work_.output, groups.first[1]);
     const bool neighbours = groups.step[1] == 1 || count == 1;
     std::byte apart[most_groups * sizeof(int64_t)];
     void* const to = neighbours ? out : apart;

@@ -2,7 +2,7 @@
 
 #include "foundation/axis_plan.h"
 #include "foundation/element.h"
-#include "foundation/long_sums.h"
+#include "foundation/precise_sums.h"
 #include "kernels/data_movement/lines.h"
 #include "kernels/reduction/kernel_tables.h"
 
@@ -18,7 +18,7 @@ class runner {
  public:
   runner(const running_sum& work, const view& output, const view& input, size_t type)
       : work_(work), length_(input.size[work.axis]),
-        is_long_(length_ > longest_plain_sum && input.data_type != VELTDataTypeInt32),
+        is_long_(length_ > max_fp32_terms && input.data_type != VELTDataTypeInt32),
         kernels_(for_this_processor(running_sums)[type + (is_long_ ? in_double_precision : 0)]),
         out_(static_cast<std::byte*>(output.data)), in_(static_cast<const std::byte*>(input.data)),
         size_(element_bytes(input.data_type)),
@@ -32,9 +32,9 @@ class runner {
     const bool short_rows = length_ <= most_split && step(0) == 1 && step(1) == 1 && group_step(0) == length &&
                             group_step(1) == length;
     // Eight rows take as long as two. Only where there are no more, each may have a thread of its own.
-    const size_t together = groups.rows() > 8 ? 8 : 1;
-    for_each_groups(plan_, length_, work_.threads, [&](range piece) {
-      for_each_line(groups, piece, [&](const auto& first, size_t n) {
+    const size_t together = groups.run_count() > 8 ? 8 : 1;
+    for_each_group_range(plan_, length_, work_.threads, [&](range piece) {
+      for_each_inner_loop(groups, piece, [&](const auto& first, size_t n) {
         if (short_rows)
           return kernels_.short_rows(out_ + bytes(first[1]), in_ + bytes(first[0]), length_, n, work_.exclusive,
                                      work_.reverse);

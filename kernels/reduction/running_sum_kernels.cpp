@@ -1,6 +1,6 @@
 #include "kernels/reduction/kernel_tables.h"
 #include "kernels/simd/double_lanes.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/shuffle.h"
 
 #include <utility>
@@ -108,9 +108,9 @@ Sum run_narrow_row(Sum sum, typename E::type* out, const typename E::type* in, s
     float x[512];
     count = std::min(std::size(x), length - done);
     const size_t first = backwards ? length - done - count : done;
-    each_block<f32>(x, count, same, run<E>{in + first});
+    transform_blocks<f32>(x, count, same, contiguous<E>{in + first});
     sum = run_row(sum, x, x, count, exclusive, backwards);
-    each_block<E>(out + first, count, same, run<f32>{x});
+    transform_blocks<E>(out + first, count, same, contiguous<f32>{x});
   }
   return sum;
 }
@@ -177,9 +177,9 @@ void run_short_rows(void* out, const void* in, size_t length, size_t rows, bool 
     for (size_t some; rows != 0; rows -= some, to += some * length, from += some * length) {
       some = std::min(rows_together, rows);
       Sum x[rows_together * most_split], sums[rows_together * most_split];
-      each_block<f32>(x, some * length, same, run<E>{from});
+      transform_blocks<f32>(x, some * length, same, contiguous<E>{from});
       of_length[length](sums, x, some, exclusive, backwards);
-      each_block<E>(to, some * length, same, run<f32>{sums});
+      transform_blocks<E>(to, some * length, same, contiguous<f32>{sums});
     }
   }
 }

@@ -9,7 +9,7 @@ static_assert(most_split == longest_short_row);
 
 template <size_t n, class Fold> void reduce_rows(float* results, const short_rows& r, Fold fold) {
   const sixteen_rows start(r.start), share(r.share);
-  each_sixteen_rows<n>(r.x, r.rows, [=, root = r.takes_root](size_t i, const sixteen_rows (&x)[n], size_t count) {
+  for_each_sixteen_rows<n>(r.x, r.rows, [=, root = r.takes_root](size_t i, const sixteen_rows (&x)[n], size_t count) {
     const sixteen_rows state = fold(start, x), result = root ? sqrt(state) : state * share;
     if (count == 16) return result.store(results + i);
     float last[16];
@@ -19,7 +19,7 @@ template <size_t n, class Fold> void reduce_rows(float* results, const short_row
 }
 
 template <class Step> void reduce(float* results, const short_rows& r) {
-  with_length(r.length, [&](auto length) {
+  with_static_length(r.length, [&](auto length) {
     constexpr size_t n = length;
     reduce_rows<n>(results, r, [](sixteen_rows state, const sixteen_rows (&x)[n]) {
       for (const sixteen_rows& each : x) state = Step::join(state, Step::of(each, 0.0f));
@@ -29,7 +29,7 @@ template <class Step> void reduce(float* results, const short_rows& r) {
 }
 // Where the best element of each row stands.
 template <class Step> void find(float* places, const short_rows& r) {
-  with_length(r.length, [&](auto length) {
+  with_static_length(r.length, [&](auto length) {
     constexpr size_t n = length;
     reduce_rows<n>(places, r, [](sixteen_rows best, const auto& x) {
       sixteen_rows place(0.0f);
@@ -42,14 +42,14 @@ template <class Step> void find(float* places, const short_rows& r) {
   });
 }
 void add(float* results, const short_rows& r) {
-  with_length(r.length, [&](auto length) {
+  with_static_length(r.length, [&](auto length) {
     constexpr size_t n = length;
     reduce_rows<n>(results, r, [](sixteen_rows state, const sixteen_rows (&x)[n]) { return add_rows_to(state, x); });
   });
 }
 void split(float* lines, const short_rows& r) {
-  with_length(r.length, [&](auto n) {
-    each_sixteen_rows<n>(r.x, r.rows, [&](size_t first, const auto& x, size_t) {
+  with_static_length(r.length, [&](auto n) {
+    for_each_sixteen_rows<n>(r.x, r.rows, [&](size_t first, const auto& x, size_t) {
       for (size_t k = 0; k < n; ++k) x[k].store(lines + k * rows_together + first);
     });
   });

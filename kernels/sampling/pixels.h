@@ -19,7 +19,7 @@ struct pixel_planes {
 
   // `first` is the dimension of the channels; `offset` leads to the image.
   pixel_planes(const view& v, size_t first, ptrdiff_t offset)
-      : data(element_at(v, offset)), type(v.data_type), channels(v.size[first]),
+      : data(element_ptr(v, offset)), type(v.data_type), channels(v.size[first]),
         height(static_cast<int64_t>(v.size[first + 1])), width(static_cast<int64_t>(v.size[first + 2])),
         channel(v.stride[first]), row(v.stride[first + 1]), column(v.stride[first + 2]) {}
 

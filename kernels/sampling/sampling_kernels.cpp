@@ -1,8 +1,8 @@
 #include "kernels/sampling/sampling_kernels.h"
 
 #include "kernels/simd/bounded.h"
+#include "kernels/simd/gather.h"
 #include "kernels/simd/interleave.h"
-#include "kernels/simd/load_eight.h"
 #include "kernels/simd/rounded.h"
 
 namespace velt::VELT_ISA {
@@ -174,12 +174,12 @@ void give(const given_row& p) {
 
 template <class E> void join(const float* upper, const float* lower, float weight, size_t n, void* out) {
   auto* const to = static_cast<typename E::type*>(out);
-  if (weight == 0) return each_block<E>(to, n, [](lanes x) { return x; }, run<f32>{upper});
+  if (weight == 0) return transform_blocks<E>(to, n, [](lanes x) { return x; }, contiguous<f32>{upper});
   const auto blend = [=]<class V>(V x, V y) { return V(1.0f - weight) * x + V(weight) * y; };
   const size_t whole = n - n % 16;
   for (size_t i = 0; i < whole; i += 16)
     store_blocks<E>(to + i, blend(twice<lanes>::load(upper + i), twice<lanes>::load(lower + i)));
-  each_block<E>(to + whole, n - whole, blend, run<f32>{upper + whole}, run<f32>{lower + whole});
+  transform_blocks<E>(to + whole, n - whole, blend, contiguous<f32>{upper + whole}, contiguous<f32>{lower + whole});
 }
 
 // --- Pixels --------------------------------------------------------------------------------------------------------
@@ -271,7 +271,7 @@ void find_pixels(const sampled_plane& plane, const float* xs, const place_rule& 
 // Eight elements, and what stands for those that don't exist.
 template <class E>
 lanes load_places(const typename E::type* plane, const int64_t* places, const typename E::type& padding) {
-  return load_eight<E>([&](int i) { return *(places[i] < 0 ? &padding : plane + places[i]); });
+  return gather_eight<E>([&](int i) { return *(places[i] < 0 ? &padding : plane + places[i]); });
 }
 
 template <class E> void load_pairs(const typename E::type* plane, const int64_t* places, lanes& left, lanes& right) {
@@ -323,7 +323,7 @@ template <pixel_blend form> lanes blend_pixels(const neighbours& p) {
 template <class E, class V>
 void store_apart(typename E::type* out, ptrdiff_t distance, const V& x, size_t n) {
   if (distance == 1) return store_first<E>(out, x, static_cast<int64_t>(n));
-  typename E::type results[lanes_of<V>];
+  typename E::type results[lane_count<V>];
   store_blocks<E>(results, x);
   for (size_t k = 0; k < n; ++k) out[static_cast<ptrdiff_t>(k) * distance] = results[k];
 }
@@ -365,7 +365,7 @@ void cross_columns(const crossed_plane& p, size_t i, const Elements& elements) {
   auto* out = static_cast<T*>(p.out) + static_cast<ptrdiff_t>(i) * p.out_column;
   const crossed_columns& columns = p.columns[i / 16];
   const V left = V::load(columns.left_weight), right = V::load(columns.right_weight);
-  const size_t n = std::min(lanes_of<V>, p.column_count - i);
+  const size_t n = std::min(lane_count<V>, p.column_count - i);
   const auto product = [](V x, float vertical, V horizontal) {
     if constexpr (std::is_same_v<E, b16>) return rounded<E>(rounded<E>(x * V(vertical)) * horizontal);
     else return x * V(vertical) * horizontal;
@@ -414,7 +414,7 @@ template <class E> struct distant_elements {
   const int64_t *left, *right;
   void load(const T* row, lanes& a, lanes& b) const {
     if (right[0] == left[0] + 1 && right[7] == left[7] + 1) return load_pairs<E>(row, left, a, b);
-    a = load_eight<E>([&](int k) { return row[left[k]]; }), b = load_eight<E>([&](int k) { return row[right[k]]; });
+    a = gather_eight<E>([&](int k) { return row[left[k]]; }), b = gather_eight<E>([&](int k) { return row[right[k]]; });
   }
   void load(const T* row, twice<lanes>& a, twice<lanes>& b) const {
     lanes x[2], y[2];

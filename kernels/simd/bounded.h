@@ -1,7 +1,7 @@
 // Loads from a row whose ends are known, or known to be far. Both rows are read in the same way.
 #pragma once
 
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 
 #include <algorithm>
 
@@ -14,9 +14,9 @@ inline lanes lanes_from(ptrdiff_t from) {
 }
 
 // Every load lies inside.
-template <class E> struct endless_row {
+template <class E> struct unbounded_row {
   const typename E::type* data;
-  template <class V> V load(int64_t at) const { return load_blocks<V>(run<E>{data + at}, 0); }
+  template <class V> V load(int64_t at) const { return load_blocks<V>(contiguous<E>{data + at}, 0); }
 };
 
 // Loads may reach over the ends: what lies outside is not touched, and its lanes get a number of the caller's. Those
@@ -30,7 +30,7 @@ template <class E> struct bounded_row {
 
   // The elements from place `at` on: as many as V has lanes.
   template <class V> V load(int64_t at) const {
-    constexpr int64_t n = lanes_of<V>;
+    constexpr int64_t n = lane_count<V>;
 #ifdef __AVX512F__
     if constexpr (std::is_same_v<V, lane_pair>) {
       const auto lanes_inside =
@@ -57,7 +57,7 @@ template <class E> struct bounded_row {
     T raw[n];
     std::fill_n(raw, n, from_float<T>(outside));
     std::copy(data + at + from, data + at + to, raw + from);
-    return load_blocks<V>(run<E>{raw}, 0);
+    return load_blocks<V>(contiguous<E>{raw}, 0);
   }
 
  private:
@@ -71,7 +71,7 @@ template <class E> struct bounded_row {
 
 // The first n lanes of x.
 template <class Out, class V> void store_first(typename Out::type* out, const V& x, int64_t n) {
-  if (n >= int64_t{lanes_of<V>}) return store_blocks<Out>(out, x);
+  if (n >= int64_t{lane_count<V>}) return store_blocks<Out>(out, x);
   if constexpr (std::is_same_v<V, lanes>) {
     partial<typename Out::type> last;
     Out::store(last.raw, x);
@@ -88,7 +88,7 @@ template <class Out, class V> void store_first(typename Out::type* out, const V&
     return store(out, 0, x.lower()), store(out, 8, x.upper());
   }
 #endif
-  typename Out::type raw[lanes_of<V>];
+  typename Out::type raw[lane_count<V>];
   store_blocks<Out>(raw, x);
 #ifdef __AVX512F__
   if constexpr (std::is_same_v<V, lane_pair> && sizeof(raw) == sizeof(__m256i))

@@ -29,7 +29,7 @@ template <class V> inline V has_sign(V x) { return (sign_of(x) | V(1.0f)) < V(0.
 // ((first * x + second) * x + ...), every product and every sum rounded.
 template <class V, class First, class... Rest> inline V horner(V x, First first, Rest... rest) {
   V p(first);
-  ((p = together(p * x + V(rest))), ...);
+  ((p = value_barrier(p * x + V(rest))), ...);
   return p;
 }
 
@@ -123,7 +123,7 @@ template <class V> inline V sigmoid(V x) {
   // Both sides of the fraction times 2^(25 - n): neither overflows, and small results are rounded once.
   const V one = bits_of_value(V(152 * 0x1p23f) - n * V(0x1p23f)), whole(0x1p25f);
   V p = V(0.0013981999f) - r * V(0.00019875691f);
-  for (const float c : {0.008333452f, 0.041665796f, 0.16666666f, 0.5f}) p = together(V(c) - p * r);
+  for (const float c : {0.008333452f, 0.041665796f, 0.16666666f, 0.5f}) p = value_barrier(V(c) - p * r);
   const V q = r * r * p - r;
   return one / ((q * whole + whole) + one);
 }

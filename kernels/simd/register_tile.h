@@ -25,7 +25,7 @@ inline constexpr size_t tile_columns = 6;
 #endif
 
 // Brings neighbours that are needed soon. Inlined by force, since this compiler drops calls that do nothing else.
-template <class Rows> [[gnu::always_inline]] inline void fetch_rows(const float* from) {
+template <class Rows> [[gnu::always_inline]] inline void prefetch_rows(const float* from) {
   for (size_t line = 0; line < sizeof(Rows) / sizeof(float); line += 16) __builtin_prefetch(from + line);
 }
 
@@ -35,20 +35,20 @@ template <class Rows> [[gnu::always_inline]] inline void fetch_rows(const float*
 //   float one(size_t n) const;      the value of column n
 //   void next();                    on to the next step
 template <class Rows, size_t Columns, class Factors>
-[[gnu::always_inline]] inline void add_products(Rows (&sums)[Columns], size_t count, Factors at) {
+[[gnu::always_inline]] inline void multiply_accumulate(Rows (&sums)[Columns], size_t count, Factors at) {
   if (count == 0) __builtin_unreachable();           // else the sums are written to memory, for a loop that never runs
   // Twice, not more: the loop's end is then foreseen more often, and no sum leaves its register.
 #pragma GCC unroll 2
   for (size_t p = 0; p < count; ++p, at.next()) {
     const Rows rows = at.rows();
     // All products of a column before their sums: multipliers and adders are then both busy in every cycle.
-    for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + together(rows * Rows(at.one(n)));
+    for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + value_barrier(rows * Rows(at.one(n)));
   }
 }
 
 // Calls f(count, first) for neighbouring columns, as many at a time as a tile holds, the last ones in equal parts. The
 // count is a std::integral_constant.
-template <size_t Most = tile_columns, class F> inline void by_tiles(size_t columns, F f) {
+template <size_t Most = tile_columns, class F> inline void for_each_tile(size_t columns, F f) {
   const auto call = [&]<size_t... N>(size_t count, size_t first, std::index_sequence<N...>) {
     ((count == N + 1 && (f(std::integral_constant<size_t, N + 1>{}, first), true)) || ...);
   };

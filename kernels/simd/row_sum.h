@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kernels/simd/double_lanes.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/short_rows.h"
 #include "kernels/simd/shuffle.h"
 
@@ -78,10 +78,10 @@ struct long_sum {
 };
 
 // f(in[0]...) + ... + f(in[n - 1]...) in fp32; n = 0 gives 0. `f` takes and answers lanes, or two blocks of them,
-// `in` are the readers of each_block.h:
+// `in` are the readers of elementwise.h:
 //
-//   const float sum = row_sum(n, [](auto x) { return x; }, run<f16>{row});
-//   const float squares = row_sum(n, [](auto x) { return x * x; }, run<f16>{row});
+//   const float sum = row_sum(n, [](auto x) { return x; }, contiguous<f16>{row});
+//   const float squares = row_sum(n, [](auto x) { return x * x; }, contiguous<f16>{row});
 //
 // Sixteen sums run side by side, element i in sum i mod 16, and become four: (0 + 4) + (8 + 12) and so on. These take
 // the blocks of four that are left and are added as (0 + 2) + (1 + 3); the last elements follow one by one. Long rows
@@ -125,8 +125,8 @@ template <class F>
                                         const float* means, F f) {
   size_t r = 0;
   if (n <= longest_short_row && stride == static_cast<ptrdiff_t>(n))
-    with_length(n, [&](auto length) {
-      each_sixteen_rows<length>(x, r = rows / 16 * 16, [=](size_t first, auto& lines, size_t) {
+    with_static_length(n, [&](auto length) {
+      for_each_sixteen_rows<length>(x, r = rows / 16 * 16, [=](size_t first, auto& lines, size_t) {
         for (sixteen_rows& each : lines) each = f(each, sixteen_rows::load(means + first));
         add_rows_to(sixteen_rows::load(sums + first), lines).store(sums + first);
       });
@@ -146,7 +146,7 @@ void add_row_sums(float* sums, const typename E::type* x, size_t n, size_t rows,
     if (n <= longest_of_eight && rows >= 8) r = add_short_rows(sums, x, n, rows, stride, means, f);
   for (; r < rows; ++r)
     sums[r] += row_sum(n, [=, mean = means[r]]<class V>(V v) { return f(v, V(mean)); },
-                       run<E>{x + static_cast<ptrdiff_t>(r) * stride});
+                       contiguous<E>{x + static_cast<ptrdiff_t>(r) * stride});
 }
 
 }  // namespace velt::VELT_ISA

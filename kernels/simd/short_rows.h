@@ -1,7 +1,7 @@
 // Rows of a few elements that follow each other, such as the coordinates of points. Sixteen of them are turned, so that
 // each is a lane:
 //
-//   each_sixteen_rows<3>(points, count, [&](size_t first, sixteen_rows (&xyz)[3], size_t n) { ... });
+//   for_each_sixteen_rows<3>(points, count, [&](size_t first, sixteen_rows (&xyz)[3], size_t n) { ... });
 #pragma once
 
 #include "kernels/simd/twice.h"
@@ -42,7 +42,7 @@ template <size_t n> void pick(sixteen_rows (&out)[n], const sixteen_rows (&in)[n
 }
 
 // Line k holds element k of each row.
-template <size_t n> void turn_rows(sixteen_rows (&lines)[n], const float* x) {
+template <size_t n> void transpose_rows(sixteen_rows (&lines)[n], const float* x) {
   static constexpr places_in_pairs<n> from(false);
   sixteen_rows in[n];
   for (size_t r = 0; r < n; ++r) in[r] = sixteen_rows::load(x + 16 * r);
@@ -57,7 +57,7 @@ template <size_t n> void store_rows(float* out, const sixteen_rows (&lines)[n]) 
 
 #else
 
-template <size_t n> void turn_rows(sixteen_rows (&lines)[n], const float* __restrict x) {
+template <size_t n> void transpose_rows(sixteen_rows (&lines)[n], const float* __restrict x) {
   float turned[n][16];
   for (size_t i = 0; i < 16; ++i)
     for (size_t k = 0; k < n; ++k) turned[k][i] = x[i * n + k];
@@ -81,17 +81,17 @@ template <size_t n> void store_rows(float* out, const sixteen_rows (&lines)[n], 
 }
 
 // f(first, lines, count) for all rows, sixteen or the last few at a time; rows that are missing are zeros.
-template <size_t n, class F> void each_sixteen_rows(const float* x, size_t rows, F f) {
+template <size_t n, class F> void for_each_sixteen_rows(const float* x, size_t rows, F f) {
   sixteen_rows lines[n];
   size_t i = 0;
   for (; rows - i >= 16; i += 16) {
-    turn_rows(lines, x + i * n);
+    transpose_rows(lines, x + i * n);
     f(i, lines, size_t{16});
   }
   if (i == rows) return;
   float last[16 * n] = {};
   std::copy_n(x + i * n, (rows - i) * n, last);
-  turn_rows(lines, last);
+  transpose_rows(lines, last);
   f(i, lines, rows - i);
 }
 
@@ -106,7 +106,7 @@ template <size_t n> sixteen_rows add_rows_to(sixteen_rows sums, const sixteen_ro
 }
 
 // f(length) with a constant, for rows of up to `longest_short_row` elements.
-template <class F> void with_length(size_t length, F&& f) {
+template <class F> void with_static_length(size_t length, F&& f) {
   const auto find = [&]<size_t... less>(std::index_sequence<less...>) {
     ((length == less + 1 ? f(std::integral_constant<size_t, less + 1>{}) : void()), ...);
   };

@@ -20,10 +20,10 @@ inline lanes lower_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v,
 inline lanes upper_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v, b.v, 0x31); }
 
 // Neighbours added within each half: a01 a23 b01 b23.
-inline lanes add_neighbours(lanes a, lanes b) { return _mm256_hadd_ps(a.v, b.v); }
+inline lanes add_adjacent(lanes a, lanes b) { return _mm256_hadd_ps(a.v, b.v); }
 
 // The lanes of each pair change places.
-inline lanes swap_neighbours(lanes a) { return _mm256_permute_ps(a.v, 0xb1); }
+inline lanes swap_adjacent(lanes a) { return _mm256_permute_ps(a.v, 0xb1); }
 
 // Rows become columns.
 inline void transpose(lanes (&r)[8]) {
@@ -56,10 +56,10 @@ inline lanes lower_halves(lanes a, lanes b) { return {a.lo, b.lo}; }
 inline lanes upper_halves(lanes a, lanes b) { return {a.hi, b.hi}; }
 
 // Neighbours added within each half: a01 a23 b01 b23.
-inline lanes add_neighbours(lanes a, lanes b) { return {_mm_hadd_ps(a.lo, b.lo), _mm_hadd_ps(a.hi, b.hi)}; }
+inline lanes add_adjacent(lanes a, lanes b) { return {_mm_hadd_ps(a.lo, b.lo), _mm_hadd_ps(a.hi, b.hi)}; }
 
 // The lanes of each pair change places.
-inline lanes swap_neighbours(lanes a) {
+inline lanes swap_adjacent(lanes a) {
   return {_mm_shuffle_ps(a.lo, a.lo, 0xb1), _mm_shuffle_ps(a.hi, a.hi, 0xb1)};
 }
 
@@ -93,11 +93,11 @@ inline twice<lanes> odd_quarters(twice<lanes> a, twice<lanes> b) {
 }
 #endif
 
-template <class V> inline twice<V> swap_neighbours(twice<V> x) {
-  return {swap_neighbours(x.lower()), swap_neighbours(x.upper())};
+template <class V> inline twice<V> swap_adjacent(twice<V> x) {
+  return {swap_adjacent(x.lower()), swap_adjacent(x.upper())};
 }
 #ifdef __AVX512F__
-inline lane_pair swap_neighbours(lane_pair a) { return _mm512_permute_ps(a.v, 0xb1); }
+inline lane_pair swap_adjacent(lane_pair a) { return _mm512_permute_ps(a.v, 0xb1); }
 #endif
 
 }  // namespace velt::VELT_ISA

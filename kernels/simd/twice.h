@@ -109,58 +109,58 @@ inline lane_pair select(lane_pair mask, lane_pair x, lane_pair y) { return (mask
 
 // As many blocks as the registers can carry.
 #ifdef __AVX512F__
-using several_lanes = twice<twice<twice<lanes>>>;
+using unrolled_lanes = twice<twice<twice<lanes>>>;
 #elif defined(__AVX__)
-using several_lanes = twice<twice<lanes>>;
+using unrolled_lanes = twice<twice<lanes>>;
 #else
-using several_lanes = twice<lanes>;
+using unrolled_lanes = twice<lanes>;
 #endif
 
 // More than the registers can carry, for functions that keep little of a block at hand: the rest waits in memory.
-using many_lanes = twice<several_lanes>;
+using twice_unrolled_lanes = twice<unrolled_lanes>;
 
 // Keeps the compiler from finishing one block's chain before it begins the next. Costs no instruction.
-template <class V> inline V together(V x) { return x; }
+template <class V> inline V value_barrier(V x) { return x; }
 #ifdef __AVX512F__
-inline twice<lanes> together(twice<lanes> x) {
+inline twice<lanes> value_barrier(twice<lanes> x) {
   asm("" : "+v"(x.v));
   return x;
 }
-inline twice<twice<lanes>> together(twice<twice<lanes>> x) {
+inline twice<twice<lanes>> value_barrier(twice<twice<lanes>> x) {
   asm("" : "+v"(x.a.v), "+v"(x.b.v));
   return x;
 }
-inline several_lanes together(several_lanes x) {
+inline unrolled_lanes value_barrier(unrolled_lanes x) {
   asm("" : "+v"(x.a.a.v), "+v"(x.a.b.v), "+v"(x.b.a.v), "+v"(x.b.b.v));
   return x;
 }
-inline many_lanes together(many_lanes x) {
+inline twice_unrolled_lanes value_barrier(twice_unrolled_lanes x) {
   auto& [a, b] = x.a;
   auto& [c, d] = x.b;
   asm("" : "+v"(a.a.v), "+v"(a.b.v), "+v"(b.a.v), "+v"(b.b.v), "+v"(c.a.v), "+v"(c.b.v), "+v"(d.a.v), "+v"(d.b.v));
   return x;
 }
 #elif defined(__AVX__)
-inline twice<lanes> together(twice<lanes> x) {
+inline twice<lanes> value_barrier(twice<lanes> x) {
   asm("" : "+x"(x.a.v), "+x"(x.b.v));
   return x;
 }
-inline several_lanes together(several_lanes x) {
+inline unrolled_lanes value_barrier(unrolled_lanes x) {
   asm("" : "+x"(x.a.a.v), "+x"(x.a.b.v), "+x"(x.b.a.v), "+x"(x.b.b.v));
   return x;
 }
-inline many_lanes together(many_lanes x) {
+inline twice_unrolled_lanes value_barrier(twice_unrolled_lanes x) {
   auto& [a, b] = x.a;
   auto& [c, d] = x.b;
   asm("" : "+x"(a.a.v), "+x"(a.b.v), "+x"(b.a.v), "+x"(b.b.v), "+x"(c.a.v), "+x"(c.b.v), "+x"(d.a.v), "+x"(d.b.v));
   return x;
 }
 #else
-inline several_lanes together(several_lanes x) {
+inline unrolled_lanes value_barrier(unrolled_lanes x) {
   asm("" : "+x"(x.a.lo), "+x"(x.a.hi), "+x"(x.b.lo), "+x"(x.b.hi));
   return x;
 }
-inline many_lanes together(many_lanes x) {
+inline twice_unrolled_lanes value_barrier(twice_unrolled_lanes x) {
   auto& [a, b] = x.a;
   auto& [c, d] = x.b;
   asm("" : "+x"(a.lo), "+x"(a.hi), "+x"(b.lo), "+x"(b.hi), "+x"(c.lo), "+x"(c.hi), "+x"(d.lo), "+x"(d.hi));

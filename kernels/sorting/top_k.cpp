@@ -121,7 +121,7 @@ static bool search_columns(const view& input, const view& values, const view& in
     if (has_nan(input.data_type, turned, 1, 8 * length)) return false;
     return search.eight_columns(turned, 8), true;
   };
-  for_each_line(others, rows, [&](const auto& offset, size_t neighbours) {
+  for_each_inner_loop(others, rows, [&](const auto& offset, size_t neighbours) {
     const columns from(input, offset[2], next[2], axis), best(values, offset[0], next[0], axis),
         at(indices, offset[1], next[1], axis);
     for (size_t column = 0, together; column < neighbours; column += together) {
@@ -151,13 +151,13 @@ bool top_k(const view& input, const view& values, const view& indices, size_t ax
   merge(others);
 
   constexpr size_t cost = 4;                     // of an element, in those of a sum
-  work_split split = split_groups(others.rows(), 1, cost * std::max<size_t>(input.size[axis], 1), single_thread);
+  work_split split = split_groups(others.run_count(), 1, cost * std::max<size_t>(input.size[axis], 1), single_thread);
   // Columns that may be searched at once stay together; long rows never are.
   const bool has_long_rows = input.stride[axis] == 1 && input.size[axis] > most_turned;
   const size_t unit = has_long_rows ? 1 : others.rank < 2 || others.size[0] % 8 == 0 ? 8 : others.size[0];
-  split.rows_per_piece = ((split.rows_per_piece - 1) / unit + 1) * unit;
+  split.rows_per_chunk = ((split.rows_per_chunk - 1) / unit + 1) * unit;
   std::atomic<bool> complete = true;
-  for_each_piece(split, 1, 0, [&](range rows, size_t, size_t) {
+  for_each_chunk(split, 1, 0, [&](range rows, size_t, size_t) {
     if (!search_columns(input, values, indices, axis, ascending, others, rows)) complete = false;
   });
   return complete;

@@ -1,7 +1,7 @@
 // The best elements of columns: the largest, or the smallest.
 #pragma once
 
-#include "foundation/places.h"
+#include "foundation/index_types.h"
 #include "foundation/view.h"
 
 #include <velt/types.h>
@@ -18,7 +18,7 @@ constexpr bool holds_places(VELTDataType type) { return type == VELTDataTypeInt3
 
 // Whether columns of n elements can be searched for results of this type, or for none (0).
 constexpr bool can_search(int64_t n, VELTDataType places) {
-  return tells_places(VELTDataTypeUInt32, n) && tells_places(places, n);
+  return can_hold_indices(VELTDataTypeUInt32, n) && can_hold_indices(places, n);
 }
 
 // Finds the positions of the best `wanted` of n elements, the best first. Of equal elements the first one comes first.

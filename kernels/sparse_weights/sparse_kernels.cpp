@@ -1,6 +1,6 @@
 #include "kernels/sparse_weights/sparse_kernels.h"
 
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/rounded.h"
 
 #include <type_traits>
@@ -117,7 +117,7 @@ template <int Shift> struct nibbles {
 template <class E, class V> V load_weights(const std::byte* weights, size_t lane) {
   const auto* const from = reinterpret_cast<const typename E::type*>(weights) + lane;
   if constexpr (std::is_same_v<E, f32> && std::is_same_v<V, lanes>) return joined(_mm_loadu_ps(from), _mm_setzero_ps());
-  else return load_blocks<V>(run<E>{from}, 0);
+  else return load_blocks<V>(contiguous<E>{from}, 0);
 }
 
 // Sums of E for as many lanes as `Blocks` V have.

@@ -92,11 +92,11 @@ struct inputs {
     first_panel = to;
     const auto turn = [&](size_t eighth, size_t) {
       const size_t row = eighth * 8, n = std::min<size_t>(8, count() - row), place = row % neighbours;
-      float* const some = static_cast<float*>(thread_memory(k * n * sizeof(float)));
+      float* const some = static_cast<float*>(thread_scratch(k * n * sizeof(float)));
       read(of, rows.begin + row, n, some);
       transpose_2d(sizeof(float), k, n, some, k, to + (row - place) * line + place, neighbours);
     };
-    if (k > 0) parallel_apply(pieces_of(count(), 8), threads, turn);
+    if (k > 0) parallel_apply(ceil_div(count(), 8), threads, turn);
   }
 
  private:
@@ -149,7 +149,7 @@ class part_worker {
       if (!of_.begins_with_bias()) std::fill_n(sums, lists * width, 0.0f);
       else                                           // such encodings have one list for each output
         for (size_t o = 0; o < n; ++o) std::fill_n(sums + o * width, width, of_.bias[part_.outputs.begin + o]);
-      add_products(from_.panel(row), lists, sums);
+      multiply_accumulate(from_.panel(row), lists, sums);
       if (each > 1) add_lists(sums);
       else if (part_.lists > 1) add_halves(sums, lists * width / 2);
       transpose_2d(sizeof(float), rows, n, sums, each * width, lines_.data(), n);
@@ -157,7 +157,7 @@ class part_worker {
     }
   }
 
-  void add_products(const float* x, size_t lists, float* sums) const {
+  void multiply_accumulate(const float* x, size_t lists, float* sums) const {
     const size_t width = from_.neighbours;
     const sparse_kernels& kernels = for_this_processor(sparse_table);
     if (part_.has_lanes())
@@ -215,7 +215,7 @@ bool compute(const layer& of, range rows, size_t threads) {
   std::atomic<bool> is_sound = true;
   const auto work = [&](size_t piece, size_t) {
     part_worker worker(of, from);
-    const range share = even_share(places.size(), piece, pieces);
+    const range share = even_chunk(places.size(), piece, pieces);
     for (size_t i = share.begin; i < share.end; ++i)
       if (!worker.compute(places[i])) is_sound = false;
   };
@@ -227,7 +227,7 @@ bool compute(const layer& of, range rows, size_t threads) {
 bool compute_softmax(const layer& of, range rows, size_t threads) {
   const size_t outputs = of.y.size[0], count = rows.end - rows.begin;
   std::vector<float> results(outputs * count);
-  const view y = matrix_at(results.data() - rows.begin * outputs, VELTDataTypeFloat32, outputs, of.y.size[1], 1,
+  const view y = matrix_view(results.data() - rows.begin * outputs, VELTDataTypeFloat32, outputs, of.y.size[1], 1,
                            static_cast<ptrdiff_t>(outputs));
   const layer sums{of.x, y, of.activation, of.encoding, of.reader, of.narrow, of.bias_is_half, of.bias};
   if (!compute(sums, rows, threads)) return false;

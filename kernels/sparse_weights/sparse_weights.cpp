@@ -30,7 +30,7 @@ std::optional<dense_weights> dense_weights_of(const VELTNDArrayDescriptor& d) {
     return refuse("VELT Fully Connected Sparsify: stride[1] is too small"), std::nullopt;
   const size_t stride[] = {step, d.stride[1] == 0 ? *packed : std::max(d.stride[1], d.size[0])};
   view& w = result.w;
-  w = matrix_at(d.data, d.data_type, result.inputs, result.outputs, static_cast<ptrdiff_t>(stride[is_column_major]),
+  w = matrix_view(d.data, d.data_type, result.inputs, result.outputs, static_cast<ptrdiff_t>(stride[is_column_major]),
                 static_cast<ptrdiff_t>(stride[!is_column_major]));
   w.table_data = d.table_data;
   w.table_data_type = d.table_data_type;

@@ -1,4 +1,4 @@
-#include "foundation/long_sums.h"
+#include "foundation/precise_sums.h"
 #include "kernels/activation/softmax_steps.h"
 #include "kernels/simd/math.h"
 #include "kernels/training/losses.h"
@@ -89,12 +89,12 @@ struct absolute_error {
 
 // Eight elements from i on, or those that are left; or as many as V holds.
 template <class E> lanes read(const void* data, size_t i, size_t n) {
-  const run<E> all{static_cast<const typename E::type*>(data)};
+  const contiguous<E> all{static_cast<const typename E::type*>(data)};
   return n >= 8 ? all.load(i) : all.load(i, n);
 }
 template <class E, class V> V read(const void* data, size_t i, size_t n) {
   if constexpr (std::is_same_v<V, lanes>) return read<E>(data, i, n);
-  else return load_blocks<V>(run<E>{static_cast<const typename E::type*>(data)}, i);
+  else return load_blocks<V>(contiguous<E>{static_cast<const typename E::type*>(data)}, i);
 }
 template <class E> void write(void* data, size_t i, size_t n, lanes x) {
   auto* const to = static_cast<typename E::type*>(data) + i;
@@ -117,7 +117,7 @@ template <class V> V repeat(lanes x) {
 template <class E> class factor {
  public:
   factor(const void* data, bool is_one) : data_(data), is_one_(is_one || !data) {
-    one_ = data && is_one ? same<E>(static_cast<const typename E::type*>(data)).value : lanes(1.0f);
+    one_ = data && is_one ? broadcast<E>(static_cast<const typename E::type*>(data)).value : lanes(1.0f);
   }
   lanes at(size_t i, size_t n) const { return is_one_ ? one_ : read<E>(data_, i, n); }
   template <class V> V at(size_t i, size_t n) const {
@@ -153,10 +153,10 @@ float add_in_order(float sum, lanes x, size_t n) {
 template <bool are_many, class V, size_t N, class F>
 void add_classes(V* const (&sums)[N], size_t classes, F&& add) {
   if constexpr (!are_many) return add(range{0, classes});
-  constexpr size_t width = lanes_of<V>;
+  constexpr size_t width = lane_count<V>;
   float kept[width * N];
   const auto load = [&] { for (size_t k = 0; k < N; ++k) *sums[k] = V::load(kept + width * k); };
-  add_members(kept, width * N, classes, [&](range part) {
+  accumulate_sums(kept, width * N, classes, [&](range part) {
     load();
     add(part);
     for (size_t k = 0; k < N; ++k) sums[k]->store(kept + width * k);
@@ -207,8 +207,8 @@ template <class V> V softmax_loss(V logarithm, V label) {
 // Calls f(V(0), i) for all blocks of elements from i on, as many at a time as V holds, up to `most`.
 template <size_t most, class F> void each_wide_block(range part, const F& f) {
   size_t i = part.begin;
-  if constexpr (constexpr size_t several = lanes_of<several_lanes>; several <= most)
-    for (; i + several <= part.end; i += several) f(several_lanes(0.0f), i);
+  if constexpr (constexpr size_t several = lane_count<unrolled_lanes>; several <= most)
+    for (; i + several <= part.end; i += several) f(unrolled_lanes(0.0f), i);
   if constexpr (most >= 16)
     for (; i + 16 <= part.end; i += 16) f(twice<lanes>(0.0f), i);
   for (; i < part.end; i += 8) f(lanes(0.0f), i);
@@ -275,8 +275,8 @@ template <class E, bool are_many> [[gnu::flatten]] float softmax_columns(const l
   float sum = 0;
   each_wide_block<positions_together(are_many)>(part, [&]<class V>(V none, size_t i) {
     const size_t rest = n - i;
-    const auto distance = [&](size_t c) { return item.scratch + 2 * c * lanes_of<V>; };
-    const auto exponential = [&](size_t c) { return distance(c) + lanes_of<V>; };
+    const auto distance = [&](size_t c) { return item.scratch + 2 * c * lane_count<V>; };
+    const auto exponential = [&](size_t c) { return distance(c) + lane_count<V>; };
     V most(std::numeric_limits<float>::lowest()), total = none, labels = none, loss = none;
     for (size_t c = 0; c < item.classes; ++c) {
       const V x = read<E, V>(item.x, c * n + i, rest);
@@ -315,7 +315,7 @@ template <class E, bool are_many> [[gnu::flatten]] float softmax_columns(const l
 }
 
 template <class E> float softmax_cross_entropy(const loss_item& item, range part) {
-  const bool are_many = item.classes > longest_plain_sum;
+  const bool are_many = item.classes > max_fp32_terms;
   if (item.positions == 1)
     return (item.classes < 32 ? softmax_row<E, true, false>
             : are_many        ? softmax_row<E, false, true>

@@ -3,7 +3,7 @@
 
 #include "foundation/checked.h"
 #include "foundation/kernel_builds.h"
-#include "foundation/long_sums.h"
+#include "foundation/precise_sums.h"
 #include "foundation/work_split.h"
 
 #include <velt/training.h>
@@ -47,7 +47,7 @@ constexpr size_t positions_together(bool have_many_classes) { return have_many_c
 constexpr size_t loss_scratch(VELTLossFunction function, size_t classes, size_t positions) {
   if (function != VELTLossFunctionSoftmaxCrossEntropy) return 0;
   if (positions == 1) return align_up(classes, size_t{8});
-  return 2 * classes * std::min(align_up(positions, size_t{8}), positions_together(classes > longest_plain_sum));
+  return 2 * classes * std::min(align_up(positions, size_t{8}), positions_together(classes > max_fp32_terms));
 }
 
 VELT_BUILDS(loss_kernels, loss_table);

@@ -152,11 +152,11 @@ void any_rmsprop(const optimizer_rmsprop_fields& f, size_t n, const float* gradi
 [[gnu::flatten]] void sum_squares(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t distance) {
   const auto square = [](auto v) { return v * v; };
   if (n == 0 || n > longest_short_row || distance != static_cast<ptrdiff_t>(n)) {
-    for (size_t r = 0; r < rows; ++r, x += distance) sums[r] = row_sum(n, square, run<f32>{x});
+    for (size_t r = 0; r < rows; ++r, x += distance) sums[r] = row_sum(n, square, contiguous<f32>{x});
     return;
   }
-  with_length(n, [&](auto length) {
-    each_sixteen_rows<length>(x, rows, [&](size_t first, auto& elements, size_t count) {
+  with_static_length(n, [&](auto length) {
+    for_each_sixteen_rows<length>(x, rows, [&](size_t first, auto& elements, size_t count) {
       for (sixteen_rows& each : elements) each = square(each);
       const sixteen_rows found = add_rows_to(sixteen_rows(0.0f), elements);
       if (count == 16) return found.store(sums + first);
@@ -191,29 +191,32 @@ void take_roots(float* out, const double* sums, size_t n) {
     const double* of;
     lanes load(size_t i, size_t = 8) const { return to_lanes(sqrt(double_lanes::load(of + i))); }
   };
-  each_block<f32>(out, n, [](lanes root) { return root; }, roots{sums});
+  transform_blocks<f32>(out, n, [](lanes root) { return root; }, roots{sums});
 }
 
 void clamp(float* out, const float* x, size_t n, float low, float high) {
   const lanes least(low), most(high);
-  each_block<f32>(out, n, [&](lanes v) { return select(most < v, most, select(least > v, least, v)); }, run<f32>{x});
+  transform_blocks<f32>(out, n, [&](lanes v) { return select(most < v, most, select(least > v, least, v)); },
+                        contiguous<f32>{x});
 }
 
 void scale(float* out, const float* x, size_t n, float factor) {
-  each_block<f32>(out, n, [&](lanes v) { return v * lanes(factor); }, run<f32>{x});
+  transform_blocks<f32>(out, n, [&](lanes v) { return v * lanes(factor); }, contiguous<f32>{x});
 }
 
 void add_scaled(float* out, const float* x, size_t n, float factor) {
-  each_block<f32>(out, n, [&](lanes v, lanes sum) { return sum + v * lanes(factor); }, run<f32>{x}, run<f32>{out});
+  transform_blocks<f32>(out, n, [&](lanes v, lanes sum) { return sum + v * lanes(factor); }, contiguous<f32>{x},
+                        contiguous<f32>{out});
 }
 
 void scale_each(float* out, const float* x, size_t n, const float* factors) {
-  each_block<f32>(out, n, [](lanes v, lanes factor) { return v * factor; }, run<f32>{x}, run<f32>{factors});
+  transform_blocks<f32>(out, n, [](lanes v, lanes factor) { return v * factor; }, contiguous<f32>{x},
+                        contiguous<f32>{factors});
 }
 
 void add_scaled_each(float* out, const float* x, size_t n, const float* factors) {
-  each_block<f32>(out, n, [](lanes v, lanes factor, lanes sum) { return sum + v * factor; }, run<f32>{x},
-                  run<f32>{factors}, run<f32>{out});
+  transform_blocks<f32>(out, n, [](lanes v, lanes factor, lanes sum) { return sum + v * factor; }, contiguous<f32>{x},
+                  contiguous<f32>{factors}, contiguous<f32>{out});
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 namespace velt {
 
 template <class T> static void update(const T* x, T* y, size_t n, T factor, bool accumulates) {
-  constexpr size_t type = whole_byte_types::index(code_of<T>);
+  constexpr size_t type = whole_byte_types::index(data_type_of<T>);
   for_this_processor(conversions).update[type](y, x, n, {to_float(factor)}, accumulates, false);
 }
 

@@ -46,13 +46,13 @@ int run_elementwise(const OpCall& call, const velt_graph_activation_params& reco
 // Functions whose parameters are inputs with an element for each channel: the result, x, and one or two of them.
 template <size_t N> int run_channels(const OpCall& call, VELTActivationFunction function, bool single_thread) {
   constexpr size_t first = 2;                    // parameter
-  const SizedPlan<run_plan<N>> plan(call, [&](run_plan<N>& made) {
+  const SizedPlan<nest_plan<N>> plan(call, [&](nest_plan<N>& made) {
     std::array<view, 2> tensors;
     if (!load_shapes(call, tensors) || !same_sizes(tensors[0], tensors[1]) || tensors[0].rank < 2) return false;
     const size_t bytes = tensors[0].size[1] * element_bytes(get_tensor_data_type(call.context, call.input(1)));
     for (size_t i = 1; i + 1 < N; ++i)
       if (get_tensor_byte_size(call.context, call.input(i)) != static_cast<int64_t>(bytes)) return false;
-    if (element_count(tensors[0]) == 0) return made.nest.run = 0, true;
+    if (element_count(tensors[0]) == 0) return made.nest.run_length = 0, true;
     std::array<view, N> operands;
     operands.fill(count_channels(tensors[0], 1, 1));
     std::ranges::copy(tensors, operands.begin());
@@ -60,7 +60,7 @@ template <size_t N> int run_channels(const OpCall& call, VELTActivationFunction 
     return true;
   });
   if (!plan) return -1;
-  if (plan->nest.run == 0) return 0;
+  if (plan->nest.run_length == 0) return 0;
   kernel_operands<N> operands(get_tensor_data_type(call.context, call.output()));
   for (size_t i = 0; i < N; ++i) {
     if (i >= first) operands.type[i] = get_tensor_data_type(call.context, call.input(1));
@@ -95,9 +95,10 @@ int run_softmax_kernel(const softmax_plan<2, C>& plan, VELTDataType type, bool l
   // Lines of neighbouring columns are one call, which joins short ones.
   if (!rows && plan.has_columns() && plan.lines.rank <= 1) {
     const std::array<ptrdiff_t, 2> stride{plan.lines.stride[0][0], plan.lines.stride[1][0]};
-    for_each_piece(plan.split, plan.neighbours, 0, [&](range lines, size_t column, size_t n) {
+    for_each_chunk(plan.split, plan.neighbours, 0, [&](range lines, size_t column, size_t n) {
       const auto place = [&](void* data, size_t i) {
-        return element_at(data, type, static_cast<ptrdiff_t>(lines.begin) * stride[i] + static_cast<ptrdiff_t>(column));
+        return element_ptr(data, type,
+                           static_cast<ptrdiff_t>(lines.begin) * stride[i] + static_cast<ptrdiff_t>(column));
       };
       softmax_columns(type, kind, place(out, 0), place(in, 1), plan.length(), n, axis_stride(0), axis_stride(1),
                       {lines.end - lines.begin, stride[0], stride[1]});
@@ -105,12 +106,12 @@ int run_softmax_kernel(const softmax_plan<2, C>& plan, VELTDataType type, bool l
     return 0;
   }
   run_softmax(plan, 0, [&](const std::array<ptrdiff_t, 2>& first, size_t n, size_t) {
-    std::byte *const to = element_at(out, type, first[0]), *const from = element_at(in, type, first[1]);
+    std::byte *const to = element_ptr(out, type, first[0]), *const from = element_ptr(in, type, first[1]);
     if (rows) return softmax_each_row(type, kind, {to, step(0)}, {from, step(1)}, n, plan.length());
     // Neighbouring columns are taken together, others one by one.
     const size_t together = plan.has_columns() ? n : 1;
     for (size_t set = 0; set < n; set += together)
-      softmax_columns(type, kind, element_at(to, type, set * step(0)), element_at(from, type, set * step(1)),
+      softmax_columns(type, kind, element_ptr(to, type, set * step(0)), element_ptr(from, type, set * step(1)),
                       plan.length(), together, axis_stride(0), axis_stride(1));
   });
   return 0;
@@ -127,7 +128,7 @@ int execute_elementwise_activation_op(const OpCall& call) {
 int execute_elementwise_activation_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
   if (record.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_dynamic_op(call);
-  const SizedPlan<run_plan<2>> plan(call, [&](run_plan<2>& made) {
+  const SizedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& made) {
     std::array<view, 2> tensors;
     if (!load_shapes(call, tensors) || !same_sizes(tensors[0], tensors[1])) return false;
     made = plan_activation<2>(tensors, record.function, !record.runs.use_dispatch);

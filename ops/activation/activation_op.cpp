@@ -14,7 +14,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-VELTActivationFunction code_of(std::string_view name) {
+VELTActivationFunction data_type_of(std::string_view name) {
   for (const activation_function& row : activation_functions)
     if (!name.empty() && row.graph_name == name) return row.code;
   return VELTActivationFunctionIdentity;
@@ -36,7 +36,7 @@ IR::gen::Operation call_with_parameters(const Operation& op, const TensorMap& te
 
 // --- One function for all elements ---
 
-elementwise_activation::elementwise_activation(std::string_view name) : function(code_of(name)) {}
+elementwise_activation::elementwise_activation(std::string_view name) : function(data_type_of(name)) {}
 
 std::string elementwise_activation::to_string() const {
   const activation_function& row = *find_activation_function(function);

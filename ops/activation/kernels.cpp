@@ -3,7 +3,7 @@
 #include "kernels/activation/activation.h"
 #include "ops/activation/activation_exec.h"
 #include "ops/activation/records.h"
-#include "ops/joined.h"
+#include "ops/fused.h"
 
 namespace velt {
 namespace {
@@ -75,7 +75,7 @@ bool verify(const velt_graph_softmax_params& record, const Operands& operands) {
     return false;
   const auto bits = static_cast<unsigned>(8 * element_bytes(operands.type_of(operands.output())));
   loop_nest<2> nest;
-  nest.run = record.inner_size;
+  nest.run_length = record.inner_size;
   const auto add = [&](uint64_t size, uint64_t out_stride, uint64_t in_stride) {
     nest.add(size, {static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
   };
@@ -124,10 +124,10 @@ namespace {
 using activation = velt_graph_activation_params;
 
 constexpr KernelRow rows[] = {
-    joined(run_joined_arithmetic,
+    fused(run_fused_arithmetic,
            in_place(kernel<activation>(named<KERNEL_ELEMENTWISE_ACTIVATION>, 1, 1, execute_elementwise_activation_op,
                                        deduce_same_shape))),
-    joined(run_joined_arithmetic,
+    fused(run_fused_arithmetic,
            in_place(kernel<activation>(named<KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC>, 1, 1,
                                        execute_elementwise_activation_dynamic_op, deduce_same_shape))),
     kernel<activation>(named<KERNEL_CHANNELWISE_ACTIVATION>, 1, 2, execute_channelwise_activation_op,

@@ -75,7 +75,7 @@ inline softmax_plan<2, 1> load_softmax(const velt_graph_softmax_params& record) 
     plan.step = {1, 1};
     if (record.outer_size != 1) plan.lines.add(record.outer_size, outer);
   }
-  plan.split = undivided(plan.lines.rows(), plan.neighbours);
+  plan.split = undivided(plan.lines.run_count(), plan.neighbours);
   return plan;
 }
 

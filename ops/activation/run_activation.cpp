@@ -1,6 +1,6 @@
 #include "ops/activation/run_activation.h"
 
-#include "foundation/run_lines.h"
+#include "foundation/inner_loops.h"
 #include "kernels/conversion/descriptor_conversion.h"
 #include "kernels/data_movement/lines.h"
 #include "kernels/data_movement/streaming.h"
@@ -48,18 +48,18 @@ static void activate_apart(const VELTActivation& activation, activation_elements
   }
 }
 
-void run_activation(const VELTActivation& activation, const run_plan<2>& plan, const activation_elements& out,
+void run_activation(const VELTActivation& activation, const nest_plan<2>& plan, const activation_elements& out,
                     const activation_elements& in, size_t threads) {
   const size_t size = element_bytes(out.type);
-  if (is_single_run(plan) && !leaves_caches(plan.nest.run * size, 1))
-    return activate(activation, out, in, plan.nest.run);
-  if (plan.nest.rank != 0 && plan.nest.run <= longest_apart)
-    return run_lines(plan, [&](const auto& offset, const auto& steps, size_t n, size_t runs) {
+  if (is_single_run(plan) && !leaves_caches(plan.nest.run_length * size, 1))
+    return activate(activation, out, in, plan.nest.run_length);
+  if (plan.nest.rank != 0 && plan.nest.run_length <= longest_apart)
+    return parallel_inner_loops(plan, [&](const auto& offset, const auto& steps, size_t n, size_t runs) {
       activate_apart(activation, out.from(offset[0]), in.from(offset[1]), steps, n, runs);
     }, threads);
   const bool streams = !out.values && out.data != in.data &&      // results in place are in a cache already
                        leaves_caches(plan.elements() * size, plan.is_parallel() ? threads : 1);
-  run_elements(
+  parallel_elementwise(
       plan,
       [&](const auto& offset, size_t n) {
         const activation_elements to = out.from(offset[0]), from = in.from(offset[1]);

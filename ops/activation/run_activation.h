@@ -1,7 +1,7 @@
 // The one runner of activations, for graphs and classic layers. Plans come from `plan_elementwise`: every element is
 // computed on its own, in the same way in runs of any length.
 //
-//   const run_plan<2> plan = plan_activation<2>({y, x}, relu.function, false);
+//   const nest_plan<2> plan = plan_activation<2>({y, x}, relu.function, false);
 //   run_activation(relu, plan, {y.data, y.data_type}, {x.data, x.data_type});
 #pragma once
 
@@ -17,18 +17,20 @@ inline bool is_transcendental(VELTActivationFunction function) { return !find_ac
 
 // The plan of a graph. Transcendental functions are cut into pieces of about 65536 elements, the others never.
 template <size_t N>
-run_plan<N> plan_activation(const std::array<view, N>& operands, VELTActivationFunction function, bool single_thread) {
-  run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
-  plan.split = split_elementwise(plan.nest.rows(), plan.nest.run, true, single_thread || !is_transcendental(function));
+nest_plan<N> plan_activation(const std::array<view, N>& operands, VELTActivationFunction function, bool single_thread) {
+  nest_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
+  plan.split = split_elementwise(plan.nest.run_count(), plan.nest.run_length, true,
+                                 single_thread || !is_transcendental(function));
   plan.split.single_thread = single_thread;
   return plan;
 }
 
 // The plan of a classic layer, for operands of equal sizes.
 template <size_t N>
-run_plan<N> plan_classic(const std::array<view, N>& operands, VELTActivationFunction function, size_t threads) {
-  run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
-  plan.split = split_classic({plan.nest.rows(), 1, plan.nest.run, true}, is_transcendental(function), threads);
+nest_plan<N> plan_classic(const std::array<view, N>& operands, VELTActivationFunction function, size_t threads) {
+  nest_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
+  plan.split =
+      split_classic({plan.nest.run_count(), 1, plan.nest.run_length, true}, is_transcendental(function), threads);
   return plan;
 }
 
@@ -38,7 +40,7 @@ struct activation_elements {
   VELTDataType type;
   const VELTNDArrayDescriptor* values = nullptr;  // scale, bias and table; null on both sides between equal floats
 
-  activation_elements from(ptrdiff_t i) const { return {element_at(data, type, i), type, values}; }
+  activation_elements from(ptrdiff_t i) const { return {element_ptr(data, type, i), type, values}; }
 };
 
 // out[i] = f(in[i]) for i < n, also between elements of different types.
@@ -78,7 +80,7 @@ inline constexpr size_t longest_apart = 63;
 // --- The runner ----------------------------------------------------------------------------------------------
 
 // The plan has two operands. On at most `threads` threads, or as many as there are.
-void run_activation(const VELTActivation& activation, const run_plan<2>& plan, const activation_elements& out,
+void run_activation(const VELTActivation& activation, const nest_plan<2>& plan, const activation_elements& out,
                     const activation_elements& in, size_t threads = 0);
 
 }  // namespace velt

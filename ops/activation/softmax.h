@@ -20,8 +20,8 @@ template <size_t N, size_t Capacity = 9> struct softmax_plan {
   loop_nest<N, Capacity> lines;            // where each line begins
   work_split split;                        // of lines, and of their neighbours
 
-  size_t length() const { return set.rows(); }
-  size_t sets() const { return lines.rows() * neighbours; }
+  size_t length() const { return set.run_count(); }
+  size_t sets() const { return lines.run_count() * neighbours; }
   // Whether a set's elements lie side by side in all operands: it is a row.
   bool has_rows() const {
     for (const auto& stride : set.stride)
@@ -33,10 +33,10 @@ template <size_t N, size_t Capacity = 9> struct softmax_plan {
 
   // Cuts the work for threads; one takes at least so many neighbours.
   void divide(size_t sets_per_piece) {
-    split = undivided(lines.rows(), neighbours);
-    if (sets_per_piece < neighbours) split.rows_per_piece = 1, split.run_per_piece = sets_per_piece;
-    else split.rows_per_piece = (sets_per_piece - 1) / neighbours + 1;
-    split.parallel = split.rows_per_piece < split.rows || split.run_per_piece < neighbours;
+    split = undivided(lines.run_count(), neighbours);
+    if (sets_per_piece < neighbours) split.rows_per_chunk = 1, split.columns_per_chunk = sets_per_piece;
+    else split.rows_per_chunk = (sets_per_piece - 1) / neighbours + 1;
+    split.parallel = split.rows_per_chunk < split.rows || split.columns_per_chunk < neighbours;
   }
 };
 
@@ -60,7 +60,7 @@ template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operan
     for (size_t i = 0; i < N; ++i) plan.step[i] = plan.lines.stride[i][0];
     plan.lines.remove(0);
   }
-  plan.split = undivided(plan.lines.rows(), plan.neighbours);
+  plan.split = undivided(plan.lines.run_count(), plan.neighbours);
   return plan;
 }
 
@@ -68,10 +68,10 @@ template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operan
 // sets of a piece; the pieces are numbered.
 template <size_t N, size_t C, class F> void run_softmax(const softmax_plan<N, C>& plan, size_t threads, F&& f) {
   const work_split& split = plan.split;
-  for_each_piece(split, plan.neighbours, threads, [&](range lines, size_t column, size_t n) {
-    const size_t columns = split.parallel ? (plan.neighbours - 1) / split.run_per_piece + 1 : 1;
+  for_each_chunk(split, plan.neighbours, threads, [&](range lines, size_t column, size_t n) {
+    const size_t columns = split.parallel ? (plan.neighbours - 1) / split.columns_per_chunk + 1 : 1;
     const size_t piece =
-        split.parallel ? lines.begin / split.rows_per_piece * columns + column / split.run_per_piece : 0;
+        split.parallel ? lines.begin / split.rows_per_chunk * columns + column / split.columns_per_chunk : 0;
     for_each_run(plan.lines, lines, [&](std::array<ptrdiff_t, N> first, size_t) {
       for (size_t i = 0; i < N; ++i) first[i] += static_cast<ptrdiff_t>(column) * plan.step[i];
       f(std::as_const(first), n, piece);

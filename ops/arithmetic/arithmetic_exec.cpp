@@ -39,7 +39,7 @@ void run_kernel(const OpCall& call, const arithmetic_kernel& kernel, const Plan&
                 const kernel_operands<N>& operands) {
   const size_t n = plan.elements();
   if (is_single_run(plan) && !leaves_caches(n * element_bytes(operands.type[0]), 1)) {       // as most operations are
-    const auto run = kernel.run[form_of(plan.fixed)];
+    const auto run = kernel.run[form_of(plan.broadcast)];
     run(operands.data[0], &operands.data[1], n);
     const bool has_constants = N < 4 && operands.data[N];                                    // which only this call has
     if (!has_constants) call.repeat_by(run, operands.data, n);
@@ -127,12 +127,12 @@ template <class Record, class Plan> int run_binary(const OpCall& call, const Rec
   return 0;
 }
 
-bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_params& given, run_plan<3>& plan) {
+bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_params& given, nest_plan<3>& plan) {
   std::array<view, 3> operands;
   if (!load_operands(call, operands)) return false;
   plan = plan_elementwise<3>(operands, run_rule::last_first, is_transcendental_arithmetic_function(given.function),
                              given.single_thread);
-  if (plan.nest.run == 0) return true;
+  if (plan.nest.run_length == 0) return true;
   const TargetUnit unit = call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 ? TargetUnit::SME
                           : call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC    ? TargetUnit::Default
                                                                                      : TargetUnit::VXA;
@@ -163,7 +163,7 @@ template <class Record, class Plan> int run_ternary(const OpCall& call, const Re
 
 // They come out the same for any runs, so they take the longest ones.
 int run_comparison(const OpCall& call, uint32_t comparison, bool single_thread) {
-  const SizedPlan<run_plan<3>> plan(call, [&](run_plan<3>& made) {
+  const SizedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& made) {
     std::array<view, 3> operands;
     if (!load_operands(call, operands, "VELT Compare")) return false;
     made = plan_elementwise<3>(operands, run_rule::longest, false, single_thread);
@@ -200,7 +200,7 @@ int execute_arithmetic_unary_op(const OpCall& call) {
 
 int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
-  const SizedPlan<run_plan<2>> plan(call, [&](run_plan<2>& made) {
+  const SizedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& made) {
     std::array<view, 2> operands;
     if (!load_shapes(call, operands) || !same_sizes(operands[0], operands[1])) return false;
     const bool transcendental = is_transcendental_arithmetic_function(record.function);
@@ -217,7 +217,7 @@ int execute_arithmetic_binary_op(const OpCall& call) {
 
 int execute_arithmetic_binary_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
-  const SizedPlan<run_plan<3>> plan(call, [&](run_plan<3>& made) { return plan_binary(call, record, made); });
+  const SizedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& made) { return plan_binary(call, record, made); });
   return plan ? run_binary(call, record, *plan) : -1;
 }
 
@@ -258,7 +258,7 @@ int execute_arithmetic_ternary_op(const OpCall& call) {
 
 int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_ternary_dynamic_params>(call);
-  const SizedPlan<run_plan<4>> plan(call, [&](run_plan<4>& made) {
+  const SizedPlan<nest_plan<4>> plan(call, [&](nest_plan<4>& made) {
     std::array<view, 4> operands;
     if (!load_operands(call, operands)) return false;
     // Which runs are taken makes no difference to a choice.

@@ -21,11 +21,11 @@ std::array<view, N> views_of(const ConstantDescriptor& output, std::span<const C
 
 // Calls f(offsets) for every element of the output, with the place of each input's element. Offsets count elements.
 template <size_t N, class F> void for_each_element(const std::array<view, N>& operands, F&& f) {
-  const run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
-  run_elements(plan, [&](std::array<ptrdiff_t, N> offset, size_t n) {
+  const nest_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
+  parallel_elementwise(plan, [&](std::array<ptrdiff_t, N> offset, size_t n) {
     for (; n > 0; --n) {
       f(std::as_const(offset));
-      for (size_t i = 0; i < N; ++i) offset[i] += !plan.fixed[i];
+      for (size_t i = 0; i < N; ++i) offset[i] += !plan.broadcast[i];
     }
   });
 }

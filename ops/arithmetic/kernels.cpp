@@ -3,7 +3,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "ops/arithmetic/arithmetic_exec.h"
 #include "ops/arithmetic/records.h"
-#include "ops/joined.h"
+#include "ops/fused.h"
 
 #include <velt/functions.h>
 
@@ -101,16 +101,16 @@ bool verify(const velt_graph_relational_dynamic_params& record, const Operands& 
 }
 
 uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& given,
-                                            const run_plan<3>& plan, TargetUnit unit) {
+                                            const nest_plan<3>& plan, TargetUnit unit) {
   constexpr uint32_t general = KERNEL_ARITHMETIC_BINARY;
   const VELTDataType type = given.data_type;
   const int generation = given.matrix_unit_generation;
   const bool add = given.function == VELTArithmeticAdd;
-  if (plan.nest.run < 512 || (!add && given.function != VELTArithmeticMul)) return general;
+  if (plan.nest.run_length < 512 || (!add && given.function != VELTArithmeticMul)) return general;
   if (unit == TargetUnit::SME) {
     if (given.sme_class != 2 || (type != VELTDataTypeFloat32 && type != VELTDataTypeBFloat16)) return general;
     const uint32_t first = KERNEL_ARITHMETIC_VADD_FP32_SME2 + (add ? 0 : 3) + (type == VELTDataTypeBFloat16 ? 6 : 0);
-    return plan.fixed[1] ? first + 2 : first + plan.fixed[2];
+    return plan.broadcast[1] ? first + 2 : first + plan.broadcast[2];
   }
   if (generation < 2) return general;
   // {scalar first input, vectors, step to a scalar second input} of the newer generation; the older one has the id
@@ -126,7 +126,7 @@ uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_d
   for (const ids& row : table) {
     if (row.type != type || row.add != add) continue;
     if (generation == 2 && type == VELTDataTypeBFloat16) return general;
-    const uint32_t id = plan.fixed[1] ? row.scalar : row.vectors + row.step * plan.fixed[2];
+    const uint32_t id = plan.broadcast[1] ? row.scalar : row.vectors + row.step * plan.broadcast[2];
     return generation == 2 ? id - 1 : id;
   }
   return general;
@@ -149,13 +149,13 @@ constexpr KernelRow of_any_size(KernelName name) {
 }
 
 constexpr auto rows = concatenate_tables(std::to_array<KernelRow>({
-    joined(run_joined_arithmetic, kernel<unary>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1, execute_arithmetic_unary_op,
+    fused(run_fused_arithmetic, kernel<unary>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1, execute_arithmetic_unary_op,
                                                 deduce_same_shape)),
-    joined(run_joined_arithmetic, kernel<unary_dynamic>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>, 1, 1,
+    fused(run_fused_arithmetic, kernel<unary_dynamic>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>, 1, 1,
                                                         execute_arithmetic_unary_dynamic_op, deduce_same_shape)),
-    joined(run_joined_arithmetic, kernel<binary>(named<KERNEL_ARITHMETIC_BINARY>, 1, 2, execute_arithmetic_binary_op,
+    fused(run_fused_arithmetic, kernel<binary>(named<KERNEL_ARITHMETIC_BINARY>, 1, 2, execute_arithmetic_binary_op,
                                                  deduce_broadcast_shape)),
-    joined(run_joined_arithmetic, of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>)),
+    fused(run_fused_arithmetic, of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>)),
     of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2>),
     of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2>),
     of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3>),

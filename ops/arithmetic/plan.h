@@ -2,7 +2,7 @@
 // at run time, constant folding and the classic layers. run_kernel.h runs what it plans.
 //
 //   const std::array<view, 3> operands{sum, a, b};                      // the output first
-//   const run_plan<3> plan = plan_elementwise<3>(operands, run_rule::longest);
+//   const nest_plan<3> plan = plan_elementwise<3>(operands, run_rule::longest);
 //   run_kernel(*add, plan, kernel_operands<3>(operands));
 #pragma once
 
@@ -35,10 +35,10 @@ inline std::optional<size_t> find_misfit(const view& input, const view& output) 
 // Runs for the output and its inputs, none of which has a misfit. `transcendental` and `single_thread` choose the split
 // that graphs have; others replace it.
 template <size_t N>
-run_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, bool transcendental = false,
+nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, bool transcendental = false,
                              bool single_thread = true) {
   const view& output = operands[0];
-  run_plan<N> plan;
+  nest_plan<N> plan;
   loop_nest<N>& nest = plan.nest;
   for (size_t i = 0; i < output.rank; ++i) {
     const size_t k = rule == run_rule::last_first ? output.rank - 1 - i : i;
@@ -53,8 +53,8 @@ run_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, b
     }
     nest.add(output.size[k], strides);
   }
-  if (nest.rows() == 0) {
-    (nest = {}).run = 0;
+  if (nest.run_count() == 0) {
+    (nest = {}).run_length = 0;
     return plan;
   }
   if (rule == run_rule::longest) {
@@ -65,19 +65,19 @@ run_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, b
   // Only the classic layers repeat the input of a function that has one.
   const bool may_repeat = N > 2 || rule == run_rule::first_first;
   const bool stands_still = nest.rank > 0 && nest.stride[N - 1][0] == 0;
-  plan.fixed = take_run(nest, may_repeat);
-  if constexpr (N == 2) plan.fixed[1] = may_repeat && stands_still;
+  plan.broadcast = split_off_run(nest, may_repeat);
+  if constexpr (N == 2) plan.broadcast[1] = may_repeat && stands_still;
   if (rule != run_rule::longest) {
     drop_units(nest);
     merge(nest);
   }
-  plan.split = split_elementwise(nest.rows(), nest.run, transcendental, single_thread);
+  plan.split = split_elementwise(nest.run_count(), nest.run_length, transcendental, single_thread);
   return plan;
 }
 
 // Whether one thread computes everything in one call, as most operations of small models do.
-template <size_t N> bool is_single_run(const run_plan<N>& plan) {
-  const bool is_small = !plan.split.parallel && plan.nest.run < least_shared_elements;
+template <size_t N> bool is_single_run(const nest_plan<N>& plan) {
+  const bool is_small = !plan.split.parallel && plan.nest.run_length < min_parallel_elements;
   return plan.nest.rank == 0 && (is_small || !plan.is_parallel());
 }
 

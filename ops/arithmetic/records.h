@@ -60,42 +60,42 @@ template <size_t N> struct elementwise_runs {
 static_assert(sizeof(elementwise_runs<2>) == 240 && sizeof(elementwise_runs<3>) == 304 &&
               sizeof(elementwise_runs<4>) == 368);
 
-template <size_t N> elementwise_runs<N> store_runs(const run_plan<N>& plan) {
+template <size_t N> elementwise_runs<N> store_runs(const nest_plan<N>& plan) {
   elementwise_runs<N> runs{};
-  runs.contig_size = plan.nest.run;
+  runs.contig_size = plan.nest.run_length;
   runs.non_contig_rank = plan.nest.rank;
   std::copy_n(plan.nest.size.begin(), plan.nest.rank, runs.non_contig_size);
   for (size_t i = 0; i < N; ++i) std::copy_n(plan.nest.stride[i].begin(), plan.nest.rank, runs.non_contig_stride[i]);
   runs.use_dispatch = plan.split.parallel;
   runs.single_thread = plan.split.single_thread;
-  runs.num_contiguous_regions = plan.nest.run ? plan.split.rows : 1;
-  runs.regions_per_block = plan.nest.run ? plan.split.rows_per_piece : 1;
-  runs.elements_per_block = plan.split.run_per_piece;
+  runs.num_contiguous_regions = plan.nest.run_length ? plan.split.rows : 1;
+  runs.regions_per_block = plan.nest.run_length ? plan.split.rows_per_chunk : 1;
+  runs.elements_per_block = plan.split.columns_per_chunk;
   return runs;
 }
 
 // A plan that stays where it is stored. Most operations are a single run: for these there is nothing to load or walk.
 template <size_t N> struct stored_plan {
   const elementwise_runs<N>& runs;
-  std::array<bool, N> fixed{};
+  std::array<bool, N> broadcast{};
 
   size_t elements() const { return runs.contig_size * runs.num_contiguous_regions; }
   friend bool is_single_run(const stored_plan& plan) {
     const elementwise_runs<N>& runs = plan.runs;
-    const bool is_small = !runs.use_dispatch && runs.contig_size < least_shared_elements;
+    const bool is_small = !runs.use_dispatch && runs.contig_size < min_parallel_elements;
     return runs.non_contig_rank == 0 && (is_small || !refined(plan.split(), runs.contig_size).parallel);
   }
   work_split split() const {
     return {runs.use_dispatch != 0, runs.num_contiguous_regions, runs.regions_per_block, runs.elements_per_block,
             runs.single_thread != 0};
   }
-  run_plan<N> load() const {
-    run_plan<N> plan;
-    plan.nest.run = runs.contig_size;
+  nest_plan<N> load() const {
+    nest_plan<N> plan;
+    plan.nest.run_length = runs.contig_size;
     plan.nest.rank = runs.non_contig_rank;
     std::copy_n(runs.non_contig_size, plan.nest.rank, plan.nest.size.begin());
     for (size_t i = 0; i < N; ++i) std::copy_n(runs.non_contig_stride[i], plan.nest.rank, plan.nest.stride[i].begin());
-    plan.fixed = fixed;
+    plan.broadcast = broadcast;
     plan.split = split();
     return plan;
   }
@@ -190,6 +190,6 @@ bool verify(const velt_graph_relational_dynamic_params& record, const Operands& 
 // the unit has none for it. With run-time shapes the choice is made when the operation runs. Any operation of a system
 // with a VXA then counts as given to it.
 uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& given,
-                                            const run_plan<3>& plan, TargetUnit unit);
+                                            const nest_plan<3>& plan, TargetUnit unit);
 
 }  // namespace velt

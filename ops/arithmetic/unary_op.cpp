@@ -112,10 +112,10 @@ int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& te
     call.kernel_id = KERNEL_ARITHMETIC_UNARY_DYNAMIC;
     call.set_parameters(velt_graph_arithmetic_unary_dynamic_params{type, function, e, a, b, single_thread, {}});
   } else {
-    const run_plan<2> plan =
+    const nest_plan<2> plan =
         plan_elementwise<2>(std::array{view_of(*output("output")), view_of(*input("input"))}, run_rule::longest,
                             is_transcendental_arithmetic_function(function), single_thread);
-    if (plan.nest.run == 0) log_when_dumping("VELT, Warning, Trying to generate IR for a zero-sized input");
+    if (plan.nest.run_length == 0) log_when_dumping("VELT, Warning, Trying to generate IR for a zero-sized input");
     call.set_parameters(velt_graph_arithmetic_unary_params{type, function, e, a, b, 0, store_runs(plan)});
   }
   builder.add_operation(std::move(call));
@@ -163,11 +163,11 @@ int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& 
   } else {
     std::array<view, 4> views;
     std::ranges::transform(operands, views.begin(), [](const Tensor* tensor) { return view_of(*tensor); });
-    const run_plan<4> plan = plan_elementwise<4>(views, run_rule::longest, false, is_single_threaded(*this));
+    const nest_plan<4> plan = plan_elementwise<4>(views, run_rule::longest, false, is_single_threaded(*this));
     velt_graph_arithmetic_ternary_params record{operands[0]->data_type, {}, function, {}, 0, store_runs(plan)};
     for (size_t i = 0; i < 3; ++i) {
       record.input_type[i] = operands[i + 1]->data_type;
-      record.input_is_scalar[i] = plan.nest.run == 0 || plan.fixed[i + 1];
+      record.input_is_scalar[i] = plan.nest.run_length == 0 || plan.broadcast[i + 1];
     }
     call.set_parameters(record);
   }

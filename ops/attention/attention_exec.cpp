@@ -1,7 +1,7 @@
 // A whole attention block in half precision: output = input + projection(attention(normalised input)). Every item of
 // the batch is computed by one thread, 64 rows at a time, with its queries, keys and values in a slot of scratch
 // memory.
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/attention/executors.h"
 #include "ops/attention/panels.h"
@@ -74,7 +74,7 @@ class attention_item {
       : b_(block), input_(input), output_(output), queries_(slot), keys_(queries_ + b_.rows() * b_.width()),
         values_(keys_ + b_.rows() * b_.width()), gates_(values_ + b_.rows() * b_.width()) {
     const size_t widest = round_up(std::max(b_.width(), b_.features()), 8);
-    x_ = static_cast<float*>(thread_memory(panel_rows * (3 * widest + b_.rows()) * sizeof(float)));
+    x_ = static_cast<float*>(thread_scratch(panel_rows * (3 * widest + b_.rows()) * sizeof(float)));
     y_ = x_ + panel_rows * widest;
     buffer_ = y_ + panel_rows * widest;
     scores_ = buffer_ + panel_rows * widest;
@@ -166,7 +166,7 @@ int execute_attention_op(const OpCall& call) {
   if (!load(call, b)) return -1;
   loop_nest<2> items;
   for (size_t d = b.out.rank - 2; d-- > 0;) items.add(b.out.size[d], {b.out.stride[d], b.input.stride[d]});
-  parallel_apply(items.rows(), b.scratch.size[0], [&](size_t i, size_t worker) {
+  parallel_apply(items.run_count(), b.scratch.size[0], [&](size_t i, size_t worker) {
     for_each_run(items, {i, i + 1}, [&](const auto& at, size_t) {
       half* const slot = static_cast<half*>(b.scratch.data) + static_cast<ptrdiff_t>(worker) * b.scratch.stride[0];
       const matrix out(b.out.data, b.out.data_type, 1, 1);

@@ -1,6 +1,6 @@
 #include "ops/attention/attention_steps.h"
 
-#include "foundation/short_list.h"
+#include "foundation/small_vector.h"
 #include "graph/ir/kernel_row.h"
 #include "ops/activation/records.h"
 #include "ops/data_movement/records.h"
@@ -227,7 +227,7 @@ class steps_reader {
   const bool has_data_;
   view scores_;                                          // as the next step sees them
   tensor latest_ = nullptr;
-  short_list<tensor, 8> between_;                        // where the results are
+  small_vector<tensor, 8> between_;                        // where the results are
 };
 
 }  // namespace
@@ -257,8 +257,8 @@ std::vector<attention_head> list_heads(const attention_steps& s) {
     const auto stride = [](uint64_t x) { return static_cast<ptrdiff_t>(x); };
     for (size_t i = p.batch_rank; i-- > 0;)
       batch.add(p.batch_size[i], {stride(scores_stride[i]), stride(a_stride[i]), stride(b_stride[i])});
-    bool is_sound = batch.rows() == count;
-    if (is_sound) for_each_run(batch, all_rows(batch), [&](const auto& offset, size_t) {
+    bool is_sound = batch.run_count() == count;
+    if (is_sound) for_each_run(batch, all_runs(batch), [&](const auto& offset, size_t) {
       const auto at = static_cast<size_t>(offset[0]);
       is_sound = is_sound && at % size == 0 && at / size < count && heads[at / size].*a == unknown;
       if (!is_sound) return;

@@ -122,7 +122,7 @@ bool find_projection(Block& block, const Tensor* gate) {
     block.first_gate = rest->first;
     columns = gates->input("input");
   }
-  block.projection = platform::made_once<projection_pattern>()->match(columns);
+  block.projection = platform::lazy_static<projection_pattern>()->match(columns);
   return bool(block.projection);
 }
 

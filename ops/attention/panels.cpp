@@ -1,6 +1,6 @@
 #include "ops/attention/panels.h"
 
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/gemm/matrix.h"
 
 #include <algorithm>

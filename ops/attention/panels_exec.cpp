@@ -1,7 +1,7 @@
 // output = softmax(queries x turned keys, scaled or masked) x values, in half precision: 64 queries at a time, by as
 // many threads as there are slots of scratch memory.
 #include "foundation/loop_nest.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "ops/attention/executors.h"
 #include "ops/attention/panels.h"
 #include "platform/parallel.h"
@@ -59,7 +59,7 @@ void attend(const operands& o, const std::array<ptrdiff_t, 5>& at, size_t first,
     return data(v, operand) + static_cast<ptrdiff_t>(first) * row_step(v);
   };
   const size_t longest = round_up(depth, 8);
-  float* const queries = static_cast<float*>(thread_memory(panel_rows * (2 * longest + keys) * sizeof(float)));
+  float* const queries = static_cast<float*>(thread_scratch(panel_rows * (2 * longest + keys) * sizeof(float)));
   float *const rows = queries + panel_rows * longest, *const scores = rows + panel_rows * longest;
   load_panel(from_first(o.queries, 1), row_step(o.queries), count, depth, queries);
   if (o.mask()) load_panel(from_first(o.other, 4), row_step(o.other), count, keys, scores);
@@ -77,7 +77,7 @@ int execute_matmul_softmax_matmul_op(const OpCall& call) {
   if (element_count(o.out) == 0) return 0;
   const float scale = o.has_scale() ? to_float(*static_cast<const half*>(o.other.data)) : 1;
   const size_t tiles = (o.rows() - 1) / panel_rows + 1;
-  parallel_apply(o.items.rows() * tiles, o.scratch.size[0], [&](size_t i, size_t) {
+  parallel_apply(o.items.run_count() * tiles, o.scratch.size[0], [&](size_t i, size_t) {
     const size_t first = i % tiles * panel_rows;
     for_each_run(o.items, {i / tiles, i / tiles + 1}, [&](const auto& at, size_t) {
       attend(o, at, first, std::min(panel_rows, o.rows() - first), o.has_scale() ? &scale : nullptr);

@@ -16,7 +16,7 @@ bool tables_fit(const view& in, const view& cos, const view& sin) {
 template <class T, class Rotate> void rotate_rows(const std::array<view, 4>& v, size_t rows, size_t length, Rotate f) {
   const auto at = [](const view& of, size_t i) { return static_cast<T*>(of.data) + i; };
   const work_split split = refined(split_elementwise(rows, length, true, false), length);
-  for_each_piece(split, length, 0, [&](range piece, size_t column, size_t count) {
+  for_each_chunk(split, length, 0, [&](range piece, size_t column, size_t count) {
     for (size_t row = piece.begin; row < piece.end; ++row) {
       const size_t i = row * length + column;
       f(at(v[0], i), at(v[1], i), at(v[2], column), at(v[3], column), count);

@@ -30,7 +30,7 @@ struct head_rows {
     return {static_cast<half*>(v.data), rows, columns, rows * columns};
   }
   view of_head(size_t head, size_t columns, size_t rows) const {         // [columns, rows]
-    return matrix_at(data + head * head_step, fp16, columns, rows, 1, static_cast<ptrdiff_t>(row_step));
+    return matrix_view(data + head * head_step, fp16, columns, rows, 1, static_cast<ptrdiff_t>(row_step));
   }
 };
 
@@ -48,10 +48,10 @@ struct attention {
     auto* const scores = static_cast<float*>(scratch);
     auto* const weights = reinterpret_cast<half*>(scores + size);
     const auto of_queries = [&](const void* data, VELTDataType type) {   // [keys, queries]
-      return matrix_at(data, type, n, rows, 1, static_cast<ptrdiff_t>(row));
+      return matrix_view(data, type, n, rows, 1, static_cast<ptrdiff_t>(row));
     };
     for (size_t head = 0; head < heads; ++head) {
-      if (gemm_batch(turned(keys.of_head(head, head_dim, n)), queries.of_head(head, head_dim, rows),
+      if (gemm_batch(transposed(keys.of_head(head, head_dim, n)), queries.of_head(head, head_dim, rows),
                      of_queries(scores, VELTDataTypeFloat32), {}, 1, 0, {}) != 0)
         return -1;
       std::memset(weights, 0, size * sizeof(half));

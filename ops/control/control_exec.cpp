@@ -1,7 +1,7 @@
 #include "ops/control/control_exec.h"
 
 #include "foundation/message.h"
-#include "foundation/short_list.h"
+#include "foundation/small_vector.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/lookup.h"
 #include "graph/ir/memory_plan.h"
@@ -42,7 +42,7 @@ class SavedBindings {
   uint32_t argument_type_;
   std::span<velt_graph_argument_t> arguments_;
   bool was_called_;
-  short_list<uint8_t, 16> flags_;
+  small_vector<uint8_t, 16> flags_;
 };
 
 }  // namespace
@@ -127,7 +127,7 @@ int execute_call_op(const OpCall& call) {
   const Callee callee = find_callee(caller, call.op);
   if (!callee.function) return -1;
 
-  short_list<velt_graph_argument_t, 16> arguments;
+  small_vector<velt_graph_argument_t, 16> arguments;
   for (const IR::TensorId id : get_op_operands(caller, call.op)) {
     const IR::SerializedTensor& tensor = get_tensor(caller, id);
     const int64_t bytes = get_tensor_byte_size(caller, tensor);

@@ -1,4 +1,4 @@
-#include "foundation/short_list.h"
+#include "foundation/small_vector.h"
 #include "graph/ir/control_flow.h"
 #include "graph/runtime/shapes.h"
 #include "graph/runtime/workspace.h"
@@ -39,7 +39,7 @@ int deduce_cond_shapes(const ShapeCall& call) {
   const cond_params& record = op_params<cond_params>(call);
   forget_sizes(call);
   const int then_branch = rededuce_subgraph_shapes(call.context, record.then_branch).result;
-  short_list<std::array<int64_t, max_rank>, 8> then_sizes(call.op.output_count);
+  small_vector<std::array<int64_t, max_rank>, 8> then_sizes(call.op.output_count);
   for (size_t i = 0; i < then_sizes.size(); ++i)
     std::copy_n(get_tensor_sizes(call.context, call.output(i)), call.output(i).rank, then_sizes[i].begin());
   forget_sizes(call);
@@ -74,8 +74,8 @@ int deduce_call_shapes(const ShapeCall& call) {
     return call.executing ? -1 : 2;
   }
 
-  short_list<std::array<uint64_t, max_rank>, 8> sizes(count);
-  short_list<velt_graph_shape_t, 8> shapes(count);
+  small_vector<std::array<uint64_t, max_rank>, 8> sizes(count);
+  small_vector<velt_graph_shape_t, 8> shapes(count);
   for (size_t i = outputs; i < count; ++i) {
     const IR::SerializedTensor& operand = get_op_tensor(call.context, call.op, i);
     std::copy_n(get_tensor_sizes(call.context, operand), operand.rank, sizes[i].begin());

@@ -2,7 +2,7 @@
 // copied into them. Variables may change their shape from one iteration to the next: blocks that no longer fit into
 // their memory are planned anew.
 #include "foundation/message.h"
-#include "foundation/short_list.h"
+#include "foundation/small_vector.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/memory_plan.h"
 #include "graph/runtime/arguments.h"
@@ -158,7 +158,7 @@ class Loop {
   const while_params& loop_;
   const bool changes_shape_;
   Block condition_, body_;
-  short_list<ReadyCall, 4> copies_{loop_.variable_count};  // what each round copies, by variable
+  small_vector<ReadyCall, 4> copies_{loop_.variable_count};  // what each round copies, by variable
   std::optional<std::string> name_;   // for what the debug loop prints
 };
 

@@ -16,7 +16,7 @@ namespace velt {
 
 filter_parameters conv_choice::parameters() const {
   filter_parameters p{};
-  if (compute_type == 0 || is_half(compute_type)) p.flags = narrow_sums;
+  if (compute_type == 0 || is_fp16_or_bf16(compute_type)) p.flags = narrow_sums;
   p.thread_count = single_thread;
   return p;
 }

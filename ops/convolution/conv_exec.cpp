@@ -66,7 +66,7 @@ convolution convolution_between(const view& from, const view& to, size_t groups,
           .threads = single_thread};
 }
 
-const float* read_floats(const OpCall& call, size_t input, size_t n, platform::call_floats& copy) {
+const float* read_floats(const OpCall& call, size_t input, size_t n, platform::float_buffer& copy) {
   const IR::SerializedTensor& tensor = call.input(input);
   const VELTDataType type = get_tensor_data_type(call.context, tensor);
   const void* const data = get_tensor_data(call.context, tensor);
@@ -104,7 +104,7 @@ bool has_finite_weights(const convolution& layer, size_t count) {
 
 int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has_bias) {
   const size_t outputs = layer.groups * layer.outputs, each = layer.terms();
-  platform::call_floats weights_copy, bias_copy;
+  platform::float_buffer weights_copy, bias_copy;
   // A single output channel has its weights in plain order, whatever they are called.
   layer.are_panels = weights == panels_of_32 && layer.outputs > 1;
   const size_t count = layer.are_panels ? panel_elements(outputs, each, 32) : outputs * each;

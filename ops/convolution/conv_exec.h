@@ -86,7 +86,7 @@ inline int execute_convolution_op(const OpCall& call) { return run_convolution(c
 
 // `n` elements of an input as floats, in a copy where they have another type. Null when it has others: sizes may have
 // come with the run. Throws std::bad_alloc.
-const float* read_floats(const OpCall& call, size_t input, size_t n, platform::call_floats& copy);
+const float* read_floats(const OpCall& call, size_t input, size_t n, platform::float_buffer& copy);
 
 // [N, C, ((D,) H,) W]: a row is an image of height 1.
 image_planes planes_of(const view& tensor);

@@ -17,7 +17,7 @@ namespace {
 // no steps where a single window was known to lie there.
 bool is_covered(const window_axis& axis, int64_t behind, bool has_steps) {
   if (axis.out <= 0 || std::max({axis.in, axis.out, axis.window}) >= int64_t{1} << 31) return false;
-  const int64_t last = (axis.out - 1) * axis.step + reach(axis), room = axis.in + axis.before;
+  const int64_t last = (axis.out - 1) * axis.step + window_span(axis), room = axis.in + axis.before;
   return last <= room + behind && (!has_steps || last + axis.step > room);
 }
 
@@ -28,7 +28,7 @@ template <class F> int write_packed(const view& to, bool single_thread, F&& gath
   if (is_packed(to)) return gather(static_cast<float*>(to.data));
   const auto memory = std::make_unique<float[]>(n);
   if (gather(memory.get())) return -1;
-  const auto plan = plan_reshape(to, matrix_at(memory.get(), to.data_type, 1, n, 0, 1));
+  const auto plan = plan_reshape(to, matrix_view(memory.get(), to.data_type, 1, n, 0, 1));
   return plan ? run_copy(*plan, single_thread, to.data, to.data_type, memory.get(), to.data_type) : -1;
 }
 

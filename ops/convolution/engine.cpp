@@ -129,8 +129,8 @@ conv_layer_parameters layer_of(const convolution& of) {
   if (columns.before >= 0 && rows.before >= 0)
     set_pads(layer, {columns.before, padding_after(columns), rows.before, padding_after(rows)});
   else {                                 // what the results see, as if it were the input
-    layer.i_desc.size[0] = static_cast<size_t>((columns.out - 1) * columns.step + reach(columns));
-    layer.i_desc.size[1] = static_cast<size_t>((rows.out - 1) * rows.step + reach(rows));
+    layer.i_desc.size[0] = static_cast<size_t>((columns.out - 1) * columns.step + window_span(columns));
+    layer.i_desc.size[1] = static_cast<size_t>((rows.out - 1) * rows.step + window_span(rows));
   }
   return layer;
 }
@@ -149,7 +149,7 @@ convolution_engine engine_of(const convolution& of, VELTDataType weights) {
 }
 
 window_axis turned(const window_axis& axis) {
-  return {(axis.out - 1) * axis.step + 1, axis.in, axis.window, 1, axis.dilation, reach(axis) - 1 - axis.before};
+  return {(axis.out - 1) * axis.step + 1, axis.in, axis.window, 1, axis.dilation, window_span(axis) - 1 - axis.before};
 }
 
 convolution plan(const convolution_shape& shape) {

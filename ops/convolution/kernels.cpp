@@ -9,7 +9,7 @@
 #include "ops/convolution/conv_exec.h"
 #include "ops/convolution/devices/records.h"
 #include "ops/data_movement/arrange.h"
-#include "ops/joined.h"
+#include "ops/fused.h"
 
 #include <algorithm>
 
@@ -241,16 +241,16 @@ template <class Record> constexpr KernelRow expansion(KernelName name) {
 }
 
 constexpr KernelRow rows[] = {
-    joined(run_joined_convolution, forward<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>)),
-    joined(run_joined_convolution, forward<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
+    fused(run_fused_convolution, forward<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>)),
+    fused(run_fused_convolution, forward<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
     forward<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>),
-    joined(run_joined_convolution,
+    fused(run_fused_convolution,
            forward<conv_dynamic_params>(named<KERNEL_CONV_VERSION_2_DYNAMIC>, deduce_conv_dynamic_shape)),
     kernel<conv_gradient_params>(named<KERNEL_CONV_CREATE_APPLY_BACKWARD>, 1, 3, execute_conv_create_apply_backward_op,
                                  deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_vector_params>(named<KERNEL_CONV_TRANS_VECTOR>, 1, 2, execute_conv_trans_vector_op,
                                          deduce_leading_dimension),
-    joined(run_joined_expansion, expansion<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
+    fused(run_fused_expansion, expansion<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
     expansion<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),
 };
 

@@ -41,7 +41,7 @@ int execute_conv_sparse_dynamic_op(const OpCall& call, const view& to, const vie
                     rows = axis_of(record, 1, height_of(from), height_of(to));
   const auto* const block = static_cast<const std::byte*>(get_tensor_data(call.context, call.input(1)));
   const int64_t bytes = get_tensor_byte_size(call.context, call.input(1));
-  platform::call_floats bias_copy;
+  platform::float_buffer bias_copy;
   const float* const bias = record.has_bias ? read_floats(call, 2, record.outputs, bias_copy) : nullptr;
   if (!block || bytes < 0 || (record.has_bias && !bias)) return -1;
   const decoded_kernels kernels = decode_convolution({block, static_cast<size_t>(bytes)},

@@ -54,7 +54,7 @@ bool generate_weights(const ConstantDescriptor& output, std::span<const Constant
     view group = weights;
     group.size[0] /= recipe.groups;
     for (size_t g = 0; g < recipe.groups; ++g) {
-      group.data = element_at(weights, g * group.size[0] * size_t(weights.stride[0]));
+      group.data = element_ptr(weights, g * group.size[0] * size_t(weights.stride[0]));
       pack_panels(group, width, panels + g * (n / recipe.groups));
     }
   };

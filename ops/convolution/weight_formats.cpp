@@ -12,7 +12,7 @@ VELTDataLayout layout_of_weights(weight_format format) {
 }
 
 weight_format choose_block_format(const conv_layer_parameters& layer, uint64_t outputs, bool is_general) {
-  const bool is_half = velt::is_half(layer.w_desc.data_type);
+  const bool is_half = velt::is_fp16_or_bf16(layer.w_desc.data_type);
   const auto choose = [&](weight_format half, weight_format single) { return is_half ? half : single; };
   const weight_format format = is_general || outputs == 1
                                    ? choose(weight_format::vxa_general_fp16, weight_format::vxa_general_fp32)

@@ -80,7 +80,7 @@ void slide(view& tensor, size_t axis, size_t size, size_t step) {
   tensor.size[axis + 1] = size;
 }
 
-void advance(view& tensor, ptrdiff_t elements) { tensor.data = element_at(tensor, elements); }
+void advance(view& tensor, ptrdiff_t elements) { tensor.data = element_ptr(tensor, elements); }
 
 std::optional<loop_nest<2>> plan_copy(const view& to, const view& from) {
   const auto skip_units = [](const view& tensor, size_t& k) {

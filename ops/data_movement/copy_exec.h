@@ -21,10 +21,10 @@ inline std::optional<input_copy> plan_input(const view& to, const view& from, pt
 }
 // 0, or -1 when data is missing or types can't be converted.
 inline int run_input(const OpCall& call, size_t input, const input_copy& copy, bool single_thread) {
-  if (copy.nest.rows() == 0) return 0;
+  if (copy.nest.run_count() == 0) return 0;
   const auto begin_of = [&](const IR::SerializedTensor& tensor, ptrdiff_t first, VELTDataType type) -> std::byte* {
     void* const data = get_tensor_data(call.context, resolve_mutable_version(call.context, tensor));
-    return data ? element_at(data, type, first) : nullptr;
+    return data ? element_ptr(data, type, first) : nullptr;
   };
   std::byte* const to = begin_of(call.output(), copy.to, copy.to_type);
   const std::byte* const from = begin_of(call.input(input), copy.from, copy.from_type);
@@ -41,7 +41,7 @@ int copy_input(const OpCall& call, bool single_thread, Plan&& plan, bool plans_a
     if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) return false;
     const view to = make_tensor_shape_view(call.context, call.output());
     view from = make_tensor_shape_view(call.context, call.input());        // there may be more outputs in front of it
-    made.nest.run = 0;
+    made.nest.run_length = 0;
     const auto found = element_count(to) ? plan(to, from) : std::optional(made);
     return found && (made = *found, true);
   };

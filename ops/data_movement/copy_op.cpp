@@ -27,7 +27,7 @@ std::string copy::to_string() const {
 }
 
 bool copy::is_between_halves() const {
-  return is_cast() && is_half(input("input")->data_type) && is_half(output("output")->data_type);
+  return is_cast() && is_fp16_or_bf16(input("input")->data_type) && is_fp16_or_bf16(output("output")->data_type);
 }
 
 int copy::validate() {
@@ -178,7 +178,7 @@ SupportedUnits copy::supported_target_units() const {
                                                 : SupportedUnits::Default,
             true};
   if (element_bytes(from->data_type) == 0 || element_bytes(to->data_type) == 0 || any_operand_dynamic(*this)) return {};
-  if (copy_between(view_of(*to), view_of(*from)).run < 128) return {};
+  if (copy_between(view_of(*to), view_of(*from)).run_length < 128) return {};
   if (is_cast() && !(is_floating(from->data_type) && is_floating(to->data_type))) return {};
   if (is_cast() && to->data_type == VELTDataTypeFloat16 && !hardware.matrix_extension &&
       hardware.vxa_generation <= 2)

@@ -38,7 +38,7 @@ struct turned_nest {
 };
 
 std::optional<turned_nest> find_matrix(const loop_nest<2>& nest, const element_conversion& conversion) {
-  if (nest.run != 1) return std::nullopt;
+  if (nest.run_length != 1) return std::nullopt;
   const auto packed = [&](size_t side) {
     size_t k = 0;
     while (k < nest.rank && nest.stride[side][k] != 1) ++k;
@@ -76,7 +76,7 @@ tile_split split_large_tiles(size_t batches, size_t width, size_t height) {
 
 void turn_matrices(const turned_nest& turned, size_t threads, void* to, const void* from,
                    const element_conversion& conversion) {
-  const size_t batches = turned.batches.rows();
+  const size_t batches = turned.batches.run_count();
   const size_t row = turned.height * conversion.destination_size();
   const bool streaming = conversion.moves_bytes() && row >= 1024 && batches * turned.width * row >= beyond_caches;
   tile_split split = streaming && threads != 1 ? split_large_tiles(batches, turned.width, turned.height)
@@ -149,7 +149,7 @@ struct short_runs {
     loop_nest<2> others = nest;
     others.remove(k);
     const line_movers& move = for_this_processor(move_lines);
-    for_each_line(others, lines, [&](const auto& offset, size_t rows) {
+    for_each_inner_loop(others, lines, [&](const auto& offset, size_t rows) {
       std::byte* const target = to + offset[0] * to_size;
       const std::byte* const source = from + offset[1] * from_size;
       const ptrdiff_t to_row = others.stride[0][0], from_row = others.stride[1][0];
@@ -184,20 +184,22 @@ struct short_runs {
     std::swap(reading.stride[0], reading.stride[1]);
     sort_by_output(reading);
     std::swap(reading.stride[0], reading.stride[1]);
-    copy_lines(reading, 0, {0, reading.rows() / reading.size[0]}, buffer, from);
+    copy_lines(reading, 0, {0, reading.run_count() / reading.size[0]}, buffer, from);
     merge(writing);
-    take_run(writing, false);
-    if (writing.rank == 0) return static_cast<void>(std::memcpy(to, buffer, writing.run * conversion.source_size()));
-    short_runs{writing.run, conversion}.copy_lines(writing, 0, {0, writing.rows() / writing.size[0]}, to, buffer);
+    split_off_run(writing, false);
+    if (writing.rank == 0)
+      return static_cast<void>(std::memcpy(to, buffer, writing.run_length * conversion.source_size()));
+    short_runs{writing.run_length, conversion}.copy_lines(writing, 0, {0, writing.run_count() / writing.size[0]}, to,
+                                                          buffer);
   }
 
   // Halves the longest axis until a block and all memory lines behind it stay in the first cache, whichever way the two
   // sides lie.
   void copy_block(const loop_nest<2>& nest, std::byte* to, const std::byte* from) const {
     const size_t k = longest_axis(nest);
-    if (nest.rows() <= most_rows) {
+    if (nest.run_count() <= most_rows) {
       if (run == 1 && conversion.moves_bytes() && lines_collide(nest)) return copy_elements(nest, to, from);
-      return copy_lines(nest, k, {0, nest.rows() / nest.size[k]}, to, from);
+      return copy_lines(nest, k, {0, nest.run_count() / nest.size[k]}, to, from);
     }
     const size_t half = nest.size[k] / 2;
     const auto first = static_cast<ptrdiff_t>(half);
@@ -213,7 +215,7 @@ struct short_runs {
 // Whether the output's order suits the source too, with lines that are worth being walked.
 bool runs_in_order(const loop_nest<2>& nest, const element_conversion& conversion) {
   const auto step = [&](size_t k) { return std::abs(nest.stride[1][k]); };
-  const size_t bytes = conversion.moves_bytes() ? nest.run * conversion.source_size() : 0;
+  const size_t bytes = conversion.moves_bytes() ? nest.run_length * conversion.source_size() : 0;
   const bool has_blocks = bytes >= 16, has_memory_lines = bytes >= 128;      // whose order makes no difference
   for (size_t k = 1; k < nest.rank; ++k)
     if (step(k) < step(0) && !has_memory_lines) return false;
@@ -222,17 +224,17 @@ bool runs_in_order(const loop_nest<2>& nest, const element_conversion& conversio
 
 void copy_short_runs(const loop_nest<2>& nest, work_split split, bool are_in_order, size_t threads, void* to,
                      const void* from, const element_conversion& conversion) {
-  const short_runs lines{nest.run, conversion};
+  const short_runs lines{nest.run_length, conversion};
   const size_t from_size = conversion.source_size(), to_size = conversion.destination_size(), length = nest.size[0];
-  if (are_in_order && nest.rank > 1 && length * nest.run < 0x1000) {           // whole lines in each piece
-    keep_together(split.rows_per_piece, length);
-    return for_each_piece(split, nest.run, threads, [&](range piece, size_t, size_t) {
+  if (are_in_order && nest.rank > 1 && length * nest.run_length < 0x1000) {           // whole lines in each piece
+    keep_together(split.rows_per_chunk, length);
+    return for_each_chunk(split, nest.run_length, threads, [&](range piece, size_t, size_t) {
       lines.copy_lines(nest, 0, {piece.begin / length, piece.end / length}, at(to, 0, to_size), at(from, 0, from_size));
     });
   }
   if (are_in_order)
-    return for_each_piece(split, nest.run, threads, [&](range piece, size_t, size_t) {
-      for_each_line(nest, piece, [&](const auto& offset, size_t count) {
+    return for_each_chunk(split, nest.run_length, threads, [&](range piece, size_t, size_t) {
+      for_each_inner_loop(nest, piece, [&](const auto& offset, size_t count) {
         lines.copy_line(count, at(to, offset[0], to_size), nest.stride[0][0], at(from, offset[1], from_size),
                         nest.stride[1][0]);
       });
@@ -240,9 +242,9 @@ void copy_short_runs(const loop_nest<2>& nest, work_split split, bool are_in_ord
 
   // Threads share the longest axis.
   const size_t k = longest_axis(nest);
-  const size_t pieces = split.parallel ? std::min(nest.size[k], nest.rows() * nest.run / 0x10000 + 1) : 1;
+  const size_t pieces = split.parallel ? std::min(nest.size[k], nest.run_count() * nest.run_length / 0x10000 + 1) : 1;
   parallel_apply(pieces, threads, [&](size_t i, size_t) {
-    const range share = even_share(nest.size[k], i, pieces);
+    const range share = even_chunk(nest.size[k], i, pieces);
     const auto first = static_cast<ptrdiff_t>(share.begin);
     loop_nest<2> part = nest;
     part.size[k] = share.end - share.begin;
@@ -262,10 +264,11 @@ struct shuffled_nest {
 std::optional<shuffled_nest> find_shuffle(const loop_nest<2>& nest, const element_conversion& conversion) {
   constexpr size_t few = 64;                     // to which the question would be a burden
   const size_t element = conversion.source_size();
-  if (!conversion.moves_bytes() || nest.rank == 0 || nest.run * element > longest_shuffled || nest.rows() < few)
+  if (!conversion.moves_bytes() || nest.rank == 0 || nest.run_length * element > longest_shuffled ||
+      nest.run_count() < few)
     return std::nullopt;
   const auto size = static_cast<ptrdiff_t>(element);
-  shuffled_nest found{nest, {element, nest.run * element, 0, 0, {}}};
+  shuffled_nest found{nest, {element, nest.run_length * element, 0, 0, {}}};
   auto& [lines, rows] = found;
   for (size_t i = 0; i < rows.bytes; ++i) rows.from[i] = static_cast<ptrdiff_t>(i);
   while (lines.rank > 1 && lines.stride[0][0] * size == static_cast<ptrdiff_t>(rows.bytes) &&
@@ -275,24 +278,24 @@ std::optional<shuffled_nest> find_shuffle(const loop_nest<2>& nest, const elemen
       rows.from[rows.bytes] = rows.from[rows.bytes - row] + lines.stride[1][0] * size;
     lines.remove(0);
   }
-  lines.run = rows.bytes / element;
+  lines.run_length = rows.bytes / element;
   rows.rows = lines.size[0], rows.step = lines.stride[1][0] * size;
   const bool are_packed = lines.stride[0][0] * size == static_cast<ptrdiff_t>(rows.bytes),
-             are_words = lines.run == 1 && element > 1;
+             are_words = lines.run_length == 1 && element > 1;
   return are_packed && !are_words && rows.fit() ? std::optional(found) : std::nullopt;
 }
 
 void shuffle_elements(const shuffled_nest& found, size_t threads, void* to, const void* from, size_t size) {
-  const size_t n = found.lines.run, length = found.lines.size[0];
+  const size_t n = found.lines.run_length, length = found.lines.size[0];
   const auto shuffle = for_this_processor(move_lines).shuffle;
-  work_split split = refined(split_runs(found.lines.rows(), n, threads == 1), n);
+  work_split split = refined(split_runs(found.lines.run_count(), n, threads == 1), n);
   const bool takes_lines = found.lines.rank > 1 && length * n < 0x1000;             // whole ones in each piece
-  if (takes_lines) keep_together(split.rows_per_piece, length);
+  if (takes_lines) keep_together(split.rows_per_chunk, length);
   loop_nest<2> lines = found.lines;
   if (takes_lines) lines.remove(0);
-  for_each_piece(split, n, threads, [&](range piece, size_t, size_t) {
+  for_each_chunk(split, n, threads, [&](range piece, size_t, size_t) {
     if (takes_lines) piece = {piece.begin / length, piece.end / length};
-    for_each_line(lines, piece, [&](const auto& offset, size_t count) {
+    for_each_inner_loop(lines, piece, [&](const auto& offset, size_t count) {
       shuffled_rows rows = found.rows;
       rows.rows = takes_lines ? length : count;
       if (takes_lines)
@@ -305,15 +308,16 @@ void shuffle_elements(const shuffled_nest& found, size_t threads, void* to, cons
 
 // Runs that are one word long become elements of that size, when the strides are multiples of it.
 std::optional<element_conversion> join_elements(loop_nest<2>& nest, const element_conversion& conversion) {
-  const size_t bytes = nest.run * conversion.source_size();
-  if (nest.run == 1 || !conversion.moves_bytes() || (bytes != 2 && bytes != 4 && bytes != 8)) return std::nullopt;
-  const auto run = static_cast<ptrdiff_t>(nest.run);
+  const size_t bytes = nest.run_length * conversion.source_size();
+  if (nest.run_length == 1 || !conversion.moves_bytes() || (bytes != 2 && bytes != 4 && bytes != 8))
+    return std::nullopt;
+  const auto run = static_cast<ptrdiff_t>(nest.run_length);
   for (const auto& strides : nest.stride)
     for (size_t k = 0; k < nest.rank; ++k)
       if (strides[k] % run != 0) return std::nullopt;
   for (auto& strides : nest.stride)
     for (size_t k = 0; k < nest.rank; ++k) strides[k] /= run;
-  nest.run = 1;
+  nest.run_length = 1;
   const VELTDataType word = bytes == 2 ? VELTDataTypeUInt16 : bytes == 4 ? VELTDataTypeUInt32 : VELTDataTypeUInt64;
   return element_conversion(word, word);
 }
@@ -323,23 +327,24 @@ std::optional<element_conversion> join_elements(loop_nest<2>& nest, const elemen
 loop_nest<2> plan_copy(std::span<const axis> axes) {
   loop_nest<2> nest, shared;
   for (const axis& each : axes) {
-    if (each.size == 0) return nest = {}, nest.run = 0, nest;
+    if (each.size == 0) return nest = {}, nest.run_length = 0, nest;
     if (each.size != 1) (each.to == 0 ? shared : nest).add(each.size, {each.to, each.from});
   }
   sort_by_output(nest);
   merge(nest);
-  take_run(nest, false);
+  split_off_run(nest, false);
   if (shared.rank == 0) return nest;
-  shared.run = nest.run;
+  shared.run_length = nest.run_length;
   for (size_t k = 0; k < nest.rank; ++k) shared.add(nest.size[k], {nest.stride[0][k], nest.stride[1][k]});
   return shared;
 }
 
 void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from,
               const element_conversion& conversion) {
-  const size_t rows = nest.rows();
+  const size_t rows = nest.run_count();
   if (rows == 0) return;
-  if (nest.rank == 0 && nest.run <= 256) return conversion.run(nest.run, from, to);      // shorter than any search
+  // Shorter than any search.
+  if (nest.rank == 0 && nest.run_length <= 256) return conversion.run(nest.run_length, from, to);
   loop_nest<2> joined = nest;
   if (const auto words = join_elements(joined, conversion)) return run_copy(joined, threads, to, from, *words);
   if (const auto matrices = find_matrix(nest, conversion))
@@ -349,19 +354,19 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
 
   const size_t shared = shared_rows(nest), from_size = conversion.source_size(),
                to_size = conversion.destination_size();
-  work_split split = split_runs(rows, nest.run, threads == 1);
+  work_split split = split_runs(rows, nest.run_length, threads == 1);
   split.single_thread = threads == 1 || to == from;      // a conversion in place must not change the order
-  split = refined(split, nest.run);
-  keep_together(split.rows_per_piece, shared);
+  split = refined(split, nest.run_length);
+  keep_together(split.rows_per_chunk, shared);
   const bool are_in_order = nest.rank != 0 && runs_in_order(nest, conversion);
   const size_t short_run = conversion.moves_bytes() && are_in_order ? longest_piece : 64;              // bytes
-  if (shared == 1 && nest.rank != 0 && nest.run * std::max(from_size, to_size) <= short_run && to != from)
+  if (shared == 1 && nest.rank != 0 && nest.run_length * std::max(from_size, to_size) <= short_run && to != from)
     return copy_short_runs(nest, split, are_in_order, threads, to, from, conversion);
 
   constexpr size_t least_streamed = size_t{1} << 16;    // bytes: the ends of shorter runs cost more than it saves
-  const bool streams = leaves_caches(rows * nest.run * to_size, split.parallel ? threads : 1) && to != from &&
-                       nest.run * to_size >= least_streamed && !conversion.accumulates();
-  run_pieces(run_plan<2>{nest, {}, split}, [&](const auto& offset, size_t n) {
+  const bool streams = leaves_caches(rows * nest.run_length * to_size, split.parallel ? threads : 1) && to != from &&
+                       nest.run_length * to_size >= least_streamed && !conversion.accumulates();
+  parallel_runs(nest_plan<2>{nest, {}, split}, [&](const auto& offset, size_t n) {
     const std::byte* const source = at(from, offset[1], from_size);
     std::byte* const destination = at(to, offset[0], to_size);
     if (!streams) return conversion.run(n, source, destination);
@@ -374,12 +379,12 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
 
 int run_copy(const loop_nest<2>& nest, bool single_thread, void* to, VELTDataType to_type, const void* from,
              VELTDataType from_type) {
-  if (nest.rows() == 0) return 0;
+  if (nest.run_count() == 0) return 0;
   if (to_type == from_type) {
     if (to == from && nest.stride[0] == nest.stride[1]) return 0;
     if (element_bytes(to_type) == 0) {
       if (nest.rank != 0) return -1;
-      std::memcpy(to, from, (nest.run * element_bits(to_type) + 7) / 8);
+      std::memcpy(to, from, (nest.run_length * element_bits(to_type) + 7) / 8);
       return 0;
     }
   }

@@ -7,7 +7,7 @@
 #include "ops/data_movement/copy_exec.h"
 #include "ops/data_movement/copy_shapes.h"
 #include "ops/data_movement/records.h"
-#include "ops/joined.h"
+#include "ops/fused.h"
 #include "qef/shape_rules.h"
 
 #include <algorithm>
@@ -105,7 +105,7 @@ template <class Place> int join_inputs(const OpCall& call, bool single_thread, P
   const auto plan = [&](size_t i, input_copy& made) {
     std::array<view, 1> whole;
     if (!load_shapes(call, whole) || has_unknown_size(call.context, call.input(i))) return false;
-    made.nest.run = 0;
+    made.nest.run_length = 0;
     if (element_count(whole[0]) == 0) return true;
     const view from = make_tensor_shape_view(call.context, call.input(i));
     const std::optional<ptrdiff_t> first = place(whole[0], i, from);
@@ -166,7 +166,7 @@ loop_nest<2> turned_nest(const velt_graph_transpose_params& record) {
   drop_units(nest);                    // a matrix with one row or column is a plain copy
   sort_by_output(nest);
   merge(nest);                         // planes of 7 x 7 are rows of 49
-  take_run(nest, false);
+  split_off_run(nest, false);
   return nest;
 }
 int execute_transpose2d_op(const OpCall& call) {
@@ -233,7 +233,7 @@ int execute_concat_and_slice_op(const OpCall& call) {
     advance(from, narrow(from, last, from_first, count));
     const auto nest = plan_copy(to, from);
     return nest &&
-           (nest->rows() == 0 ||
+           (nest->run_count() == 0 ||
             (to.data && from.data && run_copy(*nest, true, to.data, to.data_type, from.data, from.data_type) == 0));
   };
   const size_t border = inputs[0].size[last], count = record.slice_count0 / bytes;
@@ -316,20 +316,20 @@ int execute_reverse_sequence_op(const OpCall& call, const view& to, const view& 
   merge(sequences);
   if (sequences.rank != 0 && sequences.stride[0][0] == 1 && sequences.stride[1][0] == 1 &&
       sequences.stride[2][0] == 0) {
-    sequences.run = sequences.size[0];
+    sequences.run_length = sequences.size[0];
     sequences.remove(0);
   }
   const auto element = static_cast<ptrdiff_t>(element_bytes(to.data_type));
-  const sequence_steps steps{sequences.run * static_cast<size_t>(element), to.size[seq_axis],
+  const sequence_steps steps{sequences.run_length * static_cast<size_t>(element), to.size[seq_axis],
                              to.stride[seq_axis] * element, from.stride[seq_axis] * element};
   const auto copy = find_turning_copy(steps);
   int result = 1;                                // no type of lengths yet
   const auto turn = [&]<class T>(std::type_identity<T>) {
     if constexpr (std::signed_integral<T> && sizeof(T) <= sizeof(int32_t)) {
       result = 0;
-      for_each_line(sequences, all_rows(sequences), [&](const auto& offset, size_t count) {
-        std::byte* target = element_at(to, offset[0]);
-        const std::byte* source = element_at(from, offset[1]);
+      for_each_inner_loop(sequences, all_runs(sequences), [&](const auto& offset, size_t count) {
+        std::byte* target = element_ptr(to, offset[0]);
+        const std::byte* source = element_ptr(from, offset[1]);
         const T* length = static_cast<const T*>(lengths.data) + offset[2];
         for (; count != 0; --count, target += sequences.stride[0][0] * element,
                            source += sequences.stride[1][0] * element, length += sequences.stride[2][0])
@@ -358,19 +358,19 @@ constexpr KernelRow dynamic_transpose_of_absent_hardware(KernelName name) {
 }
 
 constexpr KernelRow rows[] = {
-    copies_inputs(1, joined(run_joined_copies, copy_record(named<KERNEL_COPY_GENERIC>))),
+    copies_inputs(1, fused(run_fused_copies, copy_record(named<KERNEL_COPY_GENERIC>))),
     copy_record(named<KERNEL_COPY_SME2_0>),
     {named<KERNEL_COPY_VXA1>},
     {named<KERNEL_COPY_VXA2>},
     {named<KERNEL_COPY_VXA3>},
-    joined(run_joined_arithmetic, copy_record(named<KERNEL_CAST_GENERIC>)),
+    fused(run_fused_arithmetic, copy_record(named<KERNEL_CAST_GENERIC>)),
     copy_record(named<KERNEL_CAST_SME2_0>),
     {named<KERNEL_CAST_VXA1>},
     {named<KERNEL_CAST_VXA2>},
     {named<KERNEL_CAST_VXA3>},
     kernel<copy_dynamic_params>(named<KERNEL_COPY_DYNAMIC>, 1, 1, execute_copy_dynamic_op, deduce_copy_shape),
     alias<copy_dynamic_params>(named<KERNEL_COPY_ALIAS_DYNAMIC>, 1, deduce_copy_alias_shape),
-    joined(run_joined_arithmetic,
+    fused(run_fused_arithmetic,
            kernel<cast_dynamic_params>(named<KERNEL_CAST_DYNAMIC>, 1, 1, execute_cast_dynamic_op, deduce_cast_shape)),
 
     kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_DYNAMIC>, 1, 2, with_views<execute_reshape_dynamic_op>,
@@ -383,9 +383,9 @@ constexpr KernelRow rows[] = {
 
     kernel<velt_graph_permute_params>(named<KERNEL_COPY_PERMUTE_DYNAMIC>, 1, 1, execute_permute_dynamic_op,
                                       deduce_permute_shape),
-    joined(run_joined_permutation,
+    fused(run_fused_permutation,
            kernel<velt_graph_transpose_params>(named<KERNEL_TRANSPOSE2D_GENERIC>, 1, 1, execute_transpose2d_op)),
-    joined(run_joined_permutation,
+    fused(run_fused_permutation,
            kernel<velt_graph_permute_params>(named<KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC>, 1, 1,
                                              execute_permute_dynamic_op, deduce_permute_shape)),
     transpose_of_absent_hardware(named<KERNEL_TRANSPOSE2D_SME2>),
@@ -423,21 +423,21 @@ constexpr KernelRow rows[] = {
 }  // namespace
 
 // A permutation whose result is only cast: both are one copy, unless the cast goes on with arithmetic.
-size_t run_joined_permutation(const OpCall& call, following_operations behind) {
+size_t run_fused_permutation(const OpCall& call, following_operations behind) {
   constexpr int64_t least_bytes = 1 << 14;       // fewer are not worth the search
   const IR::SerializedTensor& between = call.output();
   if (behind.empty() || (behind[0].kernel_id != KERNEL_CAST_GENERIC && behind[0].kernel_id != KERNEL_CAST_DYNAMIC))
     return 0;
   const OpCall cast{call.context, behind[0], call.scratch};
   if (cast.input().id != between.id || get_tensor_byte_size(call.context, between) < least_bytes ||
-      may_join_arithmetic(cast, behind.subspan(1)) || !is_read_once(call.context, between, call.op, 2))
+      may_fuse_arithmetic(cast, behind.subspan(1)) || !is_read_once(call.context, between, call.op, 2))
     return 0;
   const view to = make_tensor_view(call.context, cast.output()), turned = make_tensor_view(call.context, between);
   view from = make_tensor_view(call.context, call.input());
   if (!to.data || !from.data || !same_sizes(to, turned) || !is_packed(to) || !is_packed(turned) || overlap(to, from))
     return 0;
   const auto run = [&](const loop_nest<2>& nest, bool single_thread) -> size_t {
-    size_t end = nest.run;                       // a record was checked against its own result alone
+    size_t end = nest.run_length;                       // a record was checked against its own result alone
     for (size_t k = 0; k < nest.rank; ++k) end += (nest.size[k] - 1) * static_cast<size_t>(nest.stride[0][k]);
     const bool is_done = end <= element_count(to) &&
                          run_copy(nest, single_thread, to.data, to.data_type, from.data, from.data_type) == 0;

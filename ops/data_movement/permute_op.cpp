@@ -75,7 +75,7 @@ int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& tens
   for (size_t k = 0; k < last; ++k)
     if (k != column) batches.push_back({size_t(from->shape[k]), to->strides[order[k]], from->strides[k]});
   const loop_nest<2> nest = plan_copy(batches);
-  if (nest.run != 1) return 1;
+  if (nest.run_length != 1) return 1;
   velt_graph_transpose_params record{};
   record.data_type = to->data_type;
   record.rows = size_t(from->shape[last]);
@@ -103,7 +103,8 @@ int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
     view seen = view_of(*from);
     velt::permute(seen, output_axes());
     const loop_nest<2> nest = copy_between(view_of(*to), seen);
-    emit_copy(builder, *this, unit, nest, to->data_type, tensors.at(to), tensors.at(from), nest.run >= accelerator_run);
+    emit_copy(builder, *this, unit, nest, to->data_type, tensors.at(to), tensors.at(from),
+              nest.run_length >= accelerator_run);
     return 0;
   }
   const uint32_t kernel =

@@ -14,7 +14,7 @@ velt_graph_copy_params make_params(const loop_nest<2>& nest, VELTDataType type, 
   velt_graph_copy_params record{};
   record.type = type;
   record.dest_type = dest_type;
-  record.contig_size = nest.run;
+  record.contig_size = nest.run_length;
   record.non_contig_rank = nest.rank;
   record.num_contiguous_regions = 1;
   for (size_t k = 0; k < nest.rank; ++k) {
@@ -30,8 +30,8 @@ void split(velt_graph_copy_params& record, bool single_thread) {
   const work_split work = split_runs(record.num_contiguous_regions, record.contig_size, single_thread);
   record.use_dispatch = work.parallel;
   record.single_thread = single_thread;
-  record.regions_per_block = work.rows_per_piece;
-  record.elements_per_block = work.run_per_piece;
+  record.regions_per_block = work.rows_per_chunk;
+  record.elements_per_block = work.columns_per_chunk;
 }
 
 bool is_element(VELTDataType type) { return type == 1 || find_element(type); }
@@ -53,7 +53,7 @@ velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_th
 
 loop_nest<2> copy_nest(const velt_graph_copy_params& record) {
   loop_nest<2> nest;
-  nest.run = record.contig_size;
+  nest.run_length = record.contig_size;
   for (size_t k = 0; k < record.non_contig_rank; ++k)
     nest.add(record.non_contig_size[k], {static_cast<ptrdiff_t>(record.non_contig_dest_stride[k]),
                                          static_cast<ptrdiff_t>(record.non_contig_src_stride[k])});
@@ -66,7 +66,7 @@ static bool verify_copy(const velt_graph_copy_params& r, VELTDataType dest_type,
   if (r.non_contig_rank > 8 || !is_element(r.type) || !is_element(dest_type)) return false;
   const loop_nest<2> nest = copy_nest(r);
   if (count_runs(nest) != r.num_contiguous_regions) return false;
-  if (nest.rows() == 0) return true;
+  if (nest.run_count() == 0) return true;
   return (!r.use_dispatch || (r.regions_per_block != 0 && r.elements_per_block != 0)) &&
          is_nest_in_bounds<2>(nest, {{{output_bytes, element_bits(dest_type)}, {input_bytes, element_bits(r.type)}}});
 }
@@ -79,7 +79,7 @@ bool verify(const velt_graph_copy_params& r, const Operands& operands) {
 bool fits_output(const velt_graph_copy_params& r, uint64_t offset, uint64_t output_bytes) {
   const loop_nest<2> nest = copy_nest(r);
   const auto begin = checked_mul<uint64_t>(offset, element_bytes(r.type));
-  return nest.rows() == 0 ||
+  return nest.run_count() == 0 ||
          (begin && *begin <= output_bytes &&
           is_operand_in_bounds(nest, 0, {output_bytes - *begin, element_bits(r.type)}));
 }

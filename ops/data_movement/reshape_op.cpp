@@ -53,8 +53,9 @@ SupportedUnits reshape_base::supported_target_units() const {
   const Tensor *from = input("input"), *to = output("output"), *scratch = find_output("scratch");
   if (any_operand_dynamic(*this)) return {SupportedUnits::Default, true};
   const bool direct = !scratch || from->is_contiguous() || to->is_contiguous();
-  const size_t run = direct ? reshape_between(*to, *from).run
-                            : std::max(reshape_between(*scratch, *from).run, reshape_between(*to, *scratch).run);
+  const size_t run = direct ? reshape_between(*to, *from).run_length
+                            : std::max(reshape_between(*scratch, *from).run_length,
+                                       reshape_between(*to, *scratch).run_length);
   return {units_for_run(*this, run).mask, true};
 }
 
@@ -79,7 +80,7 @@ int reshape_base::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   const auto copy = [&](const Tensor& destination, const Tensor& source) {
     const loop_nest<2> nest = reshape_between(destination, source);
     emit_copy(builder, *this, unit, nest, to->data_type, tensors.at(&destination), tensors.at(&source),
-              nest.run >= accelerator_run);
+              nest.run_length >= accelerator_run);
   };
   if (from->is_contiguous() || to->is_contiguous()) return copy(*to, *from), 0;
   if (!scratch)

@@ -76,9 +76,9 @@ void emit_joined_part(IR::gen::Builder& builder, const Operation& op, const Tens
   IR::gen::Tensor* place = add_part(builder, tensors, *to, part, offset);
   if (builder.needs_tensor_names)
     place->name = "anon_" + op.kind + "_view{of:" + to->name() + ", for:" + input.name() + " }";
-  const uint64_t run = element_bytes(to->data_type) * nest.run;
+  const uint64_t run = element_bytes(to->data_type) * nest.run_length;
   emit_copy(builder, op, unit, nest, to->data_type, place, tensors.at(&input),
-            run >= 128 && pays_on_accelerator(op, run * nest.rows()));
+            run >= 128 && pays_on_accelerator(op, run * nest.run_count()));
 }
 
 // --- Constants ---------------------------------------------------------------------------------------------------
@@ -94,7 +94,7 @@ struct copy_generator final : ComparableRecord<copy_generator> {
   std::vector<copy> copies;              // of each input
   bool operator==(const copy_generator&) const = default;
   uint64_t hash() const override {
-    return copies.empty() ? 0 : copies[0].nest.run * 31 + static_cast<uint64_t>(copies[0].from);
+    return copies.empty() ? 0 : copies[0].nest.run_length * 31 + static_cast<uint64_t>(copies[0].from);
   }
 };
 

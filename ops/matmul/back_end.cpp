@@ -112,7 +112,7 @@ void turn_constant(Operation& op, std::string_view input, int64_t row_stride) {
   repacked->set_name("repacked(" + given.name() + ", for=" + op.output("output")->name() + ")");
   repacked->set_shape({given.shape[1], given.shape[0]});
   if (row_stride) repacked->strides[0] = row_stride;
-  set_copies(*repacked, {{&given, copy_between(view_of(*repacked), turned(view_of(given)))}});
+  set_copies(*repacked, {{&given, copy_between(view_of(*repacked), transposed(view_of(given)))}});
   op.set_input(input, op.owner->add_tensor(std::move(repacked)));
 }
 

@@ -102,7 +102,7 @@ int execute_einsum_op(const OpCall& call) {
       return call.fail(unsupported, "Einsum does not support the specified data type");
   const std::optional<contraction_terms> terms = plan_einsum(record, operands);
   if (!terms) return call.fail(error, "einsum op detected incompatible tensor shapes");
-  if (terms->kept.rows() == 0) return 0;
+  if (terms->kept.run_count() == 0) return 0;
   if (!has_end(*terms, operands[1], operands[2])) return -1;
   return multiply_and_sum(*terms, operands[0].data, operands[1].data, operands[2].data, record.single_thread ? 1 : 0);
 }

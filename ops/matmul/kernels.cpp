@@ -1,7 +1,7 @@
 // Matrix products: executors, shapes, and what their records must say.
 #include "graph/runtime/shape_routines.h"
 #include "ops/absent_hardware/absent.h"
-#include "ops/joined.h"
+#include "ops/fused.h"
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/product.h"
 #include "ops/matvec/back_ends.h"
@@ -307,7 +307,7 @@ constexpr KernelRow absent_strided(KernelName name) {
                                                   deduce_strided_matmul_shape);
 }
 
-constexpr KernelRow attention(KernelRow row) { return joined(run_joined_attention, row, plan_joined_attention); }
+constexpr KernelRow attention(KernelRow row) { return fused(run_fused_attention, row, plan_fused_attention); }
 
 constexpr auto rows = concatenate_tables(std::to_array<KernelRow>({
     attention(present<velt_graph_matmul_params>(named<KERNEL_MATMUL_INTEL64>, deduce_matmul_shape)),

@@ -19,7 +19,7 @@ std::optional<tensor_rows> even_rows(const view& v) {
   for (size_t d = v.rank - 1; d-- > 0;) rows.add(v.size[d], {v.stride[d]});
   drop_units(rows), merge(rows);
   if (rows.rank > 1) return std::nullopt;
-  return tensor_rows{rows.rows(), v.size[v.rank - 1], rows.stride[0][0]};
+  return tensor_rows{rows.run_count(), v.size[v.rank - 1], rows.stride[0][0]};
 }
 
 void fold_rows(velt_graph_matmul_params& r) {
@@ -48,7 +48,7 @@ static column_major matrices_of(const velt_graph_matmul_params& r, const view& o
                                 const view& left) {
   const auto arranged = [](const view& from, size_t lines, size_t length, uint64_t stride, bool is_turned) {
     const auto step = static_cast<ptrdiff_t>(stride);
-    return matrix_at(from.data, from.data_type, lines, length, is_turned ? 1 : step, is_turned ? step : 1);
+    return matrix_view(from.data, from.data_type, lines, length, is_turned ? 1 : step, is_turned ? step : 1);
   };
   return {arranged(right, r.columns, r.inner, r.right_row_stride, !r.transpose_y),
           arranged(left, r.inner, r.rows, r.left_row_stride, !r.transpose_x),
@@ -66,7 +66,7 @@ int run_product(velt_graph_matmul_params r, const view& out, const view& right, 
 int run_as_layers(const velt_graph_matmul_params& r, const view& out, const view& right, const view& left,
                   const view& bias) {
   const auto [a, b, c] = matrices_of(r, out, right, left);
-  return fully_connected_batch(b, turned(a), bias, c, {}, batch_of(r), r.single_thread ? 1 : 0);
+  return fully_connected_batch(b, transposed(a), bias, c, {}, batch_of(r), r.single_thread ? 1 : 0);
 }
 
 static bool is_elementwise(const contraction_terms& t) {

@@ -48,11 +48,11 @@ const char* plan_layer(const OpCall& call, const matvec_settings& settings, matv
       (is_even ? y_rows->count != x_rows->count : !list_rows(y, x, made.each)))
     return sizes_differ;
   const auto rows_of = [&](const view& v, const std::optional<tensor_rows>& rows) {
-    return matrix_at(nullptr, v.data_type, v.size[v.rank - 1], is_even ? rows->count : 1, v.stride[v.rank - 1],
+    return matrix_view(nullptr, v.data_type, v.size[v.rank - 1], is_even ? rows->count : 1, v.stride[v.rank - 1],
                      is_even ? rows->stride : 0);
   };
   made.x = rows_of(x, x_rows), made.y = rows_of(y, y_rows), made.bias = bias;
-  made.w = matrix_at(nullptr, w.data_type, k, n, w.stride[of_k], w.stride[of_n]);
+  made.w = matrix_view(nullptr, w.data_type, k, n, w.stride[of_k], w.stride[of_n]);
   made.activation = settings.activation, made.single_thread = settings.single_thread, made.is_sparse = settings.sparse;
   made.equal_sums = settings.equal_sums;
   if (element_count(made.y) == 0) return nullptr;
@@ -65,9 +65,9 @@ int multiply_sparse(const matvec_layer& layer, uint64_t bytes, size_t threads) {
   const std::span block(static_cast<const std::byte*>(layer.w.data), bytes);
   view x = layer.x, y = layer.y;
   int status = 0;
-  for_each_run(layer.each, all_rows(layer.each), [&](const auto& offset, size_t) {
-    y.data = element_at(layer.y, offset[0]);
-    x.data = element_at(layer.x, offset[2]);
+  for_each_run(layer.each, all_runs(layer.each), [&](const auto& offset, size_t) {
+    y.data = element_ptr(layer.y, offset[0]);
+    x.data = element_ptr(layer.x, offset[2]);
     if (status == 0) status = sparse_fully_connected(x, block, layer.bias, y, layer.activation, false, threads);
   });
   return status;

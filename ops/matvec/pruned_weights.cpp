@@ -35,7 +35,7 @@ std::vector<std::byte> matvec::encoded_weights() const {
     matrix.stride[i] = static_cast<size_t>(weights.strides[1 - i]);
   }
   filter_parameters parameters{};
-  if (compute_type == 0 || is_half(compute_type)) parameters.flags = narrow_sums;      // fp16 weights stay fp16
+  if (compute_type == 0 || is_fp16_or_bf16(compute_type)) parameters.flags = narrow_sums;      // fp16 weights stay fp16
   const auto rows = static_cast<size_t>(foreseen_rows(weights, *output("output")));
   const sparse_request request{.batch_size = rows, .parameters = &parameters, .is_trial = true};
   if (values.empty() || sparsify_weights(&matrix, &block, request) != 0) return {};

@@ -109,7 +109,7 @@ constexpr size_t most_turned = 8192;             // elements
 
 bool are_worth_turning(const axis_plan<norm_operands>& plan, const normalization_data& data) {
   const loop_nest<norm_operands>&groups = plan.groups, &members = plan.members;
-  const auto row = static_cast<ptrdiff_t>(groups.run), item = row * static_cast<ptrdiff_t>(members.size[0]);
+  const auto row = static_cast<ptrdiff_t>(groups.run_length), item = row * static_cast<ptrdiff_t>(members.size[0]);
   const auto is_packed = [&](size_t i) { return members.stride[i][0] == row && groups.stride[i][0] == item; };
   return row > 1 && row <= 16 && groups.rank == 1 && members.rank == 1 && groups.size[0] >= 16 &&
          item <= ptrdiff_t{most_turned / 16} && is_packed(at_x) && is_packed(at_out) && !data[at_addend] &&
@@ -118,7 +118,7 @@ bool are_worth_turning(const axis_plan<norm_operands>& plan, const normalization
 
 void normalize_turned(normalization how, const normalized_groups& all, const normalization_data& data) {
   const loop_nest<norm_operands>&groups = all.plan().groups, &members = all.plan().members;
-  const size_t row = groups.run, lines = members.size[0], items = groups.size[0], item = row * lines,
+  const size_t row = groups.run_length, lines = members.size[0], items = groups.size[0], item = row * lines,
                together = most_turned / item / 16 * 16;
   const work_split split = split_groups((items - 1) / together + 1, 1, together * item, how.threads == 1);
   const size_t threads = std::exchange(how.threads, 1);
@@ -128,11 +128,11 @@ void normalize_turned(normalization how, const normalized_groups& all, const nor
   const auto normalize_some = [&](size_t first, size_t count) {
     alignas(64) float memory[most_turned];
     const auto step = static_cast<ptrdiff_t>(item), width = static_cast<ptrdiff_t>(count);
-    const auto place = [&](size_t i) { return element_at(data[i], how.type, static_cast<ptrdiff_t>(first) * step); };
+    const auto place = [&](size_t i) { return element_ptr(data[i], how.type, static_cast<ptrdiff_t>(first) * step); };
     const auto normalize_columns = [&](size_t column, size_t columns, bool sums_in_four_parts) {
       const auto tensor = [&](void* of, ptrdiff_t to_line, ptrdiff_t to_group, ptrdiff_t to_item) {
         return view{.rank = 3, .size = {lines, columns, count}, .stride = {to_line, to_group, to_item},
-                    .data = element_at(of, how.type, static_cast<ptrdiff_t>(column) * to_group)};
+                    .data = element_ptr(of, how.type, static_cast<ptrdiff_t>(column) * to_group)};
       };
       const auto parameter = [&](size_t i) {
         return tensor(data[i], members.stride[i][0], all.is_fixed(i) ? 0 : 1, 0);
@@ -148,7 +148,7 @@ void normalize_turned(normalization how, const normalized_groups& all, const nor
     if (alike != row) normalize_columns(alike, row - alike, false);
     run_copy(plan_copy(back), true, place(at_out), how.type, memory, how.type);
   };
-  for_each_piece(split, 1, threads, [&](range blocks, size_t, size_t) {
+  for_each_chunk(split, 1, threads, [&](range blocks, size_t, size_t) {
     for (size_t i = blocks.begin * together; i < std::min(items, blocks.end * together); i += together)
       normalize_some(i, std::min(together, items - i));
   });

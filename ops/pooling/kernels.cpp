@@ -62,7 +62,7 @@ template <size_t N, pool_function function> int execute_pool(const OpCall& call)
   if (spatial == 2 && is_one(pool.columns)) {            // an image of one column is computed as a line
     std::swap(pool.rows, pool.columns);
     pool.rows.step = 1;
-    in = turned(in, 2, 3), out = turned(out, 2, 3);
+    in = transposed(in, 2, 3), out = transposed(out, 2, 3);
   }
   const auto strides_of = [](const view& v) {
     return pool_strides{v.rank > 4 ? v.stride[2] : 0, v.rank > 3 ? v.stride[v.rank - 2] : 0, v.stride[v.rank - 1],
@@ -72,18 +72,18 @@ template <size_t N, pool_function function> int execute_pool(const OpCall& call)
 
   loop_nest<2> channels;
   for (size_t k : {1, 0}) channels.add(out.size[k], {out.stride[k], in.stride[k]});
-  const size_t images = channels.rows(), elements = std::max(element_count(out), element_count(in)) / images;
+  const size_t images = channels.run_count(), elements = std::max(element_count(out), element_count(in)) / images;
   work_split split = split_groups(images, 1, elements, record.single_thread);
-  split.run_per_piece = planes.rows();
+  split.columns_per_chunk = planes.rows();
   // Few large images are cut between their rows.
   if (const size_t parts = elements >> 16; images < 16 && parts > 1 && !record.single_thread) {
-    split.rows_per_piece = 1;
-    split.run_per_piece = (planes.rows() - 1) / parts + 1;
+    split.rows_per_chunk = 1;
+    split.columns_per_chunk = (planes.rows() - 1) / parts + 1;
     split.parallel = true;
   }
-  for_each_piece(split, planes.rows(), 0, [&](range part, size_t first, size_t count) {
-    for_each_line(channels, part, [&](const auto& offset, size_t images) {
-      planes.run(element_at(in, offset[1]), element_at(out, offset[0]), images, {first, first + count});
+  for_each_chunk(split, planes.rows(), 0, [&](range part, size_t first, size_t count) {
+    for_each_inner_loop(channels, part, [&](const auto& offset, size_t images) {
+      planes.run(element_ptr(in, offset[1]), element_ptr(out, offset[0]), images, {first, first + count});
     });
   });
   return 0;

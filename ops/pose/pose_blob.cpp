@@ -1,7 +1,7 @@
 // The blob: a tag, the addresses of everything in it, two scratch vectors, and the tensors. The addresses are there for
 // whoever looks into a blob; a step finds its way without them, so that a blob may be moved.
+#include "foundation/default_fp_environment.h"
 #include "foundation/message.h"
-#include "foundation/usual_arithmetic.h"
 #include "ops/pose/pose_net.h"
 #include "qef/opset.h"
 
@@ -123,7 +123,7 @@ int VELTPose384InitFromPointers(void* blob, const float* encoder_0_bias, const f
 
 int VELTPoseExecute(float* h_out, float* c_out, float* y_out, const float* h_in, const float* c_in, const float* x_in,
                     void* blob) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (!is_usable(blob)) return refuse("VELT Pose Execute: blob memory is NULL");
   auto* const floats = static_cast<float*>(blob);
   for (const blob_form& form : forms)

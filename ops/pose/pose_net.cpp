@@ -33,11 +33,11 @@ class pose_run {
   }
 
   bool multiply(size_t matrix, const float* bias, const float* in, float* out, VELTActivationFunction function) const {
-    const auto vector = [](const float* data, size_t n) { return matrix_at(data, VELTDataTypeFloat32, n, 1, 1, 0); };
+    const auto vector = [](const float* data, size_t n) { return matrix_view(data, VELTDataTypeFloat32, n, 1, 1, 0); };
     const size_t k = layout_.sizes[pose_tensors[matrix].inputs], n = layout_.sizes[pose_tensors[matrix].outputs];
     VELTActivation activation{};
     activation.function = function;
-    const view weights = matrix_at(tensors_ + layout_.place[matrix], VELTDataTypeFloat32, k, n,
+    const view weights = matrix_view(tensors_ + layout_.place[matrix], VELTDataTypeFloat32, k, n,
                                    static_cast<ptrdiff_t>(layout_.row[matrix]), 1);
     return fully_connected(vector(in, k), weights, vector(bias, n), vector(out, n), activation, 1) == 0;
   }

@@ -109,7 +109,7 @@ void affine_dequantize::transpose_quantized_data() {
   auto constant = std::make_unique<TensorConstant>(data);
   constant->set_name("internal_transposed(" + std::string(data.name()) + ")");
   constant->set_shape(other_way_round(data.shape));
-  set_copies(*constant, {{&data, copy_between(view_of(*constant), turned(view_of(data)))}});
+  set_copies(*constant, {{&data, copy_between(view_of(*constant), transposed(view_of(data)))}});
   out.set_name("internal_transposed(" + std::string(out.name()) + ")");
   out.set_shape(other_way_round(out.shape));
   axis = axis == 0;

@@ -4,7 +4,7 @@
 #include "kernels/quantization/block_quantizer.h"
 #include "kernels/quantization/expand.h"
 #include "kernels/quantization/scaling.h"
-#include "ops/joined.h"
+#include "ops/fused.h"
 #include "ops/one_thread.h"
 #include "ops/quantization/read_dequantizer.h"
 #include "ops/quantization/records.h"
@@ -93,7 +93,7 @@ int deduce_shape_of_codes(const ShapeCall& call) {
 }
 
 template <class Record> constexpr KernelRow decodes(KernelName name, uint8_t inputs) {
-  return joined(run_joined_dequantization,
+  return fused(run_fused_dequantization,
                 kernel<Record>(name, 1, inputs, dequantize_op<Record>,
                                decoding_of(name.id).has_nibbles ? deduce_shape_of_codes : deduce_same_shape));
 }
@@ -188,12 +188,12 @@ int affine_dequantize_conv_op(const OpCall& call) {
       v->size[0] = groups, v->size[1] = places, v->size[2] = width;
       v->stride[0] = static_cast<ptrdiff_t>(places * side), v->stride[1] = static_cast<ptrdiff_t>(side);
       v->stride[2] = 1;
-      v->data = element_at(*v, first_group * places * side);
+      v->data = element_ptr(*v, first_group * places * side);
     }
     for (view* v : {&part.scale, &part.zero}) {
       if (v->rank == 0) continue;
       v->rank = 1, v->size[0] = groups * width, v->stride[0] = 1;
-      v->data = element_at(*v, first_group * side);
+      v->data = element_ptr(*v, first_group * side);
     }
     return dequantize(part);
   };
@@ -237,7 +237,7 @@ static bool verify(const block_depalettize_params&, const Operands&) { return tr
 namespace {
 
 constexpr KernelRow depalettizes(KernelName name) {
-  return joined(run_joined_dequantization,
+  return fused(run_fused_dequantization,
                 kernel<block_depalettize_params>(name, 1, 2, depalettize_op, deduce_dense_shape));
 }
 template <class Record> constexpr KernelRow restores(KernelName name, int (*execute)(const OpCall&)) {
@@ -250,7 +250,7 @@ using affine = affine_dequantize_params;
 using repacked = affine_dequantize_repack_params;
 
 constexpr KernelRow rows[] = {
-    joined(run_joined_dequantization,
+    fused(run_fused_dequantization,
            restores<affine>(named<KERNEL_AFFINE_DEQUANTIZE>, affine_dequantize_op<affine>)),
     restores<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>, affine_dequantize_op<repacked>),
     restores<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK>, affine_dequantize_conv_op),

@@ -58,7 +58,7 @@ void turn_operand(Operation& op, const char* input) {
     return turn_codes_of(op, input, {bits, rows, columns, columns}, rows, exchanged(given.shape));
   }
   auto made = make_turned(given, exchanged(given.shape));
-  set_copies(*made, {{&given, copy_between(view_of(*made), turned(view_of(given)))}});
+  set_copies(*made, {{&given, copy_between(view_of(*made), transposed(view_of(given)))}});
   op.set_input(input, op.owner->add_tensor(std::move(made)));
 }
 

@@ -18,7 +18,7 @@ bool is_sized_array(VELTDataLayout layout) { return layout == VELTDataLayoutVect
 // Rows lie along dimension 0.
 bool load(const VELTNDArrayDescriptor& given, view& tensor) {
   return (is_sized_array(given.layout) && ndarray_to_last_major(given, tensor) == 0) ||
-         complain("VELT Random: Invalid descriptor");
+         log_error("VELT Random: Invalid descriptor");
 }
 
 bool have_equal_rows(const view& a, const view& b) {
@@ -85,11 +85,11 @@ int fill_choices(random_stream& stream, const view& out, const view& probabiliti
   loop_nest<2> rows;
   for (size_t k = 1; k < out.rank; ++k) rows.add(out.size[k], {out.stride[k], probabilities.stride[k]});
   const size_t bytes = element_bytes(type);
-  for_each_run(rows, all_rows(rows), [&](const auto& offset, size_t) {
-    widen.run(count, element_at(probabilities, offset[1]), weights);
+  for_each_run(rows, all_runs(rows), [&](const auto& offset, size_t) {
+    widen.run(count, element_ptr(probabilities, offset[1]), weights);
     if (are_logits) softmax_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, 1, count, count);
     weighted_classes classes(weights, count, ends);
-    auto* result = element_at(out, offset[0]);
+    auto* result = element_ptr(out, offset[0]);
     for (size_t done = 0; done < samples; done += 16, result += 16 * bytes) {
       const size_t n = std::min<size_t>(16, samples - done);
       uint32_t words[16] = {};

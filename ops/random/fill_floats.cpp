@@ -26,7 +26,7 @@ struct float_rule {
     float values[most];
     for (size_t done = 0, some; done < n; done += some) {
       some = std::min(most, n - done);
-      void* const to = element_at(out, type, done);
+      void* const to = element_ptr(out, type, done);
       float* const result = type == VELTDataTypeFloat32 ? static_cast<float*>(to) : values;
       stream.draw(drawn, words(some));
       compute(drawn, some, result);
@@ -69,20 +69,20 @@ bool check(const float_distribution& how, VELTDataType type) {
   const bool has_second = how.kind != random_distribution::bernoulli;
   if (type != VELTDataTypeFloat32 &&
       (rounded(type, how.first) != how.first || (has_second && rounded(type, how.second) != how.second)))
-    return complain("VELT Random Fill %s Float: %s not exactly representable as %s\n", name, parameters,
+    return log_error("VELT Random Fill %s Float: %s not exactly representable as %s\n", name, parameters,
                     type == VELTDataTypeFloat16 ? "fp16" : "bf16");
   switch (how.kind) {
     case random_distribution::normal:
       return !(how.second < 0 || (how.second == 0 && !how.may_be_constant)) ||
-             complain("VELT Random Fill Normal Float: Standard deviation (%g) is not greater than zero\n",
+             log_error("VELT Random Fill Normal Float: Standard deviation (%g) is not greater than zero\n",
                       static_cast<double>(how.second));
     case random_distribution::bernoulli:
       return !(how.first < 0 || how.first > 1) ||
-             complain("VELT Random Fill Bernoulli Float: probability (%g) is not within zero and one\n",
+             log_error("VELT Random Fill Bernoulli Float: probability (%g) is not within zero and one\n",
                       static_cast<double>(how.first));
     default:
       return !(how.first > how.second || (how.first == how.second && !how.may_be_constant)) ||
-             complain("VELT Random Fill Uniform Float: Range (%g, %g) is empty\n", static_cast<double>(how.first),
+             log_error("VELT Random Fill Uniform Float: Range (%g, %g) is empty\n", static_cast<double>(how.first),
                       static_cast<double>(how.second));
   }
 }

@@ -27,18 +27,18 @@ template <class T> bool clip(int64_t& low, int64_t& high) {
   const int64_t low_given = low, high_given = high;
   low = std::clamp(low, least, most);
   high = std::clamp(high, least, most);
-  return low < high || complain("VELT Random Fill Uniform Integer:%s range (%d, %d) is empty\n",
+  return low < high || log_error("VELT Random Fill Uniform Integer:%s range (%d, %d) is empty\n",
                                 low != low_given || high != high_given ? " (clipped)" : "", static_cast<int>(low),
                                 static_cast<int>(high));
 }
 
 bool check_long(VELTDataType type, int64_t& low, int64_t high) {
   if (low >= high)
-    return complain("VELT Random Fill Uniform Integer: range (%lld, %lld) is empty\n", static_cast<long long>(low),
+    return log_error("VELT Random Fill Uniform Integer: range (%lld, %lld) is empty\n", static_cast<long long>(low),
                     static_cast<long long>(high));
   if (type == VELTDataTypeInt64) return true;
   low = std::max<int64_t>(low, 0);
-  return high > 0 || complain("VELT Random Fill Uniform Integer:%s range (%llu, %lld) is empty\n", " (clipped)",
+  return high > 0 || log_error("VELT Random Fill Uniform Integer:%s range (%llu, %lld) is empty\n", " (clipped)",
                               static_cast<unsigned long long>(low), 0LL);
 }
 
@@ -52,7 +52,7 @@ bool check_range(VELTDataType type, int64_t& low, int64_t& high) {
     case VELTDataTypeUInt32: return clip<uint32_t>(low, high);
     case VELTDataTypeInt64:
     case VELTDataTypeUInt64: return check_long(type, low, high);
-    default: return complain("VELT Random Fill Uniform Integer: Unsupported data type");
+    default: return log_error("VELT Random Fill Uniform Integer: Unsupported data type");
   }
 }
 

@@ -24,17 +24,17 @@ inline loop_nest<1> random_rows(const view& out) {
 template <class Rule> void fill_rows(random_stream& stream, const view& out, size_t threads, const Rule& rule) {
   constexpr size_t usual_piece = 16384;
   const loop_nest<1> nest = random_rows(out);
-  const size_t rows = nest.rows(), length = nest.run;
+  const size_t rows = nest.run_count(), length = nest.run_length;
   if (rows == 0) return;
   work_split split = undivided(rows, length);
   if (!rule.must_run_in_order && threads != 1 && rows * length > usual_piece)
     split = {true, rows, std::max<size_t>(1, usual_piece / length), std::min(length, usual_piece)};
   random_stream last = stream;
-  for_each_piece(split, length, threads, [&](range some, size_t first, size_t count) {
+  for_each_chunk(split, length, threads, [&](range some, size_t first, size_t count) {
     random_stream own = stream;
     own.skip(some.begin * rule.words(length) + rule.words(first));
     for_each_run(nest, some, [&](const auto& row, size_t) {
-      rule.write(own, count, element_at(out, row[0] + static_cast<ptrdiff_t>(first)));
+      rule.write(own, count, element_ptr(out, row[0] + static_cast<ptrdiff_t>(first)));
     });
     if (some.end == rows && first + count == length) last = own;
   });

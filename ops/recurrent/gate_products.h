@@ -33,7 +33,7 @@ class gate_products {
     }
   }
   view rows_of(size_t gate, view rows) const {
-    rows.data = element_at(rows, gate * units_);
+    rows.data = element_ptr(rows, gate * units_);
     rows.size[0] = units_;
     return rows;
   }

@@ -22,14 +22,14 @@ int execute_gru_fused_op(const OpCall& call) {
     for (size_t row = some.begin; row < some.end; ++row) {
       void* data[most];
       for (size_t i = 0; i < count; ++i)
-        data[i] = element_at(operands[i], static_cast<ptrdiff_t>(row) * operands[i].stride[0]);
+        data[i] = element_ptr(operands[i], static_cast<ptrdiff_t>(row) * operands[i].stride[0]);
       run_gru_gates(pass, type, data, data + outputs, n);
     }
   };
   // Training has work enough for all threads.
   const bool splits = pass == gru_pass::training && !keeps_to_one_thread<gru_fused_params>(call);
   const size_t pieces = splits ? std::max<size_t>(rows / (2047 / n + 1), 1) : 1;
-  parallel_apply(pieces, [&](size_t i) { run(even_share(rows, i, pieces)); });
+  parallel_apply(pieces, [&](size_t i) { run(even_chunk(rows, i, pieces)); });
   return 0;
 }
 

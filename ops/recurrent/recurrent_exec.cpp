@@ -69,7 +69,7 @@ class operand_reader {
     weights.from_state = weights.from_input;
     weights.from_input.size[0] = inputs, weights.from_state.size[0] = units;
     weights.from_state.data =
-        element_at(weights.from_input, static_cast<ptrdiff_t>(inputs) * weights.from_input.stride[0]);
+        element_ptr(weights.from_input, static_cast<ptrdiff_t>(inputs) * weights.from_input.stride[0]);
     return true;
   }
   bool read_bias(const void*& bias, size_t width, bool* is_whole = nullptr) {
@@ -104,7 +104,7 @@ class operand_reader {
 std::byte* place_of(const view& tensor, size_t b, size_t unit, size_t step = 0) {
   const ptrdiff_t at = (tensor.rank > 1 ? static_cast<ptrdiff_t>(b) * tensor.stride[tensor.rank - 2] : 0) +
                        (tensor.rank > 2 ? static_cast<ptrdiff_t>(step) * tensor.stride[0] : 0);
-  return element_at(tensor, at + static_cast<ptrdiff_t>(unit));
+  return element_ptr(tensor, at + static_cast<ptrdiff_t>(unit));
 }
 
 struct layer_tensors { view input, output, initial_h, last_h, initial_c, last_c; };
@@ -183,7 +183,7 @@ struct weight_reading {
     // where they lie, for a single step of few sequences.
     const bool are_large = gates * of.directions * of.units * (of.inputs + of.units) > large;
     const bool is_one_read = of.threads == 1 && of.steps == 1 && of.batch <= few_sequences;
-    const bool stay = in_place && (is_half(type) || (are_large && is_one_read));
+    const bool stay = in_place && (is_fp16_or_bf16(type) || (are_large && is_one_read));
     if (memory->plans.empty() || !are_constant || stay) return;
     const std::byte *const graph = call.context.graph, *const constants = call.context.data_section.data();
     if (constants < graph || constants >= graph + call.context.graph_size) return;     // the caller may change them
@@ -204,7 +204,7 @@ struct weight_reading {
   }
 
   void load(const view& given, const layer_sizes& of, size_t gates, gate_products& to) const {
-    const view rows = turned(given);             // [inputs, gates * units], as rows for each unit
+    const view rows = transposed(given);             // [inputs, gates * units], as rows for each unit
     if (in_place) return to.read_in_place(rows);
     for (size_t g = 0; g < gates; ++g) to.pack(g, to.rows_of(g, rows), of.threads, state && *state == are_packed);
   }
@@ -230,7 +230,7 @@ bool read_operands(const OpCall& call, const rnn_params& how, const gru_params* 
 
   const size_t directions = how.direction == 2 ? 2 : 1, all_units = t.initial_h.size[1];
   if (!operands.knows_type() || all_units % directions) return false;
-  const layer_sizes of = to.sizes = {.threads = how.single_thread ? 1 : threads_at_hand(thread_count_for(0)),
+  const layer_sizes of = to.sizes = {.threads = how.single_thread ? 1 : available_threads(thread_count_for(0)),
                                      .steps = t.input.size[0],
                                      .batch = t.input.size[1],
                                      .inputs = t.input.size[2],

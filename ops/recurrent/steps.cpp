@@ -1,7 +1,7 @@
 #include "ops/recurrent/steps.h"
 
 #include "foundation/memory.h"
-#include "foundation/of_this_thread.h"
+#include "foundation/per_thread.h"
 
 #include <cstdlib>
 #include <utility>
@@ -21,7 +21,7 @@ struct kept_block {
 
 step_memory::step_memory(const filter_parameters& from, std::optional<size_t> floats)
     : from_(from), size_(checked_mul(floats, sizeof(float)).value_or(0)) {
-  kept_block& last = of_this_thread<kept_block>();
+  kept_block& last = per_thread<kept_block>();
   if (!from.allocate && size_ > 0 && size_ <= last.size) {
     data = std::exchange(last.data, nullptr);
     size_ = std::exchange(last.size, 0);
@@ -31,7 +31,7 @@ step_memory::step_memory(const filter_parameters& from, std::optional<size_t> fl
 }
 
 step_memory::~step_memory() {
-  kept_block& last = of_this_thread<kept_block>();
+  kept_block& last = per_thread<kept_block>();
   if (data && !from_.allocate && size_ <= most_kept && size_ > last.size) {
     std::swap(data, last.data);
     last.size = size_;

@@ -68,7 +68,7 @@ struct walk_cutting {
       rows_at_once = std::min(rows_at_once, (of.batch - 1) / of.threads + 1);
     else if (!needs_all_units)
       threads = worth(of_step * of.units);
-    if (threads > 1) units_at_once = cut_run(of.units, threads);
+    if (threads > 1) units_at_once = chunk_length(of.units, threads);
     const size_t all = of_step * of.steps * of.directions * (of.inputs + of.units);
     walks_at_once = threads > 1 ? 1 : std::min(worth(all), walks());
   }

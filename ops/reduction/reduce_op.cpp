@@ -1,6 +1,6 @@
 #include "ops/reduction/reduce_op.h"
 
-#include "foundation/places.h"
+#include "foundation/index_types.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
@@ -15,7 +15,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-VELTReductionFunction code_of(std::string_view name) {
+VELTReductionFunction data_type_of(std::string_view name) {
   for (const reduction_function& row : reduction_functions)
     if (row.name && row.name == name) return row.code;
   return no_code;
@@ -61,7 +61,7 @@ int64_t elements_between(const Tensor& tensor, size_t first, size_t last) {
 
 // --- Reductions ----------------------------------------------------------------------------------------------------
 
-reduce::reduce(std::string_view name) : function(code_of(name)) {}
+reduce::reduce(std::string_view name) : function(data_type_of(name)) {}
 
 uint32_t reduce::mask() const {
   uint32_t mask = 0;
@@ -89,9 +89,9 @@ int reduce::validate() {
                    "reduce op only supports inputs of type fp16, bf16, fp32 or int32");
   if (const int status = check_result(*this, *to, QEF::shape_rules::reduce, shape_of(*from), axes, keep_dims))
     return status;
-  const auto is_too_long = [&](int64_t axis) { return !tells_places(to->data_type, from->shape[axis]); };
+  const auto is_too_long = [&](int64_t axis) { return !can_hold_indices(to->data_type, from->shape[axis]); };
   return finds_position(function) && std::ranges::any_of(axes, is_too_long)
-             ? invalid(*this, MessageLevel::unsupported, too_many_places)
+             ? invalid(*this, MessageLevel::unsupported, index_type_too_small)
              : 0;
 }
 

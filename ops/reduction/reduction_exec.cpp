@@ -1,6 +1,6 @@
 #include "ops/reduction/reduction_exec.h"
 
-#include "foundation/places.h"
+#include "foundation/index_types.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/reduction/running_sum.h"
 #include "ops/reduction/graph_reduction.h"
@@ -25,8 +25,8 @@ int execute_reduce_op(const OpCall& call) {
     if (!load_bounded(call, output, input)) return false;
     if (element_count(output) == 0) return true;
     for (size_t k = 0; k < input.rank && finds_position(record.function); ++k)
-      if (record.axes >> k & 1 && !tells_places(output.data_type, input.size[k]))
-        return call.fail(unsupported, too_many_places), false;
+      if (record.axes >> k & 1 && !can_hold_indices(output.data_type, input.size[k]))
+        return call.fail(unsupported, index_type_too_small), false;
     const auto found = size_reduction({record.function, record.axes, record.keep_dims != 0, record.epsilon,
                                        record.single_thread != 0, record.compute_type}, output, input);
     if (found) made = *found;

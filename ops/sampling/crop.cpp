@@ -95,7 +95,7 @@ struct crop_grid {
 
 // The last three dimensions of a tensor, channels, rows and columns, from an element on.
 view planes_at(view v, ptrdiff_t offset) {
-  v.data = element_at(v, offset);
+  v.data = element_ptr(v, offset);
   std::copy_n(v.size + v.rank - 3, 3, v.size), std::copy_n(v.stride + v.rank - 3, 3, v.stride);
   v.rank = 3;
   return v;
@@ -136,7 +136,7 @@ std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const 
     float values[5] = {};
     for (size_t i = 0; i < given; ++i) {
       const ptrdiff_t place = static_cast<ptrdiff_t>(k) * boxes.stride[0] + static_cast<ptrdiff_t>(i) * boxes.stride[1];
-      convert_elements(1, boxes.data_type, element_at(boxes, place), VELTDataTypeFloat32, values + 5 - given + i);
+      convert_elements(1, boxes.data_type, element_ptr(boxes, place), VELTDataTypeFloat32, values + 5 - given + i);
     }
     result[k] = make_crop_box(crop, {values[1], values[2], values[3], values[4]}, height, width);
     // What is no number above -1 names an image that doesn't exist.
@@ -163,8 +163,8 @@ void sample_crop(const view& part, const view& image, const crop_grid& grid, flo
   const auto cross = sampling_kernels_for(part.data_type).cross;
   for (size_t i = 0; i < part.size[0]; ++i) {
     const auto c = static_cast<ptrdiff_t>(i);
-    cross({element_at(image, c * image.stride[0]), next, rows.data(), rows.size(), blocks.data(), columns.size(),
-           element_at(part, c * part.stride[0] + first), part.stride[1], part.stride[2]});
+    cross({element_ptr(image, c * image.stride[0]), next, rows.data(), rows.size(), blocks.data(), columns.size(),
+           element_ptr(part, c * part.stride[0] + first), part.stride[1], part.stride[2]});
   }
 }
 
@@ -178,7 +178,7 @@ int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>&
   const auto sample = [&](const view& image, const view& part, const crop_grid& grid) {
     sample_crop(part, image, grid, crop.pad_value);
   };
-  for_each_piece(split_groups(count, 1, elements, single_thread), 1, 0, [&](range some, size_t, size_t) {
+  for_each_chunk(split_groups(count, 1, elements, single_thread), 1, 0, [&](range some, size_t, size_t) {
     if (const int failure = for_each_crop(crop, boxes, some, has_items, in, out, sample)) result = failure;
   });
   return result;

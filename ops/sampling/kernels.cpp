@@ -84,7 +84,7 @@ int execute_resize_op(const OpCall& call, view out, view in) {
   if (!std::equal(in.size, in.size + row, out.size) || element_count(in) == 0) return -1;
   // A single column is computed as a row.
   if (in.size[column] == 1 && out.size[column] == 1 && in.stride[row] == 1 && out.stride[row] == 1)
-    in = turned(in, row, column), out = turned(out, row, column);
+    in = transposed(in, row, column), out = transposed(out, row, column);
   const auto mode = static_cast<corners>(record.sampling_mode);
   const bool grows = in.stride[column] == 1 && out.stride[column] == 1 && in.size[row] <= out.size[row] &&
                      in.size[column] <= out.size[column];
@@ -96,16 +96,16 @@ int execute_resize_op(const OpCall& call, view out, view in) {
   loop_nest<2> planes;
   for (size_t k = row; k-- > 0;) planes.add(in.size[k], {out.stride[k], in.stride[k]});
   const size_t height = out.size[row];
-  work_split split = undivided(planes.rows() * height, 1);
-  split.parallel = !record.single_thread && split.rows * out.size[column] >= least_shared_elements;
-  if (split.parallel) split.rows_per_piece = (split.rows - 1) / 16 + 1;
-  for_each_piece(split, 1, 0, [&](range part, size_t, size_t) {
+  work_split split = undivided(planes.run_count() * height, 1);
+  split.parallel = !record.single_thread && split.rows * out.size[column] >= min_parallel_elements;
+  if (split.parallel) split.rows_per_chunk = (split.rows - 1) / 16 + 1;
+  for_each_chunk(split, 1, 0, [&](range part, size_t, size_t) {
     std::vector<float> work(resized.work_size());
     size_t plane = part.begin / height;
     for_each_run(planes, {plane, (part.end - 1) / height + 1}, [&](const auto& offset, size_t) {
       const size_t first = plane++ * height;
       const range rows{std::max(part.begin, first) - first, std::min(part.end - first, height)};
-      resized.run(element_at(in, offset[1]), {in.stride[row], in.stride[column]}, element_at(out, offset[0]),
+      resized.run(element_ptr(in, offset[1]), {in.stride[row], in.stride[column]}, element_ptr(out, offset[0]),
                  {out.stride[row], out.stride[column]}, work.data(), rows);
     });
   });
@@ -158,7 +158,7 @@ void sample_images(const view& out, const view& in, const sampling_rules& rules,
   const bool nearest = rules.sampling_mode == 1;
   const auto padding = static_cast<pixel_padding>(rules.padding_mode);
   const size_t images = out.size[0];
-  for_each_piece(split_groups(images * rows, 1, columns * out.size[1], single_thread), 1, 0,
+  for_each_chunk(split_groups(images * rows, 1, columns * out.size[1], single_thread), 1, 0,
                  [&](range part, size_t, size_t) {
     found_pixels pixels;
     std::vector<float> xs(columns), ys(columns);
@@ -192,7 +192,7 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
   const auto read = [&](ptrdiff_t offset, ptrdiff_t step, size_t n, float* to) {
     const size_t together = step == 1 ? n : 1;
     for (size_t k = 0; k < n; k += together, offset += step)
-      convert_elements(together, grid.data_type, element_at(grid, offset), VELTDataTypeFloat32, to + k);
+      convert_elements(together, grid.data_type, element_ptr(grid, offset), VELTDataTypeFloat32, to + k);
   };
   const auto read_both = [&](ptrdiff_t offset, float* first, float* second) {
     if (grid.stride[2] != 2 || grid.stride[3] != 1) {
@@ -205,7 +205,7 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
       const size_t n = std::min<size_t>(64, columns - k);
       const bool are_floats = grid.data_type == VELTDataTypeFloat32;
       if (!are_floats) read(offset, 1, 2 * n, floats);
-      const float* const pairs = are_floats ? reinterpret_cast<const float*>(element_at(grid, offset)) : floats;
+      const float* const pairs = are_floats ? reinterpret_cast<const float*>(element_ptr(grid, offset)) : floats;
       for (size_t i = 0; i < n; ++i) first[k + i] = pairs[2 * i], second[k + i] = pairs[2 * i + 1];
     }
   };
@@ -241,7 +241,7 @@ int execute_affine_op(const OpCall& call, const view& out, const view& in) {
     const ptrdiff_t offset = transform.size[0] == in.size[0] ? static_cast<ptrdiff_t>(image) * transform.stride[0] : 0;
     for (size_t i = 0; i < 6; ++i)
       convert_elements(1, transform.data_type,
-                       element_at(transform, offset + static_cast<ptrdiff_t>(i) * transform.stride[1]),
+                       element_ptr(transform, offset + static_cast<ptrdiff_t>(i) * transform.stride[1]),
                        VELTDataTypeFloat32, t + i);
     const float y = normalized(row, grid.height);
     for (size_t k = 0; k < columns.size(); ++k) {

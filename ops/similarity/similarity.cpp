@@ -1,6 +1,6 @@
 // The products of all pairs of vectors come from the matrix product; cosines and distances are made of them.
+#include "foundation/default_fp_environment.h"
 #include "foundation/element.h"
-#include "foundation/usual_arithmetic.h"
 #include "kernels/gemm/internal_gemm.h"
 #include "kernels/nearest_neighbors/distances.h"
 #include "kernels/training/optimizers.h"
@@ -61,7 +61,7 @@ using namespace velt;
 int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_length, const void* x_data,
                             const void* y_data, void* similarities, VELTSimilarityFunction similarity_function,
                             VELTDataType data_type, uint64_t* workspace_size, void* workspace) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   const vector_sets sets = {x_count, y_count, vector_length, x_data, y_data, data_type};
   if (similarity_function == VELTSimilarityFunctionDotProduct)
     return multiply(sets, data_type, similarities, workspace_size, workspace);

@@ -54,7 +54,7 @@ int execute_topk_op(const OpCall& call, const view& values, const view& input) {
   wanted.size[record.axis] = static_cast<size_t>(record.k);
   if (!same_sizes(values, wanted) || (wants_indices && !(indices.data && same_sizes(indices, wanted)))) return -1;
   if (!can_search(input.size[record.axis], indices.data_type))
-    return call.fail(unsupported, too_many_places);
+    return call.fail(unsupported, index_type_too_small);
   const bool single_thread = keeps_to_one_thread<velt_graph_topk_params>(call);
   return top_k(input, values, indices, static_cast<size_t>(record.axis), record.ascending, single_thread) ? 0 : -1;
 }
@@ -64,15 +64,15 @@ int execute_argsort_op(const OpCall& call, const view& to, const view& from) {
   const auto axis = static_cast<size_t>(record.axis);
   if (!same_sizes(from, to)) return -1;
   const size_t n = from.size[axis];
-  if (!tells_places(to.data_type, n)) return call.fail(unsupported, too_many_places);
-  run_plan<2> rows;
+  if (!can_hold_indices(to.data_type, n)) return call.fail(unsupported, index_type_too_small);
+  nest_plan<2> rows;
   for (size_t k = 0; k < from.rank; ++k)
     if (k != axis) rows.nest.add(from.size[k], {to.stride[k], from.stride[k]});
   constexpr size_t cost = 32;                    // of an element, in those of a sum
-  rows.split = split_groups(rows.nest.rows(), 1, cost * n, record.single_thread);
+  rows.split = split_groups(rows.nest.run_count(), 1, cost * n, record.single_thread);
   std::atomic<int> status = 0;
-  run_pieces(rows, [&](const auto& offset, size_t) {
-    if (!sort_indices(from.data_type, n, element_at(from, offset[1]), from.stride[axis],
+  parallel_runs(rows, [&](const auto& offset, size_t) {
+    if (!sort_indices(from.data_type, n, element_ptr(from, offset[1]), from.stride[axis],
                       static_cast<int32_t*>(to.data) + offset[0], to.stride[axis], record.ascending))
       status = -1;
   });

@@ -54,8 +54,9 @@ template <class T> void find_best_scores(const suppression& of, const batch_item
   reduction best;
   best.function = VELTReductionMax;
   best.covered = 0b10;
-  best.input = matrix_at(item.scores.data, code_of<T>, of.boxes, of.classes, item.scores.row, item.scores.column);
-  best.output = matrix_at(item.best, code_of<T>, of.boxes, 1, 1, 1);
+  best.input =
+      matrix_view(item.scores.data, data_type_of<T>, of.boxes, of.classes, item.scores.row, item.scores.column);
+  best.output = matrix_view(item.best, data_type_of<T>, of.boxes, 1, 1, 1);
   best.threads = 1;
   reduce(best);
 }
@@ -71,7 +72,7 @@ template <class T> int32_t class_of(const suppression& of, const batch_item<T>& 
 // False without memory.
 template <class T> bool select_boxes(const suppression& of, const batch_item<T>& item, std::vector<size_t>& selected) {
   find_best_scores(of, item);
-  if (!sort_indices(code_of<T>, of.boxes, item.best, 1, item.order, 1, false)) return false;
+  if (!sort_indices(data_type_of<T>, of.boxes, item.best, 1, item.order, 1, false)) return false;
   const auto rounded = [](float x) { return to_float(from_float<T>(x)); };
   const float least_score = rounded(of.record.score_threshold), most_overlap = rounded(of.record.iou_threshold);
   const auto box_at = [&](size_t i) {
@@ -101,7 +102,7 @@ void write_selected(const suppression& of, const batch_item<T>& item, const std:
     for (size_t k = 0; k < 4; ++k) item.out_boxes.at(j, k) = taken ? item.boxes.at(selected[j], k) : T{};
     for (size_t c = 0; c < of.classes; ++c) item.out_scores.at(j, c) = taken ? item.scores.at(selected[j], c) : T{};
     const int32_t index = taken ? static_cast<int32_t>(selected[j]) : -1;
-    std::memcpy(element_at(item.out_indices, of.index_type, static_cast<ptrdiff_t>(j) * item.index_stride), &index,
+    std::memcpy(element_ptr(item.out_indices, of.index_type, static_cast<ptrdiff_t>(j) * item.index_stride), &index,
                 element_bytes(of.index_type));
   }
   if (item.selected_count && of.slots) *item.selected_count = static_cast<int32_t>(selected.size());
@@ -144,7 +145,7 @@ int execute_non_maximum_suppression_op(const OpCall& call) {
           item(scores),
           item(out_boxes),
           item(out_scores),
-          element_at(out_indices, static_cast<ptrdiff_t>(b) * out_indices.stride[0]),
+          element_ptr(out_indices, static_cast<ptrdiff_t>(b) * out_indices.stride[0]),
           out_indices.stride[1],
           counts ? static_cast<int32_t*>(count.data) + static_cast<ptrdiff_t>(b) * count.stride[0] : nullptr,
           static_cast<T*>(best.data),

@@ -35,7 +35,7 @@ int topk::validate() {
   const std::string verdict = QEF::shape_rules::topk(shape_of(*from), k, axis, {&result, 1});
   if (const int status = check_shape(*this, verdict, result, *values)) return status;
   if (!can_search(from->shape[axis < 0 ? from->rank() - 1 : axis], index_type))
-    return invalid(*this, unsupported, too_many_places);
+    return invalid(*this, unsupported, index_type_too_small);
   return indices ? check_shape(*this, {}, result, *indices) : 0;
 }
 
@@ -62,9 +62,9 @@ int argsort::validate() {
   if (to->data_type != VELTDataTypeInt32) return invalid(*this, unsupported, "argsort output type has to be int32");
   if (const int status = check_result(*this, *to, QEF::shape_rules::same_along_axis, shape_of(*from), axis))
     return status;
-  return tells_places(to->data_type, from->shape[axis < 0 ? from->rank() - 1 : axis])
+  return can_hold_indices(to->data_type, from->shape[axis < 0 ? from->rank() - 1 : axis])
              ? 0
-             : invalid(*this, unsupported, too_many_places);
+             : invalid(*this, unsupported, index_type_too_small);
 }
 
 int argsort::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

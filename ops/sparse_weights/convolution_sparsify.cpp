@@ -40,7 +40,7 @@ bool list_weights(const VELTNDArrayDescriptor& given, kernel_lists& lists) {
     for (uint32_t i = 0; i < w.size[2]; ++i)
       for (uint32_t y = 0; y < w.size[1]; ++y) {
         const size_t first = o * w.stride[3] + i * w.stride[2] + y * w.stride[1];
-        const std::byte* const from = element_at(w, first);
+        const std::byte* const from = element_ptr(w, first);
         if (w.stride[0] == 1) widen.run(width, from, row.data());
         else widen.tile(1, width, from, w.stride[0], row.data(), width);
         for (uint32_t x = 0; x < width; ++x)

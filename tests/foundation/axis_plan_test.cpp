@@ -25,10 +25,10 @@ view gappy(fastest order) {
 // Every member of every group, in the order of the plan.
 std::vector<std::vector<ptrdiff_t>> groups_of(const axis_plan<1>& plan) {
   std::vector<std::vector<ptrdiff_t>> groups;
-  for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t columns) {
+  for_each_run(plan.groups, all_runs(plan.groups), [&](const auto& group, size_t columns) {
     for (size_t c = 0; c < columns; ++c) {
       groups.emplace_back();
-      for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t run) {
+      for_each_run(plan.members, all_runs(plan.members), [&](const auto& member, size_t run) {
         for (size_t i = 0; i < run; ++i)
           groups.back().push_back(group[0] + static_cast<ptrdiff_t>(c) + member[0] + static_cast<ptrdiff_t>(i));
       });
@@ -71,9 +71,9 @@ TEST(AxisPlan, EverySubsetOfAxesFormsItsGroupsInOrder) {
 TEST(AxisPlan, EmptyDimensions) {
   view v = gappy(fastest::last);
   v.size[1] = 0;
-  EXPECT_EQ(plan_axes<1>({v}, 2, fastest::last).members.rows(), 0u);
-  EXPECT_EQ(plan_axes<1>({v}, 2, fastest::last).groups.rows(), 40u);
-  EXPECT_EQ(plan_axes<1>({v}, 1, fastest::last).groups.rows(), 0u);
+  EXPECT_EQ(plan_axes<1>({v}, 2, fastest::last).members.run_count(), 0u);
+  EXPECT_EQ(plan_axes<1>({v}, 2, fastest::last).groups.run_count(), 40u);
+  EXPECT_EQ(plan_axes<1>({v}, 1, fastest::last).groups.run_count(), 0u);
 }
 
 }  // namespace

@@ -177,7 +177,7 @@ TEST(Layout, ContiguousRunsAndZeroFill) {
   v.rank = 3;
   std::copy_n(std::array<size_t, 3>{4, 1, 5}.begin(), 3, v.size);
   std::copy_n(std::array<ptrdiff_t, 3>{1, 4, 4}.begin(), 3, v.stride);
-  EXPECT_EQ(canonical_split_contiguous(v).run, 20u);
+  EXPECT_EQ(canonical_split_contiguous(v).run_length, 20u);
   EXPECT_EQ(canonical_split_contiguous(v).rank, 0u);
 
   // Columns 0 and 1 of a 3 x 4 matrix of each width.

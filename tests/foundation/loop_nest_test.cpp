@@ -20,7 +20,7 @@ loop_nest<2> transposed() {
 std::vector<int> copied(const loop_nest<2>& nest) {
   std::vector<int> in(24), out(24, -1);
   std::iota(in.begin(), in.end(), 0);
-  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t run) {
+  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run) {
     for (size_t i = 0; i < run; ++i) out[offset[0] + i] = in[offset[1] + i];
   });
   return out;
@@ -35,7 +35,7 @@ TEST(LoopNest, EveryFormVisitsTheSameElements) {
   sort_by_output(nest);
   EXPECT_EQ(nest, transposed());
   merge(nest);
-  take_run(nest);
+  split_off_run(nest);
   EXPECT_EQ(copied(nest), expected);
 }
 
@@ -46,19 +46,19 @@ TEST(LoopNest, PackedOperandsBecomeOneRun) {
   nest.add(3, {4, 4});
   drop_units(nest);
   merge(nest);
-  EXPECT_FALSE(take_run(nest)[1]);
-  EXPECT_EQ(nest.run, 12u);
+  EXPECT_FALSE(split_off_run(nest)[1]);
+  EXPECT_EQ(nest.run_length, 12u);
   EXPECT_EQ(nest.rank, 0u);
-  EXPECT_EQ(nest.rows(), 1u);
+  EXPECT_EQ(nest.run_count(), 1u);
 }
 
 TEST(LoopNest, SizeZeroVisitsNothing) {
   loop_nest<1> nest;
   nest.add(5, {1});
   nest.add(0, {5});
-  fold_run(nest);
-  EXPECT_EQ(nest.rows(), 0u);
-  for_each_run(nest, all_rows(nest), [](const auto&, size_t) { FAIL(); });
+  merge_into_run(nest);
+  EXPECT_EQ(nest.run_count(), 0u);
+  for_each_run(nest, all_runs(nest), [](const auto&, size_t) { FAIL(); });
 }
 
 TEST(WorkSplit, StoredValues) {
@@ -75,18 +75,18 @@ TEST(WorkSplit, StoredValues) {
   EXPECT_EQ(split_groups(1, 1000, 5000, false), (work_split{true, 1, 1, 336}));
   EXPECT_EQ(split_groups(1, 1, 1 << 20, false), undivided(1, 1));
   EXPECT_EQ(split_runs(1000, 100, false), (work_split{true, 1000, 164, 100}));
-  EXPECT_EQ(split_runs(1, 0xA0000, false).run_per_piece, (0xA0000u + 2) / 3);
+  EXPECT_EQ(split_runs(1, 0xA0000, false).columns_per_chunk, (0xA0000u + 2) / 3);
   EXPECT_EQ(split_runs(200, 257, false), undivided(200, 257));
 }
 
 TEST(WorkSplit, PiecesCoverEveryElementOnce) {
-  run_plan<2> plan;
-  plan.nest.run = 1000;
+  nest_plan<2> plan;
+  plan.nest.run_length = 1000;
   plan.nest.add(7, {1000, 0});
-  plan.fixed = {false, true};
+  plan.broadcast = {false, true};
   plan.split = {true, 7, 2, 300};
   std::vector<int> seen(7000);
-  run_pieces(plan, [&](const auto& offset, size_t count) {
+  parallel_runs(plan, [&](const auto& offset, size_t count) {
     EXPECT_EQ(offset[1], 0);
     for (size_t i = 0; i < count; ++i) ++seen[offset[0] + i];
   });

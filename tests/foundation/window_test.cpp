@@ -25,7 +25,7 @@ TEST(Window, ClipsToTheInput) {
               ASSERT_EQ(taps.count, expected.count);
               if (taps.count == 0) continue;
               ASSERT_EQ(taps.first, expected.first);
-              ASSERT_EQ(taps.place, expected.place);
+              ASSERT_EQ(taps.position, expected.position);
             }
             ASSERT_EQ(padding_after(axis), after);
           }

@@ -1,9 +1,9 @@
 #!/bin/bash
-# arithmetic.sh LIBRARY: exported functions compute in the usual arithmetic (foundation/usual_arithmetic.h). Lists those
+# arithmetic.sh LIBRARY: exported functions compute in the usual arithmetic (foundation/default_fp_environment.h). Lists those
 # that lead to arithmetic, or to any function behind a pointer, before the program's own has been put aside.
 set -euo pipefail
 names=$(nm "$1" 2> /dev/null || true)        # a stripped library doesn't tell, nor one where constructors are calls
-[[ $names == *traced_call* && $names != *usual_arithmeticC* ]] || exit 77
+[[ $names == *traced_call* && $names != *default_fp_environmentC* ]] || exit 77
 [[ $(readelf -p .comment "$1") != *clang* ]] || exit 77        # its jumps through tables look like calls
 forgetful=$(objdump -d --no-show-raw-insn "$1" | awk -v exported="$(nm -D --defined-only "$1" | awk '{ print $3 }')" '
   { sub(/\taddr32 /, "\t") }                  # some calls are padded with it

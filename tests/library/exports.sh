@@ -21,7 +21,7 @@ found_by_name=$(readelf -rW "$1" | grep -E 'R_X86_64_(JUMP_SLO|GLOB_DA)T? .* (VE
 diff /dev/null <(printf '%s' "$found_by_name")
 
 # Objects in functions would be locked in a child that is forked while they are made, and end before other threads do:
-# `made_once` makes them. Those of a thread would wait for whoever loads a library: `of_this_thread` keeps them. The C
+# `lazy_static` makes them. Those of a thread would wait for whoever loads a library: `per_thread` keeps them. The C
 # library's languages have a lock that stays locked in such a child, too: `decimal` needs none.
 kept=$(nm -D --undefined-only "$1" | grep -E '__cxa_(guard_acquire|atexit|thread_atexit)|(set|new|dup|free)locale' || true)
 diff /dev/null <(printf '%s' "$kept")

@@ -28,7 +28,7 @@ namespace {
 
 TEST(Cores, LargeMachinesHaveTheirs) {
   is_large_machine = true;
-  EXPECT_EQ(physical_core_count(), std::min(3u, cores_of_time("/proc/self/cgroup", "/sys/fs/cgroup")));
+  EXPECT_EQ(physical_core_count(), std::min(3u, cpu_quota_cores("/proc/self/cgroup", "/sys/fs/cgroup")));
   is_large_machine = false;
 }
 
@@ -47,7 +47,7 @@ TEST(Cores, AContainersTimeLimitsTheirNumber) {
   write(root + "/cpu/two/cpu.cfs_period_us", "200000");
   write(root + "/cpu/free/cpu.cfs_quota_us", "-1");
   write(root + "/cpu/free/cpu.cfs_period_us", "100000");
-  const unsigned many = cores_of_time((root + "/absent").c_str(), root.c_str());
+  const unsigned many = cpu_quota_cores((root + "/absent").c_str(), root.c_str());
   EXPECT_GT(many, 100000u);
   const struct { const char* groups; unsigned cores; } cases[] = {{"0::/", many},
                                                                   {"0::/free", many},
@@ -58,7 +58,7 @@ TEST(Cores, AContainersTimeLimitsTheirNumber) {
                                                                   {"3:cpuset:/two\n2:cpuacct,cpu:/two/deep\n0::/", 2}};
   for (const auto& [groups, cores] : cases) {
     write(membership, groups);
-    EXPECT_EQ(cores_of_time(membership.c_str(), root.c_str()), cores) << groups;
+    EXPECT_EQ(cpu_quota_cores(membership.c_str(), root.c_str()), cores) << groups;
   }
 }
 
@@ -73,7 +73,7 @@ TEST(Cores, AThreadIsKeptOnItsProcessorUntilSomebodyMovesIt) {
   for (const bool moves : {false, true}) {
     cpu_set_t others = all;
     {
-      const kept_processor here;
+      const pinned_thread here;
       const cpu_set_t kept = affinity();
       EXPECT_EQ(CPU_COUNT(&kept), 1);
       CPU_XOR(&others, &all, &kept);

@@ -95,17 +95,17 @@ TEST(Parallel, FaultsOfAllThreadsReachTheProgram) {
 TEST(Parallel, LoopsWithoutHelpStayOnTheirThread) {
   using namespace std::chrono_literals;
   const std::thread::id caller = std::this_thread::get_id();
-  const size_t others = threads_at_hand(8);
+  const size_t others = available_threads(8);
   {
-    const platform::help_scope alone(1h);
+    const platform::helper_delay alone(1h);
     EXPECT_FALSE(alone.was_wanted());
     parallel_apply(1000, [&](size_t) { EXPECT_EQ(std::this_thread::get_id(), caller); });
     EXPECT_TRUE(alone.was_wanted());
-    EXPECT_EQ(threads_at_hand(8), 1u);
+    EXPECT_EQ(available_threads(8), 1u);
   }
-  const platform::help_scope soon(1us);
+  const platform::helper_delay soon(1us);
   std::this_thread::sleep_for(1ms);
-  EXPECT_EQ(threads_at_hand(8), others);
+  EXPECT_EQ(available_threads(8), others);
 }
 
 // Helpers give way to others on a busy core, and take part again when they have cores.

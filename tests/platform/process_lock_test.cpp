@@ -18,7 +18,7 @@ int make_while_the_process_forks() {
   for (int i = 0; i < 10000 && !has_forked; ++i) usleep(1000);
   return has_forked ? 7 : 0;                           // a fork waits for nobody, who might be waiting for it
 }
-int made() { return made_once<make_while_the_process_forks>(); }
+int made() { return lazy_static<make_while_the_process_forks>(); }
 
 TEST(ProcessLock, AForkedChildHasWhatAnotherThreadWasMaking) {
   pthread_atfork(nullptr, nullptr, [] {                // the program's own handler may be the first one there

@@ -21,7 +21,7 @@ template <class T> struct any_tensor {
 
   any_tensor(std::mt19937& random, const std::vector<size_t>& sizes) {
     shape.rank = sizes.size();
-    shape.data_type = code_of<T>;
+    shape.data_type = data_type_of<T>;
     std::vector<size_t> order(sizes.size());
     std::iota(order.rbegin(), order.rend(), 0);
     if (random() % 3 == 0) std::ranges::shuffle(order, random);

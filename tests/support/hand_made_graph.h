@@ -85,7 +85,7 @@ class HandMadeGraph {
     return add(IR::Storage::workspace, "", type, std::move(sizes));
   }
   template <class T> Tensor* constant(std::vector<int64_t> sizes, const std::vector<T>& values) {
-    return constant(code_of<T>, std::move(sizes), std::as_bytes(std::span{values}));
+    return constant(data_type_of<T>, std::move(sizes), std::as_bytes(std::span{values}));
   }
   Tensor* constant(VELTDataType type, std::vector<int64_t> sizes, std::span<const std::byte> bytes) {
     Tensor* tensor = add(IR::Storage::constant, "", type, std::move(sizes));

@@ -14,8 +14,8 @@ namespace {
 constexpr int64_t operations = 1000, elements = 64;
 
 template <size_t N> elementwise_runs<N> one_run() {
-  run_plan<N> plan;
-  plan.nest.run = elements;
+  nest_plan<N> plan;
+  plan.nest.run_length = elements;
   plan.split = undivided(1, elements);
   return store_runs(plan);
 }

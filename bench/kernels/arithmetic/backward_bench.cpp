@@ -12,7 +12,7 @@ template <class T> void binary(benchmark::State& state, uint32_t code, bool sing
       b_delta(in_cache, 0, 0);
   const gradient g[] = {{a_delta.data.get()}, {b_delta.data.get(), gradient_mode::store, single}};
   const void* in[] = {a.data.get(), b.data.get()};
-  const arithmetic_backward_kernel* kernel = get_binary_arithmetic_backward_kernel(code_of<T>, code);
+  const arithmetic_backward_kernel* kernel = get_binary_arithmetic_backward_kernel(data_type_of<T>, code);
   for (auto _ : state) {
     kernel->run(g, in, d.data.get(), in_cache);
     benchmark::ClobberMemory();
@@ -24,7 +24,7 @@ template <class T> void unary(benchmark::State& state, uint32_t code) {
   const array<T> x(in_cache, 0.5f, 2), d(in_cache, -1, 1), x_delta(in_cache, 0, 0);
   const gradient g{x_delta.data.get()};
   const void* in[] = {x.data.get()};
-  const arithmetic_backward_kernel* kernel = get_unary_arithmetic_backward_kernel(code_of<T>, code, false);
+  const arithmetic_backward_kernel* kernel = get_unary_arithmetic_backward_kernel(data_type_of<T>, code, false);
   for (auto _ : state) {
     kernel->run(&g, in, d.data.get(), in_cache);
     benchmark::ClobberMemory();

@@ -48,7 +48,7 @@ constexpr shape shapes[] = {
 
 view matrix_of(const bench::array<float>& data, size_t rows, size_t columns, bool transposed = false) {
   const auto line = static_cast<ptrdiff_t>(transposed ? columns : rows);
-  return matrix_at(data.data.get(), VELTDataTypeFloat32, rows, columns, transposed ? line : 1, transposed ? 1 : line);
+  return matrix_view(data.data.get(), VELTDataTypeFloat32, rows, columns, transposed ? line : 1, transposed ? 1 : line);
 }
 
 template <class F> void measure(benchmark::State& state, const shape& s, F&& multiply) {

@@ -58,29 +58,33 @@ const int registered = [] {
           ->Unit(benchmark::kMicrosecond);
   };
   constexpr VELTDataType pairs[][2] = {
-      {code_of<float>, code_of<half>},     {code_of<half>, code_of<float>},      {code_of<float>, code_of<bf16>},
-      {code_of<bf16>, code_of<float>},     {code_of<float>, code_of<int8_t>},    {code_of<int8_t>, code_of<float>},
-      {code_of<int32_t>, code_of<float>},  {code_of<float>, code_of<int32_t>},   {code_of<uint8_t>, code_of<half>},
-      {code_of<int8_t>, code_of<int16_t>}, {code_of<int64_t>, code_of<int32_t>}, {code_of<int64_t>, code_of<float>}};
+      {data_type_of<float>, data_type_of<half>},     {data_type_of<half>, data_type_of<float>},
+      {data_type_of<float>, data_type_of<bf16>},
+      {data_type_of<bf16>, data_type_of<float>},     {data_type_of<float>, data_type_of<int8_t>},
+      {data_type_of<int8_t>, data_type_of<float>},
+      {data_type_of<int32_t>, data_type_of<float>},  {data_type_of<float>, data_type_of<int32_t>},
+      {data_type_of<uint8_t>, data_type_of<half>},
+      {data_type_of<int8_t>, data_type_of<int16_t>}, {data_type_of<int64_t>, data_type_of<int32_t>},
+      {data_type_of<int64_t>, data_type_of<float>}};
   for (const size_t n : {size_t{1} << 16, size_t{1} << 24})
     for (const auto& [from, to] : pairs)
       add("convert/" + std::string(element_name(from)) + "_" + std::string(element_name(to)) + "/" + std::to_string(n),
           [=](benchmark::State& state, bool single) { convert(state, from, to, n, single); });
-  for (const VELTDataType type : {code_of<int8_t>, code_of<half>, code_of<float>, code_of<int64_t>})
+  for (const VELTDataType type : {data_type_of<int8_t>, data_type_of<half>, data_type_of<float>, data_type_of<int64_t>})
     for (const size_t n : {500, 1000, 4000, 4096, 4099, 8192})
       add("transpose/" + std::string(element_name(type)) + "/" + std::to_string(n),
           [=](benchmark::State& state, bool single) { transpose(state, type, n, single); });
   const struct { const char* name; VELTDataType type; std::vector<size_t> sizes, order;
-  } permutes[] = {{"pixels_to_planes", code_of<float>, {3, 2000, 2000}, {1, 2, 0}},
-                  {"planes_to_pixels", code_of<float>, {2000, 2000, 3}, {2, 0, 1}},
-                  {"pixels_to_planes", code_of<uint8_t>, {3, 4000, 2000}, {1, 2, 0}},
-                  {"planes_to_pixels", code_of<uint8_t>, {4000, 2000, 3}, {2, 0, 1}},
-                  {"channels_last_to_first", code_of<float>, {64, 56, 56, 64}, {1, 2, 0, 3}},
-                  {"attention_heads", code_of<half>, {64, 16, 512, 32}, {0, 2, 1, 3}},
-                  {"all_reversed", code_of<float>, {50, 60, 70, 80}, {3, 2, 1, 0}},
-                  {"two_by_two", code_of<float>, {2, 2, 4000000}, {1, 0, 2}},
-                  {"pairs_of_elements", code_of<float>, {2, 3000, 3000}, {0, 2, 1}},
-                  {"triples_of_elements", code_of<float>, {3, 2000, 2000}, {0, 2, 1}}};
+  } permutes[] = {{"pixels_to_planes", data_type_of<float>, {3, 2000, 2000}, {1, 2, 0}},
+                  {"planes_to_pixels", data_type_of<float>, {2000, 2000, 3}, {2, 0, 1}},
+                  {"pixels_to_planes", data_type_of<uint8_t>, {3, 4000, 2000}, {1, 2, 0}},
+                  {"planes_to_pixels", data_type_of<uint8_t>, {4000, 2000, 3}, {2, 0, 1}},
+                  {"channels_last_to_first", data_type_of<float>, {64, 56, 56, 64}, {1, 2, 0, 3}},
+                  {"attention_heads", data_type_of<half>, {64, 16, 512, 32}, {0, 2, 1, 3}},
+                  {"all_reversed", data_type_of<float>, {50, 60, 70, 80}, {3, 2, 1, 0}},
+                  {"two_by_two", data_type_of<float>, {2, 2, 4000000}, {1, 0, 2}},
+                  {"pairs_of_elements", data_type_of<float>, {2, 3000, 3000}, {0, 2, 1}},
+                  {"triples_of_elements", data_type_of<float>, {3, 2000, 2000}, {0, 2, 1}}};
   for (const auto& each : permutes)
     add("permute/" + std::string(each.name) + "/" + std::string(element_name(each.type)),
         [=](benchmark::State& state, bool single) { permute(state, each.type, each.sizes, each.order, single); });

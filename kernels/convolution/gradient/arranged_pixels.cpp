@@ -1,6 +1,6 @@
 #include "kernels/convolution/gradient/arranged_pixels.h"
 
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/term_kernels.h"
 
@@ -16,7 +16,7 @@ bool are_same(range a, range b) { return a.begin == b.begin && a.end == b.end; }
 }  // namespace
 
 arranged_pixels::arranged_pixels(const channel_planes& from, range channels, size_t width, size_t most, size_t sets)
-    : from_(from), channels_(channels), width_(width), sets_(sets ? sets : pieces_of(length(channels), width)),
+    : from_(from), channels_(channels), width_(width), sets_(sets ? sets : ceil_div(length(channels), width)),
       set_size_(round_up(most * width, 16)) {}
 
 void arranged_pixels::use(float* memory) {

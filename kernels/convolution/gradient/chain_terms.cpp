@@ -36,7 +36,8 @@ void chain_terms::list(const gradient_part& part, range taps, const pixel_strip&
   // Strips that lie like the one before have the same chains: most of a large image, whose rows go to eight of them in
   // turn, and all small images but the first.
   const window_axis& axis = shape_.rows;
-  const auto covered = (length(outputs.rows) - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(reach(axis));
+  const auto covered = (length(outputs.rows) - 1) * static_cast<size_t>(axis.step) +
+                       static_cast<size_t>(window_span(axis));
   const bool are_all_inside = length(inputs.rows) == covered;
   const size_t turns = goes_by_image(part.order) ? 8 : 1;
   const std::array place = {length(outputs.images), are_all_inside ? outputs.rows.begin % turns : outputs.rows.begin,

@@ -1,7 +1,7 @@
 #include "kernels/convolution/gradient/gradient_pieces.h"
 
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/term_kernels.h"
 
@@ -38,7 +38,7 @@ class cutting {
     const size_t wide = are_outputs_wide_ ? shape_.outputs : shape_.inputs,
                  narrow = are_outputs_wide_ ? shape_.inputs : shape_.outputs;
     const auto halved = [](size_t n, size_t least) { return n > least ? (n + 1) / 2 : 0; };
-    for (size_t panels = pieces_of(wide, panel_width); panels > 0; panels = halved(panels, 1))
+    for (size_t panels = ceil_div(wide, panel_width); panels > 0; panels = halved(panels, 1))
       for (size_t columns = narrow; columns > 0; columns = halved(columns, 4))
         for (size_t taps = shape_.taps(); taps > 0; taps = halved(taps, 1)) {
           const size_t channels = panels * panel_width, sums = channels * columns * taps * kept_for(channels, columns);
@@ -53,22 +53,22 @@ class cutting {
   double time_of(const piece_size& size) const {
     size_t count = 0;
     for (const gradient_part& part : parts_)
-      count += pieces_of(length(wide_of(part)), size.panels * panel_width) *
-               pieces_of(length(narrow_of(part)), size.narrow);
+      count += ceil_div(length(wide_of(part)), size.panels * panel_width) *
+               ceil_div(length(narrow_of(part)), size.narrow);
     const size_t threads = thread_count_for(shape_.threads), parts = shape_.images / size.images,
-                 rounds = time_of_pieces(count * shape_.groups * pieces_of(shape_.taps(), size.taps) * parts, threads);
+                 rounds = time_of_chunks(count * shape_.groups * ceil_div(shape_.taps(), size.taps) * parts, threads);
     return static_cast<double>(rounds) * time_of_piece(size) / static_cast<double>(parts);
   }
 
   gradient_pieces cut(const piece_size& size) const {
-    gradient_pieces pieces{are_outputs_wide_, pieces_of(size.narrow, pieces_of(size.narrow, most_columns)),
+    gradient_pieces pieces{are_outputs_wide_, ceil_div(size.narrow, ceil_div(size.narrow, most_columns)),
                            strip_of(size.panels * panel_width, size.narrow), {}};
-    for_each_part({0, shape_.images}, size.images, [&](range images) {
-      for_each_part({0, shape_.taps()}, size.taps, [&](range taps) {
+    for_each_subrange({0, shape_.images}, size.images, [&](range images) {
+      for_each_subrange({0, shape_.taps()}, size.taps, [&](range taps) {
         for (size_t group = 0; group < shape_.groups; ++group)
           for (const gradient_part& part : parts_)
-            for_each_part(wide_of(part), size.panels * panel_width, [&](range wide) {
-              for_each_part(narrow_of(part), size.narrow, [&](range narrow) {
+            for_each_subrange(wide_of(part), size.panels * panel_width, [&](range wide) {
+              for_each_subrange(narrow_of(part), size.narrow, [&](range narrow) {
                 pieces.all.push_back({part, group, wide, narrow, taps, images});
               });
             });
@@ -102,7 +102,7 @@ class cutting {
   // others that lie between them in memory are read, too.
   double time_of_piece(const piece_size& size) const {
     const auto sums = static_cast<double>(size.taps * size.panels *
-                                          (size.narrow + pieces_of(size.narrow, most_columns))),
+                                          (size.narrow + ceil_div(size.narrow, most_columns))),
                wide = static_cast<double>(size.panels * panel_width), narrow = static_cast<double>(size.narrow);
     const auto input =
         static_cast<double>(inputs_ * static_cast<size_t>(shape_.columns.window == 1 ? shape_.columns.step : 1));

@@ -1,6 +1,6 @@
 #include "kernels/convolution/gradient/gradient_strips.h"
 
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 
 #include <algorithm>
@@ -21,7 +21,7 @@ range inputs_under(const window_axis& axis, range outputs) {
   const auto inside = [&](int64_t element) { return static_cast<size_t>(std::clamp<int64_t>(element, 0, axis.in)); };
   const int64_t first = static_cast<int64_t>(outputs.begin) * axis.step - axis.before,
                 last = static_cast<int64_t>(outputs.end) * axis.step - axis.step - axis.before;
-  return {inside(first), std::max(inside(first), inside(last + reach(axis)))};
+  return {inside(first), std::max(inside(first), inside(last + window_span(axis)))};
 }
 
 range behind_eights(const window_axis& axis) {
@@ -60,8 +60,8 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
   }
   // Calls f(range) for equal parts of some rows or images.
   const auto cut = [&](range all, size_t pixels, auto&& f) {
-    const size_t each = pieces_of(length(all), std::min(pieces_of(length(all) * pixels, most), length(all)));
-    for_each_part(all, each, f);
+    const size_t each = ceil_div(length(all), std::min(ceil_div(length(all) * pixels, most), length(all)));
+    for_each_subrange(all, each, f);
   };
   if (is_whole || !walks_rows(order)) {
     cut(images, length(rows) * length(columns), [&](range some) { add({some, rows, columns, false}, all_passes); });

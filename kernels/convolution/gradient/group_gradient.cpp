@@ -1,7 +1,7 @@
 // Output channels of each group, and all input channels: a row of deltas adds to the sums of all rows of the window
 // while it is in the first cache.
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
 #include "kernels/convolution/gradient/gradient_ways.h"
@@ -34,7 +34,7 @@ class group_sums {
   group_sums(const layer_planes& of, const gradient_part& part, range outputs, range groups, range columns)
       : of_(of), part_(part), outputs_(outputs), groups_(groups), columns_(length(columns)), first_(columns.begin),
         width_(static_cast<size_t>(of.shape.columns.window)), window_(static_cast<size_t>(of.shape.rows.window)),
-        tile_(window_ * panel_width), inputs_{columns.begin / width_, pieces_of(columns.end, width_)},
+        tile_(window_ * panel_width), inputs_{columns.begin / width_, ceil_div(columns.end, width_)},
         strips_(strips_of(of.shape, {0, of.shape.images}, part.order,
                           near_pixels / (length(outputs) + length(inputs_)))),
         down_(part.order == gradient_order::large ? down_parts : 1),
@@ -241,7 +241,7 @@ class group_sums {
   const size_t down_, sums_;                           // parts of rows; floats of all parts
   std::vector<range> rows_met_;                        // by each row of the window
   arranged_pixels images_, deltas_;
-  platform::call_floats memory_;
+  platform::float_buffer memory_;
   std::vector<window_tap> taps_;
   range seen_{}, alike_{};                             // outputs that add anything, and all columns in whole blocks
 };
@@ -251,39 +251,39 @@ class group_sums {
 bool fills_lanes_with_groups(const convolution_shape& shape) {
   // Measured: eight channels and more fill the lanes on their own. (With so few, columns are never interleaved.)
   return std::max(shape.inputs, shape.outputs) < 8 &&
-         pieces_of(shape.groups, panel_width) * shape.inputs * shape.outputs < 2 * shape.groups;
+         ceil_div(shape.groups, panel_width) * shape.inputs * shape.outputs < 2 * shape.groups;
 }
 
 void gather_group_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
   const std::vector<gradient_part> parts = plan_gradient(shape);
   const layer_planes of(shape, parts[0].order, images, deltas);              // which may know no steps
-  const size_t sets = pieces_of(of.shape.groups, panel_width), height = static_cast<size_t>(of.shape.rows.window),
+  const size_t sets = ceil_div(of.shape.groups, panel_width), height = static_cast<size_t>(of.shape.rows.window),
                outputs = of.shape.outputs,
                columns = of.shape.inputs * static_cast<size_t>(of.shape.columns.window);
   // Another thread is worth waking for as many products, of which an element that is arranged takes the time of four.
   constexpr size_t least_products = size_t{1} << 17;
   const size_t products = of.shape.groups * of.shape.images * of.shape.out_plane() *
                           (outputs * columns * height + 4 * (of.shape.inputs + outputs)),
-               threads = std::min(thread_count_for(of.shape.threads), pieces_of(products, least_products));
+               threads = std::min(thread_count_for(of.shape.threads), ceil_div(products, least_products));
   // Pieces arrange groups for themselves, which takes as long as a few weights.
-  constexpr size_t arranging = 3, most_sums = 128;       // of weights, whose chains all have some
+  constexpr size_t arranging = 3, max_sums = 128;       // of weights, whose chains all have some
   size_t shares = outputs, cuts = columns, least = SIZE_MAX;
   for (size_t share = 1; share <= outputs; ++share)
     for (size_t cut = 1; cut <= columns; ++cut) {
-      const size_t together = pieces_of(outputs, share), each = pieces_of(columns, cut),
-                   inputs = pieces_of(each * of.shape.inputs, columns), sums = together * each * height,
-                   time = time_of_pieces(sets * share * cut, threads) * (arranging * (together + inputs) + sums);
-      if (time < least && (sums <= most_sums || (together == 1 && each == 1)))
+      const size_t together = ceil_div(outputs, share), each = ceil_div(columns, cut),
+                   inputs = ceil_div(each * of.shape.inputs, columns), sums = together * each * height,
+                   time = time_of_chunks(sets * share * cut, threads) * (arranging * (together + inputs) + sums);
+      if (time < least && (sums <= max_sums || (together == 1 && each == 1)))
         least = time, shares = share, cuts = cut;
     }
   parallel_apply(sets * parts.size() * shares * cuts, threads, [&](size_t i, size_t) {
     const size_t cut = i % cuts, share = i / cuts % shares, set = i / cuts / shares % sets;
     const gradient_part& part = parts[i / cuts / shares / sets];
-    const range some = even_share(length(part.outputs), share, shares);
+    const range some = even_chunk(length(part.outputs), share, shares);
     if (length(some) == 0) return;
     group_sums sums(of, part, {part.outputs.begin + some.begin, part.outputs.begin + some.end},
                     {set * panel_width, std::min((set + 1) * panel_width, of.shape.groups)},
-                    even_share(columns, cut, cuts));
+                    even_chunk(columns, cut, cuts));
     sums.add_up();
     sums.write(result);
   });

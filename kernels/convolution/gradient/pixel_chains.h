@@ -4,7 +4,7 @@
 #pragma once
 
 #include "foundation/loop_nest.h"
-#include "foundation/short_list.h"
+#include "foundation/small_vector.h"
 #include "kernels/convolution/gradient/weight_gradient.h"
 
 #include <algorithm>
@@ -115,7 +115,7 @@ struct gradient_part {
 std::vector<gradient_part> plan_gradient(const convolution_shape& shape);
 
 // What a chain visits of each image, grid after grid and row by row, in `rows` of all that the weight met.
-using pixel_grids = short_list<pixel_grid, 4>;
+using pixel_grids = small_vector<pixel_grid, 4>;
 pixel_grids grids_of(const gradient_part& part, size_t chain, size_t all_rows, range rows, size_t columns, size_t pass);
 
 // Windows of one element that cover the whole input: orders take each image as a single row, and where they go row by

@@ -1,5 +1,5 @@
 #include "foundation/config.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
@@ -43,7 +43,7 @@ class plane_layer {
   plane_layer(const convolution_shape& given, const float* images_of, const float* deltas_of, float* to)
       : shape(given), parts(plan_gradient(given)), is_large(parts[0].order == gradient_order::large),
         deltas(deltas_of), images(images_of), result(to), spare(!is_large && do_collide(given) ? 16 : 0),
-        step(static_cast<size_t>(given.columns.step)), apart(pieces_of(given.in_plane(), step) + spare),
+        step(static_cast<size_t>(given.columns.step)), apart(ceil_div(given.in_plane(), step) + spare),
         next_plane{given.out_plane() + spare, step * apart},
         next_image{given.groups * given.outputs * next_plane.deltas, given.groups * given.inputs * next_plane.image},
         next_row{static_cast<size_t>(given.columns.out),
@@ -102,7 +102,7 @@ class plane_layer {
 
   const size_t inputs_ = shape.images * shape.groups * shape.inputs,             // planes
                outputs_ = shape.images * shape.groups * shape.outputs;
-  platform::call_floats copy_;
+  platform::float_buffer copy_;
 };
 
 // The weights of some taps between the inputs of a group and outputs that have one order, and what they sum in one
@@ -235,8 +235,8 @@ class tap_sums {
                          .in_turn = of_.is_large || block == 0,
                          .next_row = {step * of_.next_row.deltas, step * of_.next_row.image},
                          .next_image = of_.next_image};
-    for_each_part({0, height}, rows, [&](range near_rows) {
-      for_each_part({0, width}, columns, [&](range near_columns) {
+    for_each_subrange({0, height}, rows, [&](range near_rows) {
+      for_each_subrange({0, width}, columns, [&](range near_columns) {
         add_each(how, [&](const tap& t) {
           const box all = box_of(t);
           const pixel_line some_rows = every(step, turn, {std::max(near_rows.begin, t.rows.begin + all.rows.begin),
@@ -252,7 +252,7 @@ class tap_sums {
 
   // Adds what f(tap) says, for as many taps at once as have the same shape.
   template <class F> void add_each(plane_sums how, F&& f) const {
-    short_list<plane_pair, 12> pairs;
+    small_vector<plane_pair, 12> pairs;
     const auto add_pairs = [&] {
       how.pairs = pairs.data(), how.count = pairs.size();
       if (!pairs.empty()) kernels_.add_planes(how);
@@ -302,21 +302,21 @@ bool reads_planes(const convolution_shape& shape) {
 
 void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
   constexpr size_t least_products = size_t{1} << 17;     // that are worth handing over
-  constexpr size_t most_sums = size_t{1} << 20;          // that wait at once, if one image has no more
+  constexpr size_t max_sums = size_t{1} << 20;          // that wait at once, if one image has no more
   const plane_layer layer(shape, images, deltas, result);
   const size_t pieces = shape.groups * layer.parts.size(), taps = shape.inputs * shape.taps(),
                each = taps * layer.blocks() * layer.block_size(),
                products = shape.groups * shape.outputs * taps * shape.images * shape.out_plane(),
-               threads = std::min(thread_count_for(shape.threads), pieces_of(products, least_products)),
+               threads = std::min(thread_count_for(shape.threads), ceil_div(products, least_products)),
                images_apart = layer.is_large ? shape.images : 1,
-               together = std::clamp<size_t>(most_sums / each / pieces, 1, images_apart),
+               together = std::clamp<size_t>(max_sums / each / pieces, 1, images_apart),
                shares = threads > 1 ? turns : 1, cuts = std::min(taps, threads);
-  const platform::call_floats memory = platform::allocate_floats(pieces * together * each);
+  const platform::float_buffer memory = platform::allocate_floats(pieces * together * each);
   const auto sums = [&](size_t piece, size_t image, range some) {
     return tap_sums(layer, piece / layer.parts.size(), layer.parts[piece % layer.parts.size()], image, some,
                     memory.get() + (piece * together + image % together) * each);
   };
-  for_each_part({0, images_apart}, together, [&](range some) {
+  for_each_subrange({0, images_apart}, together, [&](range some) {
     if (layer.is_large)
       parallel_apply(pieces * length(some) * shares, threads, [&](size_t i, size_t) {
         const tap_sums all = sums(i / shares / length(some), some.begin + i / shares % length(some), {0, taps});
@@ -324,7 +324,7 @@ void gather_plane_gradient(const convolution_shape& shape, const float* images, 
       });
     parallel_apply(pieces * cuts, threads, [&](size_t i, size_t) {
       for (size_t image = some.begin; image < some.end; ++image) {
-        const tap_sums last = sums(i / cuts, image, even_share(taps, i % cuts, cuts));
+        const tap_sums last = sums(i / cuts, image, even_chunk(taps, i % cuts, cuts));
         if (layer.is_large) last.add_last();
         else last.add_all();
         last.join(image > 0);

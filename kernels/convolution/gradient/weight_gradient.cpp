@@ -1,5 +1,5 @@
 // Channels of one side of the layer are in the lanes, and each is multiplied by a few of the other's.
-#include "foundation/long_sums.h"
+#include "foundation/precise_sums.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
@@ -106,7 +106,7 @@ class weight_sums {
   const size_t width_;                                 // of a wide pixel: half a panel is nearer
   arranged_pixels wide_, narrow_;
   const size_t kept_;                                  // floats of a tile and tap; the first ones take the result
-  platform::call_floats memory_;
+  platform::float_buffer memory_;
   float *sums_ = nullptr, *of_strip_ = nullptr;        // those of a strip's chains wait to be joined
 };
 
@@ -115,7 +115,7 @@ void gather_channel_gradient(const layer_gradient& gradient, float* result) {
   const std::vector<gradient_piece>& pieces = gradient.pieces.all;
   const size_t group = shape.outputs * shape.inputs * shape.taps(), all = shape.groups * group;
   const bool are_apart = length(pieces[0].images) < shape.images;
-  const platform::call_floats others = platform::allocate_floats(are_apart ? (shape.images - 1) * all : 0);
+  const platform::float_buffer others = platform::allocate_floats(are_apart ? (shape.images - 1) * all : 0);
   parallel_apply(pieces.size(), shape.threads, [&](size_t i, size_t) {
     const size_t image = pieces[i].images.begin;
     weight_sums sums(gradient, pieces[i]);
@@ -149,7 +149,7 @@ int gather_weight_gradient(const convolution_shape& shape, const float* images, 
     const size_t together = images_together(shape);
     if (together == shape.images) return gather_gradient(shape, images, deltas, result), 0;
     std::vector<double> totals(all);
-    long_sums(result, all, totals.data()).add({0, shape.images}, together, [&](range some) {
+    precise_sums(result, all, totals.data()).add({0, shape.images}, together, [&](range some) {
       convolution_shape part = shape;
       part.images = length(some);
       gather_gradient(part, images + some.begin * shape.groups * shape.inputs * shape.in_plane(),

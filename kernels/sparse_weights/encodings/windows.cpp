@@ -47,7 +47,7 @@ template <class T> constexpr range next_part(size_t first, size_t outputs) {
   const size_t rest = outputs - first, most = windows<T>::most_lanes;
   return {first, first + (rest >= most ? most : std::min(rest, windows<T>::least_lanes))};
 }
-template <class T> constexpr size_t lanes_of(range part) {
+template <class T> constexpr size_t lane_count(range part) {
   return std::max(part.end - part.begin, windows<T>::least_lanes);
 }
 
@@ -102,7 +102,7 @@ template <class T> class encoder {
   }
 
   bool add(range part) {
-    const size_t outputs = part.end - part.begin, lanes = lanes_of<T>(part);
+    const size_t outputs = part.end - part.begin, lanes = lane_count<T>(part);
     rows_.resize(outputs * w_.inputs);
     w_.read(part, rows_.data());
     for (size_t o = 0; o < outputs; ++o) next_[o] = next_weight(o, 0);
@@ -166,7 +166,7 @@ template <class T> class reader : public weights_reader {
   bool find_next(part_place& place) const override {
     place.outputs = next_part<T>(place.outputs.end, outputs_);
     place.begin = place.end;
-    const size_t lanes = lanes_of<T>(place.outputs);
+    const size_t lanes = lane_count<T>(place.outputs);
     bit_reader deltas(deltas_, place.end[bit]);
     const unsigned width = width_of(place.outputs);
     const auto count =
@@ -178,7 +178,7 @@ template <class T> class reader : public weights_reader {
   }
 
   bool read(const part_place& place, weights_part& part, size_t) const override {
-    const size_t lanes = lanes_of<T>(place.outputs), count = (place.end[entry] - place.begin[entry]) / lanes;
+    const size_t lanes = lane_count<T>(place.outputs), count = (place.end[entry] - place.begin[entry]) / lanes;
     const unsigned width = width_of(place.outputs);
     bit_reader deltas(deltas_, place.begin[bit]);
     part.content = weights_part::in_lanes;

@@ -1,9 +1,9 @@
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/element_access.h"
+#include "foundation/inner_loops.h"
 #include "foundation/layout.h"
-#include "foundation/run_lines.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/channelwise.h"
 #include "kernels/data_movement/lines.h"
 #include "kernels/random/gumbel.h"
@@ -64,22 +64,22 @@ view count_slopes(const activation_layer_parameters& layer, const view& output, 
 
 // Channels of few pixels that lie behind each other become one run: a call for each would take longer than its pixels.
 // Answers how many of these a channel has, or 0.
-size_t join_channels(run_plan<4>& plan) {
+size_t join_channels(nest_plan<4>& plan) {
   loop_nest<4>& nest = plan.nest;
-  const size_t pixels = nest.run;
+  const size_t pixels = nest.run_length;
   for (size_t k = 0; k < nest.rank && pixels < 256; ++k) {
     const auto follow = [&](size_t i) { return nest.stride[i][k] == static_cast<ptrdiff_t>(pixels); };
     if (nest.stride[3][k] == 0 || !follow(0) || !follow(1) || !follow(2)) continue;
-    nest.run *= nest.size[k];
+    nest.run_length *= nest.size[k];
     nest.remove(k);
-    plan.fixed = {};
+    plan.broadcast = {};
     return pixels;
   }
   return 0;
 }
 
 // One thread takes all of a channel, in order.
-template <size_t N> void keep_channels_whole(run_plan<N>& plan, bool transcendental, size_t threads) {
+template <size_t N> void keep_channels_whole(nest_plan<N>& plan, bool transcendental, size_t threads) {
   loop_nest<N>& nest = plan.nest;
   size_t channels = 1;
   for (size_t k = 0; k < nest.rank; ++k) {
@@ -91,8 +91,9 @@ template <size_t N> void keep_channels_whole(run_plan<N>& plan, bool transcenden
     nest.add(channels, strides);
     break;
   }
-  const bool run_has_channels = !plan.fixed[N - 1];
-  plan.split = split_classic({channels, nest.rows() / channels, nest.run, run_has_channels}, transcendental, threads);
+  const bool run_has_channels = !plan.broadcast[N - 1];
+  plan.split = split_classic({channels, nest.run_count() / channels, nest.run_length, run_has_channels}, transcendental,
+                             threads);
 }
 
 // --- Forward -------------------------------------------------------------------------------------------------
@@ -224,7 +225,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
     apply_slopes(filter, operands);
   } else if (has_slopes_by_channel(layer)) {
     const std::array<view, 3> walked{operands[0], operands[1], count_slopes(layer, operands[0])};
-    run_elements(plan_classic(walked, function, threads), [&](const auto& offset, size_t n) {
+    parallel_elementwise(plan_classic(walked, function, threads), [&](const auto& offset, size_t n) {
       activate(with_slope(layer.activation, filter.channel_slopes, channel_at(offset[2])), out.from(offset[0]),
                in.from(offset[1]), n);
     }, threads);
@@ -269,7 +270,7 @@ void differentiate(const VELTActivation& activation, const layer_gradient& g, co
     const size_t count = std::min(step, n - i);
     void *data[3] = {}, *used[3] = {};
     for (size_t k = has_in_delta ? in_delta : out_delta; k < 3; ++k) {
-      data[k] = element_at(g.operands[k], offset[k] + static_cast<ptrdiff_t>(i));
+      data[k] = element_ptr(g.operands[k], offset[k] + static_cast<ptrdiff_t>(i));
       used[k] = direct ? data[k] : staged[k];
       if (!direct && (k != in_delta || g.accumulate))
         convert_descriptor_elements(staged[k], fp32, data[k], g.values[k], count);
@@ -301,7 +302,7 @@ void differentiate_apart(const VELTActivation& activation, const layer_gradient&
     const auto move = [&](size_t k, bool back) {
       const size_t bytes = run * element_bytes(g.operands[k].data_type);
       const auto packed = static_cast<ptrdiff_t>(bytes), step = steps[k] * packed / static_cast<ptrdiff_t>(run);
-      std::byte* const apart = element_at(g.operands[k], offset[k]);
+      std::byte* const apart = element_ptr(g.operands[k], offset[k]);
       if (back) move_line(bytes, some, gathered[k], packed, apart, step);
       else move_line(bytes, some, apart, step, gathered[k], packed);
     };
@@ -331,7 +332,7 @@ void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums)
   const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
   const size_t stride = std::max<size_t>(1, deltas.stride[0]);
   for (size_t i = 0; i < deltas.size[0]; ++i) {
-    void* const element = element_at(deltas, i * stride);
+    void* const element = element_ptr(deltas, i * stride);
     float value = 0;
     if (accumulates(&deltas)) convert_descriptor_elements(&value, fp32, element, deltas, 1);
     value = static_cast<float>(static_cast<double>(value) + sums[i]);
@@ -351,24 +352,25 @@ int run_gradient(const activation_filter& filter, layer_gradient& g, const VELTN
   const std::array<view, 4> walked{g.operands[0], g.operands[1], g.operands[2],
                                    count_slopes(filter.layer, g.operands[0])};
   const size_t threads = slope_deltas && !g.slopes ? 1 : filter.threads();
-  run_plan<4> plan = plan_classic(walked, activation.function, threads);
-  if (plan.nest.run > 1 && (plan.fixed[out_delta] || plan.fixed[forward])) {       // items of one element share it
-    plan.nest.add(plan.nest.run, {1, !plan.fixed[out_delta], !plan.fixed[forward], 0});
-    plan.nest.run = 1;
-    plan.split = undivided(plan.nest.rows(), 1);
+  nest_plan<4> plan = plan_classic(walked, activation.function, threads);
+  // Items of one element share it.
+  if (plan.nest.run_length > 1 && (plan.broadcast[out_delta] || plan.broadcast[forward])) {
+    plan.nest.add(plan.nest.run_length, {1, !plan.broadcast[out_delta], !plan.broadcast[forward], 0});
+    plan.nest.run_length = 1;
+    plan.split = undivided(plan.nest.run_count(), 1);
   }
   if (g.slopes) g.pixels = join_channels(plan);
   if (slope_deltas || g.pixels != 0) keep_channels_whole(plan, is_transcendental(activation.function), threads);
   if (!slope_deltas) {
-    if (g.pixels == 0 && plan.nest.run <= longest_apart && plan.nest.rank != 0 && plan.nest.stride[3][0] == 0) {
-      run_lines(plan, [&](const auto& offset, const auto& steps, size_t n, size_t runs) {
+    if (g.pixels == 0 && plan.nest.run_length <= longest_apart && plan.nest.rank != 0 && plan.nest.stride[3][0] == 0) {
+      parallel_inner_loops(plan, [&](const auto& offset, const auto& steps, size_t n, size_t runs) {
         differentiate_apart(activation, g, offset, steps, n, runs);
       }, threads);
       return 0;
     }
-    plan.split = refined(plan.split, plan.nest.run);
+    plan.split = refined(plan.split, plan.nest.run_length);
   }
-  if (g.pixels != 0) plan.split.run_per_piece = round_up(plan.split.run_per_piece, g.pixels);
+  if (g.pixels != 0) plan.split.columns_per_chunk = round_up(plan.split.columns_per_chunk, g.pixels);
   std::optional<call_memory> sums;
   if (slope_deltas) {
     sums.emplace(filter.parameters, slope_deltas->size[0], sizeof(double));
@@ -376,7 +378,7 @@ int run_gradient(const activation_filter& filter, layer_gradient& g, const VELTN
     g.slope_deltas = static_cast<double*>(sums->data);
     std::fill_n(g.slope_deltas, slope_deltas->size[0], 0.0);
   }
-  run_pieces(plan, [&](const auto& offset, size_t n) { differentiate(activation, g, offset, n); }, threads);
+  parallel_runs(plan, [&](const auto& offset, size_t n) { differentiate(activation, g, offset, n); }, threads);
   if (slope_deltas) store_slope_deltas(*slope_deltas, g.slope_deltas);
   return 0;
 }

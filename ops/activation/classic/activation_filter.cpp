@@ -16,9 +16,9 @@ namespace {
 
 bool check_gumbel(const VELTActivation& activation) {
   if (!std::isfinite(activation.alpha))
-    return complain("VELT Activation Init: alpha can't be +/-inf or Nan for Gumbel or Gumbel Max");
+    return log_error("VELT Activation Init: alpha can't be +/-inf or Nan for Gumbel or Gumbel Max");
   return (std::isfinite(activation.beta) && activation.beta > 0) ||
-         complain(
+         log_error(
              "VELT Activation Init: beta can't be +/-inf or Nan or zero or negative for Gumbel or Gumbel Max");
 }
 
@@ -30,7 +30,7 @@ bool is_countable(const VELTNDArrayDescriptor& d) {
 bool check_sizes(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
   for (size_t k = 0; k < listed_rank(in.layout); ++k)
     if (in.size[k] != out.size[k])
-      return complain("VELT Activation Init: dim %zu input size %zu != %zu output size", k, in.size[k], out.size[k]);
+      return log_error("VELT Activation Init: dim %zu input size %zu != %zu output size", k, in.size[k], out.size[k]);
   return true;
 }
 
@@ -46,8 +46,8 @@ size_t count_packed(const activation_layer_parameters& layer) {
           ndarray_to_canonical(layer.input_desc, in) != 0 || ndarray_to_canonical(layer.output_desc, out) != 0)
         return 0;
   }
-  const run_plan<2> plan = plan_elementwise<2>(std::array{out, in}, run_rule::longest);
-  return plan.nest.rank == 0 ? plan.nest.run : 0;
+  const nest_plan<2> plan = plan_elementwise<2>(std::array{out, in}, run_rule::longest);
+  return plan.nest.rank == 0 ? plan.nest.run_length : 0;
 }
 
 // Fills a record whose memory is there. False, with a message and nothing allocated.
@@ -117,9 +117,9 @@ const filter_family activation_family = {
 
 bool check_activation_layer(const activation_layer_parameters& layer) {
   const VELTNDArrayDescriptor &in = layer.input_desc, &out = layer.output_desc;
-  if (!is_countable(in)) return complain("VELT Activation Init: input descriptor is illegal");
-  if (!is_countable(out)) return complain("VELT Activation Init: output descriptor is illegal");
-  if (in.layout != out.layout) return complain("VELT Activation Init: layout doesn't match");
+  if (!is_countable(in)) return log_error("VELT Activation Init: input descriptor is illegal");
+  if (!is_countable(out)) return log_error("VELT Activation Init: output descriptor is illegal");
+  if (in.layout != out.layout) return log_error("VELT Activation Init: layout doesn't match");
   if (!find_activation_function(layer.activation.function))
     return refuse<false>("VELT Activation Init: invalid activation function");
   switch (layer.activation.function) {
@@ -127,7 +127,7 @@ bool check_activation_layer(const activation_layer_parameters& layer) {
     case VELTActivationFunctionGumbelMax: return check_gumbel(layer.activation);
     case VELTActivationFunctionPReLUPerChannel:
       if (in.layout != VELTDataLayoutImageCHW)
-        return complain(
+        return log_error(
             "VELT Activation Init: VELTActivationFunctionPReLUPerChannel is only valid with data layout "
             "VELTDataLayoutImageCHW");
       [[fallthrough]];

@@ -84,8 +84,8 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
                                   threads);
   const VELTDataType type = output.data_type;
   const VELTActivation stored = with_stored_bounds(activation, elements_of_type(type));
-  run_elements(plan_classic<1>({output}, activation.function, threads), [&](const auto& first, size_t n) {
-    const auto at = [&](auto* data) { return element_at(data, type, first[0]); };
+  parallel_elementwise(plan_classic<1>({output}, activation.function, threads), [&](const auto& first, size_t n) {
+    const auto at = [&](auto* data) { return element_ptr(data, type, first[0]); };
     apply_activation_backward(stored, {.data_type = type, .out = at(output.data), .out_delta = at(out_delta),
                                        .in_delta_type = type, .in_delta = at(in_delta)}, n);
   }, threads);

@@ -33,7 +33,7 @@ looked_up_tensor::looked_up_tensor(const filter_parameters& parameters, const VE
   loop_nest<2> nest;
   for (size_t k = 0; k < to.rank; ++k) nest.add(to.size[k], {from.stride[k], to.stride[k]});
   nest.add(batch_size, {static_cast<ptrdiff_t>(batch_stride), static_cast<ptrdiff_t>(batch_stride_)});
-  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t) {
+  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) {
     static_cast<float*>(memory_->data)[offset[1]] = ndarray_get_float(indices, static_cast<size_t>(offset[0]));
   });
 }

@@ -29,7 +29,7 @@ template <size_t N> class softmax_sets {
   // there if `reads_result` is set.
   template <class F> int run(const filter_parameters& parameters, size_t threads, bool reads_result, F&& change) {
     const size_t length = plan_.length();
-    plan_.divide(split_classic({plan_.sets(), 1, length, false}, true, threads).rows_per_piece);
+    plan_.divide(split_classic({plan_.sets(), 1, length, false}, true, threads).rows_per_chunk);
     if (together_ == 0) {
       run_softmax(plan_, threads, [&](const auto& first, size_t n, size_t) {
         std::array<softmax_rows_at<float>, N> sets;
@@ -42,7 +42,7 @@ template <size_t N> class softmax_sets {
     }
     const work_split& split = plan_.split;
     const size_t pieces =
-        ((split.rows - 1) / split.rows_per_piece + 1) * ((plan_.neighbours - 1) / split.run_per_piece + 1);
+        ((split.rows - 1) / split.rows_per_chunk + 1) * ((plan_.neighbours - 1) / split.columns_per_chunk + 1);
     const size_t elements = together_ * length;
     const call_memory memory(parameters, pieces, N * elements * sizeof(float));
     if (!memory.data) return refuse("VELT Activation Apply: failed to allocate memory");
@@ -71,7 +71,7 @@ template <size_t N> class softmax_sets {
     const view& tensor = operands_[i];
     const VELTNDArrayDescriptor values = values_of(tensor), fp32 = elements_of_type(VELTDataTypeFloat32);
     const auto convert = [&](ptrdiff_t place, float* floats, size_t count) {
-      std::byte* const elements = element_at(tensor, place);
+      std::byte* const elements = element_ptr(tensor, place);
       if (back) convert_descriptor_elements(elements, values, floats, fp32, count);
       else convert_descriptor_elements(floats, fp32, elements, values, count);
     };
@@ -82,7 +82,7 @@ template <size_t N> class softmax_sets {
       if (places.rank != 0 && places.stride[i][0] == 1) run = places.size[0], places.remove(0);
       const bool are_one = run == plan_.length() && plan_.step[i] == static_cast<ptrdiff_t>(run);
       if (are_one) run *= std::exchange(n, 1);
-      return for_each_run(places, all_rows(places), [&](const auto& offset, size_t) {
+      return for_each_run(places, all_runs(places), [&](const auto& offset, size_t) {
         for (size_t r = 0; r < n; ++r)
           convert(first + offset[i] + static_cast<ptrdiff_t>(r) * plan_.step[i], sets.data + r * sets.row_stride + at,
                   run);
@@ -98,7 +98,7 @@ template <size_t N> class softmax_sets {
     // Columns that are to be rows are turned, a line of memory of each at a time.
     constexpr size_t line = 16;
     float turned[line][most_sets];
-    for_each_run(places, all_rows(places), [&](const auto& offset, size_t) {
+    for_each_run(places, all_runs(places), [&](const auto& offset, size_t) {
       const size_t k = at % line, all = std::min(line, plan_.length() - (at - k));
       float* const rows = sets.data + (at - k);
       if (back && !has_columns_ && k == 0)

@@ -9,18 +9,18 @@ namespace {
 
 bool check_data(const arithmetic_filter& filter, const arithmetic_call& call) {
   const bool has_batch = call.batch_size != 1;
-  if (!call.in) return complain("VELT Arithmetic Filter: in pointer is NULL");
-  if (has_batch && !call.in_stride) return complain("VELT Arithmetic Filter: batch_size>1 and in_stride is 0");
+  if (!call.in) return log_error("VELT Arithmetic Filter: in pointer is NULL");
+  if (has_batch && !call.in_stride) return log_error("VELT Arithmetic Filter: batch_size>1 and in_stride is 0");
   if (call.input_count != filter.inputs())
-    return complain("VELT Arithmetic Filter: wrong number_of_inputs, number_of_inputs=%zu, expecting %zu",
+    return log_error("VELT Arithmetic Filter: wrong number_of_inputs, number_of_inputs=%zu, expecting %zu",
                     call.input_count, filter.inputs());
   for (size_t i = 0; i < call.input_count; ++i) {
-    if (!call.in[i]) return complain("VELT Arithmetic Filter: in[%zu] is NULL", i);
+    if (!call.in[i]) return log_error("VELT Arithmetic Filter: in[%zu] is NULL", i);
     if (has_batch && filter.operands[i].type == VELTSample && call.in_stride[i] == 0)
-      return complain("VELT Arithmetic Filter: in_stride[%zu] is 0", i);
+      return log_error("VELT Arithmetic Filter: in_stride[%zu] is 0", i);
   }
-  if (!call.out) return complain("VELT Arithmetic Filter: output pointer is NULL");
-  return !has_batch || call.out_stride != 0 || complain("VELT Arithmetic Filter: batch_size>1 and out_stride is 0");
+  if (!call.out) return log_error("VELT Arithmetic Filter: output pointer is NULL");
+  return !has_batch || call.out_stride != 0 || log_error("VELT Arithmetic Filter: batch_size>1 and out_stride is 0");
 }
 
 using operand_views = std::array<view, 4>;  // the output first
@@ -33,12 +33,12 @@ bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_ca
     for (size_t j = i + 1; j < n; ++j) {
       if (call.in[i] != call.in[j]) continue;
       if (!views_equal(views[i + 1], views[j + 1]))
-        return complain(
+        return log_error(
             "VELT Arithmetic Filter: input%zu and input%zu have the same data pointer, but descriptors are "
             "different",
             i, j);
       if (type(i) != type(j))
-        return complain(
+        return log_error(
             "VELT Arithmetic Filter: input%zu and input%zu have the same data pointer, but different "
             "VELTDescriptorType",
             i, j);
@@ -47,17 +47,17 @@ bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_ca
   for (size_t i = 0; i < n; ++i) {
     if (call.in[i] != call.out) continue;
     if (!views_equal(views[i + 1], views[0]))
-      return complain(
+      return log_error(
           "VELT Arithmetic Filter: descriptors for input that is being processed in-place and output must "
           "exactly match");
     if (has_batch && type(i) != type(n))
-      return complain(
+      return log_error(
           "VELT Arithmetic Filter: input is being processed in-place but input and output descriptor types do "
           "not match");
   }
   for (size_t i = 0; i < n && has_batch; ++i)
     if (type(i) == VELTSample && type(n) != VELTSample)
-      return complain(
+      return log_error(
           "VELT Arithmetic Filter: output dimension smaller than input is not supported. batch size>1, input "
           "type is VELTSample but out_type is not VELTSample");
   return true;
@@ -69,9 +69,10 @@ bool run_call(const arithmetic_filter& filter, const operand_views& views, const
   const std::span<const view, N> walked(views.data(), N);
   const kernel_operands<N> operands(walked);
   const size_t threads = filter.threads();
-  run_plan<N> plan = plan_elementwise(walked, run_rule::first_first);
-  plan.split = split_classic({plan.nest.rows(), 1, plan.nest.run, true}, filter.function->transcendental, threads);
-  const bool follows = is_elementwise_activation(filter.activation) && plan.nest.run > 1;
+  nest_plan<N> plan = plan_elementwise(walked, run_rule::first_first);
+  plan.split =
+      split_classic({plan.nest.run_count(), 1, plan.nest.run_length, true}, filter.function->transcendental, threads);
+  const bool follows = is_elementwise_activation(filter.activation) && plan.nest.run_length > 1;
   run_kernel(kernel, plan, operands, threads, follows ? &filter.activation : nullptr);
   return follows || filter.activation.function == 0;
 }

@@ -56,17 +56,17 @@ bool needs_input(const arithmetic_filter& filter, bool has_output) {
 bool check_call(const arithmetic_filter& filter, const arithmetic_call& call, const arithmetic_deltas& deltas) {
   const bool has_batch = call.batch_size != 1;
   if (!deltas.out || !deltas.out->data || (has_batch && deltas.out_stride == 0))
-    return complain("VELT Arithmetic Filter: out delta is not valid");
-  if (!deltas.in || !deltas.in_stride) return complain("VELT Arithmetic Filter: in_delta is not valid");
+    return log_error("VELT Arithmetic Filter: out delta is not valid");
+  if (!deltas.in || !deltas.in_stride) return log_error("VELT Arithmetic Filter: in_delta is not valid");
   if (call.input_count != filter.inputs())
-    return complain("VELT Arithmetic Filter: wrong number_of_inputs, number_of_inputs=%zu, expecting %zu",
+    return log_error("VELT Arithmetic Filter: wrong number_of_inputs, number_of_inputs=%zu, expecting %zu",
                     call.input_count, filter.inputs());
   if (!needs_input(filter, call.out)) return true;
-  if (!call.in) return complain("VELT Arithmetic Filter: in is NULL, but it is required for backward compute");
+  if (!call.in) return log_error("VELT Arithmetic Filter: in is NULL, but it is required for backward compute");
   for (size_t i = 0; i < call.input_count; ++i) {
     const bool has_items = has_batch && filter.operands[i].type == VELTSample;
     if (!call.in[i] || (has_items && (!call.in_stride || call.in_stride[i] == 0)))
-      return complain("VELT Arithmetic Filter: in[%zu] is not valid", i);
+      return log_error("VELT Arithmetic Filter: in[%zu] is not valid", i);
   }
   return true;
 }
@@ -101,7 +101,7 @@ bool make_views(const arithmetic_filter& filter, const arithmetic_call& call, co
 bool are_elements_apart(view tensor) {
   for (size_t n = tensor.rank; n > 1; --n) {     // the longest steps last
     const ptrdiff_t* const longest = std::max_element(tensor.stride, tensor.stride + n);
-    tensor = turned(tensor, static_cast<size_t>(longest - tensor.stride), n - 1);
+    tensor = transposed(tensor, static_cast<size_t>(longest - tensor.stride), n - 1);
   }
   const auto leads_back = [&](auto&& again, size_t n, ptrdiff_t offset, bool has_moved) -> bool {
     if (n-- == 0) return has_moved && offset == 0;
@@ -124,27 +124,27 @@ bool check_gradients(const backward_operands& o, const VELTNDArrayDescriptor* co
   for (size_t i = o.first, n = 0; i < o.inputs; ++i, ++n) {
     if (o.types[i] == VELTConstant) {
       if (o.has_gradient(i))
-        return complain(
+        return log_error(
             "VELT Arithmetic Filter: input%zu delta data pointer is not NULL. cannot compute gradient for "
             "VELTConstant",
             n);
       continue;
     }
     if (!given[i])
-      return complain("VELT Arithmetic Filter: in_delta%zu is NULL but in%zu type is not VELTConstant", n, n);
+      return log_error("VELT Arithmetic Filter: in_delta%zu is NULL but in%zu type is not VELTConstant", n, n);
     if (!given[i]->data)
-      return complain("VELT Arithmetic Filter: in_delta%zu->data is NULL but in%zu type is not VELTConstant", n, n);
+      return log_error("VELT Arithmetic Filter: in_delta%zu->data is NULL but in%zu type is not VELTConstant", n, n);
     if (has_batch && o.types[i] == VELTSample && o.in_delta_stride[i] == 0)
-      return complain("VELT Arithmetic Filter: in%zu type is VELTSample but in_delta_stride[%zu] is 0", n, n);
+      return log_error("VELT Arithmetic Filter: in%zu type is VELTSample but in_delta_stride[%zu] is 0", n, n);
     if (o.in_delta[i].data_type != o.data_type || (o.in[i].data && !views_equal(o.in[i], o.in_delta[i])))
-      return complain(
+      return log_error(
           "VELT Arithmetic Filter: arithmetic input_delta and input descriptors must have the same sizes, "
           "strides and data types");
     if (!are_elements_apart(o.in_delta[i]))
-      return complain("VELT Arithmetic Filter: elements of in_delta%zu share their memory", n);
+      return log_error("VELT Arithmetic Filter: elements of in_delta%zu share their memory", n);
   }
   return (o.out_delta.data_type == o.data_type && (!o.out.data || views_equal(o.out, o.out_delta))) ||
-         complain(
+         log_error(
              "VELT Arithmetic Filter: arithmetic output_delta and output descriptors must have the same sizes, strides "
              "and data types");
 }
@@ -158,13 +158,13 @@ bool check_shared_gradients(const backward_operands& o, size_t i) {
                                    : o.in_delta_stride[i] != o.in_delta_stride[j] ? "different in_delta_stride"
                                                                                   : nullptr;
     if (difference)
-      return complain("VELT Arithmetic Filter: input%zu delta and input%zu delta has the same data pointer, but %s", n,
+      return log_error("VELT Arithmetic Filter: input%zu delta and input%zu delta has the same data pointer, but %s", n,
                       m, difference);
   }
   for (size_t j = i + 1; j < o.inputs; ++j)
     if (o.has_gradient(i) && o.in[i].data && o.in[i].data == o.in[j].data && o.has_gradient(j) &&
         !o.shares_buffer(i, j))
-      return complain(
+      return log_error(
           "VELT Arithmetic Filter: forward input pointer points to the same array but input gradient pointers "
           "point to different arrays");
   return true;
@@ -173,19 +173,19 @@ bool check_shared_gradients(const backward_operands& o, size_t i) {
 bool check_gradient_in_place(const backward_operands& o, size_t i) {
   if (!o.is_in_place(i)) return true;
   if (!views_equal(o.in_delta[i], o.out_delta))
-    return complain(
+    return log_error(
         "VELT Arithmetic Filter: descriptors for out_delta that is being processed in-place and in1_delta must "
         "exactly match");
   if (o.batch_size > 1 && o.types[i] != o.types[o.inputs])
-    return complain(
+    return log_error(
         "VELT Arithmetic Filter: input1 delta is being processed in-place but input type and output type are "
         "different");
   if (o.batch_size > 1 && o.in_delta_stride[i] != o.out_delta_stride)
-    return complain(
+    return log_error(
         "VELT Arithmetic Filter: input1 delta and output delta has the same data pointer (inplace), but "
         "different in_delta_stride");
   return !accumulates(o.descriptors[i]) ||
-         complain(
+         log_error(
              "VELT Arithmetic Filter: input1 delta and output delta has the same data pointer (inplace), but "
              "in1_delta.flags indicates to accumulate result");
 }
@@ -195,7 +195,7 @@ bool check_backward_aliasing(const backward_operands& o) {
     if (!check_shared_gradients(o, i) || !check_gradient_in_place(o, i)) return false;
   for (size_t i = o.first; i < o.inputs && o.batch_size > 1; ++i)
     if (o.types[i] == VELTSample && o.types[o.inputs] != VELTSample)
-      return complain(
+      return log_error(
           "VELT Arithmetic Filter: output dimension smaller than input is not supported. batch size>1, an input "
           "type is VELTSample but out_type is not VELTSample");
   for (size_t i = 0; i < o.inputs; ++i)
@@ -214,7 +214,7 @@ bool may_run_in_place(const backward_operands& o, const arithmetic_function& fun
     for (size_t j = o.first; j < o.inputs; ++j)
       if (j != i && o.shares_gradient(i, j)) allowed &= o.inputs == 2 && !(function.reads[i] >> j & 1);
     if (!allowed)
-      return complain(
+      return log_error(
           "VELT Arithmetic Filter: backward compute for chosen arithmetic function does not allow inplace "
           "gradient. out delta data must not be the same as input delta data");
   }
@@ -224,7 +224,7 @@ bool may_run_in_place(const backward_operands& o, const arithmetic_function& fun
 // --- Gradients that are sums ---------------------------------------------------------------------------------
 
 // Terms up to which a running sum is off by half a thousandth at most. Each part of a longer one is planned anew.
-constexpr size_t most_terms = 4 * longest_plain_sum;
+constexpr size_t most_terms = 4 * max_fp32_terms;
 
 // Where the gradients go while they are computed, and how. Null data: not wanted.
 struct gradient_buffers {
@@ -269,9 +269,9 @@ struct gradient_buffers {
     }
   }
 
-  void end_part() const {
+  void flush_sums() const {
     for (const auto& each : wide)
-      if (each) each->end_part();
+      if (each) each->flush_sums();
   }
   void finish() const {
     for (const auto& each : wide)
@@ -309,7 +309,7 @@ bool check_inputs_kept(const arithmetic_filter& filter, const backward_operands&
                       std::ranges::count(clamps, filter.activation.function) != 0;
   for (size_t i = serves ? 1 : 0; i < o.inputs; ++i)
     if (filter.inputs_read() >> i & 1 && o.in[i].data == o.out.data)
-      return complain("VELT Arithmetic Filter: the gradient needs in[%zu], which the output has replaced", i);
+      return log_error("VELT Arithmetic Filter: the gradient needs in[%zu], which the output has replaced", i);
   return true;
 }
 
@@ -320,8 +320,8 @@ std::optional<size_t> find_long_sum(const backward_plan& plan, const walked_oper
   for (size_t i = deltas_at; i < inputs_at; ++i) {
     const view* const gradient = operands[i].tensor;
     if (!gradient) continue;
-    const size_t terms = element_count(out_delta) / element_count(*gradient), run = plan.nest.run;
-    if ((plan.fixed[i] ? terms / run + run / 16 : terms) <= most_terms) continue;
+    const size_t terms = element_count(out_delta) / element_count(*gradient), run = plan.nest.run_length;
+    if ((plan.broadcast[i] ? terms / run + run / 16 : terms) <= most_terms) continue;
     size_t axis = out_delta.rank - 1;
     while (gradient->size[axis] == out_delta.size[axis]) --axis;
     return axis;
@@ -342,10 +342,10 @@ class gradient_run {
       if (const std::optional<size_t> axis = find_long_sum(plan, operands)) return run_halves(operands, *axis);
     gradient gradients[3];
     for (size_t i = 0; i < o_.inputs; ++i)
-      gradients[i] = {nullptr, buffers_.mode[i], plan.fixed[deltas_at + i],
+      gradients[i] = {nullptr, buffers_.mode[i], plan.broadcast[deltas_at + i],
                       buffers_.values[i].data_type != o_.in_delta[i].data_type};
     run_backward(kernel_, plan, operands, gradients, o_.inputs, filter_.threads());
-    buffers_.end_part();
+    buffers_.flush_sums();
   }
 
  private:

@@ -24,8 +24,8 @@ bool check_broadcast_shape(const VELTNDArrayDescriptor& input, const VELTNDArray
   for (size_t k = 0; k < std::max(input_rank, output_rank); ++k) {
     const size_t size = k < input_rank ? input.size[k] : 1, largest = k < output_rank ? output.size[k] : 1;
     if (largest == 0 || (size != 1 && size != largest))
-      return complain("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1", k,
-                      input.size[k], largest);
+      return log_error("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1",
+                       k, input.size[k], largest);
   }
   return true;
 }
@@ -34,7 +34,7 @@ bool check_operands(const arithmetic_filter& filter) {
   const size_t inputs = filter.inputs();
   if (std::any_of(filter.operands, filter.operands + inputs + 1,
                   [](const arithmetic_operand& o) { return o.type > VELTTrainable; }))
-    return complain("VELT Arithmetic Filter: unsupported out_type/in_type");
+    return log_error("VELT Arithmetic Filter: unsupported out_type/in_type");
 
   const VELTNDArrayDescriptor& output = filter.output().descriptor;
   const size_t rank = descriptor_rank(output.layout);
@@ -51,7 +51,7 @@ bool check_operands(const arithmetic_filter& filter) {
   for (size_t i = 0; i < inputs && sound; ++i) sound = fits(i);
   constexpr const char* names[] = {"", "in,", "in1,in2,", "in1,in2,in3,"};
   return sound ||
-         complain("VELT Arithmetic Filter: %s%sout descriptor check failed", names[inputs], inputs == 1 ? " " : "");
+         log_error("VELT Arithmetic Filter: %s%sout descriptor check failed", names[inputs], inputs == 1 ? " " : "");
 }
 
 }  // namespace
@@ -61,7 +61,7 @@ bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescripto
   if (ndarray_to_last_major(descriptor, result) != 0) return false;
   for (size_t k = rank; k < result.rank; ++k)
     if (result.size[k] != 1)
-      return complain("VELT Arithmetic Filter: size[%zu]=%zu of an operand has no counterpart in the output", k,
+      return log_error("VELT Arithmetic Filter: size[%zu]=%zu of an operand has no counterpart in the output", k,
                       result.size[k]);
   std::fill(result.size + std::min(result.rank, rank), std::end(result.size), 1);
   std::fill(result.stride + std::min(result.rank, rank), std::end(result.stride), 0);
@@ -76,8 +76,8 @@ bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescripto
 bool fits_output(const view& input, const view& output) {
   for (size_t k = 0; k < output.rank; ++k)
     if (output.size[k] == 0 || (input.size[k] != 1 && input.size[k] != output.size[k]))
-      return complain("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1", k,
-                      input.size[k], output.size[k]);
+      return log_error("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1",
+                       k, input.size[k], output.size[k]);
   return true;
 }
 

@@ -16,9 +16,9 @@ namespace {
 bool is_comparable(VELTDataType type) { return can_compare(type, VELTComparisonEqual); }
 
 bool check_sizes(const view& input, const view& output) {
-  if (input.rank > output.rank) return complain("VELT Compare: I/O tensor layout mismatch.");
+  if (input.rank > output.rank) return log_error("VELT Compare: I/O tensor layout mismatch.");
   const std::optional<size_t> misfit = find_misfit(input, output);
-  return !misfit || complain("VELT Compare: input size[%zu]=%zu does not equal output size of %zu or 1", *misfit,
+  return !misfit || log_error("VELT Compare: input size[%zu]=%zu does not equal output size of %zu or 1", *misfit,
                              input.size[*misfit], output.size[output.rank - input.rank + *misfit]);
 }
 
@@ -29,11 +29,11 @@ bool check_overlap(const std::array<view, 3>& tensors) {
   const view& output = tensors[0];
   for (size_t i = 1; i < 3; ++i)
     if (tensors[i].data == output.data && element_bytes(tensors[i].data_type) != element_bytes(output.data_type))
-      return complain("VELT Compare: In place operation for different size types not supported.");
+      return log_error("VELT Compare: In place operation for different size types not supported.");
   for (size_t i = 1; i < 3; ++i) {
     const uintptr_t in = begin(tensors[i]), out = begin(output);
     if ((in < out && out < in + bytes(tensors[i])) || (out < in && in < out + bytes(output)))
-      return complain("VELT Compare: Partially overlapping input and output tensors are not supported.");
+      return log_error("VELT Compare: Partially overlapping input and output tensors are not supported.");
   }
   return true;
 }

@@ -1,8 +1,8 @@
 #include "ops/arithmetic/classic/gradient_walk.h"
 
 #include "foundation/element.h"
-#include "foundation/joined_runs.h"
-#include "foundation/run_lines.h"
+#include "foundation/inner_loops.h"
+#include "foundation/input_packer.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 
 #include <algorithm>
@@ -49,7 +49,7 @@ void add_run_sums(float* sums, ptrdiff_t step, const float* terms, size_t run, s
   for (; count > 0; --count, sums += step, terms += run) *sums = sum(terms, run) + *sums;
 }
 
-// Gradients whose short runs are computed as one (see joined_runs.h).
+// Gradients whose short runs are computed as one (see input_packer.h).
 class joined_backward {
  public:
   joined_backward(const backward_plan& plan, const walked_operands& operands, const gradient (&gradients)[3],
@@ -72,12 +72,12 @@ class joined_backward {
   }
 
   void run(const arithmetic_backward_kernel& kernel, range rows) const {
-    const size_t width = plan_.nest.run, most = joined_input::most / width;
-    joined_input inputs[3];
-    alignas(64) float terms[3][joined_input::most];
+    const size_t width = plan_.nest.run_length, most = input_packer::max_elements / width;
+    input_packer inputs[3];
+    alignas(64) float terms[3][input_packer::max_elements];
     for (size_t i = 0; i < inputs_; ++i)
       if (const view* const input = operands_[inputs_at + i].tensor)
-        inputs[i].load(plan_.nest, inputs_at + i, plan_.fixed[inputs_at + i], input->data,
+        inputs[i].load(plan_.nest, inputs_at + i, plan_.broadcast[inputs_at + i], input->data,
                        element_bytes(input->data_type));
     for (range part = rows; part.begin < rows.end; part.begin = part.end) {
       part.end = std::min(rows.end, part.begin + most);
@@ -100,15 +100,16 @@ class joined_backward {
  private:
   // Whether a gradient lies as the output's.
   bool is_aligned(size_t i) const {
-    return !plan_.fixed[deltas_at + i] && plan_.nest.stride[deltas_at + i] == plan_.nest.stride[0];
+    return !plan_.broadcast[deltas_at + i] && plan_.nest.stride[deltas_at + i] == plan_.nest.stride[0];
   }
-  void* at(size_t i, size_t element) const { return element_at(*operands_[i].tensor, element); }
+  void* at(size_t i, size_t element) const { return element_ptr(*operands_[i].tensor, element); }
   void add(size_t operand, range rows, const float* terms) const {
-    const loop_nest<1> sums = walk_of(plan_.nest, operand);
-    for_each_line(sums, rows, [&](const auto& offset, size_t count) {
-      (plan_.fixed[operand] ? add_run_sums : add_runs)(
-          static_cast<float*>(operands_[operand].tensor->data) + offset[0], sums.stride[0][0], terms, sums.run, count);
-      terms += count * sums.run;
+    const loop_nest<1> sums = operand_nest(plan_.nest, operand);
+    for_each_inner_loop(sums, rows, [&](const auto& offset, size_t count) {
+      (plan_.broadcast[operand] ? add_run_sums : add_runs)(
+          static_cast<float*>(operands_[operand].tensor->data) + offset[0], sums.stride[0][0], terms, sums.run_length,
+          count);
+      terms += count * sums.run_length;
     });
   }
 
@@ -130,16 +131,16 @@ backward_plan plan_backward(const walked_operands& operands, size_t inputs, bool
   // An input and its gradient stand still together. Functions of one input have no form for that.
   for (size_t i = 0; i < inputs && inputs > 1; ++i) {
     const size_t own = operands[deltas_at + i].tensor ? deltas_at + i : inputs_at + i;
-    plan.fixed[deltas_at + i] = plan.fixed[inputs_at + i] = operands[own].tensor && stride(own, 0) == 0;
+    plan.broadcast[deltas_at + i] = plan.broadcast[inputs_at + i] = operands[own].tensor && stride(own, 0) == 0;
   }
   size_t k = 0;
   const auto continues = [&] {
     for (size_t i = 0; i < operand_count; ++i)
-      if (operands[i].decides_runs && stride(i, k) != (plan.fixed[i] ? 0 : static_cast<ptrdiff_t>(nest.run)))
+      if (operands[i].decides_runs && stride(i, k) != (plan.broadcast[i] ? 0 : static_cast<ptrdiff_t>(nest.run_length)))
         return false;
     return true;
   };
-  for (; k < delta.rank && continues(); ++k) nest.run *= delta.size[k];
+  for (; k < delta.rank && continues(); ++k) nest.run_length *= delta.size[k];
 
   const auto is_summed = [&](size_t d) {
     for (size_t i = 0; i < inputs; ++i)
@@ -157,22 +158,24 @@ backward_plan plan_backward(const walked_operands& operands, size_t inputs, bool
     }
   };
   const bool has_sums = rows_per_group != 1;
-  if (split_classic({groups, rows_per_group, nest.run, false}, transcendental, threads).parallel) {
+  if (split_classic({groups, rows_per_group, nest.run_length, false}, transcendental, threads).parallel) {
     add_dimensions(is_summed);
     add_dimensions([&](size_t d) { return !is_summed(d); });
   } else {
     add_dimensions([](size_t) { return true; });
     rows_per_group *= std::exchange(groups, 1);
   }
-  if (nest.run == 1 && nest.rank > 0) {
+  if (nest.run_length == 1 && nest.rank > 0) {
     merge(nest);
-    const size_t line = has_sums ? 0 : find_line(nest);         // the order of sums is that of the dimensions
+    // The order of sums is that of the dimensions.
+    const size_t line = has_sums ? 0 : find_inner_dimension(nest);
     plan.line = nest.size[line];
     for (size_t i = 0; i < operand_count; ++i) plan.step[i] = nest.stride[i][line];
     nest.remove(line);
     (rows_per_group > 1 ? rows_per_group : groups) /= plan.line;
   }
-  const bool sums_runs = std::any_of(&plan.fixed[deltas_at], &plan.fixed[inputs_at], [](bool fixed) { return fixed; });
+  const bool sums_runs =
+      std::any_of(&plan.broadcast[deltas_at], &plan.broadcast[inputs_at], [](bool fixed) { return fixed; });
   const bool divisible = plan.line ? !has_sums : !sums_runs;
   plan.split = split_classic({groups, rows_per_group, plan.length(), divisible}, transcendental, threads);
   return plan;
@@ -182,8 +185,8 @@ void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan&
                   const gradient (&gradients)[3], size_t inputs, size_t threads) {
   if (const joined_backward joined(plan, operands, gradients, inputs); joined.is_possible()) {
     work_split split = plan.split;
-    split.run_per_piece = plan.nest.run;
-    return for_each_piece(split, plan.nest.run, threads,
+    split.columns_per_chunk = plan.nest.run_length;
+    return for_each_chunk(split, plan.nest.run_length, threads,
                           [&](range rows, size_t, size_t) { joined.run(kernel, rows); });
   }
   std::array<ptrdiff_t, operand_count> size{};  // of an element, found once: runs may be short
@@ -195,11 +198,11 @@ void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan&
   std::copy_n(&plan.step[inputs_at], inputs, steps + inputs);
   steps[2 * inputs] = plan.step[0];
 
-  for_each_piece(plan.split, plan.length(), threads, [&](range rows, size_t column, size_t n) {
+  for_each_chunk(plan.split, plan.length(), threads, [&](range rows, size_t column, size_t n) {
     for_each_run(plan.nest, rows, [&](const auto& offset, size_t) {
       const auto at = [&](size_t i) -> void* {
         if (!operands[i].tensor) return nullptr;
-        const ptrdiff_t step = plan.line ? plan.step[i] : !plan.fixed[i],
+        const ptrdiff_t step = plan.line ? plan.step[i] : !plan.broadcast[i],
                         elements = offset[i] + static_cast<ptrdiff_t>(column) * step;
         return static_cast<std::byte*>(operands[i].tensor->data) + elements * size[i];
       };

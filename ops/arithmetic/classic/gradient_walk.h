@@ -20,11 +20,11 @@ using walked_operands = std::array<walked_operand, operand_count>;
 
 struct backward_plan {
   loop_nest<operand_count> nest;
-  std::array<bool, operand_count> fixed{};  // during a run
+  std::array<bool, operand_count> broadcast{};  // during a run
   size_t line = 0;                          // runs of one element that one call takes, or 0
   std::array<ptrdiff_t, operand_count> step{};
   work_split split;
-  size_t length() const { return line ? line : nest.run; }
+  size_t length() const { return line ? line : nest.run_length; }
 };
 
 // Runs are the longest beginnings that all operands walk as one piece. Where threads share the work, dimensions along

@@ -2,8 +2,8 @@
 // rounded once; those of very many terms come in parts.
 #pragma once
 
-#include "foundation/long_sums.h"
 #include "foundation/memory.h"
+#include "foundation/precise_sums.h"
 #include "foundation/view.h"
 
 #include <optional>
@@ -17,8 +17,8 @@ class wide_gradient {
   const view& values() const { return wide_; }   // fp32, without gaps; no data without memory
 
   void begin(bool accumulate);                   // with 0, or with what the gradient holds
-  void end_part() const {
-    if (parts_) parts_->end_part();
+  void flush_sums() const {
+    if (parts_) parts_->flush_sums();
   }
   void finish() const;                           // writes the gradient
 
@@ -28,7 +28,7 @@ class wide_gradient {
   const size_t count_;
   const call_memory memory_;
   double* const totals_;                         // of the parts, or null
-  std::optional<long_sums> parts_;
+  std::optional<precise_sums> parts_;
 };
 
 }  // namespace velt

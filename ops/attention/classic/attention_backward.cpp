@@ -71,13 +71,14 @@ class backward_pass {
     loop_nest<3> batch;
     batch.add(call_.batch_size,
               {static_cast<ptrdiff_t>(f_.slot_elements(head_outputs)), static_cast<ptrdiff_t>(stride), 0});
-    status = multiply(delta, turned(f_.output_weights), joined(delta_of(head_outputs, 0)), 1, false, batch, threads_);
+    status = multiply(delta, transposed(f_.output_weights), joined(delta_of(head_outputs, 0)), 1, false, batch,
+                      threads_);
     gradient_sum weights("output_weights_delta", from_.output->weights, g_.output.weights, 1, 0, f_.parameters);
     if (!weights.has_memory()) return -1;
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view from = delta;
-      from.data = element_at(delta, item * stride);
-      status = multiply(turned(joined(cached(head_outputs, item * f_.heads))), from, weights.tensor(), 1,
+      from.data = element_ptr(delta, item * stride);
+      status = multiply(transposed(joined(cached(head_outputs, item * f_.heads))), from, weights.tensor(), 1,
                         weights.keeps(), {}, threads_);
     }
     return status != 0 ? status : weights.finish();
@@ -99,12 +100,12 @@ class backward_pass {
     const bool keeps = queries.begin > 0;
     const view out = rows_of(delta_of(head_outputs, index), queries);
     const view weights = rows_of(cached(attention_weights, index), queries);
-    const view delta = matrix_at(scores_ + worker * height_ * all_keys, fp32, n, all_keys, 1,
+    const view delta = matrix_view(scores_ + worker * height_ * all_keys, fp32, n, all_keys, 1,
                                  static_cast<ptrdiff_t>(height_));
-    int status = multiply(out, turned(cached(projected_values, index)), delta, 1, false);
+    int status = multiply(out, transposed(cached(projected_values, index)), delta, 1, false);
     if (status != 0) return status;
     const view used = f_.dropout ? cached(dropped_attention, index) : weights;
-    status = multiply(turned(used), out, delta_of(projected_values, index), 1, keeps);
+    status = multiply(transposed(used), out, delta_of(projected_values, index), 1, keeps);
     if (status == 0 && f_.dropout) status = drop_again(index, delta);
     if (status != 0) return status;
     for_this_processor(attention_table)
@@ -114,7 +115,7 @@ class backward_pass {
     status = multiply(delta, cached(projected_keys, index), rows_of(delta_of(projected_queries, index), queries),
                       scale, false);
     if (status != 0) return status;
-    return multiply(turned(delta), rows_of(cached(projected_queries, index), queries),
+    return multiply(transposed(delta), rows_of(cached(projected_queries, index), queries),
                     delta_of(projected_keys, index), scale, keeps);
   }
 
@@ -131,7 +132,7 @@ class backward_pass {
   static void store(const view& to, bool accumulate, size_t column, size_t head, float value) {
     if (accumulate) value += value_at(to, column, head);
     const size_t place = column * static_cast<size_t>(to.stride[0]) + head * static_cast<size_t>(to.stride[1]);
-    convert_elements(1, fp32, &value, to.data_type, element_at(to, place));
+    convert_elements(1, fp32, &value, to.data_type, element_ptr(to, place));
   }
 
   // The sums over positions and items: products with ones. `source` has the columns of all heads.
@@ -140,12 +141,12 @@ class backward_pass {
     const size_t columns = to.size[0];
     const call_memory sums(f_.parameters, source.size[1], sizeof(float));
     if (!sums.data) return -1;
-    const view result = matrix_at(sums.data, fp32, source.size[1], 1, 1, 0);
+    const view result = matrix_view(sums.data, fp32, source.size[1], 1, 1, 0);
     int status = 0;
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view from = source;
-      from.data = element_at(source, item * item_stride);
-      status = multiply(turned(from), matrix_at(ones_, fp32, source.size[0], 1, 1, 0), result, 1, item > 0);
+      from.data = element_ptr(source, item * item_stride);
+      status = multiply(transposed(from), matrix_view(ones_, fp32, source.size[0], 1, 1, 0), result, 1, item > 0);
     }
     for (size_t i = 0; i < source.size[1] && status == 0; ++i)
       store(to, accumulates(&delta), i % columns, i / columns, static_cast<const float*>(sums.data)[i]);
@@ -218,7 +219,7 @@ class backward_pass {
     const size_t item_size = f_.slot_elements(s.slot), head_size = item_size / f_.heads;
     const auto of_head = [&](size_t head) {
       view m = all;
-      m.data = element_at(all, head * head_size);
+      m.data = element_ptr(all, head * head_size);
       m.size[1] = p.columns();
       return m;
     };
@@ -227,7 +228,7 @@ class backward_pass {
     int status = 0;
     for (size_t head = 0; head < (p.all_heads ? 1 : f_.heads) && status == 0; ++head)
       status = multiply(p.all_heads ? all : of_head(head),
-                        turned(p.all_heads ? all_matrices_of(p.weights) : matrix_of(p.weights, head)),
+                        transposed(p.all_heads ? all_matrices_of(p.weights) : matrix_of(p.weights, head)),
                         of_input.tensor(), 1, of_input.keeps(), items, threads_);
 
     gradient_sum weights("weights_delta", s.delta.weights, s.g.weights, 1, 0, f_.parameters);
@@ -237,9 +238,9 @@ class backward_pass {
     heads.add(f_.heads, {to.stride[2], 0, static_cast<ptrdiff_t>(head_size)});
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view from = p.input, delta = of_head(0);
-      from.data = element_at(s.input.data, from.data_type, item * s.input.stride);
-      delta.data = element_at(delta, item * item_size);
-      status = multiply(turned(from), delta, matrix_of(to, 0), 1, weights.keeps(), heads, threads_);
+      from.data = element_ptr(s.input.data, from.data_type, item * s.input.stride);
+      delta.data = element_ptr(delta, item * item_size);
+      status = multiply(transposed(from), delta, matrix_of(to, 0), 1, weights.keeps(), heads, threads_);
     }
     return status != 0 ? status : weights.finish();
   }
@@ -280,7 +281,7 @@ int multihead_attention_filter_apply_backward(const multihead_attention_filter& 
     return refuse_with_errno(
         "Multihead Attention Backward: Insufficient workspace supplied (%zu bytes). Require %zu bytes.",
         *workspace.size, *required);
-  if (call.batch_size == 0) return clear_sums(gradients, g), 0;
+  if (call.batch_size == 0) return zero_gradients(gradients, g), 0;
   if (!call.query.data || !call.key.data || !call.value.data || !f.has_weights())
     return refuse_with_errno("Multihead Attention Backward: inputs and weights must not be NULL");
   return backward_pass(f, call, gradients, g, cache).run();

@@ -23,8 +23,8 @@ struct named_view {
 
 bool check_rank(const char* name, const view& tensor, size_t rank) {
   return tensor.rank == rank ||
-         complain("VELT Multihead Attention Create: Expected %s to have exactly %zu dimensions, but it has %zu\n", name,
-                  rank, tensor.rank);
+         log_error("VELT Multihead Attention Create: Expected %s to have exactly %zu dimensions, but it has %zu\n",
+                   name, rank, tensor.rank);
 }
 
 bool mha_check_shape(const named_view& checked, std::initializer_list<size_t> expected) {
@@ -37,7 +37,7 @@ bool mha_check_shape(const named_view& checked, std::initializer_list<size_t> ex
   list(expected.begin(), expected.size());
   message.append(") but has actual shape (");
   list(tensor.size, tensor.rank);
-  return complain("%s)\n", message.c_str());
+  return log_error("%s)\n", message.c_str());
 }
 
 bool mha_check_data_types(const multihead_attention_layer_parameters& layer) {
@@ -58,7 +58,7 @@ bool mha_check_data_types(const multihead_attention_layer_parameters& layer) {
 
 bool load_view(const VELTNDArrayDescriptor& descriptor, view& tensor) {
   return ndarray_to_canonical(descriptor, tensor) == 0 &&
-         (element_count(tensor) > 0 || complain("VELT Multihead Attention Create: a tensor has no elements"));
+         (element_count(tensor) > 0 || log_error("VELT Multihead Attention Create: a tensor has no elements"));
 }
 
 bool load_tensors(const multihead_attention_layer_parameters& layer, multihead_attention_filter& f) {
@@ -98,7 +98,7 @@ bool check_shapes(const multihead_attention_filter& f) {
 // What may be missing: tensors without data stay empty.
 bool load_biases(const multihead_attention_layer_parameters& layer, multihead_attention_filter& f) {
   if (!layer.key_attn_bias.data != !layer.value_attn_bias.data)
-    return complain(
+    return log_error(
         "VELT Multihead Attention Create: layer_params->key_attn_bias.data and layer_params->value.attn_bias.data must "
         "both be NULL or must both be not NULL");
   const size_t d_key = f.key.columns(), d_value = f.value.columns(), d_model = f.query.input.size[1];
@@ -124,10 +124,11 @@ void choose_types(multihead_attention_filter& f) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
   const bool narrow = keeps_narrow_sums(f.parameters);
   for (head_projection* p : {&f.query, &f.key, &f.value})
-    p->type = narrow && is_half(p->input.data_type) && p->input.data_type == p->weights.data_type ? p->input.data_type
-                                                                                                   : fp32;
-  f.score_type = is_half(f.query.type) && f.query.type == f.key.type ? f.query.type : fp32;
-  f.head_type = is_half(f.value.type) && f.value.type == f.score_type ? f.value.type : fp32;
+    p->type = narrow && is_fp16_or_bf16(p->input.data_type) && p->input.data_type == p->weights.data_type
+                  ? p->input.data_type
+                  : fp32;
+  f.score_type = is_fp16_or_bf16(f.query.type) && f.query.type == f.key.type ? f.query.type : fp32;
+  f.head_type = is_fp16_or_bf16(f.value.type) && f.value.type == f.score_type ? f.value.type : fp32;
 }
 
 bool check_products(const multihead_attention_filter& f) {
@@ -140,7 +141,7 @@ bool check_products(const multihead_attention_filter& f) {
           has_product(f.key.input, f.key.weights, f.key.type) &&
           has_product(f.value.input, f.value.weights, f.value.type) &&
           has_product(heads, f.output_weights, f.output.data_type)) ||
-         complain("Data type combination not supported");
+         log_error("Data type combination not supported");
 }
 
 // Layouts whose matrices of rows and columns are plain.
@@ -148,7 +149,7 @@ bool check_layouts(const multihead_attention_layer_parameters& layer) {
   const auto check = [](const char* name, VELTDataLayout layout) {
     return layout == VELTDataLayout3DLastMajor || layout == VELTDataLayout3DFirstMajor ||
            layout == VELTDataLayoutHeadsInterleaved3D || layout == VELTDataLayoutImageCHW ||
-           complain("VELT Multihead Attention Create: Unsupported layout for %s", name);
+           log_error("VELT Multihead Attention Create: Unsupported layout for %s", name);
   };
   return check("query.weights", layer.query.weights.layout) && check("key.weights", layer.key.weights.layout) &&
          check("value.weights", layer.value.weights.layout);
@@ -158,7 +159,7 @@ bool check_layouts(const multihead_attention_layer_parameters& layer) {
 bool count_workspace(multihead_attention_filter& f) {
   constexpr size_t most = size_t{1} << 19;               // no sum of slots overflows
   for (const size_t size : {f.target_length, f.all_keys(), f.heads, f.key.columns(), f.value.columns()})
-    if (size > most) return complain("VELT Multihead Attention Create: the layer is too large");
+    if (size > most) return log_error("VELT Multihead Attention Create: the layer is too large");
   const auto of_one_head = [&](attention_slot slot, bool all_heads) {
     return f.slot_bytes(slot) / (all_heads ? 1 : f.heads);
   };

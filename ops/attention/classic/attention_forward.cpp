@@ -20,11 +20,11 @@ namespace {
 
 bool check_key_mask(const multihead_attention_filter& f, const VELTNDArrayDescriptor& mask) {
   if (layout_rank(mask.layout) != 1)
-    return complain("VELT Multihead Attention Apply: key_mask must be a 1D tensor.\n");
+    return log_error("VELT Multihead Attention Apply: key_mask must be a 1D tensor.\n");
   if (mask.data_type != VELTDataTypeBoolean)
-    return complain("VELT Multihead Attention Apply: key_mask must have type VELTDataTypeBoolean.\n");
+    return log_error("VELT Multihead Attention Apply: key_mask must have type VELTDataTypeBoolean.\n");
   return mask.size[0] == f.source_length ||
-         complain(
+         log_error(
              "VELT Multihead Attention Apply: key_mask must have size exactly source_length (key_mask.size[0] = %zu, "
              "source_length = %zu).\n",
              mask.size[0], f.source_length);
@@ -36,27 +36,27 @@ bool check_term(const multihead_attention_filter& f, size_t batch_size, const vi
   const bool fits = term.rank >= 2 && term.rank <= 4 && std::equal(s, s + term.rank, e);
   if (!fits) switch (term.rank) {
       case 4:
-        return complain(
+        return log_error(
             "VELT Multihead Attention Apply: 4D add_to_attention must have shape (batch_size, num_heads, "
             "target_length, "
             "source_length) = (%zu, %zu, %zu, %zu), but passed tensor has shape (%zu, %zu, %zu, %zu).\n",
             e[0], e[1], e[2], e[3], s[0], s[1], s[2], s[3]);
       case 3:
-        return complain(
+        return log_error(
             "VELT Multihead Attention Apply: 3D add_to_attention must have shape (num_heads, target_length, "
             "source_length) = (%zu, %zu, %zu), but passed tensor has shape (%zu, %zu, %zu).\n",
             e[0], e[1], e[2], s[0], s[1], s[2]);
       case 2:
-        return complain(
+        return log_error(
             "VELT Multihead Attention Apply: 2D add_to_attention must have shape (target_length, source_length) = "
             "(%zu, "
             "%zu), but passed tensor has shape (%zu, %zu).\n",
             e[0], e[1], s[0], s[1]);
       default:
-        return complain("VELT Multihead Attention Apply: unsupported layout for argument add_to_attention.");
+        return log_error("VELT Multihead Attention Apply: unsupported layout for argument add_to_attention.");
     }
   return is_floating(term.data_type) || term.data_type == VELTDataTypeBoolean ||
-         complain(
+         log_error(
              "VELT Multihead Attention Apply: add_to_attention must have type VELTDataTypeBoolean or "
              "VELTDataTypeFloat32.\n");
 }
@@ -162,7 +162,7 @@ class forward_pass {
       fill_with_bias(to, p.bias, i % f_.heads);
     }
     view from = p.input, to = matrix(slot, 0, 0);
-    from.data = element_at(in.data, from.data_type, first_ * in.stride);
+    from.data = element_ptr(in.data, from.data_type, first_ * in.stride);
     to.size[0] = from.size[0];
     if (p.all_heads) to.size[1] *= f_.heads;
     loop_nest<3> batch;
@@ -180,7 +180,7 @@ class forward_pass {
       const view to = matrix(slot, i / f_.heads, i % f_.heads);
       for (size_t j = 0; j < to.size[1]; ++j) {
         const auto write = [&](size_t position, float value) {
-          convert_elements(1, VELTDataTypeFloat32, &value, type, element_at(to.data, type, j * keys + position));
+          convert_elements(1, VELTDataTypeFloat32, &value, type, element_ptr(to.data, type, j * keys + position));
         };
         if (extra.data) write(f_.source_length, value_at(extra, j, i % f_.heads));
         if (f_.add_zero) write(keys - 1, 0);
@@ -191,13 +191,13 @@ class forward_pass {
   int attend(size_t item, size_t head, range queries, size_t worker) {
     const size_t n = queries.end - queries.begin, keys = f_.all_keys();
     const view own =
-        matrix_at(data_ + worker * scores_bytes_, f_.score_type, n, keys, 1, static_cast<ptrdiff_t>(height_));
+        matrix_view(data_ + worker * scores_bytes_, f_.score_type, n, keys, 1, static_cast<ptrdiff_t>(height_));
     const view scores =
         cache_.place[attention_weights] ? rows_of(matrix(attention_weights, item, head), queries) : own;
     if (term_.data) write_term(scores, item, head, queries);
     const float scale = 1 / std::sqrt(static_cast<float>(f_.key.columns()));
     int status = multiply(rows_of(matrix(projected_queries, item, head), queries),
-                          turned(matrix(projected_keys, item, head)), scores, scale, term_.data);
+                          transposed(matrix(projected_keys, item, head)), scores, scale, term_.data);
     if (status != 0) return status;
     normalise(scores, item);
     view weights = scores;
@@ -224,13 +224,13 @@ class forward_pass {
         for (size_t t = 0; t < n; ++t) write(scores, t, s, is_hidden[step(2, t) + step(1, s)] ? minus_infinity : 0);
     } else {
       const view from =
-          matrix_at(element_at(term_, first), term_.data_type, n, f_.source_length, stride[-2], stride[-1]);
+          matrix_view(element_ptr(term_, first), term_.data_type, n, f_.source_length, stride[-2], stride[-1]);
       view to = scores;
       to.size[1] = f_.source_length;
       run_copy(*plan_copy(to, from), true, to.data, to.data_type, from.data, from.data_type);
     }
     for (size_t s = f_.source_length; s < scores.size[1]; ++s)
-      std::memset(element_at(scores, s * columns), 0, n * element_bytes(scores.data_type));
+      std::memset(element_ptr(scores, s * columns), 0, n * element_bytes(scores.data_type));
   }
 
   static constexpr float minus_infinity = -std::numeric_limits<float>::infinity();
@@ -256,7 +256,7 @@ class forward_pass {
     const bool may_be_empty = key_mask_.data || term_.data;
     for (size_t begin = 0; begin < n; begin += queries_at_once) {
       const size_t end = std::min(n, begin + queries_at_once);
-      void* const data = element_at(scores, begin);
+      void* const data = element_ptr(scores, begin);
       if (may_be_empty) find_empty(scores, data, end - begin, is_empty.data());
       softmax_columns(scores.data_type, softmax_kind::softmax, data, data, keys, end - begin, column, column);
       for (size_t t = begin; t < end; ++t)
@@ -297,7 +297,7 @@ class forward_pass {
     view out = f_.output;
     const auto stride = static_cast<ptrdiff_t>(call_.output.stride);
     const auto at_item = [&](size_t item) {
-      out.data = element_at(call_.output.data, out.data_type, (first_ + item) * call_.output.stride);
+      out.data = element_ptr(call_.output.data, out.data_type, (first_ + item) * call_.output.stride);
       return out;
     };
     for (size_t item = 0; item < count_ && f_.output_bias.data; ++item)

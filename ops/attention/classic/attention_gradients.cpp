@@ -13,12 +13,12 @@ namespace {
 bool load_delta(const VELTNDArrayDescriptor& delta, const view& of, view& tensor) {
   if (delta.data && is_floating(delta.data_type) && ndarray_to_canonical(delta, tensor) == 0 && same_sizes(tensor, of))
     return true;
-  return complain("Multihead Attention Backward: a gradient is missing, or is not shaped like its tensor");
+  return log_error("Multihead Attention Backward: a gradient is missing, or is not shaped like its tensor");
 }
 
 bool load_side(const multihead_attention_projection* delta, const view& input, const view& weights, const view& bias,
                side_gradients& side) {
-  if (!delta) return complain("Multihead Attention Backward: the gradients of all four projections must be given");
+  if (!delta) return log_error("Multihead Attention Backward: the gradients of all four projections must be given");
   return load_delta(delta->target_desc, input, side.input) && load_delta(delta->weights, weights, side.weights) &&
          (!delta->bias.data || load_delta(delta->bias, bias, side.bias));
 }
@@ -44,7 +44,7 @@ bool load_gradients(const multihead_attention_filter& f, const attention_gradien
       !load_side(g.output, f.output, f.output_weights, output_bias, all.output))
     return false;
   if ((g.key_extra || g.value_extra) && !f.key_extra.data)
-    return complain("Multihead Attention Backward: the layer has no key_attn_bias and no value_attn_bias");
+    return log_error("Multihead Attention Backward: the layer has no key_attn_bias and no value_attn_bias");
   return (!g.key_extra || load_delta(*g.key_extra, f.key_extra, all.key_extra)) &&
          (!g.value_extra || load_delta(*g.value_extra, f.value_extra, all.value_extra));
 }
@@ -53,7 +53,7 @@ void clear_sum(const view& sum, const VELTNDArrayDescriptor* delta) {
   if (sum.data && !accumulates(delta)) canonical_zero_fill(sum, sum.data);
 }
 
-void clear_sums(const attention_gradients& g, const all_gradients& all) {
+void zero_gradients(const attention_gradients& g, const all_gradients& all) {
   for (const auto& [of, side] : {std::pair{g.query, &all.query}, {g.key, &all.key}, {g.value, &all.value},
                                  {g.output, &all.output}}) {
     clear_sum(side->weights, &of->weights);
@@ -68,7 +68,7 @@ std::optional<size_t> backward_workspace_size(const multihead_attention_filter& 
   const bool narrow = keeps_narrow_sums(f.parameters);
   const auto type_if = [&](bool is_narrow, VELTDataType type) { return narrow && is_narrow ? type : fp32; };
   const VELTDataType weights = f.output_weights.data_type;
-  const VELTDataType heads = type_if(is_half(weights) && weights == g.output.weights.data_type, weights),
+  const VELTDataType heads = type_if(is_fp16_or_bf16(weights) && weights == g.output.weights.data_type, weights),
                      scores = type_if(heads == f.value.type, heads), values = type_if(heads == f.score_type, heads),
                      keys = type_if(scores == f.query.type, scores), queries = type_if(scores == f.key.type, scores);
   const size_t length = f.target_length, all_keys = f.all_keys();

@@ -25,7 +25,7 @@ bool load_gradients(const multihead_attention_filter& f, const attention_gradien
 // What no item adds to: 0, unless it accumulates.
 void clear_sum(const view& sum, const VELTNDArrayDescriptor* delta);
 // All sums over the batch: gradients of weights, biases and further positions.
-void clear_sums(const attention_gradients& g, const all_gradients& all);
+void zero_gradients(const attention_gradients& g, const all_gradients& all);
 
 // What callers are asked for: gradients between the steps, 16 bits wide where the layer keeps such sums, and sums of
 // inputs' gradients that are not fp32. Nothing when it cannot be counted.

@@ -28,7 +28,7 @@ attention_cache::attention_cache(const multihead_attention_filter& f, size_t bat
 }
 
 view matrix_of(const view& t, size_t i) {
-  return matrix_at(element_at(t, i * static_cast<size_t>(t.stride[2])), t.data_type, t.size[0], t.size[1],
+  return matrix_view(element_ptr(t, i * static_cast<size_t>(t.stride[2])), t.data_type, t.size[0], t.size[1],
                    t.stride[0], t.stride[1]);
 }
 
@@ -41,12 +41,12 @@ view all_matrices_of(const view& t) {
 view head_matrix(const multihead_attention_filter& f, attention_slot slot, const void* data, VELTDataType type,
                  size_t head) {
   const auto [positions, columns] = f.slot_size(slot);
-  return matrix_at(element_at(data, type, head * positions * columns), type, positions, columns, 1,
+  return matrix_view(element_ptr(data, type, head * positions * columns), type, positions, columns, 1,
                    static_cast<ptrdiff_t>(positions));
 }
 
 view rows_of(view m, range rows) {
-  m.data = element_at(m, rows.begin);
+  m.data = element_ptr(m, rows.begin);
   m.size[0] = rows.end - rows.begin;
   return m;
 }
@@ -62,7 +62,7 @@ int multiply(const view& a, const view& b, const view& c, float alpha, bool keep
   if (has_neighbours(1)) {
     loop_nest<3> exchanged = batch;
     std::swap(exchanged.stride[1], exchanged.stride[2]);
-    return multiply(turned(b), turned(a), turned(c), alpha, keep, exchanged, threads);
+    return multiply(transposed(b), transposed(a), transposed(c), alpha, keep, exchanged, threads);
   }
   contraction_terms terms;
   terms.kept.add(c.size[0], {c.stride[0], a.stride[0], 0});
@@ -79,7 +79,7 @@ int multiply(const view& a, const view& b, const view& c, float alpha, bool keep
 float value_at(const view& t, size_t i, size_t j) {
   const size_t place = i * static_cast<size_t>(t.stride[0]) + j * static_cast<size_t>(t.stride[1]);
   float value = 0;
-  convert_elements(1, t.data_type, element_at(t, place), VELTDataTypeFloat32, &value);
+  convert_elements(1, t.data_type, element_ptr(t, place), VELTDataTypeFloat32, &value);
   return value;
 }
 

@@ -49,7 +49,7 @@ class gradients_of {
     const size_t* const size = delta.size;
     const size_t each = size[0] * size[1] * size[2];
     const bool adds = accumulates(&delta);
-    const platform::call_floats sums = adds ? platform::allocate_floats(call_.batch_size * each) : nullptr;
+    const platform::float_buffer sums = adds ? platform::allocate_floats(call_.batch_size * each) : nullptr;
     const image_planes given = planes_of(delta, delta.data, stride);
     image_planes to = given;
     if (adds) {
@@ -71,7 +71,7 @@ class gradients_of {
     const float *from = images.data, *deltas = deltas_.data;
     if (is_transposed_) std::swap(from, deltas);
     const bool is_direct = delta.data_type == VELTDataTypeFloat32 && are_weights_in_order(filter_, delta);
-    const platform::call_floats copy = is_direct ? nullptr : platform::allocate_floats(weight_count(filter_));
+    const platform::float_buffer copy = is_direct ? nullptr : platform::allocate_floats(weight_count(filter_));
     float* const result = is_direct ? static_cast<float*>(delta.data) : copy.get();
     if (gather_weight_gradient(shape_, from, deltas, result))
       return refuse_with_errno("VELT Convolution weight delta: malloc failed");

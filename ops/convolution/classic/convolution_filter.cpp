@@ -4,7 +4,7 @@
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "foundation/legacy.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "ops/activation/classic/activation_tensor.h"
@@ -94,7 +94,7 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* given
     turn_column(turned);
     const auto chosen = choose_convolution_engine(turned, parameters);
     if (!chosen) {
-      complain("VELT Create Layer Convolution: failed to create forward convolution filter");
+      log_error("VELT Create Layer Convolution: failed to create forward convolution filter");
       return nullptr;
     }
     engine = *chosen;
@@ -180,8 +180,8 @@ packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, si
   const element_conversion widen(image.data_type, VELTDataTypeFloat32,
                                  {.source = {image.data_scale, image.data_bias}});
   const image_planes planes = planes_of(image, data, batch_stride);
-  platform::call_floats copy = platform::allocate_floats(images * channels * plane);
-  const size_t together = planes_together(image), runs = pieces_of(channels, together);
+  platform::float_buffer copy = platform::allocate_floats(images * channels * plane);
+  const size_t together = planes_together(image), runs = ceil_div(channels, together);
   parallel_apply(images * runs, threads, [&](size_t i, size_t) {
     const size_t channel = i % runs * together, count = std::min(together, channels - channel);
     float* to = copy.get() + (i / runs * channels + channel) * plane;

@@ -72,7 +72,7 @@ bool are_weights_in_order(const convolution_filter& filter, const VELTNDArrayDes
 // Packed fp32: the caller's own where it is that already, else a copy.
 struct packed_data {
   const float* data = nullptr;
-  platform::call_floats copy{};
+  platform::float_buffer copy{};
 };
 // The caller's weights in the order of `convolution_shape`.
 packed_data pack_weights(const convolution_filter& filter);

@@ -1,7 +1,7 @@
 // Forward calls of the classic convolution layers.
 #include "foundation/element.h"
 #include "foundation/layout.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/spread_convolution.h"
@@ -45,7 +45,7 @@ class result_images {
     if (!memory_) return 0;
     const image_planes from = planes(), to = planes_of(image_, call_.out, call_.out_stride);
     const size_t width = image_.size[0], height = image_.size[1], channels = image_.size[2],
-                 together = planes_together(image_), runs = pieces_of(channels, together);
+                 together = planes_together(image_), runs = ceil_div(channels, together);
     const bool is_run = image_.stride[0] == 1 && image_.stride[1] == width;
     parallel_apply(call_.batch_size * runs, thread_count_of(parameters_), [&](size_t i, size_t) {
       const size_t image = i / runs, channel = i % runs * together;
@@ -85,17 +85,17 @@ class result_images {
   VELTNDArrayDescriptor staged_;
   void* data_;
   size_t stride_;
-  platform::call_floats memory_;
+  platform::float_buffer memory_;
 };
 
 int apply_fully_connected(const convolution_filter& filter, const filter_call& call, const layer_constants& constants) {
   const conv_layer_parameters& layer = filter.layer;
   const size_t outputs = layer.o_desc.size[2], inputs = weight_count(filter) / outputs;
   const auto s = [](size_t stride) { return static_cast<ptrdiff_t>(stride); };
-  return fully_connected(matrix_at(call.in, layer.i_desc.data_type, inputs, call.batch_size, 1, s(call.in_stride)),
-                         matrix_at(constants.weights.data, VELTDataTypeFloat32, inputs, outputs, 1, s(inputs)),
-                         matrix_at(constants.bias.data, VELTDataTypeFloat32, outputs, 1, 1, 0),
-                         matrix_at(call.out, layer.o_desc.data_type, outputs, call.batch_size, 1, s(call.out_stride)),
+  return fully_connected(matrix_view(call.in, layer.i_desc.data_type, inputs, call.batch_size, 1, s(call.in_stride)),
+                         matrix_view(constants.weights.data, VELTDataTypeFloat32, inputs, outputs, 1, s(inputs)),
+                         matrix_view(constants.bias.data, VELTDataTypeFloat32, outputs, 1, 1, 0),
+                         matrix_view(call.out, layer.o_desc.data_type, outputs, call.batch_size, 1, s(call.out_stride)),
                          without_channels(layer.activation), thread_count_of(filter.parameters));
 }
 

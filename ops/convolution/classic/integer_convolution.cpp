@@ -65,7 +65,7 @@ void convolve_integers(const convolution_filter& filter, const filter_call& call
                together = std::clamp<size_t>(most_results / (row * height), 1, call.batch_size);
   const requantization_params factors = factors_of(layer.activation);
   const auto requantize = for_this_processor(code_kernel_table).requantize[out.data_type == VELTDataTypeUInt8];
-  const platform::call_floats results = platform::allocate_floats(together * row * rows);
+  const platform::float_buffer results = platform::allocate_floats(together * row * rows);
   const auto sums = std::make_unique_for_overwrite<int32_t[]>(together * row * rows);
   const window_axis all_rows = of.rows;
   const image_planes from = planes_of(layer.i_desc, call.in, call.in_stride),

@@ -170,7 +170,7 @@ bool refuse_sizes(const layer_t& layer) {
 
 // How many windows an axis has room for.
 int64_t most_outputs(const window_axis& axis, uint64_t before, uint64_t after) {
-  const int64_t room = axis.in + static_cast<int64_t>(before + after) - reach(axis);
+  const int64_t room = axis.in + static_cast<int64_t>(before + after) - window_span(axis);
   return room < 0 ? 0 : room / axis.step + 1;
 }
 

@@ -2,7 +2,7 @@
 #include "foundation/element.h"
 #include "foundation/element_access.h"
 #include "foundation/layout.h"
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/weights.h"
@@ -29,9 +29,9 @@ element_conversion widening(const VELTNDArrayDescriptor& from) {
 
 // Elements that follow each other on both sides.
 void convert(const element_conversion& conversion, size_t count, const void* from, void* to, size_t threads) {
-  const size_t parts = pieces_of(count, least_shared_elements);
+  const size_t parts = ceil_div(count, min_parallel_elements);
   parallel_apply(parts, threads, [&](size_t i, size_t) {
-    const auto [begin, end] = even_share(count, i, parts);
+    const auto [begin, end] = even_chunk(count, i, parts);
     conversion.run(end - begin, static_cast<const std::byte*>(from) + begin * conversion.source_size(),
                    static_cast<std::byte*>(to) + begin * conversion.destination_size());
   });
@@ -39,7 +39,7 @@ void convert(const element_conversion& conversion, size_t count, const void* fro
 
 packed_data as_floats(const VELTNDArrayDescriptor& from, size_t count, size_t threads) {
   if (from.data_type == VELTDataTypeFloat32) return {static_cast<const float*>(from.data)};
-  platform::call_floats copy = platform::allocate_floats(count);
+  platform::float_buffer copy = platform::allocate_floats(count);
   convert(widening(from), count, from.data, copy.get(), threads);
   return {copy.get(), std::move(copy)};
 }
@@ -48,7 +48,7 @@ packed_data as_floats(const VELTNDArrayDescriptor& from, size_t count, size_t th
 packed_data pack_bias(const VELTNDArrayDescriptor& bias, size_t count) {
   const size_t step = bias.stride[0];
   if (step < 2) return as_floats(bias, count, 1);
-  platform::call_floats copy = platform::allocate_floats(count);
+  platform::float_buffer copy = platform::allocate_floats(count);
   for (size_t i = 0; i < count; ++i) copy.get()[i] = ndarray_get_float(bias, i * step);
   return {copy.get(), std::move(copy)};
 }
@@ -111,7 +111,7 @@ packed_data pack_weights(const convolution_filter& filter) {
   const VELTNDArrayDescriptor& w = filter.layer.w_desc;
   const size_t count = weight_count(filter);
   if (are_weights_in_order(filter, w)) return as_floats(w, count, thread_count_of(filter.parameters));
-  platform::call_floats copy = platform::allocate_floats(count);
+  platform::float_buffer copy = platform::allocate_floats(count);
   copy_weights(filter, w, weight_order::of_shape, w.data, copy.get(), widening(w));
   return {copy.get(), std::move(copy)};
 }
@@ -149,7 +149,7 @@ bool own_constants(convolution_filter& filter, const filter_parameters* paramete
                                                                           : 0,
                weights = uses_given ? 0 : round_up(panels ? panels : weight_count(filter), 16);
   auto* const memory = static_cast<float*>(filter_alloc(parameters, (weights + bias) * sizeof(float)));
-  if (!memory) return complain(no_memory);
+  if (!memory) return log_error(no_memory);
   try {
     const layer_constants given = constants_of(filter);
     if (panels && !has_given_panels) {
@@ -161,7 +161,7 @@ bool own_constants(convolution_filter& filter, const filter_parameters* paramete
     std::copy_n(given.bias.data, bias, memory + weights);
   } catch (const std::bad_alloc&) {
     filter_free(parameters, memory);
-    return complain(no_memory);
+    return log_error(no_memory);
   }
   filter.has_panels = panels != 0;
   if (bias) filter.bias = memory + weights;

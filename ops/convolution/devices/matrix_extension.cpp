@@ -26,7 +26,7 @@ struct turned_layer : conv_layer_parameters {
     if (x_stride == 1) flatten_pointwise(*this);
   }
   uint64_t inputs() const { return w_desc.size[2]; }                   // of one group
-  uint64_t element() const { return is_half(w_desc.data_type) ? 2 : 4; }
+  uint64_t element() const { return is_fp16_or_bf16(w_desc.data_type) ? 2 : 4; }
   // Channels that lie a power of two apart meet in the same places of the cache.
   bool has_aliased_channels() const {
     const uint64_t stride = i_desc.stride[2];

@@ -110,7 +110,7 @@ bool has_known_types(const conv_layer_parameters& layer) {
 
 bool has_general_strides(const conv_layer_parameters& layer) {
   const uint64_t x = layer.x_stride, y = layer.y_stride, *window = layer.w_desc.size,
-                 reached = static_cast<uint64_t>(reach(columns_of(layer)));
+                 reached = static_cast<uint64_t>(window_span(columns_of(layer)));
   if (std::max<uint64_t>(1, x) != std::max<uint64_t>(1, y))
     return refuse_when_dumping<false>("VELT Convolutions A1: asymmetric strides aren't supported (-S %zu %zu)", x, y);
   if (x >= 3)
@@ -170,7 +170,7 @@ strided_input_plan conv_a1_strided_input_plan(const conv_layer_parameters& layer
                                                element_bytes(layer.w_desc.data_type)}) <= most;
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
   const auto phases = [](const window_axis& axis, uint64_t results) {
-    const auto step = static_cast<uint64_t>(axis.step), reached = static_cast<uint64_t>(reach(axis));
+    const auto step = static_cast<uint64_t>(axis.step), reached = static_cast<uint64_t>(window_span(axis));
     return capped_product({((results - 1) * step + reached + step - 1) / step, std::min(step, reached)});
   };
   uint64_t parts = layer.o_desc.size[1];

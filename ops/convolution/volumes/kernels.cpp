@@ -78,7 +78,7 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
 // What the model computes in decides how operands are rounded; sums are fp32 always.
 VELTDataType precision_of(const velt_graph_conv3d_params& record, VELTDataType weights, VELTDataType output) {
   const VELTDataType type = record.compute_type;
-  return is_half(type) && (output == type || (output == VELTDataTypeFloat32 && weights == type)) ? type : 0;
+  return is_fp16_or_bf16(type) && (output == type || (output == VELTDataTypeFloat32 && weights == type)) ? type : 0;
 }
 
 struct volume_call {

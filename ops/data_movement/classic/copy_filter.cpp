@@ -2,9 +2,9 @@
 
 #include "foundation/config.h"
 #include "foundation/layout.h"
-#include "foundation/long_sums.h"
 #include "foundation/memory.h"
 #include "foundation/message.h"
+#include "foundation/precise_sums.h"
 #include "ops/data_movement/classic/index_strings.h"
 #include "ops/data_movement/classic/summed_copy.h"
 #include "ops/data_movement/copy_plan.h"
@@ -49,12 +49,13 @@ bool check_wildcard_pair(const char* name, const side& input, const side& output
   if (input.written == "*") first[0] = first[1], last[0] = !first[0];
   if (output.written == "*") first[1] = first[0], last[1] = !first[1];
   if ((first[0] || last[0]) != (first[1] || last[1]))
-    return complain(
+    return log_error(
         "VELT Tensor Contraction: Wildcard index '*' must appear on both sides of operation or neither: \"%s\"", name);
   if ((first[0] && last[0]) || (first[1] && last[1]))
-    return complain("VELT Tensor Contraction: Wildcard index '*' must appear at most once per index set: \"%s\"", name);
+    return log_error("VELT Tensor Contraction: Wildcard index '*' must appear at most once per index set: \"%s\"",
+                     name);
   if ((first[0] || first[1]) && (last[0] || last[1]))
-    return complain(
+    return log_error(
         "VELT Tensor Contraction: Wildcard index '*' must appear consistently only at start or end of index sets: "
         "\"%s\"",
         name);
@@ -83,7 +84,7 @@ bool list_loop(const side& input, const side& output, dimensions& loop) {
     const size_t size = output.tensor.size[k], first = output.find(symbol);
     if (first < k) {
       if (size != output.tensor.size[first])
-        return complain(
+        return log_error(
             "VELT Tensor Contraction: index '%c' appears multiple times on right-hand side, but with different sizes",
             symbol);
       const auto seen = std::ranges::find(loop, symbol, &dimension::index);
@@ -96,7 +97,7 @@ bool list_loop(const side& input, const side& output, dimensions& loop) {
       if (other == size) next.from = input.tensor.stride[t];
       else if (size == 1) next = {symbol, other, 0, input.tensor.stride[t], true};
       else if (other != 1)
-        return complain(
+        return log_error(
             "VELT Tensor Contraction: '%c', index %zu of input has size %zu and index %d of output has size %zu, "
             "but sizes are required to match",
             symbol, t, other, static_cast<int>(k), size);
@@ -118,7 +119,7 @@ bool list_summands(const side& input, dimensions& loop, dimensions& summands) {
       continue;
     }
     if (size != input.tensor.size[first])
-      return complain(
+      return log_error(
           "VELT Tensor Contraction: index '%c' appears multiple times on left-hand side, but with different sizes",
           symbol);
     if (!in_loop) place = std::ranges::find(summands, symbol, &dimension::index);
@@ -129,7 +130,7 @@ bool list_summands(const side& input, dimensions& loop, dimensions& summands) {
 
 // Sums into 16-bit elements are made in fp32 and rounded once, unless the caller wants them narrow.
 bool sums_wide(VELTDataType output, const filter_parameters& parameters) {
-  return is_half(output) && !keeps_narrow_sums(parameters);
+  return is_fp16_or_bf16(output) && !keeps_narrow_sums(parameters);
 }
 
 // Dimensions along which an output element of its own size 1 collects the input become summands like those that the
@@ -187,7 +188,7 @@ bool fill_record(copysum_filter& filter, const char* input_name, const char* out
   const bool copy_only = summands.size() == 0;
   const VELTDataType from = input.tensor.data_type, to = output.tensor.data_type;
   if (!copysum_pair_supported(from, to, copy_only))
-    return complain("VELT Tensor Contraction: Unsupported data type conversion %sfrom %s to %s",
+    return log_error("VELT Tensor Contraction: Unsupported data type conversion %sfrom %s to %s",
                     copy_only ? "(in copy) " : "(in summation) ", element_name(from).data(), element_name(to).data());
   filter.zero_output = filter.beta == 0 && loop.size() != output.tensor.rank;
   move_summands(input, sums_wide(to, filter.parameters), loop, summands);
@@ -253,7 +254,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   const auto stands = [](const axis& a) { return a.to == 0 && a.size > 1; };
   size_t together = 1;
   for (const axis& each : loop) together *= stands(each) ? each.size : 1;
-  if (together > (to_type == VELTDataTypeFloat32 ? longest_plain_sum : 1) &&
+  if (together > (to_type == VELTDataTypeFloat32 ? max_fp32_terms : 1) &&
       (to_type == VELTDataTypeFloat32 || sums_wide(to_type, filter.parameters))) {
     for (const axis& each : loop)
       if (stands(each)) summands.add(each.size, {each.from});

@@ -23,7 +23,7 @@ struct indexed_call {
   indexed_tensors tensors() const { return {indexed(), indices, packed()}; }
 
   template <class... T> int refuse(int status, format_for<T...> format, T... values) const {
-    return complain(format, values...), status;
+    return log_error(format, values...), status;
   }
 };
 
@@ -91,8 +91,8 @@ class value_mover final : public slice_mover {
   void move(const named_places& places) const override {
     const index_side to = call_.scatters ? indexed_side : packed_side;
     places.for_each([&](const index_place& place) {
-      for_each_run(slice_, all_rows(slice_), [&](const auto& offset, size_t run) {
-        transfer(element_at(out_, place[to] + offset[0]), element_at(in_, place[1 - to] + offset[1]), run);
+      for_each_run(slice_, all_runs(slice_), [&](const auto& offset, size_t run) {
+        transfer(element_ptr(out_, place[to] + offset[0]), element_ptr(in_, place[1 - to] + offset[1]), run);
       });
     });
   }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/message.h"
-#include "foundation/short_list.h"
+#include "foundation/small_vector.h"
 #include "foundation/view.h"
 
 #include <algorithm>
@@ -11,7 +11,7 @@
 namespace velt {
 
 // Something for each dimension of a tensor, and for its batch.
-template <class T> using dimension_list = short_list<T, max_rank + 1>;
+template <class T> using dimension_list = small_vector<T, max_rank + 1>;
 
 // A tensor and the index of each of its dimensions.
 struct indexed_tensor {
@@ -33,7 +33,7 @@ struct indexed_tensor {
 inline bool check_wildcard_position(const char* name, std::string_view indices) {
   const size_t position = indices.substr(0, indices.empty() ? 0 : indices.size() - 1).find('*', 1);
   return position == indices.npos ||
-         complain("VELT Tensor Contraction: Wildcard index '*' can only appear as first or last index of \"%s_%s\"",
+         log_error("VELT Tensor Contraction: Wildcard index '*' can only appear as first or last index of \"%s_%s\"",
                   name, indices.data());
 }
 
@@ -42,7 +42,7 @@ inline bool check_count(const char* name, const indexed_tensor& t, message_forma
                         bool may_be_scalar = true) {
   const size_t n = t.written.size(), rank = t.tensor.rank;
   const bool is_scalar = may_be_scalar && n == 0 && rank == 1 && t.tensor.size[0] == 1;
-  return n == rank || (t.is_open() && n - 1 <= rank) || is_scalar || complain(format, n, rank, name);
+  return n == rank || (t.is_open() && n - 1 <= rank) || is_scalar || log_error(format, n, rank, name);
 }
 
 // Gives every dimension its index. Those behind a wildcard get the numbers 1 to `open`, the most that a tensor has

@@ -48,27 +48,28 @@ bool check_layer(const padding_layer_parameters& layer) {
                                         VELTDataLayoutConvolutionWeightsOIHW, VELTDataLayout4DLastMajor};
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
   const size_t rank = in.layout == 0 ? max_rank : layout_rank(in.layout);
-  if (rank > 4) return complain("VELT Padding Create: Padding is not supported beyond 4-D tensors.");
-  if (layer.padding_mode > pad_symmetric) return complain("VELT Padding Create: Undefined padding mode.");
-  if (std::ranges::count(layouts, in.layout) == 0) return complain("VELT Padding Create: Unsupported data layout.");
+  if (rank > 4) return log_error("VELT Padding Create: Padding is not supported beyond 4-D tensors.");
+  if (layer.padding_mode > pad_symmetric) return log_error("VELT Padding Create: Undefined padding mode.");
+  if (std::ranges::count(layouts, in.layout) == 0) return log_error("VELT Padding Create: Unsupported data layout.");
   if ((out.layout == 0 ? max_rank : layout_rank(out.layout)) != rank)
-    return complain("VELT Padding Create: input and output desciptors have differing numbers of dimensions.");
+    return log_error("VELT Padding Create: input and output desciptors have differing numbers of dimensions.");
   const auto amount = [&](size_t d) { return pad_amount{layer.padding_size[d][0], layer.padding_size[d][1]}; };
   for (size_t d = 0; d < rank; ++d)
     if (!can_pad(layer.padding_mode, in.size[d], amount(d)))
-      return complain("VELT Padding Create: Input dimension is too small for the padding size.");
+      return log_error("VELT Padding Create: Input dimension is too small for the padding size.");
   for (size_t d = 0; d < rank; ++d) {
     const auto added = checked_add(amount(d).before, amount(d).after);
     const auto size = checked_add(added, uint64_t{in.size[d]});
     if (size != out.size[d] || *added > UINT32_MAX)
-      return complain("VELT Padding Create: Input size + padding sizes doesn't match output size in dimension %zu.", d);
+      return log_error("VELT Padding Create: Input size + padding sizes doesn't match output size in dimension %zu.",
+                       d);
   }
-  if (validate_ndarray_descriptor(in) != 0) return complain("VELT Padding Create: input descriptor is illegal");
-  if (validate_ndarray_descriptor(out) != 0) return complain("VELT Padding Create: output descriptor is illegal");
+  if (validate_ndarray_descriptor(in) != 0) return log_error("VELT Padding Create: input descriptor is illegal");
+  if (validate_ndarray_descriptor(out) != 0) return log_error("VELT Padding Create: output descriptor is illegal");
   const auto is_taken = [](VELTDataType type) { return type < 0x40021 && with_type(type, [](auto) {}); };
   if (!is_taken(in.data_type) || !is_taken(out.data_type))
-    return complain("VELT Padding Create: Unsupported data type.");
-  return in.data_type == out.data_type || complain("VELT Padding Create: I/O data type mismatch.");
+    return log_error("VELT Padding Create: Unsupported data type.");
+  return in.data_type == out.data_type || log_error("VELT Padding Create: I/O data type mismatch.");
 }
 
 }  // namespace
@@ -154,8 +155,9 @@ int padding_backward(const filter_record& record, const filter_call& call, const
 
   const border amounts = border_of(params);
   const bool folds = params.mode != pad_constant;
-  const bool is_wide = (is_half(in.data_type) || is_half(out.data_type)) && !keeps_narrow_sums(filter.parameters);
-  const VELTDataType type = is_wide ? code_of<float> : out.data_type;
+  const bool is_wide = (is_fp16_or_bf16(in.data_type) || is_fp16_or_bf16(out.data_type)) &&
+                       !keeps_narrow_sums(filter.parameters);
+  const VELTDataType type = is_wide ? data_type_of<float> : out.data_type;
   const call_memory memory(filter.parameters, folds ? element_count(out) : 0, element_bytes(type));
   if (folds && !memory.data) return -1;
   size_t calls = call.batch_size;                // memory is for one item, and sums that overlap are added in turn

@@ -12,14 +12,14 @@ bool check_permutation(const uint64_t* permutation, size_t rank) {
   size_t count[max_rank] = {};
   for (size_t i = 0; i < rank; ++i) {
     if (permutation[i] >= rank)
-      return complain("VELT Permute Filter: permutation array index %zu has illegal value of %zu", i,
+      return log_error("VELT Permute Filter: permutation array index %zu has illegal value of %zu", i,
                       static_cast<size_t>(permutation[i]));
     ++count[permutation[i]];
   }
   for (size_t d = 0; d < rank; ++d) {
-    if (count[d] == 0) return complain("VELT Permute Filter: permutation array is missing axis %zu", d);
+    if (count[d] == 0) return log_error("VELT Permute Filter: permutation array is missing axis %zu", d);
     if (count[d] > 1)
-      return complain(
+      return log_error(
           "VELT Permute Filter: permutation array axis %zu appears %zu times, each axis should appear exactly once", d,
           count[d]);
   }
@@ -27,14 +27,14 @@ bool check_permutation(const uint64_t* permutation, size_t rank) {
 }
 
 bool check_layer(const permute_layer_parameters* layer) {
-  if (!layer) return complain("VELT Permute Filter: layer_params is NULL");
+  if (!layer) return log_error("VELT Permute Filter: layer_params is NULL");
   if (validate_ndarray_descriptor(layer->i_desc) != 0)
-    return complain("VELT Permute Filter: illegal input descriptor");
+    return log_error("VELT Permute Filter: illegal input descriptor");
   if (validate_ndarray_descriptor(layer->o_desc) != 0)
-    return complain("VELT Permute Filter: illegal output descriptor");
+    return log_error("VELT Permute Filter: illegal output descriptor");
   const size_t in = listed_rank(layer->i_desc.layout), out = listed_rank(layer->o_desc.layout);
   if (in != out)
-    return complain(
+    return log_error(
         "VELT Permute Filter: input and output descriptor layout dimension does not match. input dimm = %zu output "
         "dimm = %zu",
         in, out);

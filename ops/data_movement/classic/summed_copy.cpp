@@ -1,6 +1,6 @@
 #include "ops/data_movement/classic/summed_copy.h"
 
-#include "foundation/long_sums.h"
+#include "foundation/precise_sums.h"
 #include "foundation/work_split.h"
 #include "kernels/data_movement/lines.h"
 
@@ -14,11 +14,11 @@ namespace {
 
 VELTDataType type_of_sum(VELTDataType to, VELTDataType from, bool has_summands, bool narrow_sums) {
   const auto in_output_type = [=] {
-    if (is_half(to)) return to == from ? narrow_sums : from != VELTDataTypeFloat32 && !has_summands;
+    if (is_fp16_or_bf16(to)) return to == from ? narrow_sums : from != VELTDataTypeFloat32 && !has_summands;
     if (to == VELTDataTypeBoolean) return from == to;
     return !is_floating(to) && !is_floating(from);
   };
-  return in_output_type() ? to : code_of<float>;
+  return in_output_type() ? to : data_type_of<float>;
 }
 
 // Sums for a line of outputs: neighbours along the one axis that all of them share. Running totals are sums that begin
@@ -76,9 +76,9 @@ class line_summer {
         add_one_by_one(n, from, from_step, part, reinterpret_cast<float*>(sums));
       else add_by_lines(n, from, from_step, part, sums);
     };
-    if (is_fp32) return add_members(reinterpret_cast<float*>(sums), n, summands_.rows(), add);
+    if (is_fp32) return accumulate_sums(reinterpret_cast<float*>(sums), n, summands_.run_count(), add);
     std::memset(sums, 0, n * add_.destination_size());
-    add(all_rows(summands_));
+    add(all_runs(summands_));
   }
 
   // A row of summands, one for each output, at a time. Rows that lie across the memory are turned in blocks first.
@@ -87,7 +87,7 @@ class line_summer {
     const auto packed = static_cast<ptrdiff_t>(size);
     constexpr size_t area = 0x4000;
     alignas(64) std::byte rows[area];
-    for_each_line(summands_, part, [&](const auto& offset, size_t count) {
+    for_each_inner_loop(summands_, part, [&](const auto& offset, size_t count) {
       const std::byte* line = from + offset[0] * packed;
       const ptrdiff_t step = summands_.stride[0][0] * packed;
       if (from_step == packed) {
@@ -115,7 +115,7 @@ class line_summer {
     alignas(64) std::byte gathered[capacity * sizeof(uint64_t)];
     float values[capacity];
     for (size_t i = 0; i < n; ++i, from += from_step)
-      for_each_line(summands_, part, [&](const auto& offset, size_t count) {
+      for_each_inner_loop(summands_, part, [&](const auto& offset, size_t count) {
         const std::byte* line = from + offset[0] * packed;
         const ptrdiff_t step = summands_.stride[0][0] * packed;
         for (size_t done = 0; done < count; done += capacity) {
@@ -137,7 +137,7 @@ class line_summer {
 // The axis whose positions are computed side by side: one that is packed in the input, or the one of 64 positions at
 // least whose outputs lie closest together, or the longest. Packed ones of a few positions are worth it for long sums.
 size_t choose_line(const loop_nest<2>& outputs, const loop_nest<1>& summands) {
-  const size_t least = summands.size[0] > longest_plain_sum ? 1 : 16;
+  const size_t least = summands.size[0] > max_fp32_terms ? 1 : 16;
   const auto worth = [&](size_t k) {
     const auto size = static_cast<ptrdiff_t>(outputs.size[k]);
     return size >= 64 ? std::pair(true, -std::abs(outputs.stride[0][k])) : std::pair(false, size);
@@ -156,12 +156,12 @@ work_split split_sums(size_t rows, size_t line, size_t summands, size_t least, b
   work_split split = undivided(rows, line);
   constexpr size_t pieces = 64;
   if (single_thread || rows * line * std::max<size_t>(summands, 1) < 0x20000) return split;
-  if (rows >= pieces) split.rows_per_piece = (rows - 1) / pieces + 1;
+  if (rows >= pieces) split.rows_per_chunk = (rows - 1) / pieces + 1;
   else {
-    split.rows_per_piece = 1;
-    split.run_per_piece = std::min(line, (line * rows / pieces / least + 1) * least);
+    split.rows_per_chunk = 1;
+    split.columns_per_chunk = std::min(line, (line * rows / pieces / least + 1) * least);
   }
-  split.parallel = split.rows_per_piece < rows || split.run_per_piece < line;
+  split.parallel = split.rows_per_chunk < rows || split.columns_per_chunk < line;
   return split;
 }
 
@@ -200,9 +200,9 @@ void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& given_summ
     }
 
   const size_t least = from_step == from_size ? line_summer::capacity : 16;      // rows are best read as a whole
-  work_split split = split_sums(others.rows(), length, summands.rows(), least, threads == 1);
-  split.rows_per_piece = (split.rows_per_piece + shared - 1) / shared * shared;
-  for_each_piece(split, length, threads, [&](range rows, size_t column, size_t count) {
+  work_split split = split_sums(others.run_count(), length, summands.run_count(), least, threads == 1);
+  split.rows_per_chunk = (split.rows_per_chunk + shared - 1) / shared * shared;
+  for_each_chunk(split, length, threads, [&](range rows, size_t column, size_t count) {
     for_each_run(others, rows, [&](const auto& offset, size_t) {
       for (size_t i = column; i < column + count; i += line_summer::capacity)
         summer.run(std::min(line_summer::capacity, column + count - i),

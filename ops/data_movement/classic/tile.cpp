@@ -2,9 +2,9 @@
 
 #include "foundation/element.h"
 #include "foundation/filter.h"
+#include "foundation/inner_loops.h"
 #include "foundation/layout.h"
-#include "foundation/long_sums.h"
-#include "foundation/run_lines.h"
+#include "foundation/precise_sums.h"
 #include "ops/data_movement/pad/grow.h"
 
 #include <algorithm>
@@ -22,15 +22,15 @@ bool check(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out, ti
   if (validate_ndarray_descriptor(in) != 0 || validate_ndarray_descriptor(out) != 0 ||
       ndarray_to_canonical(in, tensors.in) != 0 || ndarray_to_canonical(out, tensors.out) != 0 || !in.data ||
       !out.data)
-    return complain("VELT Tile: descriptor is illegal");
-  if (in.data_type != out.data_type) return complain("VELT Tile: data type check failed\n");
+    return log_error("VELT Tile: descriptor is illegal");
+  if (in.data_type != out.data_type) return log_error("VELT Tile: data type check failed\n");
   const view &from = tensors.in, &to = tensors.out;
   bool fits = from.rank == to.rank;
   for (size_t k = 0; fits && k < from.rank; ++k) {
     fits = to.size[k] % from.size[k] == 0;
     tensors.reps[k] = static_cast<int64_t>(to.size[k] / from.size[k]);
   }
-  return fits || complain("VELT Tile: output tensor size is not a multiple of input\n");
+  return fits || log_error("VELT Tile: output tensor size is not a multiple of input\n");
 }
 
 // Sums over all repetitions, the first dimension's fastest, for some elements of a line at once.
@@ -45,11 +45,11 @@ template <class T, bool are_many> void sum_lines(const tiled_tensors& tensors, b
     copies.add(static_cast<size_t>(reps[k]), {static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]});
   }
   merge(lines);
-  const size_t line = find_line(lines), length = lines.size[line];
+  const size_t line = find_inner_dimension(lines), length = lines.size[line];
   const ptrdiff_t to_step = lines.stride[0][line], from_step = lines.stride[1][line];
   lines.remove(line);
   std::array<float, 256> sums;
-  for_each_run(lines, all_rows(lines), [&](const auto& offset, size_t) {
+  for_each_run(lines, all_runs(lines), [&](const auto& offset, size_t) {
     for (size_t first = 0; first < length; first += sums.size()) {
       const size_t count = std::min(sums.size(), length - first);
       const auto at = static_cast<ptrdiff_t>(first);
@@ -63,15 +63,15 @@ template <class T, bool are_many> void sum_lines(const tiled_tensors& tensors, b
             sums[i] += to_float(from[copy[0] + static_cast<ptrdiff_t>(i) * from_step]);
         });
       };
-      if constexpr (are_many) add_members(sums.data(), count, copies.rows(), add);
-      else add(all_rows(copies));
+      if constexpr (are_many) accumulate_sums(sums.data(), count, copies.run_count(), add);
+      else add(all_runs(copies));
       for (size_t i = 0; i < count; ++i) to[static_cast<ptrdiff_t>(i) * to_step] = from_float<T>(sums[i]);
     }
   });
 }
 
 template <class T> int sum_copies(const tiled_tensors& tensors, bool accumulate) {
-  const bool are_many = element_count(tensors.out) / longest_plain_sum > element_count(tensors.in);
+  const bool are_many = element_count(tensors.out) / max_fp32_terms > element_count(tensors.in);
   (are_many ? sum_lines<T, true> : sum_lines<T, false>)(tensors, accumulate);
   return 0;
 }

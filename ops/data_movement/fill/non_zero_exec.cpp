@@ -1,5 +1,5 @@
+#include "foundation/index_types.h"
 #include "foundation/loop_nest.h"
-#include "foundation/places.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/fill/fill_exec.h"
 #include "qef/shape_rule_parts.h"
@@ -35,7 +35,7 @@ template <class Word> void list_non_zero(const view& tensor, const elements<Word
   for (size_t k = last; k-- > 0;) rows.add(tensor.size[k], {tensor.stride[k]});
   if (length == 0) return;
   size_t row = 0;
-  for_each_run(rows, all_rows(rows), [&](const auto& offset, size_t) {
+  for_each_run(rows, all_runs(rows), [&](const auto& offset, size_t) {
     const Word* const line = all.data + offset[0];
     constexpr size_t block = 64 / sizeof(Word);
     std::array<int32_t, block> places;
@@ -61,9 +61,9 @@ template <class Word> void list_non_zero(const view& tensor, const elements<Word
 template <class Word> size_t count_non_zero(const view& tensor, const elements<Word>& all) {
   loop_nest<1> nest;
   for (size_t k = tensor.rank; k-- > 0;) nest.add(tensor.size[k], {tensor.stride[k]});
-  fold_run(nest);
+  merge_into_run(nest);
   size_t found = 0;
-  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t n) {
+  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t n) {
     for (size_t i = 0; i < n; ++i) found += (all.data[offset[0] + static_cast<ptrdiff_t>(i)] & all.mask) != 0;
   });
   return found;
@@ -101,7 +101,7 @@ int deduce_non_zero_shape(const ShapeCall& call) {
     return result ? result : 2;
   }
   for (const int64_t size : sizes.sizes())
-    if (!tells_places(VELTDataTypeInt32, size)) return call.fail(unsupported, too_many_places);
+    if (!can_hold_indices(VELTDataTypeInt32, size)) return call.fail(unsupported, index_type_too_small);
   const view from = make_tensor_view(call.context, call.input());
   int64_t found = 0;
   if (from.rank != 0 && element_count(from) != 0) {

@@ -19,10 +19,10 @@ template <class Index, class Element>
 int mark_places(const loop_nest<2>& places, Element* to, const Index* indices, Element mark, size_t length,
                 ptrdiff_t step) {
   bool inside = true;
-  for_each_line(places, all_rows(places), [&](const auto& offset, size_t count) {
+  for_each_inner_loop(places, all_runs(places), [&](const auto& offset, size_t count) {
     const ptrdiff_t next = places.rank ? places.stride[0][0] : 0, next_index = places.rank ? places.stride[1][0] : 0;
     for (size_t i = 0; inside && i < count; ++i)
-      for (size_t j = 0; j < places.run; ++j) {
+      for (size_t j = 0; j < places.run_length; ++j) {
         const auto at = static_cast<ptrdiff_t>(i), within = static_cast<ptrdiff_t>(j);
         const auto index = static_cast<size_t>(indices[offset[1] + at * next_index + within]);    // below 0: huge
         if (!(inside = index < length)) return;

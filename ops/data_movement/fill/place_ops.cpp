@@ -1,6 +1,6 @@
 #include "ops/data_movement/fill/place_ops.h"
 
-#include "foundation/places.h"
+#include "foundation/index_types.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/fill/records.h"
@@ -56,7 +56,7 @@ int non_zero::validate() {
   if (!is_one_of(from->data_type, {VELTDataTypeInt32, VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBoolean}))
     return invalid(*this, unsupported, "non_zero only supports int32, fp16, fp32 and bool inputs");
   for (const int64_t size : from->shape)
-    if (!tells_places(to->data_type, size)) return invalid(*this, unsupported, too_many_places);
+    if (!can_hold_indices(to->data_type, size)) return invalid(*this, unsupported, index_type_too_small);
   return check_result(*this, *to, QEF::shape_rules::non_zero, shape_of(*from));
 }
 

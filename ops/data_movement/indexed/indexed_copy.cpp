@@ -87,7 +87,7 @@ int walk_indices(const indexed_access& access, const std::byte* indices, index_r
   // How many indices from `tuple` on name a place, of those with these numbers: component by component.
   const auto find = [&](const std::byte* tuple, range numbers) {
     ptrdiff_t* to = named.data();
-    for_each_line(lines, numbers, [&, next = step[indexed_side]](const auto& offset, size_t n) {
+    for_each_inner_loop(lines, numbers, [&, next = step[indexed_side]](const auto& offset, size_t n) {
       ptrdiff_t place = offset[0];
       for (size_t i = 0; i < n; ++i, place += next) to[i] = place;
       to += n;
@@ -98,7 +98,7 @@ int walk_indices(const indexed_access& access, const std::byte* indices, index_r
     return found;
   };
   bool refused = false;
-  for_each_run(outer, all_rows(outer), [&](const auto& offset, size_t) {
+  for_each_run(outer, all_runs(outer), [&](const auto& offset, size_t) {
     for (size_t first = 0, n; first < count && !refused; first += n) {
       const auto before = static_cast<ptrdiff_t>(first);
       n = std::min(count - first, named.size());
@@ -257,11 +257,11 @@ struct byte_mover final : slice_mover {
   byte_mover(const copied_side& side, const loop_nest<2>& slice) : side(side), slice(slice) {}
 
   void move(const named_places& places) const override {
-    const size_t bytes = slice.run * static_cast<size_t>(side.target_element);
+    const size_t bytes = slice.run_length * static_cast<size_t>(side.target_element);
     if (slice.rank != 0)
       return places.for_each(
           [&](const index_place& place) { move_lines(side.target_at(place), side.source_at(place), bytes); });
-    if (bytes <= 8 && places.rows > 1 && !places.named.empty() && slice.run == 1 &&
+    if (bytes <= 8 && places.rows > 1 && !places.named.empty() && slice.run_length == 1 &&
         (shuffle_words(side, places) || gather_lines(side, places)))
       return;
     switch (bytes) {
@@ -280,7 +280,7 @@ struct byte_mover final : slice_mover {
 
   void move_lines(std::byte* to, const std::byte* from, size_t bytes) const {
     const ptrdiff_t size = side.target_element;
-    for_each_line(slice, all_rows(slice), [&](const auto& offset, size_t count) {
+    for_each_inner_loop(slice, all_runs(slice), [&](const auto& offset, size_t count) {
       move_line(bytes, count, from + offset[1] * size, slice.stride[1][0] * size, to + offset[0] * size,
                 slice.stride[0][0] * size);
     });
@@ -345,13 +345,13 @@ cut_place find_cut(const indexed_access& access, index_side to) {
 
 int share_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
                   size_t threads, const indexed_work& work) {
-  size_t elements = access.positions.rows();
+  size_t elements = access.positions.run_count();
   for (const axis& each : access.slice_axes()) elements *= each.size;
   if (elements == 0) return 0;
   const std::span named(access.components.data(), access.component_count);
   const bool may_refuse = rule == index_rule::reject || rule == index_rule::wrap_or_reject ||
                           std::ranges::count(named, size_t{0}, &indexed_access::component::size) != 0;
-  if (threads == 1 || may_refuse || elements < least_shared_elements) return work(access, tensors);
+  if (threads == 1 || may_refuse || elements < min_parallel_elements) return work(access, tensors);
 
   constexpr size_t usual_share = 0x2000;
   const cut_place cut = find_cut(access, to);
@@ -360,7 +360,7 @@ int share_indexed(const indexed_access& access, const indexed_tensors& tensors, 
   parallel_apply(shares, threads, [&](size_t i, size_t) {
     indexed_access part = access;
     size_t& size = cut.in_slices ? part.slice[k].size : part.positions.size[k];
-    const range share = even_share(size, i, shares);
+    const range share = even_chunk(size, i, shares);
     size = share.end - share.begin;
     const auto from_share = [&](view tensor, ptrdiff_t stride) {
       advance(tensor, static_cast<ptrdiff_t>(share.begin) * stride);
@@ -399,7 +399,7 @@ static int copy_one(const indexed_access& access, const indexed_tensors& tensors
       for (size_t c = 0; c < access.component_count; ++c) {
         const auto [size, stride] = access.components[c];
         Index index;
-        std::memcpy(&index, element_at(tensors.indices, static_cast<ptrdiff_t>(c) * access.component_stride),
+        std::memcpy(&index, element_ptr(tensors.indices, static_cast<ptrdiff_t>(c) * access.component_stride),
                     sizeof index);
         const size_t position = resolve(index, size, rule);
         if (position >= size) result = index_out_of_range;
@@ -408,16 +408,16 @@ static int copy_one(const indexed_access& access, const indexed_tensors& tensors
     }
   });
   if (result != 0) return result;
-  void *packed = tensors.packed.data, *indexed = element_at(tensors.indexed, place);
+  void *packed = tensors.packed.data, *indexed = element_ptr(tensors.indexed, place);
   to == packed_side ? std::memcpy(packed, indexed, bytes) : std::memcpy(indexed, packed, bytes);
   return 0;
 }
 
 int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
                  size_t threads) {
-  if (access.positions.rows() == 1 && tensors.packed.data_type == tensors.indexed.data_type)
+  if (access.positions.run_count() == 1 && tensors.packed.data_type == tensors.indexed.data_type)
     if (const size_t bytes = piece_bytes(access, element_bytes(tensors.packed.data_type));
-        bytes != 0 && bytes < least_shared_elements)
+        bytes != 0 && bytes < min_parallel_elements)
       return copy_one(access, tensors, rule, to, bytes);
   const index_side from = to == packed_side ? indexed_side : packed_side;
   const auto side_of = [](const indexed_tensors& of, index_side side) -> const view& {

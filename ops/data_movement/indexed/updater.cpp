@@ -1,7 +1,7 @@
 #include "ops/data_movement/indexed/updater.h"
 
 #include "foundation/element.h"
-#include "foundation/long_sums.h"
+#include "foundation/precise_sums.h"
 #include "ops/data_movement/arrange.h"
 
 #include <algorithm>
@@ -60,7 +60,7 @@ struct combining_mover final : slice_mover {
   void move(const named_places& places) const override {
     if (slice.rank != 0)
       return places.for_each([&](const index_place& place) {
-        for_each_run(slice, all_rows(slice), [&](const auto& offset, size_t run) {
+        for_each_run(slice, all_runs(slice), [&](const auto& offset, size_t run) {
           std::byte* const target = to + (place[indexed_side] + offset[0]) * to_element;
           const std::byte* const terms = from + (place[packed_side] + offset[1]) * from_element;
           widened ? combine_wide_run(target, terms, run) : update(target, terms, run);
@@ -79,10 +79,10 @@ struct combining_mover final : slice_mover {
   // Runs that are `step` elements apart, with those that are named from `target` on.
   void combine_runs(std::byte* target, std::span<const ptrdiff_t> named, const std::byte* terms,
                     ptrdiff_t step) const {
-    if (const arithmetic_kernel* const kernel = update.kernel(); kernel && slice.run == 1)
+    if (const arithmetic_kernel* const kernel = update.kernel(); kernel && slice.run_length == 1)
       return kernel->combine(target, named.data(), terms, step, named.size());
     for (const ptrdiff_t place : named) {
-      update(target + place * to_element, terms, slice.run);
+      update(target + place * to_element, terms, slice.run_length);
       terms += step * to_element;
     }
   }
@@ -92,7 +92,7 @@ struct combining_mover final : slice_mover {
   static constexpr size_t most_widened = 1024;
   [[gnu::noinline]] void combine_wide_runs(std::byte* target, std::span<const ptrdiff_t> named, const std::byte* terms,
                                            ptrdiff_t step) const {
-    const size_t run = slice.run, together = step == static_cast<ptrdiff_t>(run) ? most_widened / run : 0;
+    const size_t run = slice.run_length, together = step == static_cast<ptrdiff_t>(run) ? most_widened / run : 0;
     if (together < 2) {
       for (size_t i = 0; i < named.size(); ++i, terms += step * from_element)
         combine_wide_run(target + named[i] * to_element, terms, run);
@@ -118,7 +118,7 @@ struct combining_mover final : slice_mover {
 // Does the work for `most` positions at a time: the outermost dimension is cut first.
 int work_in_parts(const indexed_access& access, const indexed_tensors& tensors, size_t most, const indexed_work& work) {
   const loop_nest<3>& positions = access.positions;
-  const size_t all = positions.rows();
+  const size_t all = positions.run_count();
   if (all <= most) return work(access, tensors);
   size_t k = positions.rank - 1;
   while (positions.size[k] == 1) --k;
@@ -152,7 +152,7 @@ struct name_counter final : slice_mover {
 // in rows of 11, 22 or 33, where these would all be of one column.
 bool has_frequent_place(const indexed_access& access, const view& indices) {
   constexpr size_t step = 11;
-  const size_t positions = access.positions.rows();
+  const size_t positions = access.positions.run_count();
   if (positions <= 256) return false;
   indexed_access some = access;
   const auto sizes = some.positions.size.begin();
@@ -192,19 +192,19 @@ int add_slices(const indexed_access& access, const indexed_tensors& tensors, con
   constexpr size_t most = 1 << 16;                       // positions of a part
   const view& to = tensors.indexed;
   const bool is_wide = to.data_type == VELTDataTypeFloat32;
-  if (!is_floating(to.data_type) || (is_wide && access.positions.rows() <= most)) return work(access, tensors);
+  if (!is_floating(to.data_type) || (is_wide && access.positions.run_count() <= most)) return work(access, tensors);
   const size_t elements = element_count(to);
   const size_t terms = elements == 0 ? 0 : element_count(tensors.packed) / elements;         // of each, on average
   if (!is_wide && (terms >= 16 || has_frequent_place(access, tensors.indices)))
     return add_widened(access, tensors, work);
-  if (!is_wide || terms < longest_plain_sum) return work(access, tensors);
+  if (!is_wide || terms < max_fp32_terms) return work(access, tensors);
   const auto whole = plan_copy(to, to);
   const std::unique_ptr<double[]> totals(new (std::nothrow) double[elements]);
   if (!whole || whole->rank != 0 || !totals) return work(access, tensors);
-  const long_sums sums(static_cast<float*>(to.data), elements, totals.get());
+  const precise_sums sums(static_cast<float*>(to.data), elements, totals.get());
   const int result = work_in_parts(access, tensors, most, [&](const auto& part, const indexed_tensors& of) {
     const int failure = work(part, of);
-    sums.end_part();
+    sums.flush_sums();
     return failure;
   });
   sums.finish();

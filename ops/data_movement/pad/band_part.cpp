@@ -39,13 +39,13 @@ void keep_band(int32_t lower, int32_t upper, const view& to, const view& from, b
   loop_nest<2> rows;
   for (size_t k = column_axis; k-- > 0;) rows.add(to.size[k], {to.stride[k], from.stride[k]});
   const bool in_place = to.data == from.data && std::equal(to.stride, to.stride + to.rank, from.stride);
-  work_split split = refined(split_runs(rows.rows(), width, single_thread), width);
-  split.run_per_piece = width;
-  for_each_piece(split, width, size_t{single_thread}, [&](range piece, size_t, size_t) {
+  work_split split = refined(split_runs(rows.run_count(), width, single_thread), width);
+  split.columns_per_chunk = width;
+  for_each_chunk(split, width, size_t{single_thread}, [&](range piece, size_t, size_t) {
     auto i = static_cast<int64_t>(piece.begin % to.size[row_axis]);
-    for_each_line(rows, piece, [&](const auto& offset, size_t count) {       // of each matrix
-      row target{element_at(to, offset[0]), to.stride[column_axis] * size},
-          source{element_at(from, offset[1]), from.stride[column_axis] * size};
+    for_each_inner_loop(rows, piece, [&](const auto& offset, size_t count) {       // of each matrix
+      row target{element_ptr(to, offset[0]), to.stride[column_axis] * size},
+          source{element_ptr(from, offset[1]), from.stride[column_axis] * size};
       for (; count != 0; --count, ++i) {
         const int64_t first = lower < 0 ? 0 : std::clamp<int64_t>(i - lower, 0, columns),
                       last = upper < 0 ? columns : std::min(i + upper + 1, columns);

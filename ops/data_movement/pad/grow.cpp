@@ -1,7 +1,7 @@
 #include "ops/data_movement/pad/grow.h"
 
 #include "foundation/element.h"
-#include "foundation/short_list.h"
+#include "foundation/small_vector.h"
 #include "foundation/work_split.h"
 #include "kernels/data_movement/lines.h"
 #include "ops/data_movement/arrange.h"
@@ -18,8 +18,8 @@ namespace velt {
 namespace {
 
 // What is done last has the longest runs.
-short_list<size_t, max_rank> innermost_first(const view& tensor) {
-  short_list<size_t, max_rank> order(tensor.rank);
+small_vector<size_t, max_rank> innermost_first(const view& tensor) {
+  small_vector<size_t, max_rank> order(tensor.rank);
   std::iota(order.begin(), order.end(), size_t{0});
   std::ranges::stable_sort(order, {}, [&](size_t k) { return std::abs(tensor.stride[k]); });
   return order;
@@ -77,11 +77,11 @@ view inside(view whole, std::span<const pad_amount> amounts) {
 // Constants round rows that lie in the order of memory, from `first` on: whatever is between two of them is border.
 void surround_rows(loop_nest<2> rows, const view& to, std::byte* first, const view& from, const void* value,
                    bool single_thread) {
-  const size_t element = element_bytes(to.data_type), elements = rows.run, all = rows.rows();
+  const size_t element = element_bytes(to.data_type), elements = rows.run_length, all = rows.run_count();
   const auto size = static_cast<ptrdiff_t>(element);
   const bool has_long_rows = elements * element >= size_t{1} << 16;    // which threads share, and which may stream
   if (has_long_rows) run_copy(rows, single_thread, first, to.data_type, from.data, from.data_type);
-  rows.run *= element;                           // from here on in bytes
+  rows.run_length *= element;                           // from here on in bytes
   for (auto& strides : rows.stride)
     for (ptrdiff_t& stride : strides) stride *= size;
   const auto fill = [&](std::byte* begin, const std::byte* end) {
@@ -93,28 +93,29 @@ void surround_rows(loop_nest<2> rows, const view& to, std::byte* first, const vi
     for_each_run(rows, {row, row + 1}, [&](const auto& offset, size_t) { begin += offset[0]; });
     return begin;
   };
-  const auto run = static_cast<ptrdiff_t>(rows.run);
+  const auto run = static_cast<ptrdiff_t>(rows.run_length);
   const ptrdiff_t step = rows.rank ? rows.stride[0][0] : run, source_step = rows.rank ? rows.stride[1][0] : 0;
   std::byte constants[256];                      // between the rows of a plane
   const bool has_small_gaps = step - run <= ptrdiff_t{sizeof constants};
   if (has_small_gaps) fill(constants, constants + (step - run));
 
   work_split split = refined(split_runs(all, elements, single_thread), elements);
-  split.run_per_piece = elements;
-  for_each_piece(split, elements, size_t{single_thread}, [&](range piece, size_t, size_t) {
+  split.columns_per_chunk = elements;
+  for_each_chunk(split, elements, size_t{single_thread}, [&](range piece, size_t, size_t) {
     std::byte* done = piece.begin == 0 ? static_cast<std::byte*>(to.data) : begin_of(piece.begin);
-    for_each_line(rows, piece, [&](const auto& offset, size_t count) {
+    for_each_inner_loop(rows, piece, [&](const auto& offset, size_t count) {
       std::byte* const begin = first + offset[0];
       fill(done, begin);
       if (!has_long_rows)
-        move_line(rows.run, count, static_cast<const std::byte*>(from.data) + offset[1], source_step, begin, step);
+        move_line(rows.run_length, count, static_cast<const std::byte*>(from.data) + offset[1], source_step, begin,
+                  step);
       done = begin + static_cast<ptrdiff_t>(count - 1) * step + run;
       if (has_small_gaps)
         move_line(static_cast<size_t>(step - run), count - 1, constants, 0, begin + run, step);
       else
         for (std::byte* end = begin + run; end < done; end += step) fill(end, end + (step - run));
     });
-    fill(done, piece.end == all ? element_at(to, element_count(to)) : begin_of(piece.end));
+    fill(done, piece.end == all ? element_ptr(to, element_count(to)) : begin_of(piece.end));
   });
 }
 
@@ -124,7 +125,7 @@ int pad_with_constants(const view& to, const view& from, std::span<const pad_amo
   const loop_nest<2> rows = plan_between(centre, from);
   const bool is_packed = plan_between(to, to).rank == 0;
   constexpr size_t short_row = 32;               // bytes
-  if (is_packed && to.data_type == from.data_type && rows.run * element_bytes(to.data_type) > short_row) {
+  if (is_packed && to.data_type == from.data_type && rows.run_length * element_bytes(to.data_type) > short_row) {
     surround_rows(rows, to, static_cast<std::byte*>(centre.data), from, value, single_thread);
     return 0;
   }
@@ -148,7 +149,7 @@ int pad_part(const view& to, const view& from, std::span<const pad_amount> amoun
     constexpr size_t enough = 8;                 // for all threads
     std::atomic<int> result = 0;
     parallel_apply(pieces, size_t{single_thread}, [&](size_t piece, size_t) {
-      const range share = even_share(size, piece, pieces);
+      const range share = even_chunk(size, piece, pieces);
       view part = to, source = from;
       part.size[k] = source.size[k] = share.end - share.begin;
       advance(part, static_cast<ptrdiff_t>(share.begin) * to.stride[k]);

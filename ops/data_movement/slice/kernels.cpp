@@ -136,7 +136,7 @@ int execute_slice_update_dynamic_op(const OpCall& call, const view& to, const vi
   if (to.data != from.data &&
       run_copy(*whole, record.single_thread, to.data, to.data_type, from.data, from.data_type) != 0)
     return -1;
-  if (part->rows() == 0) return 0;
+  if (part->run_count() == 0) return 0;
   return update.data ? run_copy(*part, record.single_thread, place.data, place.data_type, update.data, update.data_type)
                      : -1;
 }
@@ -196,8 +196,8 @@ int execute_append_slice_korv_op(const OpCall& call, const view& to, const view&
 
 void clear(const view& tensor) {
   const auto nest = plan_copy(tensor, tensor);
-  for_each_run(*nest, all_rows(*nest), [&](const auto& offset, size_t run) {
-    std::memset(element_at(tensor, offset[0]), 0, run * element_bytes(tensor.data_type));
+  for_each_run(*nest, all_runs(*nest), [&](const auto& offset, size_t run) {
+    std::memset(element_ptr(tensor, offset[0]), 0, run * element_bytes(tensor.data_type));
   });
 }
 

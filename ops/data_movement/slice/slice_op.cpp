@@ -135,7 +135,7 @@ int slice_base::validate() {
 
 SupportedUnits slice_base::supported_target_units() const {
   return is_dynamic() || dynamic_alias_only ? SupportedUnits{SupportedUnits::Default, true}
-                                            : units_for_run(*this, plan().nest.run);
+                                            : units_for_run(*this, plan().nest.run_length);
 }
 
 velt_graph_slice_by_index_params slice_base::index_record() const {
@@ -294,8 +294,8 @@ int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
   if (!dynamic_alias_only && !is_dynamic()) {
     const auto [nest, part, offset] = plan();
     IR::gen::Tensor* source =
-        offset == 0 || nest.rows() == 0 ? tensors.at(from) : add_part(builder, tensors, *from, part, offset);
-    emit_copy(builder, *this, unit, nest, to->data_type, tensors.at(to), source, nest.run >= accelerator_run);
+        offset == 0 || nest.run_count() == 0 ? tensors.at(from) : add_part(builder, tensors, *from, part, offset);
+    emit_copy(builder, *this, unit, nest, to->data_type, tensors.at(to), source, nest.run_length >= accelerator_run);
     return 0;
   }
   if (is_by_size()) {

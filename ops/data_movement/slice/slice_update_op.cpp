@@ -76,7 +76,7 @@ std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const can_
   auto place = TensorView::make_view_of(*update, state);
   place->strides.assign(part.stride, part.stride + part.rank);
   place->byte_offset += uint64_t(offset) * element_bytes(state->data_type);
-  if (nest.rows() == 0 || !producer->can_use_view(*update, *place)) return {this};
+  if (nest.run_count() == 0 || !producer->can_use_view(*update, *place)) return {this};
 
   Tensor* added = owner->add_tensor(std::move(place));
   producer->rebind_outputs(update, added);
@@ -100,7 +100,7 @@ int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   } else {
     const auto [nest, part, offset] = plan();
     if (uint64_t(offset) > UINT32_MAX) return invalid(*this, error, "generated dst_offset is too large");
-    if (nest.run >= accelerator_run) call.kernel_id = kernel_for(*this, unit, slice_update_kernels, builder);
+    if (nest.run_length >= accelerator_run) call.kernel_id = kernel_for(*this, unit, slice_update_kernels, builder);
     else call.kernel_id = slice_update_kernels.generic;
     const bool single_thread = is_single_threaded(*this);
     velt_graph_slice_update_params record{

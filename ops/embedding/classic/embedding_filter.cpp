@@ -109,7 +109,7 @@ class backward_pass {
         numbers_(element_bytes(weights.data_type) == 2 && is_floating(weights.data_type) ? items_ : 0, 0,
                  counters_.get_allocator()),
         places_(counters_.get_allocator()),
-        in_class_(all_positions() > longest_plain_sum && is_floating(weights.data_type) ? classes : 0, 0,
+        in_class_(all_positions() > max_fp32_terms && is_floating(weights.data_type) ? classes : 0, 0,
                   counters_.get_allocator()),
         taken_(counters_.get_allocator()) {}
 
@@ -136,7 +136,7 @@ class backward_pass {
   // f(place, where its gradient is), but for padding.
   template <class F> void for_each_index(const F& f) const {
     for (size_t b = 0; b < call_.batch_size; ++b)
-      for_each_position(filter_.indices, element_at(call_.in, filter_.indices.data_type, b * call_.in_stride),
+      for_each_position(filter_.indices, element_ptr(call_.in, filter_.indices.data_type, b * call_.in_stride),
                         positions_, [&, padding = filter_.padding_index,
                                      first = static_cast<ptrdiff_t>(b * delta_stride_)](int64_t index, ptrdiff_t at) {
                           const int64_t place = item_of(filter_, index);
@@ -158,7 +158,7 @@ class backward_pass {
     if (wrong)
       return refuse_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range", *wrong);
     uint32_t frequent = 0;
-    for (uint32_t& each : in_class_) each = each > longest_plain_sum ? ++frequent : 0;
+    for (uint32_t& each : in_class_) each = each > max_fp32_terms ? ++frequent : 0;
     if (frequent == 0) return true;
     taken_.resize(frequent * rows_of_class_);
     if (numbers_.empty() && !is_one_run(weights_, {0, filter_.item_rank()})) {
@@ -181,8 +181,8 @@ class backward_pass {
       add(sum, from + at * bytes, counters ? 1 / static_cast<float>(counters[place]) : 1);
       if (!has_frequent) return;
       const size_t number = in_class_[place % classes];
-      if (number != 0 && ++taken[(number - 1) * rows_of_class_ + place / classes] % longest_plain_sum == 0)
-        add.finish(), frequent.end_part(static_cast<float*>(sum));
+      if (number != 0 && ++taken[(number - 1) * rows_of_class_ + place / classes] % max_fp32_terms == 0)
+        add.finish(), frequent.flush_sums(static_cast<float*>(sum));
     });
     add.finish();
     frequent.finish();

@@ -16,7 +16,7 @@ bool is_index_type(VELTDataType type) {
 }
 
 bool load_embedding(const embedding_layer_parameters& layer, const char* name, embedding_filter& filter) {
-  const auto refuse_layer = [&](const char* why) { return complain("%s: %s", name, why); };
+  const auto refuse_layer = [&](const char* why) { return log_error("%s: %s", name, why); };
   if (!is_index_type(layer.i_desc.data_type))
     return refuse_layer("Only 8, 16, 32 and 64 bit integer types may be used as input data type.");
   if (!with_type(layer.dictionary.data_type, [](auto) {}))
@@ -63,8 +63,8 @@ static float fold_item(const view& dictionary, const loop_nest<1>& elements, con
         result = join(result, std::abs(value));
       }
     };
-    if (elements.rank == 0) fold({}, elements.run);
-    else for_each_run(elements, all_rows(elements), fold);
+    if (elements.rank == 0) fold({}, elements.run_length);
+    else for_each_run(elements, all_runs(elements), fold);
   });
   return result;
 }
@@ -88,7 +88,7 @@ item_reader::item_reader(const embedding_filter& filter)
   const size_t type = gemm_type_index(filter.dictionary.data_type);
   const float most = filter.max_item_norm;
   if (filter.norm_power != 2 || elements_.rank != 0 || !is_gemm_float(type) || !(most > 0)) return;
-  const float rounding = 0x1p-20f * static_cast<float>(elements_.run + 1);
+  const float rounding = 0x1p-20f * static_cast<float>(elements_.run_length + 1);
   multiply_ = for_this_processor(contraction_table).of[type][type].dot_product;
   short_squares_ = most * most / (1 + rounding);
 }

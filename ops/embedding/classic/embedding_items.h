@@ -39,7 +39,7 @@ class item_copy {
     nest_ = plan_copy({axes, filter.item_rank()});
   }
   // Of items whose elements are neighbours on both sides; else 0.
-  size_t row_length() const { return nest_.rank == 0 ? nest_.run : 0; }
+  size_t row_length() const { return nest_.rank == 0 ? nest_.run_length : 0; }
   void operator()(void* to, const void* from) const { run(to, from, conversion_); }
   // With a factor of its own.
   void operator()(void* to, const void* from, float factor) const {
@@ -51,8 +51,8 @@ class item_copy {
  private:
   void run(void* to, const void* from, const element_conversion& conversion) const {
     if (nest_.rank != 0) return run_copy(nest_, 1, to, from, conversion);
-    if (conversion.moves_bytes()) std::memcpy(to, from, nest_.run * conversion.source_size());
-    else conversion.run(nest_.run, from, to);
+    if (conversion.moves_bytes()) std::memcpy(to, from, nest_.run_length * conversion.source_size());
+    else conversion.run(nest_.run_length, from, to);
   }
 
   VELTDataType from_, to_;
@@ -78,7 +78,7 @@ void for_each_position(const view& indices, const void* data, const ptrdiff_t* s
   const ptrdiff_t step = nest.stride[0][0], next = nest.stride[1][0];
   with_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)
-      for_each_line(nest, all_rows(nest), [&](std::array<ptrdiff_t, 2> at, size_t n) {
+      for_each_inner_loop(nest, all_runs(nest), [&](std::array<ptrdiff_t, 2> at, size_t n) {
         const T* index = static_cast<const T*>(data) + at[0];
         for (auto left = static_cast<ptrdiff_t>(n); left > 0; --left, index += step, at[1] += next) {
           if (left > ahead) fetch(static_cast<int64_t>(index[ahead * step]));
@@ -119,7 +119,7 @@ class item_reader {
   // An item that is too long is shortened in the dictionary too. -1, after a message, where the output has integers.
   int read(size_t place, void* to) const {
     void* const item = rows_[place];
-    if (copy_back_ && !(multiply_ && multiply_(item, item, elements_.run) < short_squares_))
+    if (copy_back_ && !(multiply_ && multiply_(item, item, elements_.run_length) < short_squares_))
       return read_shortened(item, to);
     copy_(to, item);
     return 0;
@@ -145,9 +145,9 @@ int for_each_output_item(const embedding_filter& filter, const filter_call& call
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(filter.output.data_type));
   int status = 0;
   for (size_t b = 0; b < call.batch_size && status == 0; ++b) {
-    std::byte* const out = element_at(call.out, filter.output.data_type, b * call.out_stride);
+    std::byte* const out = element_ptr(call.out, filter.output.data_type, b * call.out_stride);
     for_each_position(
-        filter.indices, element_at(call.in, filter.indices.data_type, b * call.in_stride),
+        filter.indices, element_ptr(call.in, filter.indices.data_type, b * call.in_stride),
         filter.output.stride + filter.item_rank(),
         [&](int64_t index, ptrdiff_t at) {
           if (status == 0) status = f(index, out + at * bytes);

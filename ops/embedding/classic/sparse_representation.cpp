@@ -11,7 +11,7 @@ namespace velt {
 namespace {
 
 template <class... T> bool complain_of(const char* call, format_for<T...> why, T... values) {
-  return complain("VELT %s: %s", call, why.with(values...).c_str());
+  return log_error("VELT %s: %s", call, why.with(values...).c_str());
 }
 
 }  // namespace
@@ -138,7 +138,7 @@ bool load_rows(const sparse_embedding_filter& filter, std::span<const sparse_ten
     const item_copy copy(filter.dictionary, from, filter, terms_of(from));
     for (size_t j = 0; j < values[0].count; ++j)
       copy(store.values(store.place_of(row_of(values[0], j))) + i * filter.item_floats(),
-           element_at(from, j * values[i].values_stride));
+           element_ptr(from, j * values[i].values_stride));
   }
   return true;
 }

@@ -72,10 +72,10 @@ struct gradient_call {
   bool in_place;                                 // the values are those of out_delta
 
   size_t count() const { return call.batch_size * positions; }
-  void* entry(size_t n) const { return element_at(values, n * gradient.values_stride); }
+  void* entry(size_t n) const { return element_ptr(values, n * gradient.values_stride); }
 };
 
-bool complain_of(const char* what) { return complain("VELT Embedding Backwards Sparse: %s", what); }
+bool complain_of(const char* what) { return log_error("VELT Embedding Backwards Sparse: %s", what); }
 
 bool has_item_shape(const view& values, const embedding_filter& filter) {
   return values.rank == filter.item_rank() &&
@@ -128,9 +128,9 @@ template <class F> void for_each_gradient(const gradient_call& g, const F& f) {
   const size_t packed = spanned_elements(g.out_delta).value_or(0);
   const size_t stride = g.out_delta_stride ? g.out_delta_stride : packed;
   for (size_t b = 0; b < g.call.batch_size; ++b)
-    for_each_position(g.filter.indices, element_at(g.call.in, g.filter.indices.data_type, b * g.call.in_stride),
+    for_each_position(g.filter.indices, element_ptr(g.call.in, g.filter.indices.data_type, b * g.call.in_stride),
                       g.out_delta.stride + rank, [&](int64_t index, ptrdiff_t at) {
-                        f(index, element_at(g.out_delta, at + static_cast<ptrdiff_t>(b * stride)));
+                        f(index, element_ptr(g.out_delta, at + static_cast<ptrdiff_t>(b * stride)));
                       });
 }
 
@@ -140,7 +140,7 @@ bool check_indices(const gradient_call& g) {
     if (index != g.filter.padding_index && static_cast<uint64_t>(index) >= g.filter.item_count())
       wrong = wrong.value_or(index);
   });
-  return !wrong || complain("VELT Embedding ApplyBackward: Input value %zu out of range", static_cast<size_t>(*wrong));
+  return !wrong || log_error("VELT Embedding ApplyBackward: Input value %zu out of range", static_cast<size_t>(*wrong));
 }
 
 // The sums of all gradients of items, or means that grow with their number. A mean of very many is a sum until the end.
@@ -162,15 +162,15 @@ class item_sums {
     } else {
       add_(to, item);
     }
-    if (++known.count % longest_plain_sum != 0) return;
+    if (++known.count % max_fp32_terms != 0) return;
     if (is_mean(known.count - 1)) scale_(to, to, static_cast<float>(known.count));
-    frequent_.end_part(static_cast<float*>(to));
+    frequent_.flush_sums(static_cast<float*>(to));
   }
   void finish(const entries_by_index& entries) const {
     frequent_.finish();
     if (frequent_.empty() || !g_.filter.scales_by_frequency) return;
     for (const entries_by_index::slot& each : entries.all())
-      if (each.count >= longest_plain_sum) {
+      if (each.count >= max_fp32_terms) {
         void* const to = g_.entry(each.entry);
         scale_(to, to, 1 / static_cast<float>(each.count));
       }
@@ -178,7 +178,7 @@ class item_sums {
 
  private:
   // Whether an entry with so many gradients holds their mean.
-  bool is_mean(uint64_t count) const { return g_.filter.scales_by_frequency && count < longest_plain_sum; }
+  bool is_mean(uint64_t count) const { return g_.filter.scales_by_frequency && count < max_fp32_terms; }
 
   const gradient_call& g_;
   const view& from_;
@@ -246,8 +246,8 @@ size_t collect_and_round(const gradient_call& g, const entries_by_index& entries
       continue;
     }
     std::ranges::fill(sums, 0.0f);
-    if (end - i <= longest_plain_sum) add_parts({i, end});
-    else long_sums(sums.data(), length, totals.data()).add({i, end}, longest_plain_sum, add_parts);
+    if (end - i <= max_fp32_terms) add_parts({i, end});
+    else precise_sums(sums.data(), length, totals.data()).add({i, end}, max_fp32_terms, add_parts);
     if (g.filter.scales_by_frequency)
       for (float& sum : sums) sum /= static_cast<float>(end - i);
     give(g.entry(parts[i].first), sums.data());
@@ -280,7 +280,7 @@ int sparse_embedding_backward(const sparse_embedding_filter& filter, const filte
 
 namespace {
 
-bool complain_of_step(const char* what) { return complain("VELT Embedding Sparse Optimizer Step: %s", what); }
+bool complain_of_step(const char* what) { return log_error("VELT Embedding Sparse Optimizer Step: %s", what); }
 
 bool is_trainable(const sparse_embedding_filter& filter, const sparse_tensor& gradient) {
   view values;

@@ -66,7 +66,7 @@ bool apply_derivative(const VELTActivation& activation, const view& y, const vie
     operands.out = outputs.data();
     operands.out_delta = deltas.data();
     operands.in_delta_type = result.data_type;
-    operands.in_delta = element_at(result, r * n);
+    operands.in_delta = element_ptr(result, r * n);
     apply_activation_backward(activation, operands, n);
   }
   return true;
@@ -100,7 +100,7 @@ class gradients_of {
     ndarray_fill_default_strides(d);
     d.size[0] = filter_.layer.i_desc.size[0];
     const view dx = vector_rows(d, d.data, rows_, delta.stride == 0 ? d.size[0] * d.stride[0] : delta.stride);
-    const view w = turned(weights_view(filter_.layer.w_desc));
+    const view w = transposed(weights_view(filter_.layer.w_desc));
     const auto multiply = [&](const view& to) {
       return fully_connected(dy_, w, {}, to, {}, filter_.parameters.thread_count) == 0
                  ? 0

@@ -345,7 +345,7 @@ void flatten_bias(descriptor& bias) {
   // Strides in the wrong order would lead far behind the values.
   if (values.rank > 1 || (values.stride[0][0] > 1 && validate_ndarray_descriptor(d) != 0)) return;
   bias.layout = VELTDataLayoutVector;
-  bias.size[0] = values.rows();
+  bias.size[0] = values.run_count();
   bias.stride[0] = static_cast<size_t>(values.stride[0][0]);
 }
 
@@ -367,7 +367,7 @@ view vector_rows(const descriptor& d, const void* data, size_t rows, size_t stri
 
 view weights_view(const descriptor& w) {
   const view v = vector_rows(w, w.data, w.size[1], w.stride[1]);
-  return w.layout == VELTDataLayoutColumnMajorMatrix ? turned(v) : v;
+  return w.layout == VELTDataLayoutColumnMajorMatrix ? transposed(v) : v;
 }
 
 fully_connected_filter* fully_connected_filter_create(const layer_parameters& description,

@@ -47,7 +47,7 @@ bool read_expression(const char* operation, expression& e) {
     skip(text, "->");
     return read_operand(text, e.output, nullptr);
   };
-  return read() || complain("VELT Tensor Contraction: invalid op string \"%s\"", operation);
+  return read() || log_error("VELT Tensor Contraction: invalid op string \"%s\"", operation);
 }
 
 // --- Its indices and the tensors ------------------------------------------------------------------------
@@ -57,7 +57,7 @@ struct operands { indexed_tensor a, b, output; };
 bool check_repetition(const named_indices& operand) {
   for (size_t i = 0; i < operand.indices.size(); ++i)
     if (operand.indices.find(operand.indices[i], i + 1) != std::string::npos)
-      return complain("VELT Tensor Contraction: repeated indices \"%s_%s\"", operand.name.c_str(),
+      return log_error("VELT Tensor Contraction: repeated indices \"%s_%s\"", operand.name.c_str(),
                       operand.indices.c_str());
   return true;
 }
@@ -66,13 +66,14 @@ bool check_wildcards(const char* name, const operands& o) {
   const indexed_tensor* const all[] = {&o.a, &o.b, &o.output};
   const auto any = [&](auto&& is) { return std::ranges::any_of(all, [&](const indexed_tensor* t) { return is(*t); }); };
   if (o.output.is_open() != (o.a.is_open() || o.b.is_open()))
-    return complain(
+    return log_error(
         "VELT Tensor Contraction: Wildcard index '*' must appear on both sides of operation or neither: \"%s\"", name);
   if (any([](const indexed_tensor& t) { return t.written == "*"; }))
-    return complain("VELT Tensor Contraction: Wildcard index '*' must appear at most once per index set: \"%s\"", name);
+    return log_error("VELT Tensor Contraction: Wildcard index '*' must appear at most once per index set: \"%s\"",
+                     name);
   if (any([](const indexed_tensor& t) { return t.starts_open(); }) &&
       any([](const indexed_tensor& t) { return t.ends_open(); }))
-    return complain(
+    return log_error(
         "VELT Tensor Contraction: Wildcard index '*' must appear consistently only at start or end of index sets: "
         "\"%s\"",
         name);
@@ -104,7 +105,7 @@ using operand = operand_step contraction_index::*;
 
 bool refuse_sizes(const char* input, const char* other, unsigned char symbol, size_t d, size_t size, size_t e,
                   size_t other_size) {
-  return complain(
+  return log_error(
       "VELT Tensor Contraction: '%c', index %zu of %s has size %zu and index %zu of %s has size %zu, but sizes are "
       "required to match",
       symbol, d, input, size, e, other, other_size);
@@ -139,7 +140,7 @@ bool match_inputs(const operands& o, size_t d, size_t e, contraction& c) {
 bool list_indices(const char* name, const operands& o, contraction& c) {
   constexpr operand a = &contraction_index::a, b = &contraction_index::b;
   const auto refuse_index = [&](const char* who, const char* others, unsigned char symbol) {
-    return complain("VELT Tensor Contraction: index '%c' of %s does not match any index of %s \"%s\"", symbol, who,
+    return log_error("VELT Tensor Contraction: index '%c' of %s does not match any index of %s \"%s\"", symbol, who,
                     others, name);
   };
   for (size_t d = 0; d < o.output.tensor.rank; ++d)
@@ -184,7 +185,7 @@ bool fill_record(tensor_contraction_filter& filter, const expression& e, operand
   filter.a_rank = o.a.tensor.rank;
   filter.b_rank = o.b.tensor.rank;
   filter.weights = o.b.tensor.data;
-  return can_contract(c.a_type, c.b_type, c.out_type) || complain("Data type combination not supported");
+  return can_contract(c.a_type, c.b_type, c.out_type) || log_error("Data type combination not supported");
 }
 
 // --- A batch --------------------------------------------------------------------------------------------
@@ -192,7 +193,7 @@ bool fill_record(tensor_contraction_filter& filter, const expression& e, operand
 bool add_batch(contraction& c, size_t size, size_t out, size_t a, size_t b, const char* first) {
   if (size < 2) return true;
   if (c.kept.size() >= max_rank)
-    return complain("VELT Tensor Contraction: After adding batch dimension, %s tensor has too many indices", first);
+    return log_error("VELT Tensor Contraction: After adding batch dimension, %s tensor has too many indices", first);
   const auto step = [&](size_t stride) { return operand_step{size, static_cast<ptrdiff_t>(stride), -1}; };
   c.kept.push_back({size, static_cast<ptrdiff_t>(out), step(a), step(b)});
   return true;
@@ -210,13 +211,13 @@ struct gradient_of {
     const contraction& f = forward.terms;
     const size_t rank = x == &contraction_index::a ? forward.a_rank : forward.b_rank;
     if (delta.rank != rank || out_delta.rank != std::max<size_t>(f.kept.size(), 1))
-      return complain("VELT Tensor Contraction: %s has another number of dimensions than its tensor",
+      return log_error("VELT Tensor Contraction: %s has another number of dimensions than its tensor",
                       delta.rank != rank ? name : "out_delta");
     const auto fits = [&](const contraction_index& index, size_t position) {
       const operand_step& step = index.*x;
       const size_t wanted = step.own_size(), found = delta.size[step.dimension];
       return found == wanted ||
-             complain("VELT Tensor Contraction: %s shape does not match %s shape in dimension %ld (%zu vs %zu)", name,
+             log_error("VELT Tensor Contraction: %s shape does not match %s shape in dimension %ld (%zu vs %zu)", name,
                       x == &contraction_index::a ? "inputA" : "inputB", static_cast<long>(position), wanted, found);
     };
     const auto stride_in = [&](const operand_step& step) {
@@ -226,7 +227,7 @@ struct gradient_of {
       const contraction_index& index = f.kept[d];
       const size_t wanted = index.out == 0 ? 1 : index.size;
       if (out_delta.size[d] != wanted)
-        return complain(
+        return log_error(
             "VELT Tensor Contraction: out_delta shape does not match output shape in dimension %ld (%zu vs %zu)",
             static_cast<long>(d), out_delta.size[d], wanted);
       const operand_step from_output{index.size, index.out == 0 ? 0 : out_delta.stride[d], static_cast<int8_t>(d)};
@@ -247,7 +248,7 @@ struct gradient_of {
     c.alpha = f.alpha;
     c.accumulate = beta == 1;
     c.half_sums = f.half_sums && c.a_type == VELTDataTypeFloat16 && c.out_type == VELTDataTypeFloat16;
-    return can_contract(c.a_type, c.b_type, c.out_type) || complain("Data type combination not supported");
+    return can_contract(c.a_type, c.b_type, c.out_type) || log_error("Data type combination not supported");
   }
 
   int run(size_t batch_size, const contraction_gradient& gradient, const view& out_delta, size_t out_delta_stride,
@@ -302,10 +303,10 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
       {b, o.b.tensor, "VELT Tensor Contraction: inputB descriptor is illegal \"%s\""},
       {output, o.output.tensor, "VELT Tensor Contraction: ouput descriptor is illegal \"%s\""}};
   const bool is_sound = std::ranges::all_of(tensors, [&](const auto& t) {
-    return (t.from && ndarray_to_canonical(*t.from, t.to) == 0) || complain(t.message, operation);
+    return (t.from && ndarray_to_canonical(*t.from, t.to) == 0) || log_error(t.message, operation);
   });
   const bool is_one = !filter->quadratic || !is_sound || views_equal(o.a.tensor, o.b.tensor) ||
-                      complain("VELT Tensor Contraction: one tensor has two descriptions \"%s\"", operation);
+                      log_error("VELT Tensor Contraction: one tensor has two descriptions \"%s\"", operation);
   if (is_sound && is_one && fill_record(*filter, e, o)) {
     filter->route = find_matmul_route(filter->terms);
     return filter;
@@ -353,10 +354,11 @@ int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, s
     return refuse_with_errno(
         "VELT Tensor Contraction: inB_delta calculation is non-sensical for a contraction of a tensor with itself.");
   const auto check = [&](const char* name, const char* other_name, const void* other) {
-    if (!other) return complain("VELT Tensor Contraction: %s calculation requires %s to be non-NULL", name, other_name);
+    if (!other)
+      return log_error("VELT Tensor Contraction: %s calculation requires %s to be non-NULL", name, other_name);
     if (!out_delta || !out_delta->data)
-      return complain("VELT Tensor Contraction: %s calculation requires out_delta (and out_delta->data) to be non-NULL",
-                      name);
+      return log_error(
+          "VELT Tensor Contraction: %s calculation requires out_delta (and out_delta->data) to be non-NULL", name);
     return true;
   };
   const gradient_of of_a{filter, &contraction_index::a, &contraction_index::b, "inA_delta"};
@@ -367,7 +369,7 @@ int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, s
   view delta;
   const auto read_delta = [&] {
     return ndarray_to_canonical(*out_delta, delta) == 0 ||
-           complain("VELT Tensor Contraction: out_delta descriptor is illegal");
+           log_error("VELT Tensor Contraction: out_delta descriptor is illegal");
   };
   if (a.delta) {
     if (!check("inA_delta", filter.quadratic ? "inA" : "inB", second) || !read_delta()) return -1;

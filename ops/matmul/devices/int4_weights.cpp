@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint64_t group = int4_matrix::group;
 
-constexpr uint64_t pieces_of(uint64_t n, uint64_t size) { return (n + size - 1) / size; }
+constexpr uint64_t ceil_div(uint64_t n, uint64_t size) { return (n + size - 1) / size; }
 
 // --- Order of groups -----------------------------------------------------------------------------------------------
 
@@ -94,13 +94,13 @@ template <class T> struct weight_rows {
   const T* data;
   size_t stride;
   void read(uint64_t row, uint64_t column, float* values) const {
-    convert_elements(group, code_of<T>, data + row * stride + column, VELTDataTypeFloat32, values);
+    convert_elements(group, data_type_of<T>, data + row * stride + column, VELTDataTypeFloat32, values);
   }
 };
 
 template <class T>
 void quantize(const int4_matrix& m, const weight_rows<T>& weights, std::byte* codes, T* table) {
-  constexpr uint64_t chunk = chunk_of(code_of<T>);
+  constexpr uint64_t chunk = chunk_of(data_type_of<T>);
   for_each_group(m, chunk, 2, [&](uint64_t row, uint64_t column, uint64_t at, uint64_t entry) {
     float values[group];
     weights.read(row, column, values);
@@ -115,7 +115,7 @@ void quantize(const int4_matrix& m, const weight_rows<T>& weights, std::byte* co
 }  // namespace
 
 uint64_t int4_matrix::table_groups() const {
-  return k * pieces_of(n % block, group) + align_up(block / group * k, uint64_t{32}) * (n / block);
+  return k * ceil_div(n % block, group) + align_up(block / group * k, uint64_t{32}) * (n / block);
 }
 
 void quantize_to_int4(VELTDataType type, int4_matrix m, const void* weights, size_t row_stride, std::byte* codes,
@@ -129,7 +129,7 @@ void quantize_to_int4(VELTDataType type, int4_matrix m, const void* weights, siz
 }
 
 uint64_t int4_tile_table_bytes(uint64_t n, uint64_t k) {
-  return align_up(16 * pieces_of(n, 512) * pieces_of(k, 256), uint64_t{256});
+  return align_up(16 * ceil_div(n, 512) * ceil_div(k, 256), uint64_t{256});
 }
 
 void quantize_to_int4_tiles(const void* data, size_t row_stride, uint64_t n, uint64_t k, std::byte* tables) {
@@ -157,7 +157,7 @@ void quantize_to_int4_tiles(const void* data, size_t row_stride, uint64_t n, uin
 // --- Codes and scales of the model ---------------------------------------------------------------------------------
 
 void pack_int4_codes(const int4_matrix& m, bool transposed, const std::byte* stored, std::byte* codes) {
-  const uint64_t line = pieces_of(transposed ? m.k : m.n, 2);
+  const uint64_t line = ceil_div(transposed ? m.k : m.n, 2);
   for_each_group(m, 16, 1, [&](uint64_t row, uint64_t column, uint64_t at, uint64_t) {
     if (!transposed) {
       std::memcpy(codes + at, stored + row * line + column / 2, group / 2);

@@ -45,7 +45,7 @@ bool generate_int4(const ConstantDescriptor& output, std::span<const ConstantDes
   const int4_matrix& matrix = packing.matrix;
   std::byte* const codes = output.data + packing.codes_begin();
   uint64_t i = 0;
-  for_each_run(matrices, all_rows(matrices), [&](const auto& offset, size_t) {
+  for_each_run(matrices, all_runs(matrices), [&](const auto& offset, size_t) {
     const std::byte* from = weights.data + offset[0] * ptrdiff_t(packing.element);
     std::byte* const table = output.data + i * packing.table_bytes();
     const uint64_t codes_before = i++ * matrix.code_bytes();

@@ -88,13 +88,13 @@ class backward_pass {
   static void add_runs(const groups_of_images& groups, const neighbours& some, sums& to, const F& f) {
     std::fill_n(to.g, (some.n + 7) / 8 * 8, 0.0f);
     std::fill_n(to.gx, (some.n + 7) / 8 * 8, 0.0f);
-    const bool are_many = some.runs.end > longest_plain_sum;
+    const bool are_many = some.runs.end > max_fp32_terms;
     double totals[2][groups_of_images::most];
-    std::optional<long_sums> of_g, of_gx;
+    std::optional<precise_sums> of_g, of_gx;
     if (are_many) of_g.emplace(to.g, some.n, totals[0]), of_gx.emplace(to.gx, some.n, totals[1]);
-    for_each_part(some.runs, are_many ? 1024 : some.runs.end, [&](range runs) {
+    for_each_subrange(some.runs, are_many ? 1024 : some.runs.end, [&](range runs) {
       groups.for_each_run_of({some.first, some.n, runs}, f);
-      if (are_many) of_g->end_part(), of_gx->end_part();
+      if (are_many) of_g->flush_sums(), of_gx->flush_sums();
     });
     if (are_many) of_g->finish(), of_gx->finish();
   }

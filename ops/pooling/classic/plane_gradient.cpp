@@ -21,12 +21,12 @@ template <class F> static void each_run(const VELTNDArrayDescriptor& image, size
 void image_batch::read(size_t item, size_t channel, float* to, size_t planes) const {
   const element_conversion conversion(type, VELTDataTypeFloat32);
   each_run(shape, planes, [&, from = plane(item, channel)](size_t i, size_t place, size_t count) {
-    conversion.run(count, element_at(from, type, place), to + i);
+    conversion.run(count, element_ptr(from, type, place), to + i);
   });
 }
 void image_batch::write(size_t item, size_t channel, const float* from) const {
   each_run(shape, 1, [&, to = plane(item, channel)](size_t i, size_t place, size_t count) {
-    convert_elements(count, VELTDataTypeFloat32, from + i, type, element_at(to, type, place));
+    convert_elements(count, VELTDataTypeFloat32, from + i, type, element_ptr(to, type, place));
   });
 }
 

@@ -15,7 +15,7 @@ struct image_batch {
   size_t item_stride;
 
   std::byte* plane(size_t item, size_t channel) const {
-    return element_at(data, type, item * item_stride + channel * shape.stride[2]);
+    return element_ptr(data, type, item * item_stride + channel * shape.stride[2]);
   }
   // Neighbouring planes as floats without gaps.
   void read(size_t item, size_t channel, float* to, size_t planes = 1) const;

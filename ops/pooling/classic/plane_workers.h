@@ -48,7 +48,7 @@ class plane_workers {
     parallel_apply((count + planes - 1) / planes * parts, workers_, [&](size_t i, size_t worker) {
       float* const memory = memory_ ? reinterpret_cast<float*>(memory_ + worker * each_) : nullptr;
       const size_t first = i / parts * planes;
-      f(range{first, std::min(count, first + planes)}, even_share(rows, i % parts, parts), memory);
+      f(range{first, std::min(count, first + planes)}, even_chunk(rows, i % parts, parts), memory);
     });
   }
 

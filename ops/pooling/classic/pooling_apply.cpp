@@ -2,8 +2,8 @@
 // once.
 #include "foundation/config.h"
 #include "foundation/element.h"
-#include "foundation/places.h"
-#include "foundation/thread_memory.h"
+#include "foundation/index_types.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/view.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
@@ -45,7 +45,7 @@ class forward_pass {
     if (!places_.data) return 0;
     if (!places_.has_known_type()) return refuse("VELT Pooling: case not implemented");
     const size_t end = (in_.size[1] - 1) * in_.stride[1] + (in_.size[0] - 1) * in_.stride[0] + 1;
-    return puts_back() || tells_places(places_.type, end) ? 0 : refuse("VELT Pooling: %s", too_many_places);
+    return puts_back() || can_hold_indices(places_.type, end) ? 0 : refuse("VELT Pooling: %s", index_type_too_small);
   }
 
   // Only traces tell.
@@ -86,8 +86,8 @@ class forward_pass {
   }
 
   void run(size_t item, size_t channel, size_t channels, range part, float* memory) const {
-    const auto* in = element_at(call_.in, in_.data_type, item * call_.in_stride + channel * in_.stride[2]);
-    auto* out = element_at(call_.out, out_.data_type, item * call_.out_stride + channel * out_.stride[2]);
+    const auto* in = element_ptr(call_.in, in_.data_type, item * call_.in_stride + channel * in_.stride[2]);
+    auto* out = element_ptr(call_.out, out_.data_type, item * call_.out_stride + channel * out_.stride[2]);
     plane_rows rows = writes_in_place() ? plane_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}
                                         : plane_rows{memory, ptrdiff_t(out_.size[0])};
     if (pool_) pool_->run(in, rows.data, channels, part);
@@ -115,7 +115,7 @@ class forward_pass {
   // outside of every plane.
   void find_places(const std::byte* in, size_t at, const plane_rows& rows, range part) const {
     const auto line = ptrdiff_t(in_.stride[1]), column = ptrdiff_t(in_.stride[0]);
-    auto* const places = static_cast<int64_t*>(thread_memory(out_.size[0] * sizeof(int64_t)));
+    auto* const places = static_cast<int64_t*>(thread_scratch(out_.size[0] * sizeof(int64_t)));
     const auto write = [&]<class Place>(Place* all) {
       for (auto y = int64_t(part.begin); y < int64_t(part.end); ++y) {
         find_largest_taps(in_.data_type, {in, line, column, f_.rows, f_.columns, y, rows[y], places, line, column});
@@ -130,7 +130,7 @@ class forward_pass {
   ptrdiff_t first_place(int64_t y, int64_t x) const {
     const window_axis::taps lines = taps_inside(f_.rows, y), taps = taps_inside(f_.columns, x);
     if (lines.count == 0 || taps.count == 0) return -1;
-    return lines.place * ptrdiff_t(in_.stride[1]) + taps.place * ptrdiff_t(in_.stride[0]);
+    return lines.position * ptrdiff_t(in_.stride[1]) + taps.position * ptrdiff_t(in_.stride[0]);
   }
 
   // Places outside the output are left out; later elements win.

@@ -1,7 +1,7 @@
 // Packed codes become halves, by the value that stands for each.
+#include "foundation/default_fp_environment.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
-#include "foundation/usual_arithmetic.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/quantization/expand.h"
 
@@ -63,7 +63,7 @@ using namespace velt;
 
 int VELTDequantize(uint64_t count, VELTDataType input_type, VELTDataType output_type, const void* lut,
                    const void* input, void* output, float scale, float bias) {
-  const usual_arithmetic arithmetic;
+  const default_fp_environment arithmetic;
   if (count == 0) return 0;
   if (!input || !output) return refuse_with_errno("VELT Dequantize: input and output can't be null");
   if (input == output) return refuse_with_errno("VELT Dequantize: in place conversion not supported");

@@ -38,34 +38,34 @@ bool check_types(const quantization_layer_parameters& layer) {
   const char* const function = encodes ? "VELTQuantize" : "VELTDeQuantize";
   const auto check = [&](const char* side, VELTDataType type, bool is_wide) {
     return (is_wide ? holds(wide_types{}, type) : holds(narrow_types{}, type)) ||
-           complain(supported, function, side, is_wide ? wide_names : narrow_names);
+           log_error(supported, function, side, is_wide ? wide_names : narrow_names);
   };
   return check("input", layer.i_desc.data_type, encodes) && check("output", layer.o_desc.data_type, !encodes);
 }
 
 bool check_view(const VELTNDArrayDescriptor& descriptor, const char* name, bool needs_data, view& result) {
-  if (ndarray_to_canonical(descriptor, result) != 0) return complain("VELT Quantization: %s descriptor error", name);
-  return !needs_data || descriptor.data || complain("VELT Quantization: %s descriptor data is NULL", name);
+  if (ndarray_to_canonical(descriptor, result) != 0) return log_error("VELT Quantization: %s descriptor error", name);
+  return !needs_data || descriptor.data || log_error("VELT Quantization: %s descriptor data is NULL", name);
 }
 
 // `axis` becomes the dimension of the mask, or stays where none is set.
 bool check_axis(const quantization_layer_parameters& layer, size_t rank, size_t& axis) {
   if (std::popcount(layer.axis_mask) > 1)
-    return complain("VELT Quantization: invalid axis_mask, number of mask set bits must be lower or equal to 1");
+    return log_error("VELT Quantization: invalid axis_mask, number of mask set bits must be lower or equal to 1");
   const uint32_t mask = swap_matrix_axis_bits(layer.i_desc.layout, layer.axis_mask);
-  if (mask > 1u << rank) return complain("VELT Quantization: axis_mask bits are set beyond batch dimension");
+  if (mask > 1u << rank) return log_error("VELT Quantization: axis_mask bits are set beyond batch dimension");
   if (mask && (layer.scale.data || layer.bias.data)) axis = static_cast<size_t>(std::countr_zero(mask));
   return true;
 }
 
 bool check_layout(const VELTNDArrayDescriptor& vector, const char* name) {
   return !vector.data || vector.layout == VELTDataLayoutVector ||
-         complain("VELT Quantization Filter: %s layout must be VELTDataLayoutVector", name);
+         log_error("VELT Quantization Filter: %s layout must be VELTDataLayoutVector", name);
 }
 
 bool check_vector(const VELTNDArrayDescriptor& vector, const char* name, size_t expected) {
   return !vector.data || vector.size[0] == expected ||
-         complain("VELT Quantization: %s vector size does not match axis mask, %s size[0]=%zu, expected %zu", name,
+         log_error("VELT Quantization: %s vector size does not match axis mask, %s size[0]=%zu, expected %zu", name,
                   name, size_t{vector.size[0]}, expected);
 }
 
@@ -116,8 +116,8 @@ class converter {
 constexpr size_t no_axis = max_rank + 1;
 
 view factors_of(const VELTNDArrayDescriptor& vector, const float& absent) {
-  return vector.data ? matrix_at(vector.data, vector.data_type, 1, vector.size[0], 1, 1)
-                     : matrix_at(&absent, VELTDataTypeFloat32, 1, 1, 1, 1);
+  return vector.data ? matrix_view(vector.data, vector.data_type, 1, vector.size[0], 1, 1)
+                     : matrix_view(&absent, VELTDataTypeFloat32, 1, 1, 1, 1);
 }
 
 void quantize_all(const quantization_layer_parameters& layer, const view& out, const view& in, size_t axis) {
@@ -148,19 +148,19 @@ void quantize_all(const quantization_layer_parameters& layer, const view& out, c
 
 int quantization_filter_apply(const quantization_layer_parameters* layer, size_t batch_size, size_t input_stride,
                               size_t output_stride, bool validate_only) {
-  if (!layer) return complain("VELT Quantization Filter: layer_params is NULL"), -1;
+  if (!layer) return log_error("VELT Quantization Filter: layer_params is NULL"), -1;
   if (batch_size == 0) return 0;
   const VELTNDArrayDescriptor &from = layer->i_desc, &to = layer->o_desc;
   view in, out;
   size_t axis = no_axis;
   const bool is_sound =
-      (from.layout == to.layout || complain("VELT Quantization: input layout and output layout must match")) &&
-      (!has_listed_layout(from.layout) || complain("VELT Quantization: unsupported input/output layouts")) &&
+      (from.layout == to.layout || log_error("VELT Quantization: input layout and output layout must match")) &&
+      (!has_listed_layout(from.layout) || log_error("VELT Quantization: unsupported input/output layouts")) &&
       check_view(from, "input", !validate_only, in) && check_view(to, "output", !validate_only, out) &&
-      (layer->function <= VELTDeQuantize || complain("VELT Quantization: invalid quantizer function")) &&
+      (layer->function <= VELTDeQuantize || log_error("VELT Quantization: invalid quantizer function")) &&
       check_types(*layer) && check_axis(*layer, in.rank, axis) &&
       (same_sizes(in, out) ||
-       complain("VELT Quantization: Error shape of input tensor and output tensor must match")) &&
+       log_error("VELT Quantization: Error shape of input tensor and output tensor must match")) &&
       check_layout(layer->scale, "scale") && check_layout(layer->bias, "bias");
   if (!is_sound) return -1;
   if (validate_only || element_count(in) == 0) return 0;

@@ -2,7 +2,7 @@
 
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
-#include "foundation/joined_runs.h"
+#include "foundation/input_packer.h"
 #include "foundation/layout.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
@@ -19,22 +19,22 @@ namespace {
 constexpr size_t most_rank = 7;                // a batch takes one more dimension
 
 bool check_layer(const dropout_layer_parameters& layer) {
-  if (!(layer.rate >= 0 && layer.rate <= 1)) return complain("VELT Dropout: rate must be in the range [0.0, 1.0].");
-  if (!is_floating(layer.i_desc.data_type)) return complain("VELT Dropout: Unsupported input data type");
+  if (!(layer.rate >= 0 && layer.rate <= 1)) return log_error("VELT Dropout: rate must be in the range [0.0, 1.0].");
+  if (!is_floating(layer.i_desc.data_type)) return log_error("VELT Dropout: Unsupported input data type");
   return layer.o_desc.data_type == layer.i_desc.data_type ||
-         complain("VELT Dropout: Input and Output data types must be the same");
+         log_error("VELT Dropout: Input and Output data types must be the same");
 }
 
 bool load_views(const dropout_layer_parameters& layer, view& input, view& output) {
   if (ndarray_to_canonical(layer.i_desc, input) != 0)
-    return complain("VELT Dropout: Error input descriptor is invalid");
+    return log_error("VELT Dropout: Error input descriptor is invalid");
   if (ndarray_to_canonical(layer.o_desc, output) != 0)
-    return complain("VELT Dropout: Error output descriptor is invalid");
+    return log_error("VELT Dropout: Error output descriptor is invalid");
   constexpr const char* other_shape = "VELT Dropout: Input and output descriptors must have the same shape.";
-  if (input.rank != output.rank) return complain(other_shape);
+  if (input.rank != output.rank) return log_error(other_shape);
   if (input.rank > most_rank)
-    return complain("VELT Dropout: Tensors with dimension greater than %u are not supported.", unsigned{most_rank});
-  return std::equal(input.size, input.size + input.rank, output.size) || complain(other_shape);
+    return log_error("VELT Dropout: Tensors with dimension greater than %u are not supported.", unsigned{most_rank});
+  return std::equal(input.size, input.size + input.rank, output.size) || log_error(other_shape);
 }
 
 // Elements in the order of their words: by ascending stride of the input where both layouts are alike.
@@ -82,37 +82,37 @@ class dropout_pass {
     rounds_each_ = narrow_.source_size() != narrow_.destination_size() && step(first, 0) == 1 && step(first, 1) == 1;
     if (rounds_each_) round(&scale_, 1);
 
-    members_ = shared.rows();
+    members_ = shared.run_count();
     step_ = {step(free_, 0), step(free_, 1)};
     words_lie_together_ = shared.rank == 0 || (free_.rank != 0 && step_[0] < shared.stride[0][0]);
     if (words_lie_together_) places_.add(1, {step_[0], step_[1], 1});
     for (size_t k = 0; k < shared.rank; ++k) places_.add(shared.size[k], {shared.stride[0][k], shared.stride[1][k], 0});
     if (!words_lie_together_) places_.add(1, {step_[0], step_[1], 1});
     line_ = {places_.stride[0][0], places_.stride[1][0]};
-    places_.run = places_.size[0];
+    places_.run_length = places_.size[0];
     places_.remove(0);
-    if (words_lie_together_ && free_.rank != 0) free_.run *= free_.size[0], free_.remove(0);
+    if (words_lie_together_ && free_.rank != 0) free_.run_length *= free_.size[0], free_.remove(0);
   }
 
   // One word for each element, or for each position whose elements share it. Where nothing is ever dropped none is used
   // up: a validation, which has no gradients, leaves later ones their words.
   void run(pcg32_stream& stream) const {
-    const size_t rows = free_.rows();
+    const size_t rows = free_.run_count();
     if (rows == 0 || members_ == 0) return;
-    const work_split split = split_groups(rows, free_.run, members_, threads_ == 1);
-    for_each_piece(split, free_.run, threads_, [&](range some, size_t first, size_t count) {
+    const work_split split = split_groups(rows, free_.run_length, members_, threads_ == 1);
+    for_each_chunk(split, free_.run_length, threads_, [&](range some, size_t first, size_t count) {
       pcg32_stream own = stream;
-      own.skip(some.begin * free_.run + first);
+      own.skip(some.begin * free_.run_length + first);
       if (words_lie_together_)
         for_each_run(free_, some, [&](const auto& at, size_t) { decide(own, at, first, count); });
       else
-        for_each_line(free_, some, [&](const auto& at, size_t n) { decide(own, at, 0, n); });
+        for_each_inner_loop(free_, some, [&](const auto& at, size_t n) { decide(own, at, 0, n); });
     });
-    if (threshold_ != 0) stream.skip(rows * free_.run);
+    if (threshold_ != 0) stream.skip(rows * free_.run_length);
   }
 
  private:
-  static constexpr size_t most = joined_input::most;
+  static constexpr size_t most = input_packer::max_elements;
 
   // To 16 bits and back.
   void round(float* x, size_t n) const {
@@ -130,7 +130,7 @@ class dropout_pass {
     for (size_t n; count != 0; first += n, count -= n) {
       n = std::min(most, count);
       stream.draw(words, n);
-      (words_lie_together_ ? places.run : places.size[places.rank - 1]) = n;
+      (words_lie_together_ ? places.run_length : places.size[places.rank - 1]) = n;
       const auto offset = static_cast<ptrdiff_t>(first);
       write_places(places, words, {at[0] + offset * step_[0], at[1] + offset * step_[1]});
     }
@@ -138,12 +138,12 @@ class dropout_pass {
 
   // All elements behind some words, which are the last operand of the nest. Short runs are written as one.
   void write_places(const loop_nest<3>& places, const uint32_t* words, const std::array<ptrdiff_t, 2>& at) const {
-    if (places.rank == 0 && words_lie_together_) return write(at, words, places.run);
+    if (places.rank == 0 && words_lie_together_) return write(at, words, places.run_length);
     constexpr size_t longest = 128;
     if (line_[0] == 1 && line_[1] == 1 && places.stride[0] == places.stride[1] && has_short_runs(places, longest)) {
-      joined_input each;
+      input_packer each;
       each.load(places, 2, !words_lie_together_, words, sizeof *words);
-      for (size_t i = 0, n, all = places.rows() * places.run; i < all; i += n) {
+      for (size_t i = 0, n, all = places.run_count() * places.run_length; i < all; i += n) {
         n = std::min(most, all - i);
         const auto offset = static_cast<ptrdiff_t>(i);
         write({at[0] + offset, at[1] + offset}, static_cast<const uint32_t*>(each.at(i, n)), n);
@@ -151,7 +151,7 @@ class dropout_pass {
       return;
     }
     uint32_t copies[most];
-    for_each_run(places, all_rows(places), [&](const auto& offset, size_t run) {
+    for_each_run(places, all_runs(places), [&](const auto& offset, size_t run) {
       if (!words_lie_together_) {
         if (accumulate_ && drops(words[offset[2]])) return;
         std::fill_n(copies, std::min(most, run), words[offset[2]]);
@@ -168,8 +168,8 @@ class dropout_pass {
   // Some elements of a line, each with its word.
   void write(const std::array<ptrdiff_t, 2>& at, const uint32_t* words, size_t n) const {
     const auto read = [&](const view& v, size_t i, float* x) {
-      if (line_[i] == 1) return widen_.run(n, element_at(v, at[i]), x);
-      widen_.tile(1, n, element_at(v, at[i]), static_cast<size_t>(line_[i]), x, n);
+      if (line_[i] == 1) return widen_.run(n, element_ptr(v, at[i]), x);
+      widen_.tile(1, n, element_ptr(v, at[i]), static_cast<size_t>(line_[i]), x, n);
     };
     float x[most], sum[most];
     read(from_, 1, x);
@@ -182,8 +182,8 @@ class dropout_pass {
         for (size_t i = 0; i < n; ++i) x[i] = drops(words[i]) ? -0.0f : x[i];
       for (size_t i = 0; i < n; ++i) x[i] = sum[i] + x[i];
     }
-    if (line_[0] == 1) narrow_.run(n, x, element_at(to_, at[0]));
-    else narrow_.tile(n, 1, x, n, element_at(to_, at[0]), static_cast<size_t>(line_[0]));
+    if (line_[0] == 1) narrow_.run(n, x, element_ptr(to_, at[0]));
+    else narrow_.tile(n, 1, x, n, element_ptr(to_, at[0]), static_cast<size_t>(line_[0]));
   }
 
   const view &to_, &from_;
@@ -208,8 +208,8 @@ view items_of(view tensor, void* data, size_t batch_size, size_t stride) {
 }
 
 bool check_strides(size_t batch_size, size_t in_stride, size_t out_stride) {
-  if (batch_size > 1 && in_stride == 0) return complain("VELT Dropout: batch_size>1 and in_stride is 0");
-  return batch_size < 2 || out_stride != 0 || complain("VELT Dropout: batch_size>1 and out_stride is 0");
+  if (batch_size > 1 && in_stride == 0) return log_error("VELT Dropout: batch_size>1 and in_stride is 0");
+  return batch_size < 2 || out_stride != 0 || log_error("VELT Dropout: batch_size>1 and out_stride is 0");
 }
 
 // Whether a gradient lies as the layer's tensor does, of whatever type it is.

@@ -92,11 +92,11 @@ int function_gru_fused_gates(const VELTNDArrayDescriptor& output, const VELTNDAr
   for (size_t b = 0; b < std::max<size_t>(batch, 1); ++b) {
     const void* in[7];
     for (size_t g = 0; g < 3; ++g) {
-      in[g] = element_at(input, b * of_input.row + g * of_input.gate);
-      in[3 + g] = element_at(recurrent, b * of_recurrent.row + g * of_recurrent.gate);
+      in[g] = element_ptr(input, b * of_input.row + g * of_input.gate);
+      in[3 + g] = element_ptr(recurrent, b * of_recurrent.row + g * of_recurrent.gate);
     }
-    in[6] = element_at(hidden, b * hidden_row);
-    void* const out = element_at(output, b * out_row);
+    in[6] = element_ptr(hidden, b * hidden_row);
+    void* const out = element_ptr(output, b * out_row);
     run_gru_gates(gru_pass::forward, output.data_type, &out, in, n);
   }
   return 0;

@@ -297,7 +297,7 @@ class backward_pass {
     for (size_t g = 0; g < lstm_gate_count; ++g) {
       const lstm_matrix weights = find_matrix(run_.gate(g), lstm_source::input, place);
       if (!weights || sources == 0) continue;
-      if (gemm_batch(turned(as_floats(weights, m_.matrix)),
+      if (gemm_batch(transposed(as_floats(weights, m_.matrix)),
                      float_columns(deltas_of(place, g), run_.units, rows, run_.gates_row()),
                      float_columns(to, sources, rows, m_.width), {}, 1, 1, {}, run_.threads))
         return -1;

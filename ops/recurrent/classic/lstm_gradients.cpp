@@ -2,7 +2,7 @@
 
 #include "foundation/element.h"
 #include "foundation/element_access.h"
-#include "foundation/long_sums.h"
+#include "foundation/precise_sums.h"
 #include "kernels/gemm/gemm.h"
 #include "kernels/gemm/matrix.h"
 
@@ -27,7 +27,7 @@ int multiply(const lstm_run& run, const float* deltas, const met_rows& sources, 
   const size_t n = rows.end - rows.begin;
   const view met = float_columns(sources.data + rows.begin * sources.stride, c.size[0], n, sources.stride),
              delta = float_columns(deltas + rows.begin * run.gates_row(), run.units, n, run.gates_row());
-  return gemm_batch(met, turned(delta), c, {}, 1, 0, {}, run.threads);
+  return gemm_batch(met, transposed(delta), c, {}, 1, 0, {}, run.threads);
 }
 
 // Every step adds to integers, and each sum is rounded.
@@ -55,7 +55,7 @@ int write_weight_gradient(const lstm_run& run, const lstm_matrix& to, const floa
                           float* memory) {
   if (to.sources == 0) return 0;
   if (!is_gemm_float(gemm_type_index(to.tensor.data_type))) return add_step_by_step(run, to, deltas, sources, memory);
-  return multiply(run, deltas, sources, {0, run.all_rows()}, turned(as_floats(to, nullptr)));
+  return multiply(run, deltas, sources, {0, run.all_rows()}, transposed(as_floats(to, nullptr)));
 }
 
 void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& bias, lstm_place place, const float* deltas,
@@ -70,9 +70,9 @@ void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& bias,
     return;
   }
   for (size_t first = 0, n; first < run.units; first += n) {
-    n = std::min(most_sums, run.units - first);
+    n = std::min(max_sums, run.units - first);
     float* const sums = memory + first;
-    add_members(sums, n, run.all_rows(), [&](range rows) {
+    accumulate_sums(sums, n, run.all_rows(), [&](range rows) {
       for (size_t i = rows.begin; i < rows.end; ++i)
         for (size_t j = 0; j < n; ++j) sums[j] += deltas[i * run.gates_row() + first + j];
     });

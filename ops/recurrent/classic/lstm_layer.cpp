@@ -231,11 +231,11 @@ lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, ls
 view as_floats(const lstm_matrix& matrix, float* memory) {
   const VELTNDArrayDescriptor& tensor = matrix.tensor;
   if (is_gemm_float(gemm_type_index(tensor.data_type)))
-    return matrix_at(element_at(tensor, matrix.first), tensor.data_type, matrix.units, matrix.sources,
+    return matrix_view(element_ptr(tensor, matrix.first), tensor.data_type, matrix.units, matrix.sources,
                      static_cast<ptrdiff_t>(tensor.stride[1]), 1);
   for (size_t j = 0; j < matrix.units; ++j)
     read_row(tensor, matrix.first + j * tensor.stride[1], matrix.sources, memory + j * matrix.sources);
-  return turned(float_columns(memory, matrix.sources, matrix.units, matrix.sources));
+  return transposed(float_columns(memory, matrix.sources, matrix.units, matrix.sources));
 }
 
 void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t n, float* row) {

@@ -53,7 +53,7 @@ view as_floats(const lstm_matrix& matrix, float* memory);
 
 // Columns of neighbouring floats, `stride` apart.
 inline view float_columns(const float* data, size_t rows, size_t columns, size_t stride) {
-  return matrix_at(data, VELTDataTypeFloat32, rows, columns, 1, static_cast<ptrdiff_t>(stride));
+  return matrix_view(data, VELTDataTypeFloat32, rows, columns, 1, static_cast<ptrdiff_t>(stride));
 }
 
 // Some elements of a row, as the floats that they stand for; zeros without data.

@@ -16,7 +16,7 @@ void pack_weights(const lstm_run& run, lstm_source source, lstm_place place, flo
   for (size_t g = 0; g < lstm_gate_count; ++g) {
     const lstm_matrix weights = find_matrix(run.gate(g), source, place);
     const view rows = weights ? as_floats(weights, converted) : view{};
-    to.pack(g, are_turned ? turned(rows) : rows, run.threads);
+    to.pack(g, are_turned ? transposed(rows) : rows, run.threads);
   }
 }
 

@@ -81,7 +81,7 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
 
   // The gradients of weights are sums over the items.
   std::optional<wide_gradient> sums;
-  if (weights_delta.data && call.batch_size > longest_plain_sum && element_count(weights_delta) != 0) {
+  if (weights_delta.data && call.batch_size > max_fp32_terms && element_count(weights_delta) != 0) {
     sums.emplace(weights_delta, filter.parameters, true);
     if (!sums->values().data) return refuse("VELT Reduction Backward: failed to allocate memory");
     sums->begin(accumulates(g.weights_delta));
@@ -97,10 +97,10 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
   gradient.tensors[operand::output_delta] = {out_delta, floats(out_delta.data), g.out_delta_stride};
   gradient.tensors[operand::input_delta] = {in_delta, floats(in_delta.data), g.in_delta_stride};
   gradient.tensors[operand::weights_delta] = {weights_delta, floats(weights_delta.data), 0};
-  for_each_part({0, call.batch_size}, sums ? 1024 : call.batch_size, [&](range items) {
+  for_each_subrange({0, call.batch_size}, sums ? 1024 : call.batch_size, [&](range items) {
     gradient.batch = items.end - items.begin;
     run_reduction_gradient(gradient);
-    if (sums) sums->end_part();
+    if (sums) sums->flush_sums();
     for (gradient_operand& each : gradient.tensors)
       if (each.data) each.data += gradient.batch * each.batch_stride;
   });

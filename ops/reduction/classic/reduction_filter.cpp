@@ -1,8 +1,8 @@
 #include "ops/reduction/classic/reduction_filter.h"
 
+#include "foundation/index_types.h"
 #include "foundation/layout.h"
 #include "foundation/memory.h"
-#include "foundation/places.h"
 
 #include <bit>
 #include <new>
@@ -59,8 +59,8 @@ bool find_reduced(reduction& work, bool packed, bool direct) {
   const char* const call = direct ? "Direct Apply" : "Create";
   if (reduced > 1)
     return refuse<false>("VELT Reduction %s: ArgMin/ArgMax reduction is only supported on a single axis", call);
-  return tells_places(work.output.data_type, work.input.size[std::countr_zero(work.covered)]) ||
-         refuse<false>("VELT Reduction %s: %s", call, too_many_places);
+  return can_hold_indices(work.output.data_type, work.input.size[std::countr_zero(work.covered)]) ||
+         refuse<false>("VELT Reduction %s: %s", call, index_type_too_small);
 }
 
 // What a layer and its direct form have in common. False, with a message, for a layer that is not sound.

@@ -22,22 +22,22 @@ struct crop_views { view in, regions, out; };
 bool read_crop(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in,
                const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out, crop_views& v) {
   if (in.data_type != regions.data_type || in.data_type != out.data_type)
-    return complain("VELT Crop Resize: data types do not match\n");
+    return log_error("VELT Crop Resize: data types do not match\n");
   const bool readable = ndarray_to_canonical(in, v.in) == 0 && ndarray_to_canonical(regions, v.regions) == 0 &&
                         ndarray_to_canonical(out, v.out) == 0;
   if (!readable || v.out.rank != 5 || v.in.rank != 4 || v.regions.rank != 2)
-    return complain("VELT Crop Resize: dimension of input, roi, or output is not correct\n");
+    return log_error("VELT Crop Resize: dimension of input, roi, or output is not correct\n");
   if (is_last_major(in.layout))
     for (view* tensor : {&v.in, &v.regions, &v.out}) *tensor = reversed(*tensor);
   if (v.regions.size[1] != 4 && v.regions.size[1] != 5)
-    return complain("VELT Crop Resize: size of roi is not [N, 4] or [N, 5]");
+    return log_error("VELT Crop Resize: size of roi is not [N, 4] or [N, 5]");
   if (v.out.size[2] != v.in.size[1] || v.out.size[0] != v.regions.size[0] ||
       v.out.size[1] != (v.regions.size[1] == 5 ? 1 : v.in.size[0]))
-    return complain("VELT Crop Resize: size of output is not [N, B, C, OH, OW] or [N, 1, C, OH, OW]");
-  if (crop.method != 1) return complain("VELT Crop Resize: only linear method is supported now");
-  if (!is_floating(in.data_type)) return complain("VELT Crop Resize: Unsupported data type\n");
-  if (crop.box_coordinate_mode > 3) return complain("VELT Crop Resize: box coordinate mode not supported");
-  if (!v.in.data || !v.regions.data || !v.out.data) return complain("VELT Crop Resize: a tensor has no data");
+    return log_error("VELT Crop Resize: size of output is not [N, B, C, OH, OW] or [N, 1, C, OH, OW]");
+  if (crop.method != 1) return log_error("VELT Crop Resize: only linear method is supported now");
+  if (!is_floating(in.data_type)) return log_error("VELT Crop Resize: Unsupported data type\n");
+  if (crop.box_coordinate_mode > 3) return log_error("VELT Crop Resize: box coordinate mode not supported");
+  if (!v.in.data || !v.regions.data || !v.out.data) return log_error("VELT Crop Resize: a tensor has no data");
   return true;
 }
 

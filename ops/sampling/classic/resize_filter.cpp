@@ -3,8 +3,8 @@
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
-#include "foundation/long_sums.h"
 #include "foundation/loop_nest.h"
+#include "foundation/precise_sums.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/sampling/resize.h"
 #include "ops/data_movement/packed_floats.h"
@@ -19,23 +19,23 @@ namespace {
 
 bool check_layer(const resize_layer_parameters& layer, resize_filter& filter) {
   if (filter.input.rank != filter.output.rank)
-    return complain("VELT Resize: Input and output have different number of dimensions\n");
+    return log_error("VELT Resize: Input and output have different number of dimensions\n");
   int up = 0, down = 0;
   for (size_t k = 0; k < filter.input.rank; ++k) {
     const size_t from = filter.input.size[k], to = filter.output.size[k];
     if (from == 0 || to == 0 || from >= size_t{1} << 31 || to >= size_t{1} << 31)
-      return complain("VELT Resize: a dimension is empty or too large\n");
+      return log_error("VELT Resize: a dimension is empty or too large\n");
     up += to > from, down += to < from;
   }
   if (up && down)
-    return complain(
+    return log_error(
         "VELT Resize: resize must be in same direction for all direction (request %d downsample and %d upsample)\n",
         down, up);
   filter.direction = up - down;
   if (layer.method != 0 && layer.method != 1)
-    return complain("VELT Resize: Unsupported interpolation method %d\n", int(layer.method));
+    return log_error("VELT Resize: Unsupported interpolation method %d\n", int(layer.method));
   if (layer.method == 1 && up + down > 2)
-    return complain(
+    return log_error(
         "VELT Resize: Linear interpolation requires resize in at most two dimensions, but %d dimensions are resized\n",
         up + down);
   return true;
@@ -180,7 +180,7 @@ int resize_filter_apply_batch(const resize_filter& f, const filter_call& call) {
                  {stride_of(f.output, row), stride_of(f.output, column)}, work.data());
     };
     if (resized.size() > 2) for_each_nearest(f, planes_of(f.output, column, row), f.input, run);
-    else for_each_run(plan.others, all_rows(plan.others), [&](const auto& at, size_t) { run(at[0], at[1]); });
+    else for_each_run(plan.others, all_runs(plan.others), [&](const auto& at, size_t) { run(at[0], at[1]); });
   }
   return 0;
 }
@@ -192,13 +192,13 @@ namespace {
 // A delta may leave its type out.
 bool check_delta(const view& delta, const view& tensor, const char* what, const char* of) {
   if (delta.data_type != 0 && delta.data_type != tensor.data_type)
-    return complain("VELT Resize: %s_delta must have the data type of %s\n", what, of);
+    return log_error("VELT Resize: %s_delta must have the data type of %s\n", what, of);
   if (delta.rank != tensor.rank)
-    return complain("VELT Resize: %s_delta has %zu dimensions but must match %s that has %zu\n", what, delta.rank, of,
+    return log_error("VELT Resize: %s_delta has %zu dimensions but must match %s that has %zu\n", what, delta.rank, of,
                     tensor.rank);
   for (size_t k = 0; k < tensor.rank; ++k)
     if (delta.size[k] != tensor.size[k])
-      return complain("VELT Resize: %s_delta size[%zu]=%zu but must match %s size[%zu]=%zu\n", what, k, delta.size[k],
+      return log_error("VELT Resize: %s_delta size[%zu]=%zu but must match %s size[%zu]=%zu\n", what, k, delta.size[k],
                       of, k, tensor.size[k]);
   return true;
 }
@@ -283,16 +283,16 @@ class row_shares {
 // Where each element has become very many outputs, as many of these at a time as a running sum takes.
 template <class F> void sum_planes(const resize_plan& plan, float* delta, plane_strides step, F&& give) {
   const auto height = static_cast<size_t>(plan.rows.in), width = static_cast<size_t>(plan.columns.in);
-  const size_t across = (plan.columns.out - 1) / width + 1, together = std::max<size_t>(longest_plain_sum / across, 1);
+  const size_t across = (plan.columns.out - 1) / width + 1, together = std::max<size_t>(max_fp32_terms / across, 1);
   if (plan.rows.out / height <= together)
-    return for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
+    return for_each_run(plan.others, all_runs(plan.others), [&](const auto& offset, size_t) {
       give(offset[0], range{0, plan.rows.out}, delta + offset[1], step);
     });
   std::vector<float> sums(height * width);
   std::vector<double> totals(sums.size());
-  for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
+  for_each_run(plan.others, all_runs(plan.others), [&](const auto& offset, size_t) {
     std::ranges::fill(sums, 0.0f);
-    long_sums(sums.data(), sums.size(), totals.data()).add({0, plan.rows.out}, together, [&](range rows) {
+    precise_sums(sums.data(), sums.size(), totals.data()).add({0, plan.rows.out}, together, [&](range rows) {
       give(offset[0], rows, sums.data(), plane_strides{plan.columns.in, 1});
     });
     for (size_t i = 0; i < sums.size(); ++i) {
@@ -314,7 +314,7 @@ void scatter(const resize_filter& f, const view& out, const view& in) {
                                                  : to_float(static_cast<const half*>(out.data)[to]);
     });
   // Only rows are summed in parts.
-  if (row == in.rank && out.size[column] / in.size[column] > longest_plain_sum) std::swap(column, row);
+  if (row == in.rank && out.size[column] / in.size[column] > max_fp32_terms) std::swap(column, row);
   const resize_plan plan = make_plan(f, out, in, column, row);
   row_shares shares(plan.columns, type);
   const plane_strides all{stride_of(in, row), stride_of(in, column)};
@@ -326,7 +326,7 @@ void scatter(const resize_filter& f, const view& out, const view& in) {
         return row_shares::row{sums + y * step.row, step.column, weight};
       };
       const bool is_packed = stride_of(out, row) == static_cast<ptrdiff_t>(plan.columns.out);
-      shares.give(element_at(out, outputs + static_cast<ptrdiff_t>(j) * stride_of(out, row)), stride_of(out, column),
+      shares.give(element_ptr(out, outputs + static_cast<ptrdiff_t>(j) * stride_of(out, row)), stride_of(out, column),
                   is_packed ? (plan.rows.out - 1 - j) * plan.columns.out : 0, row_of(upper, up), row_of(lower, down));
     }
   };
@@ -346,7 +346,7 @@ int resize_filter_apply_backward_batch(const resize_filter& f, size_t batch_size
   in.data_type = out.data_type = f.input.data_type;
   for (size_t i = 0; i < batch_size; ++i) {
     view delta = in, given = out;
-    delta.data = element_at(in, i * g.in_delta_stride), given.data = element_at(out, i * g.out_delta_stride);
+    delta.data = element_ptr(in, i * g.in_delta_stride), given.data = element_ptr(out, i * g.out_delta_stride);
     if (!accumulates(g.in_delta)) canonical_zero_fill(delta, delta.data);
     sum_in_floats(delta, [&](const view& sums) { scatter(f, given, sums); });
   }

@@ -15,9 +15,9 @@ namespace {
 bool check_result(const char* name, const view& result, const view& input, size_t axis, size_t k) {
   view wanted = input;
   wanted.size[axis] = result.size[axis];
-  if (!same_sizes(result, wanted)) return complain("VELT TopK: %s tensor is not consistent with input tensor\n", name);
+  if (!same_sizes(result, wanted)) return log_error("VELT TopK: %s tensor is not consistent with input tensor\n", name);
   return result.size[axis] == k ||
-         complain("VELT TopK: %s tensor size[%zu]=%zu should be K=%zu\n", name, axis, result.size[axis], k);
+         log_error("VELT TopK: %s tensor size[%zu]=%zu should be K=%zu\n", name, axis, result.size[axis], k);
 }
 
 // 0, or the status after a message.
@@ -29,7 +29,7 @@ int check_in_top_k(const view& columns, const view& tested, const view& result) 
     return refuse_with_errno(
         "VELT InTopK: Unsupported output data type for this operation (supported data types are: boolean)\n");
   const auto refuse_shape = [](const char* name, int status) {
-    complain("VELT InTopK: input tensor with axis removed is not congruent with %s tensor\n", name);
+    log_error("VELT InTopK: input tensor with axis removed is not congruent with %s tensor\n", name);
     return status;
   };
   if (tested.rank != columns.rank) return refuse_shape("test_indices", -2);
@@ -61,7 +61,7 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
   view from, values, indices;
   if (ndarray_to_canonical(*input, from) != 0 || ndarray_to_canonical(*best_values, values) != 0) return -1;
   if (axis >= from.rank)
-    return complain("VELT TopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, from.rank), -1;
+    return log_error("VELT TopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, from.rank), -1;
   if (!check_result("best_values", values, from, axis, k)) return -3;
   if (wants_indices && (ndarray_to_canonical(*best_indices, indices) != 0 ||
                         !check_result("best_indices", indices, from, axis, k)))
@@ -70,7 +70,7 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
     return refuse_with_errno(
         "VELT TopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
   if (!can_search(from.size[axis], indices.data_type))
-    return complain("VELT TopK: %s\n", too_many_places), -1;
+    return log_error("VELT TopK: %s\n", index_type_too_small), -1;
   if (element_count(values) != 0 && !(values.data && (from.data || element_count(from) == 0)))
     return refuse_with_errno("VELT TopK: input and best_values must have data");
   return top_k(with_batch(from, batch_size, input_stride), with_batch(values, batch_size, values_stride),
@@ -87,7 +87,7 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
       ndarray_to_canonical(*test_indices, tested) != 0 || ndarray_to_canonical(*output, result) != 0)
     return refuse_with_errno("VELT InTopK: invalid descriptor");
   if (axis >= from.rank)
-    return complain("VELT InTopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, from.rank), -1;
+    return log_error("VELT InTopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, from.rank), -1;
   view columns = from;      // without the axis; a single column is one element
   if (from.rank == 1) columns.size[0] = 1;
   else take_member(columns, axis, 0);
@@ -97,7 +97,7 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
 
   // With fewer elements than k, every one that is a number belongs to them.
   const size_t n = from.size[axis];
-  if (!can_search(n, 0)) return complain("VELT InTopK: %s\n", too_many_places), -1;
+  if (!can_search(n, 0)) return log_error("VELT InTopK: %s\n", index_type_too_small), -1;
   const ptrdiff_t step = from.stride[axis];
   top_k_search search(from.data_type, false, std::max<size_t>(n, 1), std::clamp<size_t>(k, 1, std::max<size_t>(n, 1)));
   if (!search) return refuse_with_errno("VELT InTopK: out of memory");
@@ -106,10 +106,10 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
     nest.add(columns.size[d], {result.stride[d], tested.stride[d], columns.stride[d]});
   nest.add(batch_size, {static_cast<ptrdiff_t>(output_stride), static_cast<ptrdiff_t>(test_indices_stride),
                         static_cast<ptrdiff_t>(input_stride)});
-  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t) {
-    const auto* const column = element_at(from, offset[2]);
+  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) {
+    const auto* const column = element_ptr(from, offset[2]);
     const auto value = [&](size_t place) {
-      const void* const at = element_at(column, from.data_type, static_cast<ptrdiff_t>(place) * step);
+      const void* const at = element_ptr(column, from.data_type, static_cast<ptrdiff_t>(place) * step);
       return from.data_type == VELTDataTypeFloat32 ? *static_cast<const float*>(at)
                                                    : to_float(*static_cast<const half*>(at));
     };

@@ -23,9 +23,9 @@ const block_sparse_filter& as_block_sparse(const filter_record& record) {
 // --- Creation ------------------------------------------------------------------------------------------------
 
 bool check_vector(const VELTNDArrayDescriptor& d, const char* name) {
-  if (d.layout != VELTDataLayoutVector) return complain("VELT Sparse Fully Connected: %s must be a 1D array\n", name);
+  if (d.layout != VELTDataLayoutVector) return log_error("VELT Sparse Fully Connected: %s must be a 1D array\n", name);
   return validate_ndarray_descriptor(d) == 0 ||
-         complain("VELT Sparse Fully Connected: %s descriptor is illegal", name);
+         log_error("VELT Sparse Fully Connected: %s descriptor is illegal", name);
 }
 
 bool is_index_sound(const block_sparse_matrix& w) {
@@ -40,11 +40,11 @@ bool check_layer(const layer_parameters& layer) {
   const block_sparse_matrix& w = layer.weights;
   if (!check_vector(layer.i_desc, "input") || !check_vector(layer.o_desc, "output")) return false;
   if (w.layout != VELTDataLayoutBlockSparseMatrix)
-    return complain("VELT Sparse Fully Connected: invalid matrix layout");
+    return log_error("VELT Sparse Fully Connected: invalid matrix layout");
   if (w.block_rows == 0 || w.rows % w.block_rows != 0)
-    return complain("VELT Sparse Fully Connected: invalid block row count: %u", w.block_rows);
+    return log_error("VELT Sparse Fully Connected: invalid block row count: %u", w.block_rows);
   if (w.block_cols == 0 || w.columns % w.block_cols != 0)
-    return complain("VELT Sparse Fully Connected: invalid block col count: %u", w.block_cols);
+    return log_error("VELT Sparse Fully Connected: invalid block col count: %u", w.block_cols);
   if (layer.i_desc.data_type != VELTDataTypeFloat16)
     return refuse<false>("VELT Sparse Fully Connected: input data types supported in this version: Float16");
   if (layer.o_desc.data_type != VELTDataTypeFloat16 && layer.o_desc.data_type != VELTDataTypeFloat32)
@@ -106,7 +106,7 @@ void compute(const block_sparse_filter& filter, const filter_call& call, range r
   const block_sparse_matrix& w = layer.weights;
   const size_t first = rows.begin * w.block_rows, count = (rows.end - rows.begin) * w.block_rows;
   const size_t inputs = round_up(w.columns, 8);
-  auto* const x = static_cast<float*>(thread_memory((inputs + 2 * round_up(count, 8)) * sizeof(float)));
+  auto* const x = static_cast<float*>(thread_scratch((inputs + 2 * round_up(count, 8)) * sizeof(float)));
   float *const y = x + inputs, *const bias = y + round_up(count, 8);
   if (layer.bias.data) read_column(vectors(layer.bias, layer.bias.data, 0), first, 0, count, bias);
   const auto& kernels = for_this_processor(block_matrix_table);

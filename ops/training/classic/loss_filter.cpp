@@ -27,8 +27,8 @@ bool is_contiguous(const VELTNDArrayDescriptor& d, size_t least = 0) {
 
 bool check_strides(const VELTNDArrayDescriptor& d) {
   if (d.layout == VELTDataLayoutVector)
-    return d.stride[0] <= 1 || complain("VELT Loss Error: Input must be contiguous. stride0 must be 1 or 0");
-  return is_contiguous(d) || complain("VELT Loss Error: Input tensors must be contiguous.");
+    return d.stride[0] <= 1 || log_error("VELT Loss Error: Input must be contiguous. stride0 must be 1 or 0");
+  return is_contiguous(d) || log_error("VELT Loss Error: Input tensors must be contiguous.");
 }
 
 // Kernels find all positions of a class side by side.
@@ -42,46 +42,47 @@ bool has_classes_outermost(const VELTNDArrayDescriptor& d) {
 
 bool check_yolo(const loss_layer_parameters& layer) {
   if (layer.o_desc.size[0] != 1)
-    return complain("VELT Yolo loss: Error out width (size[0]) must be 1 as yolo loss is always reduced");
-  if (!layer.anchors) return complain("VELT Loss: Error anchors is NULL");
-  if (layer.grid_rows == 0) return complain("VELT Loss: Error number of grid rows is 0");
-  if (layer.grid_columns == 0) return complain("VELT Loss: Error number of grid columns is 0");
-  if (layer.num_anchors == 0) return complain("VELT Loss: Error number of anchor boxes is 0");
-  if (layer.anchor_box_size <= 5) return complain("VELT Loss: Error anchor box size <= 5");
-  if (layer.object_minimum_iou < 0) return complain("VELT Loss: Error object minimum iou is negative");
-  if (layer.no_object_maximum_iou < 0) return complain("VELT Loss: Error no object maximum iou is negative");
+    return log_error("VELT Yolo loss: Error out width (size[0]) must be 1 as yolo loss is always reduced");
+  if (!layer.anchors) return log_error("VELT Loss: Error anchors is NULL");
+  if (layer.grid_rows == 0) return log_error("VELT Loss: Error number of grid rows is 0");
+  if (layer.grid_columns == 0) return log_error("VELT Loss: Error number of grid columns is 0");
+  if (layer.num_anchors == 0) return log_error("VELT Loss: Error number of anchor boxes is 0");
+  if (layer.anchor_box_size <= 5) return log_error("VELT Loss: Error anchor box size <= 5");
+  if (layer.object_minimum_iou < 0) return log_error("VELT Loss: Error object minimum iou is negative");
+  if (layer.no_object_maximum_iou < 0) return log_error("VELT Loss: Error no object maximum iou is negative");
   const std::optional<size_t> cells = checked_mul(layer.grid_rows, layer.grid_columns),
                               boxes = checked_mul(cells, layer.num_anchors),
                               width = checked_mul(boxes, layer.anchor_box_size);
   return (width && layer.i_desc.size[0] == *width) ||
-         complain("VELT Loss: Error input descriptor width (%zu) different from expected width of "
+         log_error("VELT Loss: Error input descriptor width (%zu) different from expected width of "
                   "grid_size*num_anchors*(5+num_+classes) (%zu)",
                   layer.i_desc.size[0], width.value_or(~size_t{0}));
 }
 
 bool check_layer(const loss_layer_parameters& layer) {
   if (layer.function < VELTLossFunctionSoftmaxCrossEntropy || layer.function > VELTLossFunctionCategoricalCrossEntropy)
-    return complain("VELT Loss: Error unsupported loss function");
-  if (layer.i_desc.size[0] == 0) return complain("VELT Loss: Error Input width is 0");
+    return log_error("VELT Loss: Error unsupported loss function");
+  if (layer.i_desc.size[0] == 0) return log_error("VELT Loss: Error Input width is 0");
   if (!is_loss_type(layer.i_desc.data_type))
-    return complain("VELT Loss: Error Input must be VELTDataTypeFloat32 or VELTDataTypeBFloat16 type");
+    return log_error("VELT Loss: Error Input must be VELTDataTypeFloat32 or VELTDataTypeBFloat16 type");
   if (!check_strides(layer.i_desc)) return false;
   const bool has_classes = layer.function == VELTLossFunctionSoftmaxCrossEntropy ||
                            layer.function == VELTLossFunctionCategoricalCrossEntropy;
   if (has_classes && layout_rank(layer.i_desc.layout) == 2)
-    return complain("VELT Loss: Error a matrix has no dimension for classes. Pass a batch of vectors, or a tensor with the "
-                    "classes in size[2]");
+    return log_error(
+        "VELT Loss: Error a matrix has no dimension for classes. Pass a batch of vectors, or a tensor with the "
+        "classes in size[2]");
   // Of categorical cross entropy only a sum is left, however elements are grouped.
   const bool groups_classes =
       layer.function == VELTLossFunctionSoftmaxCrossEntropy || layer.reduction == VELTLossReductionNone;
   if (has_classes && groups_classes && !has_classes_outermost(layer.i_desc))
-    return complain("VELT Loss: Error classes in size[2] must be the slowest dimension. Pass slower ones as a batch");
+    return log_error("VELT Loss: Error classes in size[2] must be the slowest dimension. Pass slower ones as a batch");
   if (layer.reduction > VELTLossReductionNonZeroWeightMean)
-    return complain("VELT Loss: Error unknown reduction function");
+    return log_error("VELT Loss: Error unknown reduction function");
   if (!is_loss_type(layer.o_desc.data_type))
-    return complain("VELT Loss: Error output data type must be VELTDataTypeFloat32 or VELTDataTypeBFloat16");
+    return log_error("VELT Loss: Error output data type must be VELTDataTypeFloat32 or VELTDataTypeBFloat16");
   if (layer.reduction != VELTLossReductionNone && layer.o_desc.size[0] != 1)
-    return complain("VELT Loss: Error output size>1 is only allowed with reduction VELTLossReductionNone.");
+    return log_error("VELT Loss: Error output size>1 is only allowed with reduction VELTLossReductionNone.");
   return layer.function != VELTLossFunctionYolo || check_yolo(layer);
 }
 
@@ -112,26 +113,26 @@ constexpr call_texts forward_texts = {"VELT Loss", "in pointer", "i_desc.size[0]
 // What both calls check first; items are at least `width` elements apart.
 bool check_call(const call_texts& says, const filter_call& call, const void* labels, size_t labels_stride,
                 loss_weights weights, size_t width) {
-  if (call.batch_size == 0) return complain("%s: Error batch_size is 0", says.who);
-  if (!call.in) return complain("%s: Error %s is NULL", says.who, says.in);
+  if (call.batch_size == 0) return log_error("%s: Error batch_size is 0", says.who);
+  if (!call.in) return log_error("%s: Error %s is NULL", says.who, says.in);
   if (call.batch_size != 1 && call.in_stride < width)
-    return complain("%s: Error in_stride is smaller than %s", says.who, says.width);
-  if (!labels) return complain("%s: Error labels is NULL", says.who);
-  if (labels_stride < width) return complain("%s: Error labels_stride is smaller than %s", says.who, says.width);
+    return log_error("%s: Error in_stride is smaller than %s", says.who, says.width);
+  if (!labels) return log_error("%s: Error labels is NULL", says.who);
+  if (labels_stride < width) return log_error("%s: Error labels_stride is smaller than %s", says.who, says.width);
   return weights.count == 0 || weights.data ||
-         complain("%s: Error weights_size>0 but weights pointer is NULL", says.who);
+         log_error("%s: Error weights_size>0 but weights pointer is NULL", says.who);
 }
 
 // Gradients are read and written as the input lies. They may be described as one of its items, or all together.
 bool check_delta(const char* who, const char* name, const char* illegal, const VELTNDArrayDescriptor& delta,
                  const VELTNDArrayDescriptor& item) {
-  if (validate_ndarray_descriptor(delta) != 0) return complain("%s: Error %s descriptor is %s", who, name, illegal);
+  if (validate_ndarray_descriptor(delta) != 0) return log_error("%s: Error %s descriptor is %s", who, name, illegal);
   if (delta.data_type != 0 && delta.data_type != item.data_type)
-    return complain("%s: Error %s must have the type of the input", who, name);
+    return log_error("%s: Error %s must have the type of the input", who, name);
   const bool is_item =
       delta.layout == item.layout && std::equal(item.size, item.size + listed_rank(item.layout), delta.size);
   return (delta.stride[0] <= 1 && (!is_item || is_contiguous(delta, 2))) ||
-         complain("%s: Error %s must be contiguous, such that stride[0] is 0 or 1", who, name);
+         log_error("%s: Error %s must be contiguous, such that stride[0] is 0 or 1", who, name);
 }
 
 bool fits_weights(const loss_filter& filter, size_t batch_size, size_t count) {

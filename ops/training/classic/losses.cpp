@@ -1,7 +1,7 @@
 // Items of a batch, one after the other, and what their losses are reduced to.
 #include "foundation/element.h"
 #include "foundation/layout.h"
-#include "foundation/long_sums.h"
+#include "foundation/precise_sums.h"
 #include "kernels/training/losses.h"
 #include "ops/training/classic/loss_filter.h"
 
@@ -55,7 +55,7 @@ class scratch_floats {
                  size_t most = 1024)
       : memory_(parameters, count <= most ? 0 : count, sizeof(float)),
         data_(count <= most ? here_.data() : static_cast<float*>(memory_.data)) {
-    if (!data_) complain("VELT %s: malloc for %s failed", owner, name);
+    if (!data_) log_error("VELT %s: malloc for %s failed", owner, name);
   }
   float* data() const { return data_; }
   static constexpr size_t room = 4096;
@@ -70,7 +70,7 @@ class scratch_floats {
 float add_losses(const float* losses, size_t count) {
   float s[8], rest = 0;
   const size_t whole = count / 8 * 8;
-  add_members(s, 8, count / 8, [&](range part) {
+  accumulate_sums(s, 8, count / 8, [&](range part) {
     for (size_t i = 8 * part.begin; i < 8 * part.end; ++i) s[i % 8] += losses[i];
   });
   for (size_t i = whole; i < count; ++i) rest += losses[i];
@@ -120,7 +120,7 @@ class reducer {
     const size_t count = call_.weights.count;
     if (count == 0) return static_cast<float>(call_.batch_size);
     float sum;
-    add_members(&sum, 1, count, [&](range part) {
+    accumulate_sums(&sum, 1, count, [&](range part) {
       for (size_t i = part.begin; i < part.end; ++i) sum += weight(i);
     });
     return count == 1 ? sum * static_cast<float>(call_.batch_size) : sum;
@@ -210,7 +210,7 @@ class batch {
       item_.out_delta = at<const void>(call_.out_delta->data, is_reduced ? 0 : b * call_.out_delta_stride, bytes_);
     if (call_.out && !is_reduced)
       item_.losses = at(call_.out, b * (row_.classes_by_position ? item_.positions : call_.in_stride), bytes_);
-    const float loss = losses_ <= longest_plain_sum ? kernel_(item_, {0, losses_}) : add_long_item();
+    const float loss = losses_ <= max_fp32_terms ? kernel_(item_, {0, losses_}) : add_long_item();
     return row_.averages_items && is_mean(reduction()) ? loss / static_cast<float>(width) : loss;
   }
 
@@ -218,7 +218,7 @@ class batch {
   [[gnu::noinline]] float add_long_item() const {
     const size_t terms = item_.sums_in_lanes ? (losses_ + 7) / 8 : losses_;       // of each running sum
     float sum;
-    add_members(&sum, 1, terms, [&](range some) {
+    accumulate_sums(&sum, 1, terms, [&](range some) {
       sum += kernel_(item_, {some.begin * together_, std::min(some.end * together_, losses_)});
     });
     return sum;

@@ -24,7 +24,7 @@ uint32_t selected(uint32_t axes) { return axes ? axes : ~0u; }
 // behind the other, or across the groups, as those of the columns of a matrix do.
 constexpr size_t most_neighbours = 1024;
 bool has_columns(const axis_plan<2>& plan) {
-  return plan.members.run == 1 && plan.groups.rank > 0 && plan.groups.stride[0][0] == 1;
+  return plan.members.run_length == 1 && plan.groups.rank > 0 && plan.groups.stride[0][0] == 1;
 }
 
 // The distance from a group to the next one.
@@ -35,9 +35,9 @@ ptrdiff_t group_step(const axis_plan<2>& plan, size_t operand) {
 template <class F> void each_groups(const axis_plan<2>& plan, F&& f) {
   // Rows that are summed are near for what follows.
   constexpr size_t near = 0x4000;
-  const size_t elements = has_columns(plan) ? 0 : plan.members.rows() * plan.members.run,
+  const size_t elements = has_columns(plan) ? 0 : plan.members.run_count() * plan.members.run_length,
                most = std::clamp<size_t>(near / std::max<size_t>(elements, 1), 1, most_neighbours);
-  for_each_line(plan.groups, all_rows(plan.groups), [&](std::array<ptrdiff_t, 2> place, size_t count) {
+  for_each_inner_loop(plan.groups, all_runs(plan.groups), [&](std::array<ptrdiff_t, 2> place, size_t count) {
     for (size_t n; count > 0; count -= n) {
       n = std::min(most, count);
       f(place, n);
@@ -53,11 +53,11 @@ void sum_squares(const axis_plan<2>& plan, const float* x, size_t count, group_s
   const optimizer_kernels& kernels = for_this_processor(optimizer_table);
   std::fill_n(sums.begin(), count, 0.0);
   if (has_columns(plan))
-    return for_each_line(plan.members, all_rows(plan.members), [&](const auto& member, size_t lines) {
+    return for_each_inner_loop(plan.members, all_runs(plan.members), [&](const auto& member, size_t lines) {
       kernels.add_squares(sums.data(), x + member[0], count, lines, plan.members.rank ? plan.members.stride[0][0] : 0);
     });
   constexpr size_t longest = 2048;
-  for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t run) {
+  for_each_run(plan.members, all_runs(plan.members), [&](const auto& member, size_t run) {
     float of_runs[most_neighbours];
     for (size_t done = 0, n; done < run; done += n) {
       n = std::min(longest, run - done);
@@ -78,7 +78,7 @@ void find_norms(const axis_plan<2>& plan, const float* x, size_t count, float* n
 void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t count, const float* factors,
                   bool accumulate = false) {
   const optimizer_kernels& kernels = for_this_processor(optimizer_table);
-  for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t run) {
+  for_each_run(plan.members, all_runs(plan.members), [&](const auto& member, size_t run) {
     float* to = out + member[0];
     const float* from = x + member[0];
     if (has_columns(plan)) return (accumulate ? kernels.add_scaled_each : kernels.scale_each)(to, from, count, factors);
@@ -87,7 +87,7 @@ void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t c
   });
 }
 
-bool refuse_missing(const char* function) { return complain("VELT %s: Error a tensor has no data", function); }
+bool refuse_missing(const char* function) { return log_error("VELT %s: Error a tensor has no data", function); }
 
 // Two tensors of one shape, walked together.
 struct tensor_pair {
@@ -98,12 +98,12 @@ struct tensor_pair {
     if (!to.data || !from.data) return refuse_missing(function);
     if (ndarray_to_canonical(from, src) != 0 || ndarray_to_canonical(to, dest) != 0) return false;
     if (src.rank != dest.rank)
-      return complain("VELT %s: Error dimensions of input tensor (%zu) and output tensor (%zu) must match", function,
+      return log_error("VELT %s: Error dimensions of input tensor (%zu) and output tensor (%zu) must match", function,
                       src.rank, dest.rank);
     if (src.data_type != VELTDataTypeFloat32 || dest.data_type != VELTDataTypeFloat32)
-      return complain("VELT %s: Error only supports fp32", function);
+      return log_error("VELT %s: Error only supports fp32", function);
     return views_equal(src, dest) ||
-           complain("VELT %s: Error sizes and strides of input tensor and output tensor must match", function);
+           log_error("VELT %s: Error sizes and strides of input tensor and output tensor must match", function);
   }
 
   // Groups over the dimensions that are not in `axes`; runs within them.
@@ -131,10 +131,10 @@ bool spread_norms(const char* function, view& norms, const view& full, uint32_t 
   }
   if (kept == 0) kept = 1, known = norms.rank == 1 && norms.size[0] == 1;
   if (kept != norms.rank)
-    return complain("VELT %s: Error non-axis dimensions of input tensor (%zu) and output tensor (%zu) must match",
+    return log_error("VELT %s: Error non-axis dimensions of input tensor (%zu) and output tensor (%zu) must match",
                     function, kept, norms.rank);
   if (known != kept)
-    return complain("VELT %s: Error non-axis sizes of input tensor and output tensor must match", function);
+    return log_error("VELT %s: Error non-axis sizes of input tensor and output tensor must match", function);
   result.rank = full.rank;
   std::copy_n(full.size, full.rank, result.size);
   norms = result;
@@ -150,10 +150,10 @@ struct tensor_norms {
   bool load(const char* function, const VELTNDArrayDescriptor& of, const VELTNDArrayDescriptor& given, int norm_type,
             uint32_t axes) {
     if (!of.data || !given.data) return refuse_missing(function);
-    if (norm_type != VELTL2Norm) return complain("VELT %s: Error only supports VELTL2Norm", function);
+    if (norm_type != VELTL2Norm) return log_error("VELT %s: Error only supports VELTL2Norm", function);
     if (ndarray_to_canonical(of, full) != 0 || ndarray_to_canonical(given, norms) != 0) return false;
     if (full.data_type != VELTDataTypeFloat32 || norms.data_type != VELTDataTypeFloat32)
-      return complain("VELT %s: Error only supports fp32", function);
+      return log_error("VELT %s: Error only supports fp32", function);
     if (!spread_norms(function, norms, full, axes)) return false;
     plan = plan_axes<2>({full, norms}, axes, fastest_of(full));
     plan.take_rows();
@@ -168,7 +168,7 @@ int clip_by_value(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor
   if (!t.load("ClipByValue", dest, src)) return -1;
   const auto clamp = for_this_processor(optimizer_table).clamp;
   const axis_plan<2> plan = t.plan(~0u);
-  for_each_run(plan.members, all_rows(plan.members), [&](const auto& offset, size_t run) {
+  for_each_run(plan.members, all_runs(plan.members), [&](const auto& offset, size_t run) {
     clamp(result_at(t.dest, offset[1]), at(t.src, offset[0]), run, low, high);
   });
   return 0;

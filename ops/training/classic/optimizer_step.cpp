@@ -42,7 +42,7 @@ bool normalize(VELTNDArrayDescriptor& d) {
   constexpr size_t sized = 5;
   const size_t rank = listed_rank(d.layout);
   if (is_first_major(d.layout)) {
-    if (rank > sized) return complain("VELT Optimizer Init: Unsupported layout");
+    if (rank > sized) return log_error("VELT Optimizer Init: Unsupported layout");
     std::reverse(d.size, d.size + rank);
     d.layout -= 1;
   }
@@ -93,7 +93,7 @@ double sum_squares(const VELTNDArrayDescriptor& d, size_t count) {
   alignas(64) float scratch[scratch_elements];
   for (size_t done = 0, n; done < count; done += n) {
     n = std::min(scratch_elements, count - done);
-    const void* run = element_at(d, done);
+    const void* run = element_ptr(d, done);
     if (d.data_type != VELTDataTypeFloat32) widen.run(n, run, scratch), run = scratch;
     float of_run;
     sum(&of_run, static_cast<const float*>(run), n, 1, 0);
@@ -207,13 +207,13 @@ class stepper {
       n = std::min(length, count - done);
       float *at[most_operands], *next = scratch;
       for (size_t k = 0; k < count_; ++k) {
-        void* const run = element_at(given_[k], done);
+        void* const run = element_ptr(given_[k], done);
         at[k] = is_narrow(given_[k]) ? std::exchange(next, next + length) : static_cast<float*>(run);
         if (is_narrow(given_[k])) widen[k].run(n, run, at[k]);
       }
       rule_(n, at[0], at + 1);
       for (size_t k = 1; k < count_; ++k)
-        if (is_narrow(given_[k])) shrink[k].run(n, at[k], element_at(given_[k], done));
+        if (is_narrow(given_[k])) shrink[k].run(n, at[k], element_ptr(given_[k], done));
     }
   }
 

@@ -1,6 +1,6 @@
 // The loss of a detector: a grid of cells, each with a box for every anchor. A box holds x, y, width, height, whether
 // there is an object, and its classes.
-#include "foundation/long_sums.h"
+#include "foundation/precise_sums.h"
 #include "kernels/training/losses.h"
 #include "ops/training/classic/loss_filter.h"
 
@@ -57,7 +57,7 @@ class yolo_loss {
         anchors_(layer.num_anchors) {}
 
   // Forms the sums of all cells: add(range) adds those with these numbers.
-  template <class F> void add_cells(size_t count, F&& add) { add_members(sums_, sum_count, count, add); }
+  template <class F> void add_cells(size_t count, F&& add) { accumulate_sums(sums_, sum_count, count, add); }
 
   void add_cell(const float* in, const float* labels, float* gradient) {
     const bool has_object = labels[4] == 1;

@@ -36,9 +36,9 @@ struct elements {
 
 // The definition, position by position.
 void reference(const contraction_terms& t, elements& out, const elements& a, const elements& b) {
-  for_each_run(t.kept, all_rows(t.kept), [&](const auto& at, size_t) {
+  for_each_run(t.kept, all_runs(t.kept), [&](const auto& at, size_t) {
     float sum = 0;
-    for_each_run(t.summed, all_rows(t.summed), [&](const auto& from, size_t) {
+    for_each_run(t.summed, all_runs(t.summed), [&](const auto& from, size_t) {
       sum += a.get(at[1] + from[0]) * b.get(at[2] + from[1]);
       if (t.half_sums) sum = to_float(to_half(sum));
     });

@@ -129,7 +129,7 @@ struct element_type {
   void (*combine)(void* value, const void* old, const copy_terms& terms);
 };
 template <class T> constexpr element_type type_of = {
-    code_of<T>, sizeof(T),
+    data_type_of<T>, sizeof(T),
     [](size_t n) {
       const std::vector<T> x = elements<T>(n);
       bytes result(n * sizeof(T));
@@ -155,7 +155,7 @@ template <class F> void for_each_pair(F&& f) {
   };
   each_type([&]<class S>(std::type_identity<S>) {
     each_type([&]<class D>(std::type_identity<D>) {
-      SCOPED_TRACE(std::string(element_name(code_of<S>)) + " to " + std::string(element_name(code_of<D>)));
+      SCOPED_TRACE(std::string(element_name(data_type_of<S>)) + " to " + std::string(element_name(data_type_of<D>)));
       f(type_of<S>, type_of<D>, reference_of<S, D>);
     });
   });

@@ -34,7 +34,7 @@ window_axis any_axis(size_t size, const window_axis& like) {
   window_axis axis = like;
   axis.in = static_cast<int64_t>(size);
   axis.before = static_cast<int64_t>(below(4));
-  const int64_t span = axis.in + axis.before + static_cast<int64_t>(below(4)) - reach(axis);
+  const int64_t span = axis.in + axis.before + static_cast<int64_t>(below(4)) - window_span(axis);
   axis.out = span < 0 ? 1 : span / axis.step + 1;
   return axis;
 }
@@ -73,9 +73,10 @@ template <class T> struct layer {
     of.slices = slices;
     of.activation.function = VELTActivationFunctionReLU;
     const ptrdiff_t in_channel = in_plane * slices.in, out_channel = out_plane * slices.out;
-    of.input = {x.data(), code_of<T>, in_channel * static_cast<ptrdiff_t>(groups * inputs), in_channel, columns.in, 1,
-                in_plane};
-    of.output = {y.data(), code_of<T>, out_channel * static_cast<ptrdiff_t>(groups * outputs), out_channel,
+    of.input =
+        {x.data(), data_type_of<T>, in_channel * static_cast<ptrdiff_t>(groups * inputs), in_channel, columns.in, 1,
+         in_plane};
+    of.output = {y.data(), data_type_of<T>, out_channel * static_cast<ptrdiff_t>(groups * outputs), out_channel,
                  columns.out + 1, 1, out_plane};
     seen = of.input;
     const size_t each = panels.size() / groups;
@@ -88,7 +89,7 @@ template <class T> struct layer {
         weights.size[k] = sizes[k];
         weights.stride[k] = static_cast<ptrdiff_t>(stride);
       }
-      weights.data_type = code_of<T>;
+      weights.data_type = data_type_of<T>;
       weights.data = w.data() + g * (w.size() / groups);
       pack_panels(weights, panel_width, panels.data() + g * each);
     }
@@ -128,7 +129,7 @@ template <class T> struct layer {
             else *next++ = value;
           }
     of.input = packed_planes(nullptr, channels, height, width);
-    of.input.data = elements->data(), of.input.type = code_of<T>;
+    of.input.data = elements->data(), of.input.type = data_type_of<T>;
     of.row_gap = row_gap, of.column_gap = column_gap;
   }
 
@@ -260,7 +261,7 @@ struct drawn_layer {
     if (kind == long_gaps) rows.before = 0, rows.out = rows.in;
     if (kind == single_columns) columns = {}, column_gap = 1;
     for (window_axis* axis : {&rows, &columns}) {
-      if (kind == whole_inputs) axis->in = reach(*axis), axis->out = 1, axis->before = 0;
+      if (kind == whole_inputs) axis->in = window_span(*axis), axis->out = 1, axis->before = 0;
       if (is_point) axis->before = 0, axis->out = axis->in;
     }
   }

@@ -164,7 +164,7 @@ struct weight_sum {
 
 window_axis axis(size_t in, int64_t window, int64_t step, int64_t dilation, int64_t before) {
   window_axis a{static_cast<int64_t>(in), 1, window, step, dilation, before};
-  a.out = std::max<int64_t>(1, (a.in + 2 * before - reach(a)) / step + 1);
+  a.out = std::max<int64_t>(1, (a.in + 2 * before - window_span(a)) / step + 1);
   return a;
 }
 

@@ -302,8 +302,8 @@ TEST(FullyConnected, ReadsCodesLikeTheirValues) {
           ASSERT_EQ(fully_connected(x.v, w.v, factors, {}, y.v, {}), 0);
           EXPECT_EQ(y.bytes, expected.bytes) << k << " to " << neurons << ", type " << type;
           const bool is_whole = k % 8 == 0 && neurons % 8 == 0;
-          ASSERT_EQ(gemm(turned(values.v), x.v, expected.v, bias.v, 1, 0), 0);
-          ASSERT_EQ(dequantizing_gemv(turned(w.v), factors, x.v, y.v, bias.v), is_whole ? 0 : -1);
+          ASSERT_EQ(gemm(transposed(values.v), x.v, expected.v, bias.v, 1, 0), 0);
+          ASSERT_EQ(dequantizing_gemv(transposed(w.v), factors, x.v, y.v, bias.v), is_whole ? 0 : -1);
           EXPECT_EQ(y.bytes == expected.bytes, is_whole) << k << " by " << neurons << ", type " << type;
           scale[0] = 0x1p-15f;                       // whose products may be too small for fp16
           EXPECT_EQ(fully_connected(x.v, w.v, factors, {}, y.v, {}), type == fp16 ? -1 : 0);

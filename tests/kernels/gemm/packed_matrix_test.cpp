@@ -17,7 +17,7 @@ template <class T> void check(VELTDataType type, size_t rows, size_t depth, size
   const auto value = [&] { return static_cast<float>(random() % 2001) / 1000 - 1; };
   std::vector<T> matrix(rows * depth + 16);
   for (T& x : matrix) x = from_float<T>(value());
-  const view unpacked = matrix_at(matrix.data(), type, rows, depth, 1, static_cast<ptrdiff_t>(rows));
+  const view unpacked = matrix_view(matrix.data(), type, rows, depth, 1, static_cast<ptrdiff_t>(rows));
   std::vector<float> packed_memory(*packed_matrix::required_floats(rows, depth) + 16),
       column_memory(*packed_columns::required_floats(depth, n));
   const packed_columns columns{column_memory.data(), n};

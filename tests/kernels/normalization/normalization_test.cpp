@@ -33,7 +33,7 @@ template <class T> struct operand {
     data.resize(static_cast<size_t>(stride));
     for (T& x : data) x = from_float<T>(from + (to - from) * static_cast<float>(random()) * 0x1p-32f);
     tensor.data = data.data();
-    tensor.data_type = code_of<T>;
+    tensor.data_type = data_type_of<T>;
   }
   T& at(ptrdiff_t offset) { return data[static_cast<size_t>(offset)]; }
 };
@@ -49,7 +49,7 @@ template <size_t N, class F> void for_each(const std::array<view, N>& operands, 
       for (size_t i = 0; i < N; ++i) strides[i] = operands[i].stride[k];
       nest.add(operands[0].size[k], strides);
     }
-  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t) { f(offset); });
+  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) { f(offset); });
 }
 
 // With an activation behind it or without, alone or with an addend.
@@ -59,7 +59,7 @@ void compare_with_loops(const std::vector<size_t>& sizes, uint32_t covered, bool
   operand<T> x(sizes, everywhere, 90, 110, gap), y(sizes, everywhere, 0, 0, gap), addend(sizes, everywhere, -1, 1, 2);
   operand<T> gamma(sizes, covered, 1, 2), beta(sizes, covered, -1, 1);
   normalization how;
-  how.type = code_of<T>;
+  how.type = data_type_of<T>;
   how.epsilon = 0.5f;
   if (activated) how.activation.function = VELTActivationFunctionReLU;
   normalize(how, {x.tensor, y.tensor, gamma.tensor, beta.tensor, alone ? view{} : addend.tensor}, covered);

@@ -57,7 +57,7 @@ class shapes {
         .in = upto(longest), .window = upto(upto(6) == 1 ? 13 : 5), .step = upto(4), .dilation = upto(8) == 1 ? 2 : 1};
     axis.before = upto(4) == 1 ? upto(6) - 1 : upto(axis.window) - 1;
     const int64_t after = upto(4) == 1 ? upto(6) - 1 : axis.before;
-    axis.out = std::max<int64_t>(1, (axis.in + axis.before + after - reach(axis)) / axis.step + 1);
+    axis.out = std::max<int64_t>(1, (axis.in + axis.before + after - window_span(axis)) / axis.step + 1);
     return axis;
   }
   float number() { return static_cast<float>(random_() % 2001) * 0.01f - 10; }

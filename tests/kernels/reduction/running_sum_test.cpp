@@ -28,12 +28,12 @@ template <class T> void check(const std::array<size_t, 3>& sizes, const running_
   const auto tensor = [&](T* data) {
     const auto row = static_cast<ptrdiff_t>(columns);
     return view{.rank = 3, .size = {items, lines, columns}, .stride = {row * static_cast<ptrdiff_t>(lines), row, 1},
-                .data = data, .data_type = code_of<T>};
+                .data = data, .data_type = data_type_of<T>};
   };
   ASSERT_TRUE(run_running_sum(work, tensor(y.data()), tensor(x.data())));
   for (size_t i = 0; i < count; ++i)
     ASSERT_EQ(static_cast<double>(to_float(y[i])), expected[i])
-        << element_name(code_of<T>) << " " << lines << " x " << columns << " " << work.exclusive << work.reverse;
+        << element_name(data_type_of<T>) << " " << lines << " x " << columns << " " << work.exclusive << work.reverse;
 }
 
 // Several lines and blocks at a time, and what is left of both.

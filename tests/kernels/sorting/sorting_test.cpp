@@ -41,7 +41,7 @@ template <class T> void check_sort() {
         const double a = number(x[2 * size_t(i)]), b = number(x[2 * size_t(j)]);
         return b != b ? a == a : ascending ? a < b : a > b;
       });
-      ASSERT_TRUE(sort_indices(code_of<T>, n, x.data(), 2, result.data(), 3, ascending));
+      ASSERT_TRUE(sort_indices(data_type_of<T>, n, x.data(), 2, result.data(), 3, ascending));
       for (size_t i = 0; i < n; ++i) ASSERT_EQ(result[3 * i], expected[i]) << i << " of " << n;
       ASSERT_TRUE(n < 2 || result[1] == -7);
     }
@@ -83,7 +83,8 @@ template <class T> void check_columns() {
           const std::vector<T> x = elements<T>(n, static_cast<unsigned>(n + k), with_nan);
           std::vector<uint32_t> best(8 * k);
           std::vector<uint64_t> memory(8 * (k + 1));
-          table->of[top_k_types::index(code_of<T>)][ascending].column({x.data(), 1, n, k, best.data(), memory.data()});
+          table->of[top_k_types::index(data_type_of<T>)][ascending].column(
+              {x.data(), 1, n, k, best.data(), memory.data()});
           best.resize(k);
           ASSERT_EQ(best, listed(x, k, ascending)) << k << " of " << n << " ascending " << ascending;
         }
@@ -91,7 +92,7 @@ template <class T> void check_columns() {
   for (const bool ascending : {false, true})
     for (const bool with_nan : {false, true}) {
       const std::vector<T> x = elements<T>(700, 1, with_nan);
-      top_k_search search(code_of<T>, ascending, x.size(), 400);
+      top_k_search search(data_type_of<T>, ascending, x.size(), 400);
       search.column(x.data(), 1);
       ASSERT_EQ(std::vector(search.best(), search.best() + 400), listed(x, 400, ascending)) << ascending << with_nan;
     }

@@ -124,7 +124,7 @@ template <class T> view rows_of(std::vector<T>& data, size_t length) {
   v.stride[0] = 1;
   v.stride[1] = static_cast<ptrdiff_t>(length);
   v.data = data.data();
-  v.data_type = code_of<T>;
+  v.data_type = data_type_of<T>;
   return v;
 }
 

@@ -44,7 +44,7 @@ TEST(ArithmeticOps, StoreHowOperandsAreWalked) {
     const char *arguments, *body;
     uint64_t run, rank, size, strides[3];
     bool fixed[2], parallel;
-    uint64_t rows_per_piece, run_per_piece;
+    uint64_t rows_per_chunk, columns_per_chunk;
   } cases[] = {
       {"a: fp32[4, 5, 6], b: fp32[4, 5, 6]", "add", 120, 0, 0, {}, {}, false, 1, 120},
       {"a: fp32[4, 1024], b: fp32[1024]", "add", 1024, 1, 4, {1024, 1024, 0}, {}, false, 4, 1024},
@@ -68,16 +68,16 @@ TEST(ArithmeticOps, StoreHowOperandsAreWalked) {
     for (size_t i = 0; i < 3; ++i) EXPECT_EQ(runs.non_contig_stride[i][0], c.strides[i]) << i;
     EXPECT_THAT(record.input_is_scalar, testing::ElementsAre(c.fixed[0], c.fixed[1]));
     EXPECT_EQ(runs.use_dispatch, c.parallel);
-    EXPECT_EQ(runs.regions_per_block, c.rows_per_piece);
-    EXPECT_EQ(runs.elements_per_block, c.run_per_piece);
+    EXPECT_EQ(runs.regions_per_block, c.rows_per_chunk);
+    EXPECT_EQ(runs.elements_per_block, c.columns_per_chunk);
   }
 }
 
 TEST(ArithmeticOps, ChooseKernelsOfOtherProcessors) {
   const auto choose = [](uint8_t generation, uint8_t extension, uint32_t function, uint64_t run, bool second_is_scalar,
                          VELTDataType type, TargetUnit unit) {
-    run_plan<3> plan;
-    plan.nest.run = run, plan.fixed[2] = second_is_scalar;
+    nest_plan<3> plan;
+    plan.nest.run_length = run, plan.broadcast[2] = second_is_scalar;
     return arithmetic_binary_device_kernel_id({type, function, 0, generation, extension, 0}, plan, unit);
   };
   EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat32, TargetUnit::VXA), 0x1000012u);

@@ -18,7 +18,7 @@ template <class T> void expect_turned_rows(size_t rows) {
     for (T& value : *values) value = from_float<T>(std::uniform_real_distribution(-1.0f, 1.0f)(next));
   HandMadeGraph graph;
   const auto n = static_cast<int64_t>(rows);
-  auto *out = graph.output("z", code_of<T>, {n, 2, 30}), *in = graph.input("x", code_of<T>, {n, 2, 30});
+  auto *out = graph.output("z", data_type_of<T>, {n, 2, 30}), *in = graph.input("x", data_type_of<T>, {n, 2, 30});
   graph.call(rotation_kernel, {out}, {in, graph.constant<T>({2, 30}, cos), graph.constant<T>({2, 30}, sin)});
   ASSERT_EQ(graph.run({z.data(), x.data()}), 0);
   const auto rounded = [](float value) { return to_float(from_float<T>(value)); };

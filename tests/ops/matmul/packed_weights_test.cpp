@@ -36,11 +36,11 @@ place place_of(const int4_matrix& m, uint64_t chunk, uint64_t row, uint64_t colu
 }
 
 template <class T> void expect_near_codes(int4_matrix m) {
-  SCOPED_TRACE(testing::Message() << element_name(code_of<T>) << " " << m.k << " x " << m.n);
+  SCOPED_TRACE(testing::Message() << element_name(data_type_of<T>) << " " << m.k << " x " << m.n);
   const std::vector<T> weights = random_weights<T>(m.n * m.k);
   std::vector<std::byte> codes(m.code_bytes());
   std::vector<T> table((m.table_groups() + 31) / 32 * 64);
-  quantize_to_int4(code_of<T>, m, weights.data(), m.n, codes.data(), reinterpret_cast<std::byte*>(table.data()));
+  quantize_to_int4(data_type_of<T>, m, weights.data(), m.n, codes.data(), reinterpret_cast<std::byte*>(table.data()));
   const uint64_t chunk = sizeof(T) == 4 ? 16 : 32;
   if (chunk == 16) m.block = 1024;
   for (uint64_t row = 0; row < m.k; ++row)

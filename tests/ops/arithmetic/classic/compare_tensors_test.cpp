@@ -37,11 +37,11 @@ TEST(CompareTensors, EveryOperatorAndType) {
       const auto check = [&]<class T>(std::type_identity<T>) {
         T x[6], y[6];
         for (size_t i = 0; i < 6; ++i) x[i] = from_float<T>(a[i]), y[i] = from_float<T>(b[i]);
-        const VELTNDArrayDescriptor in0 = tensor({6}, x, code_of<T>), in1 = tensor({6}, y, code_of<T>);
+        const VELTNDArrayDescriptor in0 = tensor({6}, x, data_type_of<T>), in1 = tensor({6}, y, data_type_of<T>);
         bytes found(6, 9);
         const VELTNDArrayDescriptor out = tensor({6}, found.data(), VELTDataTypeBoolean);
         EXPECT_EQ(VELTCompareTensor(&in0, &in1, op, &out), 0);
-        EXPECT_EQ(found, result) << op << element_name(code_of<T>);
+        EXPECT_EQ(found, result) << op << element_name(data_type_of<T>);
       };
       check(std::type_identity<float>{});
       check(std::type_identity<half>{});

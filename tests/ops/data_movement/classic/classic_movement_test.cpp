@@ -22,7 +22,7 @@ VELTNDArrayDescriptor describe(std::vector<T>& data, VELTDataLayout layout, std:
   d.layout = layout;
   std::copy(sizes.begin(), sizes.end(), d.size);
   d.data = data.data();
-  d.data_type = code_of<T>;
+  d.data_type = data_type_of<T>;
   d.data_scale = 1;
   return d;
 }

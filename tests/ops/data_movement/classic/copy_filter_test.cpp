@@ -384,7 +384,8 @@ TEST(CopyFilter, GradientOfABroadcastSums) {
 
 template <class T>
 int copy(const std::vector<size_t>& to, std::vector<T>& y, const std::vector<size_t>& from, std::vector<T>& x) {
-  const VELTNDArrayDescriptor dest = descriptor(code_of<T>, to, y.data()), src = descriptor(code_of<T>, from, x.data());
+  const VELTNDArrayDescriptor dest = descriptor(data_type_of<T>, to, y.data()),
+                              src = descriptor(data_type_of<T>, from, x.data());
   return VELTCopy(&dest, &src, nullptr);
 }
 

@@ -185,8 +185,8 @@ template <class T> void expect_counted() {
       for (size_t i = 0; i < many; ++i) places[i] = i % 4 == 0 ? 0 : 1;
       for (size_t i = 0; i < many * n; ++i)
         terms[i] = from_float<T>(static_cast<float>((places[i / n] == 0 ? 2 : 1) * (i % n + 1)));
-      const view indexed{0, 2, {rows, n}, {static_cast<ptrdiff_t>(row), 1}, sums.data(), code_of<T>},
-          packed{0, 2, {many, n}, {static_cast<ptrdiff_t>(n), 1}, terms.data(), code_of<T>},
+      const view indexed{0, 2, {rows, n}, {static_cast<ptrdiff_t>(row), 1}, sums.data(), data_type_of<T>},
+          packed{0, 2, {many, n}, {static_cast<ptrdiff_t>(n), 1}, terms.data(), data_type_of<T>},
           indices{0, 1, {many}, {1}, places.data(), VELTDataTypeInt32};
       const indexed_tensors tensors{indexed, indices, packed};
       ASSERT_EQ(scatter(*access_slices(tensors, 0, 0), tensors, index_rule::reject, VELTScatterModeAdd), 0);
@@ -231,7 +231,7 @@ TEST(IndexedCopy, TouchesOnlyWhatIsNamedInLargeTables) {
 
 template <class T> void expect_combined(VELTScatterMode mode, T a, T b, T result) {
   std::vector<T> to(37, a), from(37, b);
-  get_vector_updater(code_of<T>, mode)(to.data(), from.data(), to.size());
+  get_vector_updater(data_type_of<T>, mode)(to.data(), from.data(), to.size());
   EXPECT_EQ(to, std::vector<T>(37, result)) << "mode " << mode << " of " << double(a) << " and " << double(b);
 }
 

@@ -67,8 +67,8 @@ template <class To, class From> To convert(VELTQuantizerFunction function, From 
   To to{};
   const std::vector<float> scale(factors.begin(), factors.begin() + !factors.empty()),
       bias(factors.begin() + !factors.empty(), factors.end());
-  quantization_layer_parameters layer{0,  function, tensor(code_of<From>, {1}, &from), tensor(code_of<To>, {1}, &to),
-                                      {}, {}};
+  quantization_layer_parameters layer{0,  function, tensor(data_type_of<From>, {1}, &from),
+                                      tensor(data_type_of<To>, {1}, &to), {}, {}};
   if (!factors.empty()) layer.scale = vector(scale), layer.bias = vector(bias);
   EXPECT_EQ(VELTDirectApplyQuantizer(&layer, nullptr, 1, 0, 0), 0);
   return to;

@@ -4,7 +4,7 @@
 #include "ops/activation/records.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/data_movement/arrange.h"
-#include "ops/joined.h"
+#include "ops/fused.h"
 #include "ops/normalization/normalization_exec.h"
 
 namespace velt {
@@ -38,7 +38,7 @@ size_t run_with_activation(const OpCall& layer, const OpCall& next) {
 
 }  // namespace
 
-size_t run_joined_convolution(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
+size_t run_fused_convolution(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   const auto follow = [&](size_t i) {
     return OpCall{call.context, behind[i], call.scratch};
   };
@@ -59,7 +59,7 @@ size_t run_joined_convolution(const OpCall& call, std::span<const IR::Serialized
 
 // A transposed layer is a convolution over an input with zeros between its elements. Nobody else reads these zeros, so
 // they are neither written nor multiplied.
-size_t run_joined_expansion(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
+size_t run_fused_expansion(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   const IR::SerializedTensor& spread = call.output();
   if (behind.empty() || (behind[0].kernel_id != KERNEL_CONV_VERSION_2 &&
                          behind[0].kernel_id != KERNEL_CONV_VERSION_2_DYNAMIC))

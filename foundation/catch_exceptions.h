@@ -11,7 +11,7 @@ namespace velt {
 
 // What `work` answers, or what `fail` does when there is no memory for it. A `fail` that takes an exception gets every
 // one.
-template <class Work, class Fail> auto guarded(Work&& work, Fail&& fail) -> decltype(work()) {
+template <class Work, class Fail> auto catch_exceptions(Work&& work, Fail&& fail) -> decltype(work()) {
   constexpr bool takes_all = std::is_invocable_v<Fail, const std::exception&>;
   try {
     return work();
@@ -22,9 +22,9 @@ template <class Work, class Fail> auto guarded(Work&& work, Fail&& fail) -> decl
 }
 
 // The same for work that answers -1 after a message, or nothing where it answers no number.
-template <class Work> auto guarded(Work&& work) {
+template <class Work> auto catch_exceptions(Work&& work) {
   using answer = decltype(work());
-  return guarded(work, [] {
+  return catch_exceptions(work, [] {
     if constexpr (std::is_arithmetic_v<answer> && !std::is_same_v<answer, bool>)
       return refuse("VELT: out of memory"), answer(-1);
     else return refuse("VELT: out of memory"), answer();

@@ -1,19 +1,19 @@
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 
-#include "foundation/of_this_thread.h"
+#include "foundation/per_thread.h"
 
 #include <cstdlib>
 #include <new>
 
 namespace velt {
 
-void* thread_memory(size_t bytes) {
+void* thread_scratch(size_t bytes) {
   struct memory {
     void* data = nullptr;
     size_t size = 0;
     void release() { std::free(data); }
   };
-  memory& own = of_this_thread<memory>();
+  memory& own = per_thread<memory>();
   if (own.size < bytes) {
     std::free(own.data);
     own.size = round_up(bytes, 4096);

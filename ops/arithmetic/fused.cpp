@@ -2,7 +2,7 @@
 // network, or an activation that a model writes out: some elements at a time pass all of them while they lie in the
 // nearest cache, and nothing between the operations is written. Results are the same bits: basic arithmetic gives single
 // elements as it gives runs, and all others meet no run of a few elements.
-#include "ops/joined.h"
+#include "ops/fused.h"
 
 #include "kernels/conversion/conversion.h"
 #include "ops/activation/activation_exec.h"
@@ -21,7 +21,7 @@ namespace velt {
 namespace {
 
 constexpr int64_t least_bytes = int64_t{1} << 20;      // of a result: smaller ones stay in the caches anyway
-constexpr size_t most_steps = 8, block = joined_input::most;
+constexpr size_t most_steps = 8, block = input_packer::max_elements;
 constexpr size_t longest_short_run = 64;               // which are walked as one
 constexpr size_t least_run = 16;                       // of what is no basic arithmetic
 
@@ -58,27 +58,27 @@ class step {
   const view& out() const { return out_; }
   bool single_thread() const { return single_thread_; }
   bool has_short_runs() const { return other_.data && velt::has_short_runs(plan_.nest, longest_short_run); }
-  void load(joined_input& runs) const {
-    runs.load(plan_.nest, 1, plan_.fixed[1], other_.data, element_bytes(other_.data_type));
+  void load(input_packer& runs) const {
+    runs.load(plan_.nest, 1, plan_.broadcast[1], other_.data, element_bytes(other_.data_type));
   }
 
   // n values from element `first` on. `runs` was loaded if they are short.
-  void run(void* to, const void* from, size_t first, size_t n, joined_input* runs) const {
+  void run(void* to, const void* from, size_t first, size_t n, input_packer* runs) const {
     if (!kernel_) return function_(to, from, n);
     const void* in[3] = {from, from};
-    const unsigned form = plan_.fixed[1] ? 1u << (1 - place_) : 0;
+    const unsigned form = plan_.broadcast[1] ? 1u << (1 - place_) : 0;
     if (other_.data && plan_.nest.rank == 0) {
-      in[1 - place_] = element_at(other_, plan_.fixed[1] ? 0 : static_cast<ptrdiff_t>(first));
+      in[1 - place_] = element_ptr(other_, plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(first));
       return kernel_->run[form](to, in, n);
     }
     if (other_.data && has_short_runs()) in[1 - place_] = runs->at(first, n);
     if (!other_.data || has_short_runs()) return kernel_->run[0](to, in, n);
-    const size_t length = plan_.nest.run, size = element_bytes(out_.data_type);
+    const size_t length = plan_.nest.run_length, size = element_bytes(out_.data_type);
     size_t done = 0;
     for_each_run(plan_.nest, {first / length, (first + n - 1) / length + 1}, [&](const auto& offset, size_t) {
       const size_t column = (first + done) % length, some = std::min(length - column, n - done);
       in[place_] = static_cast<const std::byte*>(from) + done * size;
-      in[1 - place_] = element_at(other_, offset[1] + (plan_.fixed[1] ? 0 : static_cast<ptrdiff_t>(column)));
+      in[1 - place_] = element_ptr(other_, offset[1] + (plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(column)));
       kernel_->run[form](static_cast<std::byte*>(to) + done * size, in, some);
       done += some;
     });
@@ -133,7 +133,7 @@ class step {
   bool has_long_runs(const OpCall& call) const {
     const uint32_t kernel = call.op.kernel_id;
     const bool is_open = kernel == KERNEL_ARITHMETIC_UNARY_DYNAMIC || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
-    return !is_open || plan_elementwise<2>(std::array{out_, value_}, run_rule::last_first).nest.run > 3;
+    return !is_open || plan_elementwise<2>(std::array{out_, value_}, run_rule::last_first).nest.run_length > 3;
   }
 
   bool read_arithmetic(const OpCall& call, size_t input, uint32_t function, bool single_thread) {
@@ -150,7 +150,7 @@ class step {
     if (find_misfit(other_, out_) || overlap(other_, value_)) return false;
     plan_ = plan_elementwise<3>(std::array{out_, other_, other_}, run_rule::longest);
     if (!is_basic) return plan_.nest.rank == 0 && element_bytes(out_.data_type) >= sizeof(float);
-    return plan_.nest.run > longest_short_run || has_short_runs();
+    return plan_.nest.run_length > longest_short_run || has_short_runs();
   }
 
   view value_, other_, out_;
@@ -158,7 +158,7 @@ class step {
   std::function<void(void* to, const void* from, size_t n)> function_;         // where there is no kernel
   const arithmetic_kernel* kernel_ = nullptr;
   size_t place_ = 0;                                   // of the value among the inputs
-  run_plan<3> plan_;                                   // of the output and the other operand, twice
+  nest_plan<3> plan_;                                   // of the output and the other operand, twice
 };
 
 class steps {
@@ -188,18 +188,18 @@ class steps {
     const view& out = last().out();
     const size_t n = element_count(out), size = element_bytes(out.data_type);
     const bool single_thread = any_step(&step::single_thread);
-    run_plan<1> plan;
-    plan.nest.run = n;
+    nest_plan<1> plan;
+    plan.nest.run_length = n;
     plan.split = split_elementwise(1, n, false, single_thread);
     const bool streams = !writes_in_place() && leaves_caches(n * size, plan.is_parallel() ? 0 : 1);
-    run_elements(plan, [&](const auto& offset, size_t count) {
+    parallel_elementwise(plan, [&](const auto& offset, size_t count) {
       const auto first = static_cast<size_t>(offset[0]);
-      std::vector<joined_input> runs(count_);
+      std::vector<input_packer> runs(count_);
       for (size_t i = 0; i < count_; ++i)
         if (steps_[i].has_short_runs()) steps_[i].load(runs[i]);
       const auto compute = [&](void* to, size_t begin, size_t all) { run_some(to, first + begin, all, runs); };
-      if (streams) stream_elements(element_at(out, offset[0]), size, count, compute);
-      else compute(element_at(out, offset[0]), 0, count);
+      if (streams) stream_elements(element_ptr(out, offset[0]), size, count, compute);
+      else compute(element_ptr(out, offset[0]), 0, count);
     });
   }
 
@@ -224,13 +224,13 @@ class steps {
     return steps_[0].value().data == out || any_step([&](const step& s) { return s.other().data == out; });
   }
 
-  void run_some(void* to, size_t first, size_t all, std::vector<joined_input>& runs) const {
+  void run_some(void* to, size_t first, size_t all, std::vector<input_packer>& runs) const {
     alignas(64) std::byte between[2][block * sizeof(uint64_t)];
     const size_t size = element_bytes(last().out().data_type);
     for (size_t done = 0, n; done < all; done += n) {
       n = std::min(block, all - done);
       if (const size_t left = all - done - n; left > 0 && left < least_run) n -= least_run;
-      const void* value = element_at(steps_[0].value(), static_cast<ptrdiff_t>(first + done));
+      const void* value = element_ptr(steps_[0].value(), static_cast<ptrdiff_t>(first + done));
       for (size_t i = 0; i < count_; ++i) {
         void* const next = i + 1 < count_ ? between[i % 2] : static_cast<std::byte*>(to) + done * size;
         steps_[i].run(next, value, first + done, n, &runs[i]);
@@ -245,7 +245,7 @@ class steps {
 
 }  // namespace
 
-bool may_join_arithmetic(const OpCall& call, following_operations behind) {
+bool may_fuse_arithmetic(const OpCall& call, following_operations behind) {
   if (behind.empty() || !is_step(behind[0].kernel_id)) return false;
   const auto operands = get_op_operands(call.context, behind[0]).subspan(behind[0].output_count);
   // Halves take longer to compute than to move.
@@ -254,8 +254,8 @@ bool may_join_arithmetic(const OpCall& call, following_operations behind) {
          get_tensor_byte_size(call.context, call.output()) >= (is_wide ? least_bytes / 2 : least_bytes);
 }
 
-size_t run_joined_arithmetic(const OpCall& call, following_operations behind) {
-  if (!may_join_arithmetic(call, behind)) return 0;
+size_t run_fused_arithmetic(const OpCall& call, following_operations behind) {
+  if (!may_fuse_arithmetic(call, behind)) return 0;
   const steps found(call, behind);
   if (found.count() < 2) return 0;
   found.run();

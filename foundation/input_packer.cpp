@@ -1,4 +1,4 @@
-#include "foundation/joined_runs.h"
+#include "foundation/input_packer.h"
 
 #include <algorithm>
 #include <cstring>
@@ -45,7 +45,7 @@ template <class T> void write_runs(const T* from, ptrdiff_t step, bool fixed, T*
 
 // Elements after which an input repeats, in the order of operand 0; 0: it lies in that order.
 size_t period_of(const loop_nest<1>& walk, bool fixed) {
-  size_t elements = walk.run, period = elements;
+  size_t elements = walk.run_length, period = elements;
   bool is_packed = !fixed;
   for (size_t k = 0; k < walk.rank; ++k) {
     is_packed = is_packed && walk.stride[0][k] == static_cast<ptrdiff_t>(elements);
@@ -57,43 +57,45 @@ size_t period_of(const loop_nest<1>& walk, bool fixed) {
 
 }  // namespace
 
-bool is_written_again(const loop_nest<1>& walk, bool fixed) { return period_of(walk, fixed) > joined_input::most; }
+bool is_written_again(const loop_nest<1>& walk, bool fixed) {
+  return period_of(walk, fixed) > input_packer::max_elements;
+}
 
-void joined_input::prepare() {
+void input_packer::prepare() {
   period_ = period_of(nest_, fixed_);
   packed_ = period_ == 0;
   if (packed_) return;
-  if (period_ > most) {
+  if (period_ > max_elements) {
     period_ = 0;
     return;
   }
-  write({0, period_ / nest_.run});
-  const size_t wanted = std::min(nest_.rows() * nest_.run, period_ + most);
+  write({0, period_ / nest_.run_length});
+  const size_t wanted = std::min(nest_.run_count() * nest_.run_length, period_ + max_elements);
   for (size_t have = period_, n; have < wanted; have += n) {
     n = std::min(have, wanted - have);
     std::memcpy(written_ + have * size_, written_, n * size_);
   }
 }
 
-void joined_input::write(range rows) {
+void input_packer::write(range rows) {
   std::byte* to = written_;
-  for_each_line(nest_, rows, [&](const auto& offset, size_t count) {
+  for_each_inner_loop(nest_, rows, [&](const auto& offset, size_t count) {
     const auto write_elements = [&]<class T>(std::type_identity<T>) {
       write_runs(reinterpret_cast<const T*>(data_) + offset[0], nest_.stride[0][0], fixed_, reinterpret_cast<T*>(to),
-                 nest_.run, count);
+                 nest_.run_length, count);
     };
     if (size_ == 4) write_elements(std::type_identity<uint32_t>{});
     else if (size_ == 2) write_elements(std::type_identity<uint16_t>{});
     else write_elements(std::type_identity<uint8_t>{});
-    to += count * nest_.run * size_;
+    to += count * nest_.run_length * size_;
   });
 }
 
-const void* joined_input::at(size_t first, size_t count) {
+const void* input_packer::at(size_t first, size_t count) {
   if (packed_) return data_ + first * size_;
   if (period_ != 0) return written_ + first % period_ * size_;
-  write({first / nest_.run, (first + count - 1) / nest_.run + 1});
-  return written_ + first % nest_.run * size_;
+  write({first / nest_.run_length, (first + count - 1) / nest_.run_length + 1});
+  return written_ + first % nest_.run_length * size_;
 }
 
 }  // namespace velt

@@ -12,20 +12,20 @@
 
 namespace velt {
 
-class alignas(8) short_text {
+class alignas(8) small_string {
  public:
-  short_text() = default;
-  short_text(const std::convertible_to<std::string_view> auto& text) { assign(text); }
-  short_text(const short_text& other) { *this = other; }
-  short_text(short_text&& other) noexcept { swap(other); }
-  short_text& operator=(const short_text& other) {
+  small_string() = default;
+  small_string(const std::convertible_to<std::string_view> auto& text) { assign(text); }
+  small_string(const small_string& other) { *this = other; }
+  small_string(small_string&& other) noexcept { swap(other); }
+  small_string& operator=(const small_string& other) {
     if (this == &other) return *this;
     if (lies_here() && other.lies_here()) std::memcpy(bytes_, other.bytes_, sizeof bytes_);
     else assign(std::string_view(other));
     return *this;
   }
-  short_text& operator=(short_text&& other) noexcept { return swap(other), *this; }
-  ~short_text() {
+  small_string& operator=(small_string&& other) noexcept { return swap(other), *this; }
+  ~small_string() {
     if (!lies_here()) delete[] elsewhere().start;
   }
 
@@ -36,12 +36,12 @@ class alignas(8) short_text {
 
   operator std::string_view() const { return {c_str(), size()}; }
   operator std::string() const { return std::string(c_str(), size()); }
-  friend bool operator==(const short_text& a, const std::convertible_to<std::string_view> auto& b) {
+  friend bool operator==(const small_string& a, const std::convertible_to<std::string_view> auto& b) {
     return std::string_view(a) == std::string_view(b);
   }
-  friend std::string operator+(const short_text& a, std::string_view b) { return std::string(a).append(b); }
-  friend std::string operator+(std::string_view a, const short_text& b) { return std::string(a).append(b); }
-  friend std::ostream& operator<<(std::ostream& out, const short_text& text) { return out << std::string_view(text); }
+  friend std::string operator+(const small_string& a, std::string_view b) { return std::string(a).append(b); }
+  friend std::string operator+(std::string_view a, const small_string& b) { return std::string(a).append(b); }
+  friend std::ostream& operator<<(std::ostream& out, const small_string& text) { return out << std::string_view(text); }
 
  private:
   static constexpr int room = 15, far = -1;
@@ -53,9 +53,9 @@ class alignas(8) short_text {
     std::memcpy(&text, bytes_, sizeof text.start + sizeof text.size);
     return text;
   }
-  void swap(short_text& other) { std::swap(bytes_, other.bytes_); }
+  void swap(small_string& other) { std::swap(bytes_, other.bytes_); }
   void assign(std::string_view text) {
-    short_text made;
+    small_string made;
     char* start = made.bytes_;
     if (text.size() > size_t(room)) {
       const far_text there{start = new char[text.size() + 1](), uint32_t(text.size())};

@@ -1,7 +1,7 @@
-#include "foundation/block_memory.h"
+#include "foundation/arena.h"
 
 #include "foundation/checked.h"
-#include "foundation/of_this_thread.h"
+#include "foundation/per_thread.h"
 #include "platform/large_pages.h"
 
 #include <atomic>
@@ -37,14 +37,14 @@ struct filler {
 }  // namespace
 
 #ifdef __SANITIZE_ADDRESS__                    // sees every object by itself
-void* block_allocate(size_t size) { return ::operator new(size); }
-void block_release(void* memory, size_t) noexcept { ::operator delete(memory); }
-bool block_resize(void*, size_t, size_t) noexcept { return false; }
+void* arena_allocate(size_t size) { return ::operator new(size); }
+void arena_release(void* memory, size_t) noexcept { ::operator delete(memory); }
+bool arena_resize(void*, size_t, size_t) noexcept { return false; }
 #else
-void* block_allocate(size_t size) {
+void* arena_allocate(size_t size) {
   size = align_up(size, size_t{16});
   if (size > largest) return ::operator new(size);
-  filler& current = of_this_thread<filler>();
+  filler& current = per_thread<filler>();
   block*& open = current.open;
   // When all objects of the open block are dead, it is filled from its start again.
   if (open && open->users.load(std::memory_order_acquire) == 1) open->used = sizeof(block), current.gap_size = 0;
@@ -67,12 +67,12 @@ void* block_allocate(size_t size) {
   return memory;
 }
 
-void block_release(void* memory, size_t size) noexcept {
+void arena_release(void* memory, size_t size) noexcept {
   if (!memory) return;
   size = align_up(size, size_t{16});
   if (size > largest) return ::operator delete(memory);
   auto* const home = reinterpret_cast<block*>(reinterpret_cast<uintptr_t>(memory) & ~(block_size - 1));
-  filler& current = of_this_thread<filler>();
+  filler& current = per_thread<filler>();
   if (home == current.open && size > current.gap_size) {
     current.gap = static_cast<std::byte*>(memory);
     current.gap_size = size;
@@ -80,9 +80,9 @@ void block_release(void* memory, size_t size) noexcept {
   home->leave();
 }
 
-bool block_resize(void* memory, size_t size, size_t wanted) noexcept {
+bool arena_resize(void* memory, size_t size, size_t wanted) noexcept {
   size = align_up(size, size_t{16}), wanted = align_up(wanted, size_t{16});
-  block* const open = of_this_thread<filler>().open;
+  block* const open = per_thread<filler>().open;
   const auto end = reinterpret_cast<std::byte*>(open) + (open ? open->used : 0);
   if (!open || wanted > largest || static_cast<std::byte*>(memory) + size != end) return false;
   if (open->used + wanted - size > block_size) return false;

@@ -9,7 +9,7 @@ namespace velt {
 
 // The dimension along which runs of one element are best computed together: the first that isn't short, since its
 // elements lie closest, or else the longest.
-template <size_t N> size_t find_line(const loop_nest<N>& nest) {
+template <size_t N> size_t find_inner_dimension(const loop_nest<N>& nest) {
   constexpr size_t is_short = 8;
   const auto first = nest.size.begin(), end = first + nest.rank,
              found = std::find_if(first, end, [](size_t size) { return size >= is_short; });
@@ -17,15 +17,15 @@ template <size_t N> size_t find_line(const loop_nest<N>& nest) {
 }
 
 // Calls f(offsets, steps, n, runs) for `runs` neighbouring runs, or pieces of runs, of n elements. The first begins at
-// `offsets`, each further one `steps` behind the one before. Otherwise this is `run_elements`.
-template <size_t N, class F> void run_lines(const run_plan<N>& plan, F&& f, size_t threads = 0) {
+// `offsets`, each further one `steps` behind the one before. Otherwise this is `parallel_elementwise`.
+template <size_t N, class F> void parallel_inner_loops(const nest_plan<N>& plan, F&& f, size_t threads = 0) {
   const loop_nest<N>& nest = plan.nest;
   std::array<ptrdiff_t, N> steps{};
   for (size_t i = 0; i < N && nest.rank != 0; ++i) steps[i] = nest.stride[i][0];
-  for_each_piece(refined(plan.split, nest.run), nest.run, threads, [&](range rows, size_t column, size_t n) {
-    for_each_line(nest, rows, [&](std::array<ptrdiff_t, N> offsets, size_t runs) {
+  for_each_chunk(refined(plan.split, nest.run_length), nest.run_length, threads, [&](range rows, size_t at, size_t n) {
+    for_each_inner_loop(nest, rows, [&](std::array<ptrdiff_t, N> offsets, size_t runs) {
       for (size_t i = 0; i < N; ++i)
-        if (!plan.fixed[i]) offsets[i] += static_cast<ptrdiff_t>(column);
+        if (!plan.broadcast[i]) offsets[i] += static_cast<ptrdiff_t>(at);
       f(std::as_const(offsets), steps, n, runs);
     });
   });

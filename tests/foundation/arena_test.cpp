@@ -1,4 +1,4 @@
-#include "foundation/block_memory.h"
+#include "foundation/arena.h"
 
 #include <gtest/gtest.h>
 
@@ -16,7 +16,7 @@ TEST(BlockMemory, ObjectsLieApartAndMayDieElsewhere) {
   const auto make = [&] {
     for (size_t i = 0; i < 20000; ++i) {
       const size_t size = i % 100 == 0 ? 30000 : 1 + i * 7 % 500;
-      objects.push_back({static_cast<unsigned char*>(block_allocate(size)), size});
+      objects.push_back({static_cast<unsigned char*>(arena_allocate(size)), size});
       std::memset(objects.back().memory, int(i % 251), size);
     }
   };
@@ -28,9 +28,9 @@ TEST(BlockMemory, ObjectsLieApartAndMayDieElsewhere) {
     ASSERT_TRUE(memory[0] == i % 20000 % 251 && memory[size - 1] == i % 20000 % 251);
   }
   std::thread([&] {
-    for (size_t i = 0; i < objects.size(); i += 2) block_release(objects[i].memory, objects[i].size);
+    for (size_t i = 0; i < objects.size(); i += 2) arena_release(objects[i].memory, objects[i].size);
   }).join();
-  for (size_t i = 1; i < objects.size(); i += 2) block_release(objects[i].memory, objects[i].size);
+  for (size_t i = 1; i < objects.size(); i += 2) arena_release(objects[i].memory, objects[i].size);
 }
 
 TEST(BlockMemory, ObjectsKeepTheirBytesWhileOthersComeAndGo) {
@@ -40,32 +40,32 @@ TEST(BlockMemory, ObjectsKeepTheirBytesWhileOthersComeAndGo) {
     random = random * 1664525 + 1013904223;
     const size_t size = 1 + (random >> 16) % 700, place = (random >> 8) % 50;
     if (objects.size() <= place) {
-      objects.push_back({static_cast<unsigned char*>(block_allocate(size)), size});
+      objects.push_back({static_cast<unsigned char*>(arena_allocate(size)), size});
       std::memset(objects.back().memory, int(size % 251), size);
       continue;
     }
     const auto [memory, old] = objects[place];
     for (const size_t at : {size_t{0}, old / 2, old - 1}) ASSERT_EQ(memory[at], old % 251);
-    block_release(memory, old);
+    arena_release(memory, old);
     objects.erase(objects.begin() + ptrdiff_t(place));
   }
-  for (const object& each : objects) block_release(each.memory, each.size);
+  for (const object& each : objects) arena_release(each.memory, each.size);
 }
 
 TEST(BlockMemory, TheLastObjectGrowsWhereItLies) {
-  auto* first = static_cast<unsigned char*>(block_allocate(40));
-  const bool grows = block_resize(first, 40, 300);             // every object lies alone under the address sanitizer
+  auto* first = static_cast<unsigned char*>(arena_allocate(40));
+  const bool grows = arena_resize(first, 40, 300);             // every object lies alone under the address sanitizer
   if (grows) std::memset(first, 7, 300);
-  auto* second = static_cast<unsigned char*>(block_allocate(40));
+  auto* second = static_cast<unsigned char*>(arena_allocate(40));
   std::memset(second, 9, 40);
   if (grows) {
     EXPECT_GE(second, first + 300);
     EXPECT_EQ(first[299], 7);
   }
-  EXPECT_FALSE(block_resize(first, grows ? 300 : 40, 500));
-  EXPECT_FALSE(block_resize(second, 40, size_t{1} << 22));
-  block_release(first, grows ? 300 : 40);
-  block_release(second, 40);
+  EXPECT_FALSE(arena_resize(first, grows ? 300 : 40, 500));
+  EXPECT_FALSE(arena_resize(second, 40, size_t{1} << 22));
+  arena_release(first, grows ? 300 : 40);
+  arena_release(second, 40);
 }
 
 }  // namespace

@@ -11,7 +11,7 @@
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/indexed/indexed_exec.h"
 #include "ops/data_movement/indexed/records.h"
-#include "ops/joined.h"
+#include "ops/fused.h"
 #include "ops/matmul/product.h"
 #include "ops/matvec/layer.h"
 #include "ops/quantization/read_dequantizer.h"
@@ -65,7 +65,7 @@ bool read_factors(const dequantizer& of, const view& factors, range rows, size_t
   }
   const auto [row, block] = std::pair((*strides)[0], (*strides)[1]);
   if (of.blocks[0] != 1 || row != static_cast<ptrdiff_t>(blocks) || (blocks > 1 && block != 1)) return false;
-  widen.run(count, element_at(factors, static_cast<ptrdiff_t>(rows.begin) * row), out);
+  widen.run(count, element_ptr(factors, static_cast<ptrdiff_t>(rows.begin) * row), out);
   return true;
 }
 
@@ -81,7 +81,7 @@ std::optional<coded_rows> read_codes(const stored_weights& weights, range rows, 
   const bool has_whole_zeros = !of.zero.data || is_byte(of.zero.data_type);
   const bool holds_floats = reinterpret_cast<uintptr_t>(room) % alignof(float) == 0;     // a stranger's may not
   if (!holds_floats || length < 8 || inner % length != 0 || !same_sizes(of.codes, of.out) ||
-      (is_half(type) && (of.scale.data_type != type || !has_whole_zeros)))
+      (is_fp16_or_bf16(type) && (of.scale.data_type != type || !has_whole_zeros)))
     return {};
   const size_t blocks = inner / length;
   auto *const scales = static_cast<float*>(room), *const zeros = of.zero.data ? scales + count * blocks : nullptr;
@@ -89,7 +89,7 @@ std::optional<coded_rows> read_codes(const stored_weights& weights, range rows, 
     return {};
   view codes = of.codes;
   codes.size[0] = count;
-  codes.data = element_at(codes, static_cast<ptrdiff_t>(rows.begin) * codes.stride[0]);
+  codes.data = element_ptr(codes, static_cast<ptrdiff_t>(rows.begin) * codes.stride[0]);
   return coded_rows{codes, {scales, zeros, length, type}};
 }
 
@@ -129,7 +129,7 @@ bool multiply_layer(const stored_weights& weights, const OpCall& product) {
     w.size[1] = y.size[0] = columns.end - columns.begin;
     for (view* each : {&y, &bias})
       if (each->data) advance(*each, static_cast<ptrdiff_t>(columns.begin) * each->stride[0]);
-    return coded ? fully_connected(found->x, turned(coded->codes), coded->factors, bias, y, found->activation, 1)
+    return coded ? fully_connected(found->x, transposed(coded->codes), coded->factors, bias, y, found->activation, 1)
                  : fully_connected(found->x, w, bias, y, found->activation, 1, found->equal_sums);
   };
   const size_t alike = found->equal_sums ? 1 : 4;
@@ -143,7 +143,7 @@ bool multiply_matrices(const stored_weights& weights, const OpCall& product) {
       !reads_rows(weights.all, found->columns, found->inner, found->right_row_stride) ||
       !load(product, {&out, &right, &left, &bias}) || (bias.data && (bias.rank != 1 || bias.size[0] != found->columns)))
     return false;
-  const view row = matrix_at(left.data, left.data_type, found->inner, 1,
+  const view row = matrix_view(left.data, left.data_type, found->inner, 1,
                              found->transpose_x ? static_cast<ptrdiff_t>(found->left_row_stride) : 1, 0);
   const auto multiply = [&](range columns, void* restored, const coded_rows* coded) {
     velt_graph_matmul_params part = *found;
@@ -180,7 +180,7 @@ bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
     mutable std::vector<row_destination> all;
     void move(const named_places& places) const override {
       places.for_each([&](const index_place& place) {
-        all.push_back({static_cast<size_t>(place[indexed_side] / row), element_at(to, place[packed_side])});
+        all.push_back({static_cast<size_t>(place[indexed_side] / row), element_ptr(to, place[packed_side])});
       });
     }
   } rows;
@@ -188,13 +188,13 @@ bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
   rows.all.reserve(element_count(of.indices));
   if (for_each_index(*of.access, of.indices, of.rule, rows) != 0) return false;
   const auto& record = op_params<velt_graph_gather_params>(gather);
-  const size_t threads = threads_at_hand(thread_count_for(record.single_thread)),
-               shares = threads == 1 || element_count(of.packed) < least_shared_elements
+  const size_t threads = available_threads(thread_count_for(record.single_thread)),
+               shares = threads == 1 || element_count(of.packed) < min_parallel_elements
                             ? 1
                             : std::min(rows.all.size(), 4 * threads);
   std::atomic<bool> is_done = true;
   parallel_apply(shares, threads, [&](size_t i, size_t) {
-    const range some = even_share(rows.all.size(), i, shares);
+    const range some = even_chunk(rows.all.size(), i, shares);
     if (stored.restore(1, std::span(rows.all).subspan(some.begin, some.end - some.begin)) != 0) is_done = false;
   });
   return is_done;
@@ -235,7 +235,7 @@ bool lie_apart(const view& results, std::initializer_list<view> operands) {
 
 }  // namespace
 
-size_t run_joined_dequantization(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
+size_t run_fused_dequantization(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   const IR::SerializedTensor& weights = call.output();
   if (behind.empty() || behind[0].input_count < 2 || weights.rank < 2) return 0;
   const OpCall product{call.context, behind[0], call.scratch};

@@ -12,7 +12,7 @@
 #include "kernels/attention/score_kernels.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/attention/attention_steps.h"
-#include "ops/joined.h"
+#include "ops/fused.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -42,7 +42,7 @@ struct packed_shape {
 
   // Packing falls into pieces: some rows of a block each.
   static constexpr size_t piece_rows = 256;
-  size_t pieces() const { return blocks() * pieces_of(rows, piece_rows); }
+  size_t pieces() const { return blocks() * ceil_div(rows, piece_rows); }
   void pack(const matrix& from, float* to, size_t piece) const {
     const auto pack = for_this_processor(gemm_table).for_type[from.type_index].pack;
     const size_t b = piece % blocks(), p = b * block_depth, first = piece / blocks() * piece_rows,
@@ -166,7 +166,7 @@ class joined_run {
   size_t height_of_short_heads() const {
     size_t parts = 1;
     while (parts < 4 && heads_.size() < 4 * threads_ && heads_.size() * parts % threads_ != 0) parts *= 2;
-    return round_up(pieces_of(s_.scores.rows, parts), 8);
+    return round_up(ceil_div(s_.scores.rows, parts), 8);
   }
 
   // Offsets become numbers of packed matrices: neighbours that share one have the same. Answers how many there are.
@@ -241,7 +241,7 @@ class joined_run {
                             is_short_ ? keys_.size() : 0, is_short_ ? values_.size() : 0};
     size_t all = 0;
     for (const size_t size : sizes) all += round_up(size, 16) + 16;
-    float* next = static_cast<float*>(thread_memory(all * sizeof(float)));
+    float* next = static_cast<float*>(thread_scratch(all * sizeof(float)));
     float* parts[std::size(sizes)];
     for (size_t i = 0; i < std::size(sizes); next += round_up(sizes[i++], 16) + 16) parts[i] = next;
     tile t{head, first, count, parts[0], parts[1], parts[2], parts[3], parts[4], parts[5],
@@ -376,7 +376,7 @@ static bool has_few_large_heads(const attention_steps& s) {
   return is_large_head(s) && element_count(s.place) / (s.scores.rows * s.scores.columns) <= most_heads;
 }
 
-JoinedRoom plan_joined_attention(const GraphInternal& context,
+FusedMemory plan_fused_attention(const GraphInternal& context,
                                  std::span<const IR::SerializedOperationV3> operations) {
   attention_steps steps;
   if (!may_be_attention(operations) || !read_steps(context, operations, steps, true) || !has_few_large_heads(steps) ||
@@ -387,7 +387,7 @@ JoinedRoom plan_joined_attention(const GraphInternal& context,
   return {steps.operations, joined_run(steps, std::move(heads)).most_room()};
 }
 
-size_t run_joined_attention(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
+size_t run_fused_attention(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   const std::span operations(&call.op, behind.size() + 1);
   if (!may_be_attention(operations)) return 0;
   attention_steps steps;

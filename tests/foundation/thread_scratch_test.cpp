@@ -1,4 +1,4 @@
-#include "foundation/thread_memory.h"
+#include "foundation/thread_scratch.h"
 
 #include <gtest/gtest.h>
 
@@ -12,14 +12,14 @@ TEST(ThreadMemory, ServesObjectsThatEndAfterIt) {
   struct late {
     ~late() {
       void* const mine = std::aligned_alloc(4096, 8192);
-      EXPECT_NE(thread_memory(8192), mine);
+      EXPECT_NE(thread_scratch(8192), mine);
       std::free(mine);
     }
   };
   std::thread([] {
     thread_local late object;
     static_cast<void>(&object);
-    thread_memory(8192);
+    thread_scratch(8192);
   }).join();
 }
 

@@ -10,12 +10,12 @@
 
 namespace velt {
 
-template <class T> struct kept_by_thread {
+template <class T> struct thread_slot {
   T value;
   bool waits = false;                                  // for the end of the thread
 
   static void end(void* own) {
-    auto& kept = *static_cast<kept_by_thread*>(own);
+    auto& kept = *static_cast<thread_slot*>(own);
     kept.value.release();
     kept = {};
   }
@@ -28,11 +28,11 @@ template <class T> struct kept_by_thread {
 // The calling thread's T, which gives back what it holds by `release()` when the thread ends. Objects that end later
 // may still use the library: for them it begins afresh, which no `thread_local` with a destructor would. Such a
 // destructor is also registered under the loader's lock, which a caller may hold while it waits for its helpers.
-template <class T> T& of_this_thread() {
+template <class T> T& per_thread() {
   static_assert(std::is_trivially_destructible_v<T>);
-  static constinit thread_local kept_by_thread<T> own;
+  static constinit thread_local thread_slot<T> own;
   if (!own.waits) {
-    const std::optional<pthread_key_t>& key = platform::made_once<kept_by_thread<T>::make_key>();
+    const std::optional<pthread_key_t>& key = platform::lazy_static<thread_slot<T>::make_key>();
     own.waits = !key || pthread_setspecific(*key, &own) == 0;
   }
   return own.value;

@@ -7,7 +7,7 @@
 namespace velt::VELT_ISA {
 
 // Readers hide where an operand's elements come from.
-template <class Element> struct run {            // n elements in a row
+template <class Element> struct contiguous {            // n elements in a row
   const typename Element::type* data;
   auto load(size_t i) const { return Element::load(data + i); }
   auto load(size_t i, size_t n) const { return Element::load(partial(data + i, n).raw); }
@@ -16,9 +16,9 @@ template <class Element> struct run {            // n elements in a row
   }
 };
 
-template <class Element> struct same {           // one element for every i, read once, before any store
+template <class Element> struct broadcast {           // one element for every i, read once, before any store
   decltype(Element::load(nullptr)) value;
-  explicit same(const typename Element::type* data) {
+  explicit broadcast(const typename Element::type* data) {
     // A register loaded from elements that were just written has to wait.
     if constexpr (std::is_same_v<decltype(value), lanes> && !std::is_same_v<typename Element::type, boolean>) {
       value = lanes(to_float(*data));
@@ -42,7 +42,7 @@ struct zeros {                                   // a missing operand
 // out[i] = f(in[i]...) for i < n. Works exactly in place: a block is read before it is written. n = 0 does
 // nothing; no alignment is needed, and none changes a result.
 template <class Out, class F, class... In>
-void each_block(typename Out::type* out, size_t n, F f, const In&... in) {
+void transform_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
   const size_t rest = n % 8, whole = n - rest;
   for (size_t i = 0; i < whole; i += 8) Out::store(out + i, f(in.load(i)...));
   if (rest != 0) {
@@ -54,13 +54,13 @@ void each_block(typename Out::type* out, size_t n, F f, const In&... in) {
 
 // --- The same for functions of many steps: f takes several blocks side by side -----------------------
 
-template <class V> constexpr size_t lanes_of = sizeof(V) / sizeof(float);
+template <class V> constexpr size_t lane_count = sizeof(V) / sizeof(float);
 
 template <class V, class In> V load_blocks(const In& in, size_t i) {
   if constexpr (std::is_same_v<V, lanes>) return in.load(i);
-  else if constexpr (std::is_same_v<In, run<f32>>) return V::load(in.data + i);
+  else if constexpr (std::is_same_v<In, contiguous<f32>>) return V::load(in.data + i);
   else if constexpr (std::is_same_v<V, twice<lanes>> && requires { in.load_pair(i); }) return in.load_pair(i);
-  else return {load_blocks<typename V::part>(in, i), load_blocks<typename V::part>(in, i + lanes_of<V> / 2)};
+  else return {load_blocks<typename V::part>(in, i), load_blocks<typename V::part>(in, i + lane_count<V> / 2)};
 }
 // Inlined by force: for a call, several blocks would go through memory.
 template <class Out, class V> [[gnu::always_inline]] inline void store_blocks(typename Out::type* out, const V& x) {
@@ -72,7 +72,7 @@ template <class Out, class V> [[gnu::always_inline]] inline void store_blocks(ty
     Out::store_pair(out, x);
   } else {
     store_blocks<Out>(out, x.lower());
-    store_blocks<Out>(out + lanes_of<V> / 2, x.upper());
+    store_blocks<Out>(out + lane_count<V> / 2, x.upper());
   }
 }
 
@@ -81,10 +81,10 @@ template <class In> struct padded {
   const In& reader;
   padded(const In& in, size_t, size_t) : reader(in) {}
 };
-template <class Element> struct padded<run<Element>> {
-  typename Element::type raw[lanes_of<several_lanes>] = {};
-  run<Element> reader{raw};
-  padded(const run<Element>& in, size_t i, size_t n) { std::memcpy(raw, in.data + i, n * sizeof(raw[0])); }
+template <class Element> struct padded<contiguous<Element>> {
+  typename Element::type raw[lane_count<unrolled_lanes>] = {};
+  contiguous<Element> reader{raw};
+  padded(const contiguous<Element>& in, size_t i, size_t n) { std::memcpy(raw, in.data + i, n * sizeof(raw[0])); }
   padded(const padded&) = delete;
 };
 
@@ -96,14 +96,14 @@ template <size_t n, class In> void fetch_blocks(const In& in, size_t i) {
 
 template <class V, class Out, class F, class... In>
 [[gnu::noinline, gnu::flatten]] void all_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
-  for (size_t i = 0; i < n; i += lanes_of<V>) {
-    (fetch_blocks<lanes_of<V>>(in, i), ...);
+  for (size_t i = 0; i < n; i += lane_count<V>) {
+    (fetch_blocks<lane_count<V>>(in, i), ...);
     store_blocks<Out>(out + i, f(load_blocks<V>(in, i)...));
   }
 }
 
 // A reader from some element on.
-template <class In> struct from_element {
+template <class In> struct offset_reader {
   const In& in;
   size_t first;
   auto load(size_t i) const { return in.load(first + i); }
@@ -111,31 +111,31 @@ template <class In> struct from_element {
 };
 
 // Two blocks at a time, which may be one register: for functions of a step or two. f takes lanes, too.
-struct brief {};
+struct few_steps {};
 template <class Out, class F, class... In>
-void each_two_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
+void transform_two_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
   size_t i = 0;
   for (; n - i >= 16; i += 16) store_blocks<Out>(out + i, f(load_blocks<twice<lanes>>(in, i)...));
-  each_block<Out>(out + i, n - i, f, from_element<In>{in, i}...);
+  transform_blocks<Out>(out + i, n - i, f, offset_reader<In>{in, i}...);
 }
 
 template <class Out, class F, class... In>
-void each_several_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
-  const size_t rest = n % lanes_of<several_lanes>, whole = n - rest;
-  if (whole) all_blocks<several_lanes, Out>(out, whole, f, in...);
+void transform_unrolled_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
+  const size_t rest = n % lane_count<unrolled_lanes>, whole = n - rest;
+  if (whole) all_blocks<unrolled_lanes, Out>(out, whole, f, in...);
   if (rest == 0) return;
-  typename Out::type last[lanes_of<several_lanes>];
-  all_blocks<several_lanes, Out>(last, lanes_of<several_lanes>, f, padded<In>(in, whole, rest).reader...);
+  typename Out::type last[lane_count<unrolled_lanes>];
+  all_blocks<unrolled_lanes, Out>(last, lane_count<unrolled_lanes>, f, padded<In>(in, whole, rest).reader...);
   std::memcpy(out + whole, last, rest * sizeof(last[0]));
 }
 
-// Twice as many side by side, see `many_lanes`. Functions derived from `light` are worth it.
-struct light {};
+// Twice as many side by side, see `twice_unrolled_lanes`. Functions derived from `few_registers` are worth it.
+struct few_registers {};
 template <class Out, class F, class Element>
-void each_many_blocks(typename Out::type* out, size_t n, F f, const run<Element>& in) {
-  const size_t whole = n - n % lanes_of<many_lanes>;
-  if (whole) all_blocks<many_lanes, Out>(out, whole, f, in);
-  each_several_blocks<Out>(out + whole, n - whole, f, run<Element>{in.data + whole});
+void transform_twice_unrolled_blocks(typename Out::type* out, size_t n, F f, const contiguous<Element>& in) {
+  const size_t whole = n - n % lane_count<twice_unrolled_lanes>;
+  if (whole) all_blocks<twice_unrolled_lanes, Out>(out, whole, f, in);
+  transform_unrolled_blocks<Out>(out + whole, n - whole, f, contiguous<Element>{in.data + whole});
 }
 
 }  // namespace velt::VELT_ISA

@@ -8,29 +8,29 @@
 
 namespace velt {
 
-template <class T> class rarely {
+template <class T> class heap_optional {
  public:
-  rarely() = default;
-  rarely(T value) { *this = std::move(value); }
-  rarely(const rarely& other) { *this = *other; }
-  rarely(rarely&&) = default;
-  rarely& operator=(T value) {
+  heap_optional() = default;
+  heap_optional(T value) { *this = std::move(value); }
+  heap_optional(const heap_optional& other) { *this = *other; }
+  heap_optional(heap_optional&&) = default;
+  heap_optional& operator=(T value) {
     if (value == T()) value_ = nullptr;
     else edit() = std::move(value);
     return *this;
   }
-  rarely& operator=(const rarely& other) { return *this = *other; }
-  rarely& operator=(rarely&&) = default;
+  heap_optional& operator=(const heap_optional& other) { return *this = *other; }
+  heap_optional& operator=(heap_optional&&) = default;
 
   const T& operator*() const {
-    return value_ ? *value_ : platform::made_once<make_nothing>();
+    return value_ ? *value_ : platform::lazy_static<make_nothing>();
   }
   const T* operator->() const { return &**this; }
   operator const T&() const { return **this; }
   T* get() { return value_.get(); }            // null while it is empty
   T& edit() { return value_ ? *value_ : *(value_ = std::make_unique<T>()); }
 
-  friend bool operator==(const rarely& a, const T& b) { return *a == b; }
+  friend bool operator==(const heap_optional& a, const T& b) { return *a == b; }
 
  private:
   static const T make_nothing() { return T(); }

@@ -4,7 +4,7 @@
 #include "kernels/gemm/gemm_kernels.h"
 #include "ops/data_movement/copy_exec.h"
 #include "ops/data_movement/records.h"
-#include "ops/joined.h"
+#include "ops/fused.h"
 #include "ops/matmul/product.h"
 
 #include <algorithm>
@@ -109,7 +109,7 @@ class parted_product {
 
 }  // namespace
 
-size_t run_joined_copies(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
+size_t run_fused_copies(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   if (behind.size() < 2 || behind[0].kernel_id != KERNEL_COPY_GENERIC || behind[1].kernel_id != KERNEL_MATMUL_INTEL64)
     return 0;
   const auto follow = [&](size_t i) {

@@ -12,38 +12,38 @@ namespace velt {
 
 // Whether runs have at most `longest` elements, and those of operand 0 lie one behind the other.
 template <size_t N> bool has_short_runs(const loop_nest<N>& nest, size_t longest) {
-  if (nest.rank == 0 || nest.run < 2 || nest.run > longest) return false;
-  size_t packed = nest.run;
+  if (nest.rank == 0 || nest.run_length < 2 || nest.run_length > longest) return false;
+  size_t packed = nest.run_length;
   for (size_t k = 0; k < nest.rank; packed *= nest.size[k++])
     if (nest.stride[0][k] != static_cast<ptrdiff_t>(packed)) return false;
-  return packed >= 4 * nest.run;
+  return packed >= 4 * nest.run_length;
 }
 
 // How one operand of a nest is walked.
-template <size_t N> loop_nest<1> walk_of(const loop_nest<N>& nest, size_t operand) {
+template <size_t N> loop_nest<1> operand_nest(const loop_nest<N>& nest, size_t operand) {
   loop_nest<1> own;
-  own.run = nest.run, own.rank = nest.rank, own.size = nest.size, own.stride[0] = nest.stride[operand];
+  own.run_length = nest.run_length, own.rank = nest.rank, own.size = nest.size, own.stride[0] = nest.stride[operand];
   return own;
 }
 
 // An input in the order of operand 0: element i here belongs to element i there.
-class joined_input {
+class input_packer {
  public:
-  static constexpr size_t most = 1024;
+  static constexpr size_t max_elements = 1024;
 
-  joined_input() {}                               // `= default` would clear what is written later
+  input_packer() {}                               // `= default` would clear what is written later
 
   // The operand of a nest that has short runs, with elements of 1, 2 or 4 bytes. `fixed`: it stands still in a run.
   template <size_t N>
   void load(const loop_nest<N>& nest, size_t operand, bool fixed, const void* data, size_t element_size) {
-    nest_ = walk_of(nest, operand);
+    nest_ = operand_nest(nest, operand);
     fixed_ = fixed;
     data_ = static_cast<const std::byte*>(data);
     size_ = element_size;
     prepare();
   }
 
-  // `count` elements from `first` on, at most `most`.
+  // `count` elements from `first` on, at most `max_elements`.
   const void* at(size_t first, size_t count);
 
  private:
@@ -55,7 +55,7 @@ class joined_input {
   const std::byte* data_ = nullptr;
   size_t size_ = 0;
   size_t period_ = 0;                             // elements that are written once and repeat; 0: written each time
-  alignas(64) std::byte written_[2 * most * sizeof(uint32_t) + 16];
+  alignas(64) std::byte written_[2 * max_elements * sizeof(uint32_t) + 16];
 };
 
 // Whether `at` writes the elements each time: they neither lie as they are wanted nor repeat soon.

@@ -16,7 +16,7 @@
 
 namespace velt {
 
-template <class T, uint32_t N> class short_list {
+template <class T, uint32_t N> class small_vector {
   static_assert(std::is_trivially_copyable_v<T>);
 
  public:
@@ -28,26 +28,26 @@ template <class T, uint32_t N> class short_list {
   using reference = T&;
   using const_reference = const T&;
 
-  short_list() {}                                  // `= default` refuses elements with initial values
-  explicit short_list(size_t count, T value = {}) { assign(count, value); }
-  short_list(std::initializer_list<T> elements) { assign(elements.begin(), elements.end()); }
-  short_list(const std::vector<T>& elements) { assign(elements.begin(), elements.end()); }
-  template <std::input_iterator It> short_list(It first, It last) { assign(first, last); }
-  short_list(const short_list& other) {
+  small_vector() {}                                  // `= default` refuses elements with initial values
+  explicit small_vector(size_t count, T value = {}) { assign(count, value); }
+  small_vector(std::initializer_list<T> elements) { assign(elements.begin(), elements.end()); }
+  small_vector(const std::vector<T>& elements) { assign(elements.begin(), elements.end()); }
+  template <std::input_iterator It> small_vector(It first, It last) { assign(first, last); }
+  small_vector(const small_vector& other) {
     if (other.capacity_ == N) copy_here(other);
     else assign(other.begin(), other.end());
   }
-  short_list(short_list&& other) noexcept { take(other); }
-  short_list& operator=(const short_list& other) {
+  small_vector(small_vector&& other) noexcept { take(other); }
+  small_vector& operator=(const small_vector& other) {
     if (capacity_ == N && other.capacity_ == N) copy_here(other);
     else if (this != &other) assign(other.begin(), other.end());
     return *this;
   }
-  short_list& operator=(short_list&& other) noexcept {
+  small_vector& operator=(small_vector&& other) noexcept {
     if (this != &other) release(), take(other);
     return *this;
   }
-  ~short_list() { release(); }
+  ~small_vector() { release(); }
 
   operator std::vector<T>() const { return {begin(), end()}; }
 
@@ -98,8 +98,8 @@ template <class T, uint32_t N> class short_list {
   }
   T* erase(const T* element) { return erase(element, element + 1); }
 
-  friend bool operator==(const short_list& a, const short_list& b) { return std::ranges::equal(a, b); }
-  friend bool operator==(const short_list& a, const std::vector<T>& b) { return std::ranges::equal(a, b); }
+  friend bool operator==(const small_vector& a, const small_vector& b) { return std::ranges::equal(a, b); }
+  friend bool operator==(const small_vector& a, const std::vector<T>& b) { return std::ranges::equal(a, b); }
 
  private:
   // Makes room for new elements.
@@ -122,14 +122,14 @@ template <class T, uint32_t N> class short_list {
   void release() {
     if (capacity_ != N) std::allocator<T>().deallocate(elsewhere_, capacity_);
   }
-  void take(short_list& other) {
+  void take(small_vector& other) {
     if (other.capacity_ == N) return copy_here(other);
     size_ = std::exchange(other.size_, 0);
     capacity_ = std::exchange(other.capacity_, N);
     elsewhere_ = other.elsewhere_;
   }
   // A few elements are copied faster all together than one by one.
-  void copy_here(const short_list& other) {
+  void copy_here(const small_vector& other) {
     size_ = other.size_;
     capacity_ = N;
     std::memcpy(here_, other.here_, sizeof(T) * (sizeof here_ <= 64 ? N : size_));
@@ -143,6 +143,6 @@ template <class T, uint32_t N> class short_list {
 };
 
 // Sizes or strides of a tensor.
-using size_list = short_list<int64_t, 4>;
+using size_list = small_vector<int64_t, 4>;
 
 }  // namespace velt
