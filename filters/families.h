@@ -7,27 +7,27 @@
 
 namespace velt {
 
-// What a type of filter is called, and how it is reached. A type without a family is not built yet: its filters cannot
-// be made, and any call with one is refused as an invalid filter.
+// The name of a type of filters, and the functions of its family. A type without a family isn't implemented: its
+// filters can't be created, and any call with one is rejected as an invalid filter.
 struct filter_row {
   const char* name;
   const filter_family* family = nullptr;
   const char* refusal = nullptr;             // by VELTFilterApplyBatch, for layers with calls of their own
 };
-// A row without a family for a value that is no type.
+// Returns the row of a type, or a row without a family if the value isn't a type.
 const filter_row& find_filter_row(filter_type type);
 const filter_family& family_of(const filter_record& filter);
 
-// The name of the layer, that of the inner one for a wrapper.
+// Returns the name of the layer; for a wrapper, that of the inner layer.
 const char* filter_type_name(const filter_record* filter);
 
-// Whether every offset inside a batch with these strides can be counted; else false, after a message.
+// Whether every offset inside a batch with these strides can be represented. Otherwise logs an error and returns false.
 bool can_address(size_t batch_size, std::initializer_list<size_t> strides);
 
-// Gradients that are sums over a batch, when it is empty: zeros, or what is there if they are added to it. Null ones
-// are not wanted.
+// Writes the gradients that are sums over a batch, for an empty batch: sets them to 0, unless they are accumulated.
+// Null gradients are ignored.
 void zero_gradients(std::initializer_list<const VELTNDArrayDescriptor*> gradients);
-// The same for the gradient of a filter's bias, which may leave its size to the layer.
+// Does the same for the gradient of a filter's bias, whose descriptor may leave the size to the layer.
 void clear_bias(const filter_record* filter, const VELTNDArrayDescriptor* gradient);
 
 inline const filter_record* as_record(VELTFilter filter) { return static_cast<const filter_record*>(filter); }

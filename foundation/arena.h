@@ -1,6 +1,6 @@
-// Memory for many small objects that are made one after the other and die together, as those of a compilation. They
-// lie in blocks in the order in which they were made; a block goes back to the system when its last object has died.
-// Objects may be released by another thread than the one that made them.
+// An arena for many small objects that are allocated one after another and released together, such as those of a
+// compilation. Objects are placed into blocks in the order of their allocation. A block is returned to the system when
+// its last object has been released. Another thread may release an object than the one that allocated it.
 #pragma once
 
 #include <cstddef>
@@ -13,10 +13,10 @@ namespace velt {
 
 void* arena_allocate(size_t size);             // aligned to 16 bytes; throws std::bad_alloc
 void arena_release(void* memory, size_t size) noexcept;
-// Makes memory larger or smaller where it lies; false, and nothing has changed, when something lies behind it.
+// Resizes memory in place. Returns false and changes nothing if other memory follows it.
 bool arena_resize(void* memory, size_t size, size_t wanted) noexcept;
 
-// For containers.
+// An allocator for standard containers.
 template <class T> struct arena_allocator {
   using value_type = T;
   arena_allocator() = default;
@@ -26,14 +26,14 @@ template <class T> struct arena_allocator {
   template <class U> bool operator==(const arena_allocator<U>&) const { return true; }
 };
 
-// Tables whose entries come and go together, as those of a pass.
+// Hash tables whose entries are released together, such as those of a compiler pass.
 template <class Key, class Value>
 using arena_map =
     std::unordered_map<Key, Value, std::hash<Key>, std::equal_to<Key>, arena_allocator<std::pair<const Key, Value>>>;
 template <class Key>
 using arena_set = std::unordered_set<Key, std::hash<Key>, std::equal_to<Key>, arena_allocator<Key>>;
 
-// Base of classes whose objects lie in such blocks.
+// Base of classes whose objects are allocated in the arena.
 struct arena_allocated {
   static void* operator new(size_t size) { return arena_allocate(size); }
   static void operator delete(void* memory, size_t size) noexcept { arena_release(memory, size); }

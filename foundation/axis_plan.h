@@ -1,4 +1,5 @@
-// Tensors seen as groups of elements: what a sum adds up, a normalization covers, a running sum runs over.
+// Splits the dimensions of tensors into groups and their members. A group has the elements that a sum adds up, a
+// normalization covers, or a running sum passes through.
 //
 //   axis_plan<2> plan = plan_axes<2>({input, output}, 1u << axis, fastest::last);
 //   for_each_run(plan.groups, all_runs(plan.groups), [&](const auto& group, size_t) {
@@ -14,20 +15,21 @@
 
 namespace velt {
 
-// An element of operand i lies at its group's offset plus its own. Dimensions of size 1 are gone, and neighbours that
-// every operand walks as one are one.
+// The offset of an element in operand i is that of its group plus that of the member. Dimensions of size 1 are removed,
+// and adjacent dimensions are merged if they are contiguous to each other in every operand.
 template <size_t N> struct axis_plan {
-  loop_nest<N> groups;     // by ascending stride of operand 0; run = 0 when there is no group
-  loop_nest<N> members;    // in the order of their dimensions, which sums follow; run = 0 when groups are empty
+  loop_nest<N> groups;     // by ascending stride of operand 0; run_length = 0 if there is no group
+  loop_nest<N> members;    // in the order of their dimensions, which sums follow; run_length = 0 if groups are empty
 
-  // Neighbouring members, or neighbouring groups, become runs if each operand has stride 1 or 0 there: these are the
-  // rows and the columns that vector kernels want. The answers are those of `split_off_run`.
+  // Make runs of contiguous members (`take_rows`) or of contiguous groups (`take_columns`), if each operand has stride
+  // 1 or 0 there. Vector kernels process such rows and columns. Both return what `split_off_run` returns.
   constexpr std::array<bool, N> take_rows() { return split_off_run(members); }
   constexpr std::array<bool, N> take_columns() { return split_off_run(groups); }
 };
 
-// Bit k of `covered` says that a group covers dimension k; bits from the rank on mean nothing. Operand 0 is read: its
-// sizes count, and the others have its rank. Where an operand does not vary, its stride is 0.
+// Groups cover the dimensions whose bits are set in `covered`. Bits from the rank on are ignored. Operand 0 is the one
+// that is read: its sizes count, and the others have its rank. An operand has stride 0 in the dimensions along which it
+// doesn't vary.
 template <size_t N>
 constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t covered, fastest order) {
   axis_plan<N> plan;
@@ -45,9 +47,10 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t c
   return plan;
 }
 
-// How threads share groups of `members` elements: pieces of about 2^16 elements, each a range of groups. Groups side
-// by side come in at most 8 pieces, or in pieces of 512, and never of fewer than 64, since short bits of memory cost
-// more. Where several groups are computed `together`, each piece has a multiple of those.
+// Splits groups of `members` elements into chunks for threads, and calls f(groups) for each: a range of groups with
+// about 2^16 elements. Adjacent groups are split into at most 8 chunks, or into chunks of 512 groups, and never into
+// chunks of less than 64, since memory is slow if it is accessed in short pieces. If several groups that aren't
+// adjacent are computed `together`, chunks have a multiple of that number.
 //
 //   for_each_group_range(plan, members, threads, [&](range groups) { for_each_inner_loop(plan.groups, groups, ...); });
 template <size_t N, class F>

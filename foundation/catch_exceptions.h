@@ -9,8 +9,8 @@
 
 namespace velt {
 
-// What `work` answers, or what `fail` does when there is no memory for it. A `fail` that takes an exception gets every
-// one.
+// Returns work(), or fail() if there is not enough memory (std::bad_alloc). If `fail` takes an exception, it is called
+// for every exception.
 template <class Work, class Fail> auto catch_exceptions(Work&& work, Fail&& fail) -> decltype(work()) {
   constexpr bool takes_all = std::is_invocable_v<Fail, const std::exception&>;
   try {
@@ -21,7 +21,8 @@ template <class Work, class Fail> auto catch_exceptions(Work&& work, Fail&& fail
   }
 }
 
-// The same for work that answers -1 after a message, or nothing where it answers no number.
+// Returns work(). If there is not enough memory, logs an error and returns -1, or an empty value if the result is no
+// number.
 template <class Work> auto catch_exceptions(Work&& work) {
   using answer = decltype(work());
   return catch_exceptions(work, [] {

@@ -1,4 +1,4 @@
-// Sizes from callers and files are added and multiplied here, never with bare operators.
+// Arithmetic that detects overflows. Sizes from callers and files are added and multiplied with these functions only.
 #pragma once
 
 #include <concepts>
@@ -7,7 +7,8 @@
 
 namespace velt {
 
-// The exact result, or nothing when it does not fit. A number that hasn't fitted before stays nothing.
+// Return the exact result, or nullopt after an overflow. If an argument is nullopt, so is the result: calls can be
+// nested.
 template <std::integral T> constexpr std::optional<T> checked_mul(T a, T b) {
   T result;
   if (__builtin_mul_overflow(a, b, &result)) return std::nullopt;
@@ -29,7 +30,7 @@ constexpr std::optional<T> checked_add(std::optional<T> a, std::optional<std::ty
   return a && b ? checked_add(*a, *b) : std::nullopt;
 }
 
-// x rounded up to a multiple of a power of two.
+// Rounds x up to a multiple of `alignment`, which is a power of two.
 template <std::unsigned_integral T> constexpr T align_up(T x, T alignment) {
   return (x + alignment - 1) & ~(alignment - 1);
 }

@@ -1,4 +1,4 @@
-// What the library knows of the machine and its environment: read once, on first use, and never changed.
+// Properties of the machine, and settings from the environment. They are read at first use and never change.
 #pragma once
 
 #include <cstddef>
@@ -12,14 +12,14 @@ struct processor_record {
   uint64_t first_cache_size = 0, second_cache_size = 0;   // 0: unknown
 };
 
-// Fully connected layers with fewer than base * base weights stay on one thread. Each doubling of the rows lowers the
-// base by a step, and by two up to `knee` rows.
+// Fully connected layers with less than base * base weights run on one thread. Each doubling of the number of rows
+// lowers the base by one step, or by two steps up to `knee` rows.
 struct threading_sizes { size_t base = 0, knee = 0; };
 
 struct global_config {
   bool avx = false;                // the processor has AVX
   bool half_conversion = false;    // ... and F16C
-  bool parameter_dumps = false;    // SOLVANE_EA2CA13D378A: every classic apply writes one line
+  bool parameter_dumps = false;    // SOLVANE_EA2CA13D378A: each call of a classic layer logs its parameters
   bool auto_sparsify = false;      // SOLVANE_B4EB444453EC: dense weights are tried as sparse ones
   size_t default_thread_count = 1; // physical cores; 1 with SOLVANE_7B09D8C42EF4
   threading_sizes fp32_fully_connected = {448, 64}, int16_fully_connected = {640, 4}, int8_fully_connected = {640, 4};
@@ -28,8 +28,8 @@ struct global_config {
 
 const global_config& get_global_config();
 
-// The threads for a caller who asks for so many, 0 for one per core. What no machine has would only overflow when work
-// is cut.
+// Returns the number of threads for a caller that asks for `wanted`; 0 means one per core. No machine has more than the
+// limit: larger numbers would only overflow when work is split.
 inline size_t thread_count_for(size_t wanted) {
   constexpr size_t most = 1 << 16;
   return wanted == 0 ? get_global_config().default_thread_count : wanted < most ? wanted : most;

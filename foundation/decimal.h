@@ -1,5 +1,5 @@
-// Numbers in texts that are the same bytes in any program. The C library writes them in the program's language, and as
-// the program rounds.
+// Formats numbers in the same way in any program. The functions of the C library follow the program's locale and
+// rounding mode.
 #pragma once
 
 #include <charconv>
@@ -8,7 +8,7 @@
 
 namespace velt {
 
-// "0.250000"
+// Returns the number with six decimals, such as "0.250000".
 inline std::string decimal(float number) {
   char text[64];                               // FLT_MAX has 39 digits before the point
   return {text, std::to_chars(text, std::end(text), number, std::chars_format::fixed, 6).ptr};

@@ -1,13 +1,15 @@
-// Programs choose how their arithmetic rounds, and may ask to be ended by a division by zero or an invalid operation.
+// The floating-point environment in which the library computes. Programs may choose another rounding mode, or have a
+// division by zero or an invalid operation end them.
 #pragma once
 
 #include <immintrin.h>
 
 namespace velt {
 
-// While one lives, this thread and those that help it round to the nearest, as functions are approximated, and nothing
-// traps: kernels compute whole registers, and divide what lies behind the end of a tensor, too. Whether tiny numbers
-// are zeros stays the program's choice. Each exported function that computes has one, which takes 3 to 5 ns.
+// As long as the object exists, this thread and its helper threads round to nearest, which the approximations of
+// functions need, and floating-point exceptions don't trap: kernels compute whole registers, and so may divide by zero
+// after the end of a tensor. Whether denormals are flushed to zero stays the program's choice. Each exported function
+// that computes begins with such an object, which takes 3 to 5 ns.
 class default_fp_environment {
  public:
   default_fp_environment() {

@@ -82,28 +82,30 @@ constexpr bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> 
   return false;
 }
 
-// Elements that are indices into a table.
+// Whether elements are palette indices, that is, indices into a table of values.
 constexpr bool is_indexed(VELTDataType code) {
   return is_one_of(code, {VELTDataTypeIndexed1, VELTDataTypeIndexed2, VELTDataTypeIndexed4, VELTDataTypeIndexed8});
 }
 
-// Width of one element in bits. Code 1 is an opaque byte.
+// Returns the width of an element in bits. Type code 1 is an opaque byte.
 constexpr unsigned element_bits(VELTDataType code) { return code == 1 ? 8 : code & 0xfff; }
 
-// Width in whole bytes: 0 for types below 8 bits.
+// Returns the width of an element in bytes: 0 for types of less than 8 bits.
 constexpr size_t element_bytes(VELTDataType code) { return code == 1 ? 1 : (code >> 3) & 0xfff; }
 
-// Where element i lies, of a type of whole bytes. Constant data comes back as writable, as in views: heed what it is.
+// Returns a pointer to element i, for types of whole bytes. It is writable even if `data` is constant, as in views: the
+// caller has to know whether it may write.
 inline std::byte* element_ptr(const void* data, VELTDataType type, std::integral auto i) {
   return static_cast<std::byte*>(const_cast<void*>(data)) +
          static_cast<ptrdiff_t>(i) * static_cast<ptrdiff_t>(element_bytes(type));
 }
-// The same in a view, a descriptor, or whatever else knows its data and their type.
+// Returns a pointer to element i of a view, a descriptor, or any other struct with `data` and `data_type`.
 template <class Tensor> std::byte* element_ptr(const Tensor& tensor, std::integral auto i) {
   return element_ptr(tensor.data, tensor.data_type, i);
 }
 
-// Bytes that n elements in a row take, those below 8 bits packed; nothing when the size does not fit.
+// Returns the size of n contiguous elements in bytes, or nullopt after an overflow. Elements of less than 8 bits are
+// packed.
 constexpr std::optional<size_t> packed_bytes(VELTDataType code, size_t n) {
   if (const size_t bytes = element_bytes(code)) return checked_mul(n, bytes);
   const size_t bits = find_element(code) ? element_bits(code) : 0;
@@ -127,7 +129,7 @@ template <class T> inline constexpr VELTDataType data_type_of = element_code<T>:
 
 template <class... T> struct type_list {
   static constexpr size_t size = sizeof...(T);
-  // The position of a code, or `size` when it is not in the list.
+  // Returns the index of a type in the list, or `size` if it isn't in the list.
   static constexpr size_t index(VELTDataType code) {
     constexpr VELTDataType codes[] = {data_type_of<T>...};
     size_t i = 0;
@@ -135,12 +137,12 @@ template <class... T> struct type_list {
     return i;
   }
 };
-// The types of 8 bits and more, in the order of tables by type.
+// The types of 8 bits and more. Tables that are indexed by type have this order.
 using whole_byte_types = type_list<half, float, bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t,
                                    uint64_t, boolean>;
 
-// Calls f(std::type_identity<T>{}) for the C++ type behind a code of 8 bits or more; false, and no call,
-// for any other code. Use it once, at the outermost level: what is inside is a template over T.
+// Calls f(std::type_identity<T>{}) with the C++ type T for a data type of 8 bits or more. Returns false, without a
+// call, for any other data type. Use it once, at the outermost level: everything inside is a template over T.
 template <class F> constexpr bool with_type(VELTDataType code, F&& f) {
   const auto call = [&]<class T>(std::type_identity<T> type) { f(type); return true; };
   switch (code) {
@@ -166,7 +168,7 @@ constexpr float to_float(float x) { return x; }
 constexpr float to_float(bf16 x) { return std::bit_cast<float>(uint32_t{x.bits} << 16); }
 constexpr float to_float(boolean x) { return x.value ? 1.0f : 0.0f; }
 
-// Exact; a signalling NaN comes out quiet, as the processor's own instruction does it.
+// Exact. A signalling NaN becomes a quiet one, as it does with the processor's own instruction.
 constexpr float to_float(half x) {
   const uint32_t sign = uint32_t{x.bits & 0x8000u} << 16, m = x.bits & 0x7fffu;
   uint32_t bits;
@@ -176,7 +178,7 @@ constexpr float to_float(half x) {
   return std::bit_cast<float>(bits | sign);
 }
 
-// Round to nearest even; overflow gives infinity, subnormals are results, a NaN stays a (quiet) NaN.
+// Rounds to nearest even. Overflow gives infinity, results may be subnormal, and a NaN stays a (quiet) NaN.
 constexpr half to_half(float x) {
   const uint32_t bits = std::bit_cast<uint32_t>(x), m = bits & 0x7fffffffu;
   uint32_t r;
@@ -187,8 +189,8 @@ constexpr half to_half(float x) {
   return {static_cast<uint16_t>(r | (bits >> 16 & 0x8000u))};
 }
 
-// Round to nearest even on the upper half. A NaN keeps its upper half; when nothing of its mantissa is
-// left there, the lowest bit is set, so that it stays a NaN.
+// Rounds to nearest even, to the upper half of a float. A NaN keeps its upper half; if its mantissa there is 0, the
+// lowest bit is set, so that it stays a NaN.
 constexpr bf16 to_bf16(float x) {
   const uint32_t bits = std::bit_cast<uint32_t>(x);
   if ((bits & 0x7fffffffu) > 0x7f800000u)
@@ -196,14 +198,15 @@ constexpr bf16 to_bf16(float x) {
   return {static_cast<uint16_t>((bits + 0x7fffu + (bits >> 16 & 1u)) >> 16)};
 }
 
-// One rounding to a floating type.
+// Rounds to a floating-point type.
 template <class T> constexpr T from_float(float x) {
   if constexpr (std::is_same_v<T, half>) return to_half(x);
   else if constexpr (std::is_same_v<T, bf16>) return to_bf16(x);
   else return x;
 }
 
-// One rounding from double to fp16 or fp32. What float cuts off stays visible in its last bit.
+// Rounds a double to fp16 or fp32, once. On the way to fp16, the last bit of the float records whether bits were lost
+// (round to odd), so that the second rounding can't go wrong.
 template <class T> inline T from_double(double x) {
   float near = static_cast<float>(x);
   if constexpr (std::is_same_v<T, half>) {
@@ -216,7 +219,7 @@ template <class T> inline T from_double(double x) {
   }
 }
 
-// Round to nearest even, then saturate to the range of T; a NaN gives 0.
+// Rounds to nearest even, and saturates to the range of T. A NaN gives 0.
 template <std::integral T> inline T round_to(float x) {
   if (x != x) return 0;
   const double r = std::nearbyint(static_cast<double>(x));
@@ -227,15 +230,15 @@ template <std::integral T> inline T round_to(float x) {
   return static_cast<T>(r);
 }
 
-// Truncate toward zero as the processor does: out of range and NaN give the most negative value.
+// Truncates toward zero as the processor does: values out of range and NaN give the most negative integer.
 constexpr int32_t truncate_to_int32(float x) {
   return x >= -0x1p31f && x < 0x1p31f ? static_cast<int32_t>(x) : std::numeric_limits<int32_t>::min();
 }
 constexpr int64_t truncate_to_int64(float x) {
   return x >= -0x1p63f && x < 0x1p63f ? static_cast<int64_t>(x) : std::numeric_limits<int64_t>::min();
 }
-// The same for any integer type: those below 32 bits keep the low bits of the 32-bit result, uint32 those of the
-// 64-bit one; uint64 covers its own range as well.
+// Truncates to any integer type. Types of less than 32 bits keep the low bits of the 32-bit result, and uint32 those of
+// the 64-bit result. uint64 has its whole range.
 template <std::integral T> constexpr T truncate_to(float x) {
   constexpr float half_range = 0x1p63f;
   if constexpr (std::is_same_v<T, uint64_t>)

@@ -1,7 +1,8 @@
-// Single elements of a descriptor's data, numbered in a row whatever the strides are. These serve the rare types and
-// shapes; runs of elements are converted by kernels/conversion/.
+// Reads and writes single elements of a descriptor, which are numbered in order whatever the strides are. These
+// functions are for rare types and shapes; kernels/conversion/ converts contiguous elements.
 //
-// Without data, reading gives 0 and writing does nothing; so it is, with a message, for a type that has no such access.
+// If there is no data, reading returns 0 and writing does nothing. The same happens, after a message, for types without
+// element access.
 #pragma once
 
 #include <velt/types.h>
@@ -11,16 +12,16 @@
 
 namespace velt {
 
-// Whether a tensor's type has it. Indices can be read, but not written.
+// Whether single elements of this type can be accessed. Palette indices can be read, but not written.
 bool has_element_access(const VELTNDArrayDescriptor& descriptor);
 
-// Integers stand for data_scale * raw + data_bias.
+// Returns an element as a float. Integers stand for data_scale * stored value + data_bias.
 float ndarray_get_float(const VELTNDArrayDescriptor& descriptor, size_t index);
 
-// Integers as they are stored, floats rounded to the nearest even one.
+// Returns an element as an integer: integers as they are stored, and floats rounded to nearest even.
 int64_t ndarray_get_int(const VELTNDArrayDescriptor& descriptor, size_t index);
 
-// Integers are rounded to nearest even and kept within their type's range; a NaN gives 0.
+// Stores a value. Integer types round it to nearest even and saturate; a NaN becomes 0.
 void ndarray_set_float(const VELTNDArrayDescriptor& descriptor, size_t index, float value);
 
 }  // namespace velt

@@ -1,4 +1,5 @@
-// A member that nearly all objects leave empty. It takes the room of a pointer until it gets a value.
+// A member that is empty in nearly all objects. Its value is allocated when it is first set, and until then the member
+// takes the size of a pointer.
 #pragma once
 
 #include "platform/process_lock.h"

@@ -1,4 +1,4 @@
-// Results that tell where along an axis an element stands.
+// The types of results that are indices along an axis.
 #pragma once
 
 #include <velt/types.h>
@@ -7,7 +7,8 @@
 
 namespace velt {
 
-// Whether a type can tell all places along an axis; an unknown size is negative. uint16 and fp32 keep what fits.
+// Whether a type can hold all indices along an axis. An unknown size is negative. uint16 and fp32 are always accepted,
+// and keep what fits.
 constexpr bool can_hold_indices(VELTDataType type, int64_t size) {
   return size <= int64_t{1} << (type == VELTDataTypeInt32 ? 31 : type == VELTDataTypeUInt32 ? 32 : 62);
 }

@@ -1,4 +1,5 @@
-// Plans whose runs are short: a call for each of them would take longer than the run.
+// Loop nests with short runs. A call for each run would take longer than the run itself, so that kernels get whole
+// inner loops.
 #pragma once
 
 #include "foundation/work_split.h"
@@ -7,8 +8,8 @@
 
 namespace velt {
 
-// The dimension along which runs of one element are best computed together: the first that isn't short, since its
-// elements lie closest, or else the longest.
+// Returns the dimension that is best as the innermost loop if runs have one element: the first one that isn't short,
+// since its elements are closest in memory, or else the longest.
 template <size_t N> size_t find_inner_dimension(const loop_nest<N>& nest) {
   constexpr size_t is_short = 8;
   const auto first = nest.size.begin(), end = first + nest.rank,
@@ -16,8 +17,9 @@ template <size_t N> size_t find_inner_dimension(const loop_nest<N>& nest) {
   return static_cast<size_t>((found == end ? std::max_element(first, end) : found) - first);
 }
 
-// Calls f(offsets, steps, n, runs) for `runs` neighbouring runs, or pieces of runs, of n elements. The first begins at
-// `offsets`, each further one `steps` behind the one before. Otherwise this is `parallel_elementwise`.
+// Like `parallel_elementwise`, but calls f(offsets, steps, n, runs) for `runs` successive runs along dimension 0, or
+// for the parts of them that belong to a chunk. Each has n elements. The first begins at `offsets`, and each further
+// one `steps` elements after the one before.
 template <size_t N, class F> void parallel_inner_loops(const nest_plan<N>& plan, F&& f, size_t threads = 0) {
   const loop_nest<N>& nest = plan.nest;
   std::array<ptrdiff_t, N> steps{};

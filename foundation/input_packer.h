@@ -1,6 +1,6 @@
-// Short runs that are computed as one. With a last dimension of few elements, such as the colours of pixels, a kernel
-// would be called for each of them. Where results lie one behind the other, inputs are written out in the same way, a
-// block at a time, and the kernel meets long runs only.
+// Packs inputs, so that kernels process many short runs in one call. If the last dimension has few elements, such as
+// the colours of pixels, a kernel would be called for each run. If the output is packed, the inputs are packed in the
+// same order instead, some elements at a time, and the kernel is called for long runs only.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -10,7 +10,7 @@
 
 namespace velt {
 
-// Whether runs have at most `longest` elements, and those of operand 0 lie one behind the other.
+// Whether runs have 2 to `longest` elements, there are at least four of them, and operand 0 is packed.
 template <size_t N> bool has_short_runs(const loop_nest<N>& nest, size_t longest) {
   if (nest.rank == 0 || nest.run_length < 2 || nest.run_length > longest) return false;
   size_t packed = nest.run_length;
@@ -19,21 +19,22 @@ template <size_t N> bool has_short_runs(const loop_nest<N>& nest, size_t longest
   return packed >= 4 * nest.run_length;
 }
 
-// How one operand of a nest is walked.
+// Returns the loop nest of a single operand.
 template <size_t N> loop_nest<1> operand_nest(const loop_nest<N>& nest, size_t operand) {
   loop_nest<1> own;
   own.run_length = nest.run_length, own.rank = nest.rank, own.size = nest.size, own.stride[0] = nest.stride[operand];
   return own;
 }
 
-// An input in the order of operand 0: element i here belongs to element i there.
+// An input that is packed in the order of operand 0, the output: its element i is used for element i of the output.
 class input_packer {
  public:
   static constexpr size_t max_elements = 1024;
 
   input_packer() {}                               // `= default` would clear what is written later
 
-  // The operand of a nest that has short runs, with elements of 1, 2 or 4 bytes. `fixed`: it stands still in a run.
+  // Sets the input: an operand of a nest that has short runs. Its elements have 1, 2 or 4 bytes. `fixed`: the operand
+  // is broadcast, it has one element per run.
   template <size_t N>
   void load(const loop_nest<N>& nest, size_t operand, bool fixed, const void* data, size_t element_size) {
     nest_ = operand_nest(nest, operand);
@@ -43,7 +44,7 @@ class input_packer {
     prepare();
   }
 
-  // `count` elements from `first` on, at most `max_elements`.
+  // Returns `count` elements from `first` on, at most `max_elements`. They are valid until the next call.
   const void* at(size_t first, size_t count);
 
  private:
@@ -54,7 +55,7 @@ class input_packer {
   bool fixed_ = false, packed_ = false;
   const std::byte* data_ = nullptr;
   size_t size_ = 0;
-  size_t period_ = 0;                             // elements that are written once and repeat; 0: written each time
+  size_t period_ = 0;                             // length of a repeating pattern, packed once; 0: packed in each call
   alignas(64) std::byte written_[2 * max_elements * sizeof(uint32_t) + 16];
 };
 

@@ -8,24 +8,25 @@
 
 namespace velt {
 
-// What the kernels are compiled for; each processor that runs one build runs those before it.
+// The instruction sets for which kernels are compiled. A processor that has one also has those before it.
 enum class instruction_set { sse, avx, avx512 };
 
-// The last build that this processor runs.
+// Returns the last instruction set that this processor has.
 instruction_set get_instruction_set();
 
 template <class Table> struct builds {
   const Table &sse, &avx, &avx512;
 };
 
-// Stands in the namespace `velt`. An array's size follows its name: VELT_BUILDS(gru_kernels, gru_gates, [4]);
+// Declares a table of kernels, in the namespace `velt`. The size of an array follows its name:
+//   VELT_BUILDS(gru_kernels, gru_gates, [4]);
 #define VELT_BUILDS(table, name, ...)                         \
   namespace sse { extern const table name __VA_ARGS__; }      \
   namespace avx { extern const table name __VA_ARGS__; }      \
   namespace avx512 { extern const table name __VA_ARGS__; }   \
   inline constexpr builds name{sse::name, avx::name, avx512::name}
 
-// The fastest build of a table that this processor runs.
+// Returns the fastest build of a table that this processor can run.
 template <class Table> const Table& for_this_processor(const builds<Table>& tables) {
   switch (get_instruction_set()) {
     case instruction_set::avx512: return tables.avx512;

@@ -1,4 +1,4 @@
-// The first generation's descriptions of operands, as descriptors.
+// Converts the operand descriptions of the interface's first generation to descriptors.
 #pragma once
 
 #include <velt/convolution.h>
@@ -14,7 +14,7 @@ inline VELTNDArrayDescriptor describe(const image_stack_descriptor& stack) {
   return d;
 }
 
-// Its sizes are still to be filled in.
+// The caller has to fill in the sizes.
 inline VELTNDArrayDescriptor describe(const legacy_layer_data& data, VELTDataLayout layout) {
   VELTNDArrayDescriptor d{};
   d.layout = layout, d.data_type = data.data_type;

@@ -1,5 +1,6 @@
-// The one odometer. Whatever walks tensors of any shape describes its operands as a loop nest, brings it
-// into the form it wants with the steps below, and visits the contiguous runs.
+// Loop nests over strided tensors. All code that iterates over tensors of any shape describes its operands as a
+// `loop_nest`, simplifies it with the functions below, and visits its runs. A run is a sequence of contiguous elements
+// that one innermost call processes.
 //
 //   loop_nest<2> nest;                          // output [2, 3, 4], input read as if transposed
 //   nest.add(2, {12, 4}); nest.add(3, {4, 8}); nest.add(4, {1, 1});
@@ -15,11 +16,12 @@ namespace velt {
 
 struct range { size_t begin = 0, end = 0; };
 
-// Share i of n that differ by one at the most.
+// Returns chunk i of [0, all), which is split into n chunks whose sizes differ by one at the most.
 constexpr range even_chunk(size_t all, size_t i, size_t n) { return {all * i / n, all * (i + 1) / n}; }
 
-// N operands; operand 0 is the output. Strides count elements and may be negative or 0. Dimensions are
-// listed fastest first; an innermost call covers `run` elements, and 0 means there is nothing to do.
+// A loop nest over N operands, of which operand 0 is the output. Strides are in elements. They may be negative, or 0
+// for a broadcast. Dimension 0 is the innermost loop. It iterates over runs of `run_length` elements; a run length of 0
+// marks an empty nest.
 template <size_t N, size_t Capacity = 9> struct loop_nest {
   static constexpr size_t capacity = Capacity;
 
@@ -28,7 +30,7 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
   std::array<size_t, capacity> size{};
   std::array<std::array<ptrdiff_t, capacity>, N> stride{};
 
-  // Adds a dimension outside of those already there.
+  // Adds a dimension as the new outermost loop.
   constexpr void add(size_t n, const std::array<ptrdiff_t, N>& strides) {
     size[rank] = n;
     for (size_t i = 0; i < N; ++i) stride[i][rank] = strides[i];
@@ -45,7 +47,7 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
     for (auto& s : stride) s[rank] = 0;
   }
 
-  // The number of runs.
+  // Returns the number of runs, which is that of all iterations.
   constexpr size_t run_count() const {
     size_t n = run_length == 0 ? 0 : 1;
     for (size_t k = 0; k < rank; ++k) n *= size[k];
@@ -55,7 +57,7 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
   friend constexpr bool operator==(const loop_nest&, const loop_nest&) = default;
 };
 
-// Drops dimensions of size 1; a dimension of size 0 leaves an empty nest.
+// Removes dimensions of size 1. If a dimension has size 0, the nest becomes empty.
 template <size_t N, size_t C> constexpr void drop_units(loop_nest<N, C>& nest) {
   for (size_t k = nest.rank; k-- > 0;) {
     if (nest.size[k] == 0) { nest = {}; nest.run_length = 0; return; }
@@ -63,8 +65,8 @@ template <size_t N, size_t C> constexpr void drop_units(loop_nest<N, C>& nest) {
   }
 }
 
-// Orders dimensions by ascending output stride. The exchange sort is not stable, and its order of equal
-// strides stands in stored records: keep it as it is.
+// Sorts the dimensions by ascending output stride. Keep this exchange sort as it is: it isn't stable, and stored
+// records depend on the order that it gives to equal strides.
 template <size_t N> constexpr void sort_by_output(loop_nest<N>& nest) {
   for (size_t j = 0; j < nest.rank; ++j)
     for (size_t k = j + 1; k < nest.rank; ++k)
@@ -74,7 +76,7 @@ template <size_t N> constexpr void sort_by_output(loop_nest<N>& nest) {
       }
 }
 
-// Joins neighbours that every operand walks as one dimension.
+// Merges adjacent dimensions that are contiguous to each other in every operand: stride[k + 1] is size[k] * stride[k].
 template <size_t N, size_t C> constexpr void merge(loop_nest<N, C>& nest) {
   const auto continues = [&](size_t j) {
     for (const auto& s : nest.stride)
@@ -89,9 +91,9 @@ template <size_t N, size_t C> constexpr void merge(loop_nest<N, C>& nest) {
   }
 }
 
-// Makes the innermost dimension the run when the output has stride 1 there and every input has stride 1,
-// or 0 (one element for the whole run; only where `allow_fixed`). Answers which operands stand still
-// during a run; with a run of one element, all inputs do.
+// Makes the innermost dimension the run if the output has stride 1 there and each input has stride 1 or, with
+// `allow_fixed`, stride 0. Returns which inputs are broadcast, that is, supply one element for the whole run. If the
+// dimension can't become the run, runs have one element, and all inputs count as broadcast.
 template <size_t N> constexpr std::array<bool, N> split_off_run(loop_nest<N>& nest, bool allow_fixed = true) {
   std::array<bool, N> fixed{};
   bool found = nest.rank > 0 && nest.stride[0][0] == 1;
@@ -108,8 +110,8 @@ template <size_t N> constexpr std::array<bool, N> split_off_run(loop_nest<N>& ne
   return fixed;
 }
 
-// Takes dimensions into the run from any position, as long as every operand continues its run there; the
-// others keep their order. A size of 0 leaves an empty nest.
+// Merges dimensions from any position into the run, as long as every operand is contiguous there: its stride is the
+// length of the run so far. The other dimensions keep their order. If a dimension has size 0, the nest becomes empty.
 template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
   drop_units(nest);
   const auto continues = [&](size_t k) {
@@ -130,8 +132,9 @@ template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
 
 template <size_t N, size_t C> constexpr range all_runs(const loop_nest<N, C>& nest) { return {0, nest.run_count()}; }
 
-// Calls f(offsets, run) for each run numbered in `runs`, dimension 0 fastest; `offsets` holds one element
-// offset per operand. An empty range calls nothing.
+// Calls f(offsets, run_length) for each run whose number is in `runs`. Runs are numbered in the order of the loops,
+// with dimension 0 as the innermost one. `offsets` has the offset of the run in each operand, in elements. An empty
+// range calls nothing.
 template <size_t N, size_t C, class F> constexpr void for_each_run(const loop_nest<N, C>& nest, range runs, F&& f) {
   if (runs.begin >= runs.end) return;
   std::array<size_t, C> index{};
@@ -156,7 +159,8 @@ template <size_t N, size_t C, class F> constexpr void for_each_run(const loop_ne
   }
 }
 
-// The same with one call f(offsets, count) for `count` neighbouring runs along dimension 0.
+// Calls f(offsets, count) for `count` successive runs along dimension 0, so that f contains the innermost loop: in
+// operand i, run k begins k * nest.stride[i][0] elements after the first one. `runs` is the same as for `for_each_run`.
 template <size_t N, class F> constexpr void for_each_inner_loop(const loop_nest<N>& nest, range runs, F&& f) {
   if (runs.begin >= runs.end) return;
   const size_t length = nest.rank == 0 ? 1 : nest.size[0];

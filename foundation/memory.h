@@ -1,5 +1,5 @@
-// Memory of the classic layers: from the caller's own functions or the system, or out of one block that the caller
-// provides. Failures are logged and give null.
+// Allocates the memory of classic layers: with the caller's own functions, from the system, or from an arena that the
+// caller provides. Failures are logged and return null.
 #pragma once
 
 #include <velt/types.h>
@@ -10,13 +10,13 @@
 
 namespace velt {
 
-// `parameters` may be null, and so may their functions. A size of 0 gives null without a message.
+// `parameters` may be null, and so may its functions. A size of 0 returns null without a message.
 void* filter_alloc_aligned(const filter_parameters* parameters, size_t alignment, size_t size);
 void* filter_alloc(const filter_parameters* parameters, size_t size);          // aligned to 64 bytes
 void filter_free(const filter_parameters* parameters, void* memory);           // null is ignored
 
-// Memory for one call of a layer: `count` times `size` bytes, freed at the end of the scope. Null for a count that is
-// not known, and when there is no memory.
+// Scratch memory for one call of a layer: `count` times `size` bytes, which are freed at the end of the scope. `data`
+// is null if the count is nullopt, or the allocation fails.
 struct call_memory {
   const filter_parameters& parameters;
   void* const data;
@@ -25,35 +25,38 @@ struct call_memory {
   call_memory(const call_memory&) = delete;
 };
 
-// Parameters of a layer that can grow.
+// The parameters of a layer that can grow: they have a function that resizes memory.
 struct growing_filter_parameters : filter_parameters {
   int (*reallocate)(void** memory, size_t alignment, size_t size) = nullptr;
 };
-// Resizes a block; on failure the old one stays valid. Without own functions the result is aligned to 16 bytes only.
+// Resizes memory. If that fails, the old memory stays valid. If the parameters have no functions, the result is aligned
+// to 16 bytes only.
 void* filter_realloc(const growing_filter_parameters* parameters, void* memory, size_t size);
 
-// What a layer keeps of its parameters: the caller's preallocated_filter_parameters, if the flags say so. Records in an
-// arena are aligned to 8 bytes at best.
+// The copy of its parameters that a layer keeps. If the flags say so, they are the caller's
+// preallocated_filter_parameters, with arenas. Structs in an arena are aligned to 8 bytes at best.
 struct kept_filter_parameters : filter_parameters {
   uint64_t memory_count = 0;
   prealloc_arena* memory = nullptr;
 };
 static_assert(sizeof(kept_filter_parameters) == sizeof(preallocated_filter_parameters));
-// A copy that has no arenas unless the flag is set; null gives the defaults.
+// Copies the parameters, and the arenas only if the flag is set. Returns the defaults for null.
 kept_filter_parameters copy_filter_parameters(const filter_parameters* parameters);
 
-// Memory that stays. Null when it does not fit, when the arena only measures, and for a size of 0.
+// Allocates memory from an arena for the lifetime of a layer. Returns null if the arena is too small or only measures
+// the size, and for a size of 0.
 void* prealloc_claim_persistent(size_t size, prealloc_arena& arena);
 
-// Memory for one call of a layer: one claim at a time, the next waits about four milliseconds for its release and then
-// gives up. When the arena only measures, the largest claim counts, in units of 4096 bytes.
+// Allocates scratch memory from an arena for one call of a layer. There is one allocation at a time: the next one waits
+// about four milliseconds for its release, and then fails. If the arena only measures the size, the largest allocation
+// counts, in units of 4096 bytes.
 void* prealloc_claim_scratch(size_t size, prealloc_arena& arena);
 void prealloc_release_scratch(prealloc_arena& arena, void* memory, size_t size);
 
 // --- Files -------------------------------------------------------------------------------------------------
 
-// A file in memory. False, with a message on standard error, when it cannot be opened or mapped; an empty file is
-// {null, 0}. Whoever maps unmaps, before the record is used again.
+// Maps a file into memory. Returns false, after a message on standard error, if it can't be opened or mapped. An empty
+// file gives {null, 0}. The caller has to unmap the file before using the struct again.
 struct mapped_file {
   const void* data = nullptr;
   uint64_t size = 0;

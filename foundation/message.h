@@ -1,4 +1,4 @@
-// Messages of the library proper: built in place, cut at a stated length, sent as one string.
+// Messages of the library: formatted into a buffer of fixed size, truncated to that size, and logged as one string.
 #pragma once
 
 #include "platform/log.h"
@@ -12,7 +12,7 @@
 
 namespace velt {
 
-// printf into a buffer of N bytes; what does not fit is cut.
+// A text that is formatted as by printf, and truncated to N - 1 characters.
 template <size_t N> class text {
  public:
   text() { buffer_[0] = 0; }
@@ -41,7 +41,7 @@ template <size_t N> class text {
   char buffer_[N];
 };
 
-// Whether printf writes a T with a conversion: "zu", "s".
+// Whether printf accepts a T for a conversion, such as "zu" or "s".
 template <class T> constexpr bool is_written_by(std::string_view conversion) {
   if (std::is_convertible_v<T, const char*> || conversion.empty()) return conversion == "s";
   const std::string_view letters = std::is_floating_point_v<T> ? "fge" : std::is_pointer_v<T> ? "p" : "diuxXc";
@@ -49,7 +49,8 @@ template <class T> constexpr bool is_written_by(std::string_view conversion) {
   return letters.find(conversion.back()) != letters.npos && is_long == (std::is_integral_v<T> && sizeof(T) == 8);
 }
 
-// Takes the next conversion, without flags and width, from the front of a format; empty at its end.
+// Removes everything up to the next conversion from the front of a format. Returns the conversion without flags and
+// width, or an empty text at the end of the format.
 constexpr std::string_view take_conversion(std::string_view& format) {
   for (size_t sign; (sign = format.find('%')) != format.npos;) {
     format.remove_prefix(sign + 1);
@@ -61,8 +62,8 @@ constexpr std::string_view take_conversion(std::string_view& format) {
   return {};
 }
 
-// The format of a message with values of these types, which the compiler checks. The whole is cut to 255 characters; a
-// null text among the values is an empty one.
+// A format for values of the types T, which the compiler checks. Messages are truncated to 255 characters. A null text
+// among the values is printed as an empty one.
 template <class... T> class message_format {
  public:
   consteval message_format(const char* format) : format_(format) {
@@ -79,7 +80,7 @@ template <class... T> class message_format {
   }
   const char* format_;
 };
-// A message without values is any text, and stays as it is.
+// A message without values may be any text, and is logged unchanged.
 template <> class message_format<> {
  public:
   constexpr message_format(const char* text) : text_(text) {}
@@ -89,29 +90,32 @@ template <> class message_format<> {
  private:
   const char* text_;
 };
-// The parameter for a format whose values follow it.
+// The type of a parameter for a format, if its values follow as further parameters.
 template <class... T> using format_for = message_format<std::type_identity_t<T>...>;
 
-// The failure by which callers know an index outside of a tensor. Most others are -1.
+// The return value for an index outside of a tensor. Most other failures return -1.
 inline constexpr int index_out_of_range = -1005;
 
-// Sends one message to the default log at the informational level and answers `failure`: refuse<false>("no %s", name).
+// Logs a message and returns `failure`: refuse<false>("no %s", name) returns false. The message goes to the default
+// log, at the level `info`.
 template <auto failure = -1, class... T> auto refuse(format_for<T...> format, T... values) {
   platform::log(format.with(values...).c_str());
   return failure;
 }
 
-// The same behind the text of the calling thread's errno, if it has one: "%s: ", the whole cut to 255 characters.
+// Logs a message after the text of the calling thread's errno, if that is set: "%s: ". The whole is truncated to 255
+// characters.
 void log_with_errno(const char* message);
 template <auto failure = -1, class... T> auto refuse_with_errno(format_for<T...> format, T... values) {
   log_with_errno(format.with(values...).c_str());
   return failure;
 }
+// Logs a message with errno, as `refuse_with_errno`, and returns false.
 template <class... T> bool log_error(format_for<T...> format, T... values) {
   return refuse_with_errno<false>(format, values...);
 }
 
-// A message that is sent only with the dump switch on (global_config::parameter_dumps).
+// Logs a message only if parameter dumps are on (global_config::parameter_dumps).
 void log_when_dumping(const char* message);
 template <auto failure = -1, class... T> auto refuse_when_dumping(format_for<T...> format, T... values) {
   log_when_dumping(format.with(values...).c_str());

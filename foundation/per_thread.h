@@ -1,4 +1,4 @@
-// What each thread keeps until it ends.
+// Objects of which each thread has its own, until the thread ends.
 #pragma once
 
 #include "platform/process_lock.h"
@@ -25,9 +25,10 @@ template <class T> struct thread_slot {
   }
 };
 
-// The calling thread's T, which gives back what it holds by `release()` when the thread ends. Objects that end later
-// may still use the library: for them it begins afresh, which no `thread_local` with a destructor would. Such a
-// destructor is also registered under the loader's lock, which a caller may hold while it waits for its helpers.
+// Returns the T of the calling thread. Its `release()` is called when the thread ends, and frees what it holds. Objects
+// that are destroyed later may still use the library: for them the T starts afresh, which a `thread_local` with a
+// destructor wouldn't do. Such a destructor is also registered under the loader's lock, which a caller may hold while
+// it waits for its helper threads.
 template <class T> T& per_thread() {
   static_assert(std::is_trivially_destructible_v<T>);
   static constinit thread_local thread_slot<T> own;

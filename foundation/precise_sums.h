@@ -1,6 +1,7 @@
-// Sums of very many terms. A running fp32 sum stops growing: where its terms are 2^24 times as small, they round to
-// nothing, and long before that it is off by percents. So many terms come in parts, whose sums are added up in double
-// precision. Sums of few terms keep the bits and the speed of plain ones.
+// Precise fp32 sums of very many terms. A running fp32 sum stops growing: terms that are 2^24 times as small as the sum
+// are rounded away, and long before that the sum is wrong by percents. So long sums are formed in parts, and the
+// partial sums are accumulated in double precision. Sums of up to `max_fp32_terms` terms are plain fp32 sums, with the
+// same bits and the same speed.
 //
 //   accumulate_sums(sums, columns, rows, [&](range part) {
 //     for (size_t i = part.begin; i < part.end; ++i) ... sums[k] += x[i][k];
@@ -15,15 +16,16 @@
 
 namespace velt {
 
-inline constexpr size_t max_fp32_terms = 4096;    // terms, up to which a running fp32 sum is good enough
+inline constexpr size_t max_fp32_terms = 4096;    // up to so many terms, a running fp32 sum is accurate enough
 
-// Totals of sums that are formed in parts, with room for one double for each.
+// Accumulates partial fp32 sums in double precision. `sums` and `totals` have room for `count` values each.
 class precise_sums {
  public:
   precise_sums(float* sums, size_t count, double* totals) : sums_(sums), count_(count), totals_(totals) {
     std::fill_n(totals_, count_, 0.0);
   }
-  // Takes in the sums of a part, or of `parts` that lie one behind the other. They begin with 0 again.
+  // Adds the partial sums to the totals, and resets them to 0. `parts`: how many sets of partial sums there are, one
+  // after the other.
   void flush_sums(size_t parts = 1) const {
     for (size_t part = 0; part < parts; ++part)
       for (size_t i = 0; i < count_; ++i)
@@ -32,7 +34,8 @@ class precise_sums {
   void finish() const {
     for (size_t i = 0; i < count_; ++i) sums_[i] = static_cast<float>(totals_[i]);
   }
-  // All of this: f(range) adds some of the members to the sums, `each` at a time.
+  // Sums all `members`. Calls f(range) for `each` of them at a time, which adds these to the partial sums, and finally
+  // writes the totals to the sums.
   template <class F> void add(range members, size_t each, F&& f) const {
     for_each_subrange(members, each, [&](range part) { f(part), flush_sums(); });
     finish();
@@ -44,8 +47,9 @@ class precise_sums {
   double* totals_;
 };
 
-// Forms `count` sums over `members` elements each: f(range) adds the members with these numbers to `sums`, which begin
-// with 0. With `together`, f(range, parts) may be asked for so many parts, whose sums lie one behind the other.
+// Computes `count` sums over `members` elements each. f(range) adds the elements with these indices to `sums`, which
+// are 0 at first. If `together` is more than 1, f(range, parts) may be called for up to so many parts at once: it
+// writes a set of sums for each part, one after the other, and `sums` needs room for all these sets.
 inline constexpr size_t max_sums = 1024;      // the largest `count`
 template <class F> void accumulate_sums(float* sums, size_t count, size_t members, F&& f, size_t together = 1) {
   constexpr size_t several = 1024;

@@ -1,5 +1,5 @@
-// A text in 16 bytes: up to 15 characters lie in the object itself. For the names that very many objects carry and that
-// are nearly always short; std::string takes twice the room.
+// A string that takes 16 bytes and stores up to 15 characters in the object itself. For names: very many objects have
+// one, and nearly all are short. std::string takes twice the memory.
 #pragma once
 
 #include <concepts>
@@ -68,7 +68,8 @@ class alignas(8) small_string {
     swap(made);
   }
 
-  // The last byte tells how many more characters would fit. It is 0 behind a text of 15, and so ends that too.
+  // The last byte is the number of characters that would still fit. After a text of 15 characters it is 0, and so
+  // terminates the text.
   char bytes_[16] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, room};
 };
 

@@ -1,5 +1,5 @@
-// A list like std::vector whose first N elements lie in the object itself. For the many lists that are nearly always
-// short, as the sizes of a tensor: they take no allocation, and lie where their owner is read anyway.
+// A vector that stores up to N elements in the object itself. For the many lists that are nearly always short, such as
+// the sizes of a tensor: they need no allocation, and are in the cache together with their owner.
 #pragma once
 
 #include <algorithm>
@@ -81,7 +81,7 @@ template <class T, uint32_t N> class small_vector {
     clear();
     insert(end(), first, last);
   }
-  // Elements from within the list itself must not be inserted.
+  // The new elements must not come from the vector itself.
   T* insert(const T* before, size_t count, T value) { return std::fill_n(open(before, count), count, value) - count; }
   T* insert(const T* before, T value) { return insert(before, 1, value); }
   template <std::input_iterator It> T* insert(const T* before, It first, It last) {
@@ -102,7 +102,7 @@ template <class T, uint32_t N> class small_vector {
   friend bool operator==(const small_vector& a, const std::vector<T>& b) { return std::ranges::equal(a, b); }
 
  private:
-  // Makes room for new elements.
+  // Makes room for new elements, which the caller has to write.
   T* open(const T* before, size_t count) {
     const size_t position = static_cast<size_t>(before - data()), size = size_ + count;
     if (size > capacity_) grow(size);
@@ -128,14 +128,14 @@ template <class T, uint32_t N> class small_vector {
     capacity_ = std::exchange(other.capacity_, N);
     elsewhere_ = other.elsewhere_;
   }
-  // A few elements are copied faster all together than one by one.
+  // Copying all N elements at once is faster than copying a few one by one.
   void copy_here(const small_vector& other) {
     size_ = other.size_;
     capacity_ = N;
     std::memcpy(here_, other.here_, sizeof(T) * (sizeof here_ <= 64 ? N : size_));
   }
 
-  uint32_t size_ = 0, capacity_ = N;               // a capacity of N says that they lie here
+  uint32_t size_ = 0, capacity_ = N;               // a capacity of N means that the elements are in `here_`
   union {
     T here_[N];
     T* elsewhere_ = nullptr;

@@ -1,11 +1,11 @@
-// Matrices whose columns are cut into stripes, as repacked weights are stored.
+// Matrices whose columns are split into stripes: the storage format of repacked weights.
 #pragma once
 
 #include "foundation/element.h"
 
 namespace velt {
 
-// Rows of a tensor in memory, or of the stripes that repacked weights are stored in.
+// How the rows of a tensor, or of the stripes of repacked weights, are stored.
 struct StorageInfo {
   VELTDataType data_type = 0;
   uint64_t row_bytes = 0;          // a stripe's width for striped storage
@@ -14,8 +14,8 @@ struct StorageInfo {
   friend bool operator==(const StorageInfo&, const StorageInfo&) = default;
 };
 
-// ceil(columns * element bytes / width) stripes of `rows` rows, each stripe padded to the alignment; nothing
-// when the width is 0 or the size does not fit.
+// Returns the size in bytes of ceil(columns * element bytes / width) stripes of `rows` rows, each of which is padded to
+// the alignment. Returns nullopt if the width is 0, or after an overflow.
 constexpr std::optional<uint64_t> striped_storage_bytes(const StorageInfo& info, uint64_t columns, uint64_t rows) {
   const auto row = checked_mul(columns, uint64_t{element_bytes(info.data_type)});
   const auto stripe = checked_mul(rows, info.row_bytes);
@@ -26,8 +26,8 @@ constexpr std::optional<uint64_t> striped_storage_bytes(const StorageInfo& info,
   return checked_mul(*row / info.row_bytes + (*row % info.row_bytes != 0), *padded / alignment * alignment);
 }
 
-// Where element (column, row) lies: the sum of both offsets. Inside a stripe, `interleave` rows (a power of two) take
-// turns element by element.
+// The offset of element (column, row) in bytes is the sum of both functions. Inside a stripe, the elements of
+// `interleave` rows (a power of two) are interleaved.
 constexpr uint64_t column_offset(const StorageInfo& info, uint64_t element_bytes, uint64_t rows, uint64_t column) {
   const uint64_t stripe = align_up(rows * info.row_bytes, uint64_t{info.alignment ? info.alignment : 1});
   const uint64_t byte = column * element_bytes;

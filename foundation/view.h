@@ -1,4 +1,4 @@
-// A tensor as the kernels' callers see it: any descriptor or graph tensor in one canonical form.
+// A view of a tensor: the form to which all descriptors and graph tensors are converted before kernels are called.
 #pragma once
 
 #include "foundation/checked.h"
@@ -14,9 +14,9 @@ namespace velt {
 
 inline constexpr size_t max_rank = 8;
 
-// Dimension k has size[k] elements, stride[k] elements apart. Which dimension is the slowest depends on
-// who made the view; `ndarray_to_canonical` keeps the descriptor's own order. A plain value; nothing is
-// owned. The ninth entry serves callers that append a batch dimension.
+// Dimension k has size[k] elements; its stride is counted in elements. Which dimension is the outermost depends on who
+// made the view: `ndarray_to_canonical` keeps the order of the descriptor. A view doesn't own its memory. The ninth
+// entry is for callers that append a batch dimension.
 struct view {
   uint32_t flags = 0;
   size_t rank = 0;
@@ -30,24 +30,25 @@ struct view {
   float data_bias = 0;
 };
 
-// Number of elements; 0 when any size is 0.
+// Returns the number of elements: 0 if any size is 0.
 constexpr size_t element_count(const view& v) {
   size_t n = 1;
   for (size_t k = 0; k < v.rank; ++k) n *= v.size[k];
   return n;
 }
 
-// The same; nothing when it cannot be counted.
+// Returns the number of elements, or nullopt if it overflows size_t.
 constexpr std::optional<size_t> checked_element_count(const view& v) {
   std::optional<size_t> n = 1;
   for (size_t k = 0; k < v.rank; ++k) n = checked_mul(n, v.size[k]);
   return n;
 }
 
-// Which dimension's elements are neighbours.
+// Which dimension is contiguous in a packed tensor: the last one in row-major order, the first one in column-major
+// order.
 enum class fastest : uint8_t { first, last };
 
-// Whether elements follow each other without gaps. Dimensions of one element may have any stride.
+// Whether the tensor is packed, that is, contiguous in this order. Dimensions of size 1 may have any stride.
 constexpr bool is_packed(const view& v, fastest innermost = fastest::last) {
   size_t packed = 1;
   for (size_t i = 0; i < v.rank; ++i) {
@@ -69,14 +70,14 @@ constexpr view matrix_view(const void* data, VELTDataType type, size_t rows, siz
   return m;
 }
 
-// The same elements with two dimensions exchanged.
+// Returns the view with dimensions a and b exchanged.
 constexpr view transposed(view v, size_t a = 0, size_t b = 1) {
   std::swap(v.size[a], v.size[b]);
   std::swap(v.stride[a], v.stride[b]);
   return v;
 }
 
-// The same elements with the dimensions in the opposite order.
+// Returns the view with its dimensions in reverse order.
 constexpr view reversed(view v) {
   std::reverse(v.size, v.size + v.rank);
   std::reverse(v.stride, v.stride + v.rank);
@@ -87,42 +88,44 @@ constexpr bool same_sizes(const view& a, const view& b) {
   return a.rank == b.rank && std::equal(a.size, a.size + a.rank, b.size);
 }
 
-// Elements from the first to the last of a view that is not empty and whose strides are not negative.
+// Returns how many elements lie between the first and the last one, both included, or nullopt after an overflow. The
+// view must not be empty, and no stride may be negative.
 constexpr std::optional<size_t> spanned_elements(const view& v) {
   std::optional<size_t> n = 1;
   for (size_t k = 0; k < v.rank; ++k) n = checked_add(n, checked_mul(v.size[k] - 1, static_cast<size_t>(v.stride[k])));
   return n;
 }
 
-// Whether there is memory for every element of a view without negative strides. Strides of 0 and other overlaps let a
-// few bytes stand for any number of them.
+// Whether the memory that a view spans has room for all its elements. Broadcast dimensions (stride 0) and other
+// overlaps can give a view any number of elements in a few bytes. No stride may be negative.
 constexpr bool holds_its_elements(const view& v) {
   const auto count = checked_element_count(v), held = spanned_elements(v);
   return count && (*count == 0 || (held && *count <= *held));
 }
 
-// The view with a further dimension for the items of a batch.
+// Returns the view with a further dimension for the batch items.
 constexpr view with_batch(view v, size_t batch_size, size_t stride) {
   v.size[v.rank] = batch_size;
   v.stride[v.rank++] = static_cast<ptrdiff_t>(stride);
   return v;
 }
 
-// Whether both see elements of one type in the same places.
+// Whether both views have the same type, sizes and strides. Their data may be in different places.
 constexpr bool views_equal(const view& a, const view& b) {
   return a.rank == b.rank && a.data_type == b.data_type && std::equal(a.size, a.size + a.rank, b.size) &&
          std::equal(a.stride, a.stride + a.rank, b.stride);
 }
 
-// The rank in bits 16 to 19 of a layout as it stands: up to 15. Refuse what exceeds `max_rank`.
+// Returns the rank that bits 16 to 19 of a layout contain, which may be up to 15. Callers have to reject ranks above
+// `max_rank`.
 constexpr size_t layout_rank(VELTDataLayout layout) { return layout >> 16 & 0xf; }
 
-// The number of size entries that may be read: the layout's rank, but never more than 8.
+// Returns how many of a descriptor's sizes may be read: the rank of its layout, but at most 8.
 constexpr size_t descriptor_rank(VELTDataLayout layout) {
   const size_t rank = layout_rank(layout);
   return rank > max_rank ? max_rank : rank;
 }
-// The sizes that a descriptor lists: all of them for layout 0, which has no rank.
+// Returns how many sizes a descriptor lists: the rank of its layout, or all 8 for layout 0, which has no rank.
 constexpr size_t listed_rank(VELTDataLayout layout) { return layout == 0 ? max_rank : descriptor_rank(layout); }
 
 }  // namespace velt

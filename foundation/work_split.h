@@ -1,5 +1,5 @@
-// How work is cut for threads. Each named rule is one function; what it decides is a plain `work_split`,
-// which stored records carry and `parallel_runs` executes.
+// How work is split into chunks for threads. Each function `split_...` is a rule for one kind of work. Its result is a
+// plain `work_split`, which stored records contain and `parallel_runs` executes.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -9,30 +9,33 @@
 
 namespace velt {
 
-// Calls f(range) for neighbouring parts of a range. The last one may be shorter.
+// Calls f(range) for successive subranges of `each` elements. The last one may be shorter.
 template <class F> void for_each_subrange(range all, size_t each, F&& f) {
   for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});
 }
 
-// Rows are the runs of a nest. A piece has `columns_per_chunk` neighbouring elements in each of `rows_per_chunk` rows.
+// A split of rows and columns into chunks. A thread takes one chunk at a time. Rows are the runs of a loop nest, and
+// columns are the elements of a run. A chunk has `columns_per_chunk` contiguous elements in each of `rows_per_chunk`
+// successive rows.
 struct work_split {
   bool parallel = false;
   size_t rows = 0;
   size_t rows_per_chunk = 0;
   size_t columns_per_chunk = 0;
-  bool single_thread = false;            // the caller wants no other one
+  bool single_thread = false;            // the caller allows no other threads
   friend constexpr bool operator==(const work_split&, const work_split&) = default;
 };
 
-// How long threads take for pieces of which one takes 2. A thread may be held up, or share its core with another
-// program: then the last piece is waited for, so that a piece for each thread is seldom the best cut.
+// Returns the estimated time in which threads process equal chunks, if a chunk takes 2 units. One unit more is added
+// for several threads: one of them may be held up, or share its core with another program, and then all wait for its
+// last chunk. So one chunk per thread is seldom the best split.
 constexpr size_t time_of_chunks(size_t pieces, size_t threads) {
   return ((pieces - 1) / threads + 1) * 2 + (threads > 1);
 }
 
 constexpr work_split undivided(size_t rows, size_t run) { return {false, rows, rows, run}; }
 
-// Elementwise functions in graphs: pieces of about 2^20 elements, 2^16 for transcendental functions.
+// For elementwise functions in graphs: chunks of about 2^20 elements, or 2^16 for transcendental functions.
 constexpr work_split split_elementwise(size_t rows, size_t run, bool transcendental, bool single_thread) {
   work_split split = undivided(rows, run);
   split.single_thread = single_thread;
@@ -49,17 +52,18 @@ constexpr work_split split_elementwise(size_t rows, size_t run, bool transcenden
   return split;
 }
 
-// The length of pieces that cut a run into at most `parts`: a multiple of 16 elements, and no piece is shorter than 16,
-// since single elements may be computed in another way.
+// Returns the chunk length that splits a run into at most `parts` chunks. It is a multiple of 16 elements, and the last
+// chunk has 16 elements or more, too (if the run has), since single elements may be computed in another way.
 constexpr size_t chunk_length(size_t run, size_t parts) {
   size_t piece = ((run - 1) / parts / 16 + 1) * 16;
   while (piece < run && run % piece - 1 < 15) piece += 16;
   return std::min(piece, run);
 }
 
-// The classic layers: a piece for each thread, from 2^20 elements on, 2^16 for transcendental functions. Rows come in
-// groups that one thread takes in order. Where there are fewer groups than threads, runs are cut at multiples of 16
-// elements, which no kernel notices, if they may be.
+// For the classic layers: one chunk per thread, if there are at least 2^20 elements, or 2^16 for transcendental
+// functions. Rows form groups, and one thread processes the rows of a group in order. If there are fewer groups than
+// threads and the runs are `divisible`, these are split, too: at multiples of 16 elements, which makes no difference to
+// kernels.
 struct grouped_rows {
   size_t groups = 1, rows_per_group = 1, run_length = 1;
   bool divisible = false;
@@ -70,7 +74,7 @@ constexpr work_split split_classic(const grouped_rows& work, bool transcendental
   if (threads < 2 || split.rows * work.run_length < threshold) return split;
   const size_t groups_per_piece = (work.groups - 1) / threads + 1;
   split.rows_per_chunk = groups_per_piece * work.rows_per_group;
-  // Reading many rows in short pieces is slow: each piece of a cheap function has 2048 elements of a row at least.
+  // Reading short chunks of many rows is slow: those of a cheap function have 2048 elements of a row at least.
   const size_t most = work.rows_per_group == 1 || transcendental ? threads
                                                                  : std::max<size_t>(1, work.run_length / 2048);
   if (work.divisible && work.groups < threads)
@@ -79,8 +83,8 @@ constexpr work_split split_classic(const grouped_rows& work, bool transcendental
   return split;
 }
 
-// Copies and casts by runs: blocks of 2^14 elements, 2^18 from runs of 257 elements on, when there is work
-// for two. `parallel` says whether the cut made more than one piece.
+// For copies and casts: chunks of 2^14 elements, or 2^18 if runs have more than 256 elements. Work for less than two
+// chunks isn't split. `parallel` says whether there is more than one chunk.
 constexpr work_split split_runs(size_t rows, size_t run, bool single_thread) {
   work_split split = undivided(rows, run);
   const size_t block = run >= 257 ? 0x40000 : 0x4000;
@@ -95,11 +99,12 @@ constexpr work_split split_runs(size_t rows, size_t run, bool single_thread) {
   return split;
 }
 
-// From here on several threads share elements that cost little each.
+// From this number of elements on, several threads are used even if each element costs little.
 inline constexpr size_t min_parallel_elements = size_t{1} << 15;
 
-// Groups of `members` elements that are computed on their own, such as sums, in `rows` runs of `run` neighbours: pieces
-// of 2^12 to 2^16 elements. Runs are cut as well, but not below 256 neighbours, since memory is slow in smaller bits.
+// For groups of `members` elements that are computed independently, such as sums. There are `rows` runs of `run`
+// adjacent groups. Chunks have 2^12 to 2^16 elements. Runs are split as well, but into chunks of at least 256 adjacent
+// groups, since memory is slow if it is accessed in shorter pieces.
 constexpr work_split split_groups(size_t rows, size_t run, size_t members, bool single_thread) {
   work_split split = undivided(rows, run);
   const size_t row = run * members, all = rows * row, piece = std::clamp<size_t>(all / 16, 0x1000, 0x10000);
@@ -110,8 +115,9 @@ constexpr work_split split_groups(size_t rows, size_t run, size_t members, bool 
   return split;
 }
 
-// Transposes of `batches` matrices that are `rows` long in the source's fastest direction and `cols` in the
-// output's: blocks of 2^16 elements, from 2^17 on. Larger matrices are cut into tiles, the longer side first.
+// For transposes of `batches` matrices. `rows` is the size of the dimension that is contiguous in the source, and
+// `cols` that of the one that is contiguous in the output. Blocks have 2^16 elements, and work of less than 2^17
+// elements isn't split. Larger matrices are split into tiles, along the longer side first.
 struct tile_split {
   bool parallel = false;
   size_t batches_per_block = 0;
@@ -137,9 +143,10 @@ constexpr tile_split split_tiles(size_t batches, size_t rows, size_t cols, bool 
   return split;
 }
 
-// How a split of independent elements is executed. Several threads share `min_parallel_elements` or more even if the
-// split has one piece: they fetch what other cores have written at the same time, and each keeps the part that it reads
-// next in its own cache. There are 16 pieces at least, though none below 2^12 elements. No result depends on the cuts.
+// Returns the split with which independent elements are executed. It has at least 16 chunks, unless these would have
+// less than 2^12 elements. From `min_parallel_elements` on, it uses several threads even if the given split has one
+// chunk: together they read faster what other cores have written, and each keeps the part that it reads next in its own
+// cache. No result depends on the split.
 constexpr work_split refined(work_split split, size_t run) {
   const size_t elements = split.rows * run;
   if (split.single_thread || elements == 0 || (!split.parallel && elements < min_parallel_elements)) return split;
@@ -150,7 +157,8 @@ constexpr work_split refined(work_split split, size_t run) {
   return split;
 }
 
-// A nest, the inputs that supply one element per run, and its split: all that an elementwise record says.
+// All that an elementwise record contains: the loop nest, which inputs are broadcast (one element per run), and the
+// split into chunks.
 template <size_t N> struct nest_plan {
   loop_nest<N> nest;
   std::array<bool, N> broadcast{};
@@ -160,8 +168,8 @@ template <size_t N> struct nest_plan {
   bool is_parallel() const { return refined(split, nest.run_length).parallel; }
 };
 
-// Calls f(rows, column, count) for every piece of a split: elements [column, column + count) of these runs. It
-// uses as many threads as the split allows, and at most `threads` unless that is 0.
+// Calls f(rows, column, count) for each chunk of a split: elements [column, column + count) of these runs. Uses as many
+// threads as the split allows, and at most `threads` unless that is 0.
 template <class F> void for_each_chunk(const work_split& split, size_t run, size_t threads, F&& f) {
   if (run == 0 || split.rows == 0) return;
   if (!split.parallel) return f(range{0, split.rows}, size_t{0}, run);
@@ -175,7 +183,8 @@ template <class F> void for_each_chunk(const work_split& split, size_t run, size
   });
 }
 
-// Calls f(offsets, count) for every run, or piece of a run, in the same way.
+// Calls f(offsets, count) for each run, or for the part of a run that belongs to a chunk, on the threads of
+// `for_each_chunk`.
 template <size_t N, class F>
 void parallel_runs(const nest_plan<N>& plan, const work_split& split, F&& f, size_t threads = 0) {
   for_each_chunk(split, plan.nest.run_length, threads, [&](range rows, size_t column, size_t count) {
@@ -190,7 +199,7 @@ template <size_t N, class F> void parallel_runs(const nest_plan<N>& plan, F&& f,
   parallel_runs(plan, plan.split, f, threads);
 }
 
-// The same for functions that compute each element on its own.
+// Like `parallel_runs`, for functions that compute each element independently: chunks are `refined`.
 template <size_t N, class F> void parallel_elementwise(const nest_plan<N>& plan, F&& f, size_t threads = 0) {
   parallel_runs(plan, refined(plan.split, plan.nest.run_length), f, threads);
 }

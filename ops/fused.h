@@ -1,4 +1,5 @@
-// What stands as `join` in the rows of kernels, see graph/ir/kernel_row.h.
+// Operations that run fused with the ones after them, if that is faster. Each function is the `run_fused` of a row in a
+// table of kernels: see graph/ir/kernel_row.h.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -10,10 +11,10 @@ namespace velt {
 
 using following_operations = std::span<const IR::SerializedOperationV3>;
 size_t run_fused_arithmetic(const OpCall& call, following_operations behind);
-// Whether that is worth asking.
+// Whether `run_fused_arithmetic` is worth a try.
 bool may_fuse_arithmetic(const OpCall& call, following_operations behind);
 size_t run_fused_attention(const OpCall& call, following_operations behind);
-// What stands as `plan_fused`.
+// The `plan_fused` of attention.
 FusedMemory plan_fused_attention(const GraphInternal& context, following_operations operations);
 size_t run_fused_convolution(const OpCall& call, following_operations behind);
 size_t run_fused_copies(const OpCall& call, following_operations behind);

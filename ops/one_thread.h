@@ -1,5 +1,6 @@
-// Graphs that are compiled for one thread say so in each record. Those without a field for it are followed by a byte;
-// its value isn't read, so that nothing else can follow them.
+// Graphs that are compiled for one thread say so in the parameters of each operation. If a struct of parameters has no
+// field for it, an additional byte follows it. The value of that byte isn't read, so that nothing else can follow the
+// struct.
 #pragma once
 
 #include "graph/compiler/operation.h"

@@ -7,14 +7,15 @@
 
 namespace velt::platform {
 
-// Processors by number. Systems that know more than one cpu_set_t holds answer only with room for all: 8192 at most.
+// A set of logical processors by number. Systems with more than a cpu_set_t can hold only fill in sets with room for
+// all of them: this one has room for 8192.
 using processor_set = std::array<cpu_set_t, 8>;
 
-// The processors that the process was given (not those that the calling thread was pinned to).
+// Returns the processors that the process may use, even if the calling thread is pinned to some of them.
 processor_set process_affinity();
 
-// Keeps the calling thread on the processor where it is, for as long as this lives. Who moves the thread meanwhile has
-// the last word.
+// Pins the calling thread to its current processor as long as the object exists. If somebody moves the thread
+// meanwhile, it stays where it was moved.
 class pinned_thread {
  public:
   pinned_thread();
@@ -26,12 +27,13 @@ class pinned_thread {
   processor_set before_, here_;
 };
 
-// How many cores the control groups have time for that `membership` lists, with their files below `root`: containers
-// limit the time of all threads together, and stop them all when it is used up. Without a limit, more than there are.
+// Returns how many cores the CPU quota of the process amounts to. Containers limit the CPU time of all threads
+// together, and stop them when it is used up. `membership` is the file that lists the control groups, whose own files
+// are below `root`. Without a quota, the result is larger than any number of cores.
 unsigned cpu_quota_cores(const char* membership, const char* root);
 
-// Physical cores among the processors, those that share one counted once, but no more than there is time for. 2 when
-// the system does not tell.
+// Returns the number of physical cores that the process may use, limited by the CPU quota. Logical processors that
+// share a core count once. Returns 2 if the system doesn't tell.
 unsigned physical_core_count();
 
 }  // namespace velt::platform

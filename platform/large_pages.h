@@ -1,5 +1,5 @@
-// Memory straight from the system, for what a compilation fills and gives up by the megabyte. It goes back at once:
-// inside the heap it would stay behind whatever was allocated after it.
+// Memory that is mapped directly from the system, for the megabytes that a compilation fills and releases. It is
+// returned to the system at once; in the heap it would be kept until all that was allocated after it is released.
 #pragma once
 
 #include <cstddef>
@@ -9,13 +9,15 @@ namespace velt::platform {
 
 inline constexpr size_t large_page = size_t{2} << 20;
 
-// Zeroed memory, or null. As much as a large page or more begins at a multiple of its size. `all_of_it` promises that
-// nearly all of it will be used: then it comes in large pages, if the system has any, which is far less work for it.
+// Returns zeroed memory, or null. Memory of the size of a large page or more is aligned to large pages. `all_of_it`
+// promises that nearly all of it will be used: then it is mapped in large pages, if the system has any, which is far
+// less work for the system.
 void* map_memory(size_t size, bool all_of_it);
 void unmap_memory(void* memory, size_t size);
 
-// Floats for one call, not zeroed, at a multiple of 64 bytes: no register is read from two lines of the cache. A few
-// blocks of up to some megabytes are kept for the next calls; larger ones come in large pages. Throws std::bad_alloc.
+// A buffer of floats for one call. It is uninitialized, and aligned to 64 bytes, so that no register is loaded from two
+// cache lines. A few buffers of up to some megabytes are kept for the next calls; larger ones are mapped in large
+// pages. Throws std::bad_alloc.
 struct floats_release {
   size_t size = 0;                             // in bytes
   void operator()(float* memory) const;

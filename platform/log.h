@@ -13,7 +13,8 @@ const log_handle& default_log();
 const log_handle& get_layer_log();       // trace marks of what runs
 
 using log_sink = void (*)(void* context, const log_handle&, log_level, const char* text);
-// Null restores standard error. Messages below the level are not sent; without a sink it is `info`.
+// Sets the function that receives messages; null restores standard error. Messages below the level `least` are dropped.
+// Without a sink, that level is `info`.
 void set_log_sink(log_sink sink, void* context, log_level least = log_level::info);
 void log(const log_handle&, log_level, const char* text);
 inline void log(const char* text) { log(default_log(), log_level::info, text); }
@@ -27,9 +28,9 @@ extern "C" volatile unsigned short velt_event_semaphore;
 inline bool marks_enabled() { return velt_event_semaphore != 0; }
 inline uint64_t mark_id(const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); }
 void mark(mark_kind, uint64_t id, const char* name, const char* text = "");
-extern const char marks_are_disabled[];  // for whoever asked for marks while nobody looks
+extern const char marks_are_disabled[];  // a message for callers that want marks while no tool records them
 
-// An interval from here to the end of the scope.
+// A trace interval that lasts until the end of the scope.
 class marked_interval {
  public:
   marked_interval(uint64_t id, const char* name, const char* text = "") : id_(id), name_(name), text_(text) {

@@ -1,4 +1,4 @@
-// Files in memory, read-only.
+// Read-only mappings of files.
 #pragma once
 
 #include <cstddef>
@@ -6,12 +6,12 @@
 
 namespace velt::platform {
 
-// The whole of an open file; 0, or the system's error number. The mapping outlives the descriptor. An empty file gives
-// an empty mapping, and what is no regular file is refused.
+// Maps a whole open file. Returns 0, or the system's error number. The mapping stays valid after the descriptor is
+// closed. An empty file gives an empty mapping. Only regular files are accepted.
 int map_read_only(int descriptor, std::span<const std::byte>& bytes);
 void unmap(std::span<const std::byte> bytes);
 
-// Whether somebody in this process reads the file from such a mapping: emptying it would take the bytes away.
+// Whether this process has such a mapping of the file. Truncating the file would remove the mapped bytes.
 bool is_mapped(int descriptor);
 
 }  // namespace velt::platform

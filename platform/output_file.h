@@ -1,5 +1,5 @@
-// A file that is written through a mapping. It takes its path's place as a whole: whoever opens or maps the path
-// sees the old file or the complete new one, and an interrupted program leaves the old one.
+// A file that is written through a mapping and replaces the old file atomically: whoever opens or maps the path gets
+// the old file or the complete new one, and if the program is interrupted, the old file stays.
 #pragma once
 
 #include <sys/types.h>
@@ -20,18 +20,18 @@ class output_file {
   using outcome = std::optional<failure>;
 
   output_file() = default;
-  ~output_file();                                    // what was not published disappears
+  ~output_file();                                    // discards the new file unless it was published
   output_file(const output_file&) = delete;
   output_file& operator=(const output_file&) = delete;
 
-  // Starts a new file for `path`; links are followed. What is no regular file, has no name, or lies in a directory
-  // that takes no new files, is written in place.
+  // Creates a new file for `path`; links are followed. If the path is no regular file, has no name, or is in a
+  // directory where no file can be created, it is written in place.
   outcome open(const std::string& path, int mode);
   // Writes to the caller's open file in place, and leaves it open.
   void adopt(int descriptor);
 
-  // Maps the file and reserves its disk space, so that writing through the mapping cannot fail. A file in place keeps
-  // what it holds; one from which this process reads (`is_mapped`) is refused.
+  // Maps the file and reserves its disk space, so that writing through the mapping can't fail. A file that is written
+  // in place keeps its content; it is rejected if this process reads from it (`is_mapped`).
   outcome reserve(uint64_t size);
   outcome create();                                  // the file is as long as was reserved, and zero
   outcome shrink(uint64_t size);                     // the mapping keeps its address
@@ -59,7 +59,7 @@ class output_file {
 // Whether two outputs, each a path or an open file, are one file. A path that does not exist yet counts too.
 struct output_target { const std::string& path; int descriptor; };
 bool is_same_file(output_target a, output_target b);
-// Whether the output would take the place of a file from which this process reads (`is_mapped`).
+// Whether the output would replace a file from which this process reads (`is_mapped`).
 bool is_read(output_target target);
 
 }  // namespace velt::platform

@@ -1,8 +1,8 @@
-// The process's one pool of threads. Nothing else in the library makes a thread.
+// The thread pool of the process. Nothing else in the library creates threads.
 //
-// The calling thread always takes part, so that a nested or concurrent call finishes whatever the pool is
-// doing. Threads start at first use. After `fork` the child begins with a pool of its own. An exception
-// ends the loop early (started items finish) and comes back to the caller.
+// The calling thread always takes part, so that a nested or concurrent call finishes even if all other threads are
+// busy. Threads are created at first use. After `fork`, the child creates a pool of its own. An exception ends the loop
+// early (tasks that have begun are finished) and is rethrown in the caller.
 #pragma once
 
 #include <chrono>
@@ -17,18 +17,19 @@ using parallel_body = void (*)(void* context, size_t index, size_t worker);
 // The untyped form behind the templates below. `limit` 0 means as many workers as there are cores.
 void parallel_run(size_t count, size_t limit, parallel_body body, void* context);
 
-// Until so much time has passed, this thread's loops find no other threads. One at a time.
+// Keeps loops of this thread from using other threads until the time `alone` has passed. There can be one such object
+// at a time.
 class helper_delay {
  public:
   explicit helper_delay(std::chrono::microseconds alone);
   helper_delay(const helper_delay&) = delete;
   ~helper_delay();
-  bool was_wanted() const;                     // by any loop so far
+  bool was_wanted() const;                     // whether a loop has asked for other threads so far
 };
 }  // namespace platform
 
-// How many of `threads` threads a loop can find: there is one for each core. Whoever cuts short loops into a piece for
-// each would wait for the last one.
+// Returns how many threads a loop gets if it asks for `threads`: there is one per core. If a short loop is split into
+// more chunks than that, all threads wait for the last chunk.
 size_t available_threads(size_t threads);
 
 // Calls f(index) for every index below `count`, in any order and on any thread, and returns when all are done.

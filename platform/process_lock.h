@@ -1,4 +1,4 @@
-// What the whole process shares, in a way that is sound in a forked child and while the process ends.
+// Process-wide objects that can be used in a forked child, and while the process ends.
 #pragma once
 
 #include <atomic>
@@ -7,9 +7,9 @@
 
 namespace velt::platform {
 
-// Held for a moment, by one thread at a time, which may take it again. A forked child finds it free, whoever held it:
-// so what it guards is changed by a single store. The fork doesn't wait for it, since the program's own handlers may
-// then wait for a thread that wants it.
+// A recursive lock that is held for short times only. In a forked child it is free, whoever held it: so the data that
+// it protects has to be changed by a single store. The fork doesn't wait for the lock, since the program's own fork
+// handlers may wait for a thread that needs it.
 class process_lock {
  public:
   process_lock();
@@ -17,8 +17,9 @@ class process_lock {
   process_lock(const process_lock&) = delete;
 };
 
-// What make() answers, made when it is first wanted. A static object in a function would do the same, but a child
-// forked while another thread makes it would wait for ever, and other threads may still use it when the process ends.
+// Returns the result of make(), which is called at first use. A static object in a function would do the same, but a
+// child that was forked while another thread creates the object would wait forever, and other threads may still use it
+// when the process ends.
 template <auto make> auto& lazy_static() {
   using object = decltype(make());
   static constinit std::atomic<object*> made = nullptr;

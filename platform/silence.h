@@ -1,9 +1,9 @@
-// Messages without standard error.
+// Keeps messages from standard error.
 #pragma once
 
 namespace velt::platform {
 
-// While one lives that is wanted, messages of this thread don't go to standard error.
+// As long as an object with `is_wanted` exists, messages of this thread aren't written to standard error.
 class silence {
  public:
   explicit silence(bool is_wanted);

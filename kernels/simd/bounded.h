@@ -1,4 +1,5 @@
-// Loads from a row whose ends are known, or known to be far. Both rows are read in the same way.
+// Rows of elements that are loaded as vectors: a `bounded_row` also outside of its ends, an `unbounded_row` only
+// inside. Both have the same interface.
 #pragma once
 
 #include "kernels/simd/elementwise.h"
@@ -7,28 +8,28 @@
 
 namespace velt::VELT_ISA {
 
-// All ones from lane `from` on.
+// Returns a mask that is set from lane `from` on.
 inline lanes lanes_from(ptrdiff_t from) {
   static constexpr int32_t steps[] = {0, 0, 0, 0, 0, 0, 0, 0, -1, -1, -1, -1, -1, -1, -1, -1};
   return from_bits(int_lanes::load(steps + 8 - std::clamp<ptrdiff_t>(from, 0, 8)));
 }
 
-// Every load lies inside.
+// A row for which all loads are inside.
 template <class E> struct unbounded_row {
   const typename E::type* data;
   template <class V> V load(int64_t at) const { return load_blocks<V>(contiguous<E>{data + at}, 0); }
 };
 
-// Loads may reach over the ends: what lies outside is not touched, and its lanes get a number of the caller's. Those
-// that begin up to 48 elements behind `data` are the fastest.
+// A row for which loads may begin or end outside. The memory there isn't accessed, and its lanes get the value
+// `outside`. Loads that begin up to 48 elements after `data` are the fastest.
 template <class E> struct bounded_row {
   using T = typename E::type;
   const T* data;
   int64_t first, end;                            // of the elements inside, counted from `data`
   float outside;
-  uint64_t near = places_inside(0);              // a bit for each of the first places
+  uint64_t near = places_inside(0);              // a bit for each of the first 64 elements: whether it is inside
 
-  // The elements from place `at` on: as many as V has lanes.
+  // Returns the elements from index `at` on, as many as V has lanes.
   template <class V> V load(int64_t at) const {
     constexpr int64_t n = lane_count<V>;
 #ifdef __AVX512F__
@@ -69,7 +70,7 @@ template <class E> struct bounded_row {
   }
 };
 
-// The first n lanes of x.
+// Stores the first n lanes of x.
 template <class Out, class V> void store_first(typename Out::type* out, const V& x, int64_t n) {
   if (n >= int64_t{lane_count<V>}) return store_blocks<Out>(out, x);
   if constexpr (std::is_same_v<V, lanes>) {

@@ -1,4 +1,4 @@
-// Writing whole lines of memory past the caches.
+// Non-temporal stores, which write whole cache lines to memory without keeping them in the caches.
 #pragma once
 
 #include "kernels/simd/intrinsics.h"
@@ -7,9 +7,10 @@
 
 namespace velt::VELT_ISA {
 
-inline constexpr size_t cache_line_size = 64;          // bytes that memory moves at once
+inline constexpr size_t cache_line_size = 64;          // in bytes
 
-// `to` begins a line. What streamed is seen in order only after _mm_sfence().
+// Copies a cache line by non-temporal stores. `to` is aligned to a cache line. Other threads see these stores in order
+// only after _mm_sfence().
 inline void stream_cache_line(std::byte* to, const std::byte* from) {
 #ifdef __AVX512F__
   _mm512_stream_si512(reinterpret_cast<__m512i*>(to), _mm512_loadu_si512(from));

@@ -1,4 +1,4 @@
-// The eight lanes in double precision, for the few functions that need it.
+// Vectors of eight doubles, for the few functions that need double precision.
 #pragma once
 
 #include "kernels/simd/lanes.h"
@@ -36,10 +36,11 @@ inline double_lanes floor(double_lanes a) {
 inline double_lanes to_double(lanes a) { return _mm512_cvtps_pd(a.v); }
 inline double_lanes to_double(int_lanes a) { return _mm512_cvtepi32_pd(a.v); }
 inline lanes to_lanes(double_lanes a) { return _mm512_cvtpd_ps(a.v); }
-// Toward zero; out of range and NaN give the most negative integer.
+// Truncates toward zero. Values out of range and NaN give the most negative integer.
 inline int_lanes truncate_to_int(double_lanes a) { return _mm512_cvttpd_epi32(a.v); }
 
-// The lower 32 bits of each lane, and numbers whose upper 32 bits are given.
+// `lower_bits` returns the lower 32 bits of each lane. `from_upper_bits` returns doubles with these upper 32 bits, and
+// 0 below.
 inline int_lanes lower_bits(double_lanes a) { return _mm512_cvtepi64_epi32(_mm512_castpd_si512(a.v)); }
 inline double_lanes from_upper_bits(int_lanes a) {
   return _mm512_castsi512_pd(_mm512_slli_epi64(_mm512_cvtepu32_epi64(a.v), 32));
@@ -96,10 +97,11 @@ inline double_lanes to_double(int_lanes a) { return {_mm256_cvtepi32_pd(a.lower(
 inline lanes to_lanes(double_lanes a) {
   return _mm256_insertf128_ps(_mm256_castps128_ps256(_mm256_cvtpd_ps(a.lo)), _mm256_cvtpd_ps(a.hi), 1);
 }
-// Toward zero; out of range and NaN give the most negative integer.
+// Truncates toward zero. Values out of range and NaN give the most negative integer.
 inline int_lanes truncate_to_int(double_lanes a) { return {_mm256_cvttpd_epi32(a.lo), _mm256_cvttpd_epi32(a.hi)}; }
 
-// The lower 32 bits of each lane, and numbers whose upper 32 bits are given.
+// `lower_bits` returns the lower 32 bits of each lane. `from_upper_bits` returns doubles with these upper 32 bits, and
+// 0 below.
 inline int_lanes lower_bits(double_lanes a) {
   const auto four = [](__m256d v) {
     const __m256 words = _mm256_castpd_ps(v);
@@ -184,13 +186,14 @@ inline lanes to_lanes(double_lanes a) {
   return {_mm_movelh_ps(_mm_cvtpd_ps(a.v[0]), _mm_cvtpd_ps(a.v[1])),
           _mm_movelh_ps(_mm_cvtpd_ps(a.v[2]), _mm_cvtpd_ps(a.v[3]))};
 }
-// Toward zero; out of range and NaN give the most negative integer.
+// Truncates toward zero. Values out of range and NaN give the most negative integer.
 inline int_lanes truncate_to_int(double_lanes a) {
   return {_mm_unpacklo_epi64(_mm_cvttpd_epi32(a.v[0]), _mm_cvttpd_epi32(a.v[1])),
           _mm_unpacklo_epi64(_mm_cvttpd_epi32(a.v[2]), _mm_cvttpd_epi32(a.v[3]))};
 }
 
-// The lower 32 bits of each lane, and numbers whose upper 32 bits are given.
+// `lower_bits` returns the lower 32 bits of each lane. `from_upper_bits` returns doubles with these upper 32 bits, and
+// 0 below.
 inline int_lanes lower_bits(double_lanes a) {
   const auto four = [](__m128d x, __m128d y) {
     return _mm_castps_si128(_mm_shuffle_ps(_mm_castpd_ps(x), _mm_castpd_ps(y), 0x88));

@@ -1,6 +1,7 @@
-// Element policies: how eight elements of a type come into `lanes` and go back. Kernels take a policy as a
-// template argument, widen on load, compute in fp32 and narrow once on store. Functions that only move or mask
-// bits work on the policy's `raw` elements instead, where every pattern survives; `raw<E>` is such a policy.
+// Element policies: how eight elements of a type are loaded as `lanes` and stored again. Kernels have a policy as a
+// template argument. They convert elements to fp32 when they load them (widen), compute in fp32, and convert each
+// result once when they store it (narrow). Functions that only move or mask bits work on the `raw` elements of a policy
+// instead, which keep every bit pattern; `raw<E>` is the policy for that.
 #pragma once
 
 #include "foundation/element.h"
@@ -12,8 +13,9 @@
 
 namespace velt::VELT_ISA {
 
-// A block of which only the first n (up to 8) elements exist: the others are zero when it is read, and left alone when it
-// is written. Nothing behind them is touched, since they may end with their page.
+// The last block of an array, of which only n elements exist (up to 8). The missing ones are zero when the block is
+// loaded, and aren't written when it is stored. No memory after the array is accessed, since the array may end with its
+// page.
 template <class T> struct partial {
   T raw[8];
   partial() = default;
@@ -39,7 +41,7 @@ template <class T> struct partial {
   void copy_to(T* p, size_t n) const { copy_pieces(p, raw, n); }
 
  private:
-  // Lengths that the compiler knows: a call for a few bytes would take longer than all else.
+  // Copies constant numbers of bytes: a call for a few bytes would take longer than everything else.
   static void copy_pieces(T* to, const T* from, size_t n) {
     if (n & 8) std::memcpy(to, from, 8 * sizeof(T));
     size_t at = 0;
@@ -50,7 +52,7 @@ template <class T> struct partial {
 #endif
 };
 
-// Eight 16-bit patterns.
+// Eight 16-bit values of any meaning.
 struct words { __m128i v; };
 
 inline words operator&(words a, words b) { return {_mm_and_si128(a.v, b.v)}; }
@@ -60,7 +62,8 @@ inline words and_not(words mask, words a) { return {_mm_andnot_si128(mask.v, a.v
 inline words operator>(words a, words b) { return {_mm_cmpgt_epi16(a.v, b.v)}; }      // as signed numbers
 inline words select(words mask, words a, words b) { return (mask & a) | and_not(mask, b); }
 
-// Integers from 0 to 0xffff as words, and words as the upper halves of integers; masks of lanes as masks of words.
+// `to_words` converts integers from 0 to 0xffff to words. `upper_words` makes words the upper halves of integers.
+// `mask_of_words` converts a mask of lanes to one of words.
 #ifdef __AVX512VL__
 inline words to_words(int_lanes a) { return {_mm256_cvtepi32_epi16(a.v)}; }
 inline int_lanes upper_words(words a) { return int_lanes(_mm256_cvtepu16_epi32(a.v)) << 16; }
@@ -86,7 +89,7 @@ struct f32 {
   static lanes pattern(float x) { return lanes(x); }          // an element's bits, eight times
 };
 
-// What fp16 and bf16 share; E gives widen and narrow.
+// The common part of the policies for fp16 and bf16. E provides `widen` and `narrow`.
 template <class E, class T> struct sixteen_bits {
   using type = T;
   using raw = words;
@@ -118,7 +121,7 @@ struct f16 : sixteen_bits<f16, half> {
   static lanes widen(words x) { return _mm256_cvtph_ps(x.v); }
   static words narrow(lanes x) { return {_mm256_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT)}; }
 #else
-  // What to_float(half) and to_half(float) give, eight at a time. A NaN is rare, and has a path of its own.
+  // The same results as to_float(half) and to_half(float), for eight elements. NaNs are rare, and take a separate path.
   static lanes widen(words x) {
     const int_lanes h{_mm_cvtepu16_epi32(x.v), _mm_cvtepu16_epi32(_mm_srli_si128(x.v, 8))};
     const int_lanes m = h & int_lanes(0x7fff), sign = (h ^ m) << 16;
@@ -168,7 +171,7 @@ struct b16 : sixteen_bits<b16, bf16> {
   static void store_pair(bf16* p, twice<lane_pair> x) { _mm512_storeu_si512(p, narrow_both(x.a, x.b)); }
 #endif
   static lanes widen(words x) { return from_bits(upper_words(x)); }
-  // The steps of to_bf16(float), eight at a time. A NaN is rare, and has a path of its own.
+  // The same steps as in to_bf16(float), for eight elements. NaNs are rare, and take a separate path.
   static words narrow(lanes x) {
     if (mask_bits(is_nan(x))) [[unlikely]] return narrow_with_nan(x);
     return to_words(rounded(x));
@@ -185,7 +188,7 @@ struct b16 : sixteen_bits<b16, bf16> {
     return to_words(select(bits_of(is_nan(x)), upper | lost, rounded(x)));
   }
 #ifdef __AVX512F__
-  // The same for two registers, whose upper halves are taken at once.
+  // Converts two registers, and selects the upper halves of all elements with one instruction.
   static __m512i narrow_both(lane_pair a, lane_pair b) {
     constexpr auto places = [] {
       std::array<uint16_t, 32> upper{};
@@ -214,7 +217,8 @@ struct b16 : sixteen_bits<b16, bf16> {
 #endif
 };
 
-// Rounds fp16 intermediates, but keeps what would become infinite only by rounding. Other types pass.
+// Rounds intermediate results to fp16, except finite values that would be rounded to infinity. For other types, returns
+// x.
 template <class E> inline lanes round_finite(lanes x) {
   if constexpr (!std::is_same_v<E, f16>) return x;
   const lanes limit(65520.0f), size = and_not(lanes(-0.0f), x);
@@ -222,7 +226,7 @@ template <class E> inline lanes round_finite(lanes x) {
   return select(overflows, x, E::round(x));
 }
 
-// The first eight numbers of a register.
+// Extends the first eight integers of a register to 32 bits.
 template <class T> int_lanes extend(__m128i raw) {
 #ifdef __AVX2__
   if constexpr (std::is_same_v<T, int8_t>) return _mm256_cvtepi8_epi32(raw);
@@ -238,7 +242,8 @@ template <class T> int_lanes extend(__m128i raw) {
 #endif
 }
 
-// Whole numbers. Loading extends them to 32 bits, storing keeps the low bits; those of 64 bits stay as they are.
+// The policy of integers. Loading extends them to 32 bits, and storing keeps the low bits; 64-bit integers stay as they
+// are.
 template <class T> struct integers {
   using type = T;
   static int_lanes load(const T* p) {
@@ -271,7 +276,7 @@ template <class T> requires(sizeof(T) == 8) struct integers<T> {
 
 using i32 = integers<int32_t>;
 
-// Whole numbers of up to 32 bits read as floats.
+// Integers of up to 32 bits that are loaded as floats.
 template <class T> struct integers_as_lanes {
   using type = T;
   static lanes load(const T* p) { return to_lanes(integers<T>::load(p)); }
@@ -289,7 +294,7 @@ template <class T> struct integers_as_lanes {
 #endif
 };
 
-// Bytes of any meaning, each in a 16-bit place.
+// Bytes of any meaning, each in a 16-bit lane.
 struct b8 {
   using type = uint8_t;
   using raw = words;
@@ -301,14 +306,15 @@ struct b8 {
   }
 };
 
-// Raw elements of E on both sides.
+// Loads and stores the raw elements of E.
 template <class E> struct raw {
   using type = typename E::type;
   static auto load(const type* p) { return E::load_raw(p); }
   static void store(type* p, typename E::raw x) { E::store(p, x); }
 };
 
-// Booleans, any nonzero byte being true: as masks of E's raw elements when read, 0 and 1 when written.
+// Booleans: any nonzero byte is true. `mask_of<E>` loads them as masks of E's raw elements. `truth` loads them as masks
+// of lanes, and stores masks as 0 and 1.
 template <class E> struct mask_of {
   using type = boolean;
   static auto load(const boolean* p) {

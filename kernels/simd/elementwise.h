@@ -1,4 +1,4 @@
-// The loop of every kernel that computes each element on its own.
+// The loops of elementwise kernels: they compute out[i] = f(in[i]...) for one or several vectors at a time.
 #pragma once
 
 #include "kernels/simd/element_lanes.h"
@@ -6,8 +6,9 @@
 
 namespace velt::VELT_ISA {
 
-// Readers hide where an operand's elements come from.
-template <class Element> struct contiguous {            // n elements in a row
+// Readers load an operand, and hide where its elements come from: load(i) returns the eight elements from i on, and
+// load(i, n) does so if only n of them are left.
+template <class Element> struct contiguous {
   const typename Element::type* data;
   auto load(size_t i) const { return Element::load(data + i); }
   auto load(size_t i, size_t n) const { return Element::load(partial(data + i, n).raw); }
@@ -16,10 +17,10 @@ template <class Element> struct contiguous {            // n elements in a row
   }
 };
 
-template <class Element> struct broadcast {           // one element for every i, read once, before any store
+template <class Element> struct broadcast {      // one element for all i, loaded once, before any store
   decltype(Element::load(nullptr)) value;
   explicit broadcast(const typename Element::type* data) {
-    // A register loaded from elements that were just written has to wait.
+    // Set from a register: a vector load would wait for elements that were just stored.
     if constexpr (std::is_same_v<decltype(value), lanes> && !std::is_same_v<typename Element::type, boolean>) {
       value = lanes(to_float(*data));
     } else if constexpr (std::is_same_v<decltype(value), words> && sizeof(*data) == sizeof(short)) {
@@ -34,13 +35,13 @@ template <class Element> struct broadcast {           // one element for every i
   auto load(size_t, size_t) const { return value; }
 };
 
-struct zeros {                                   // a missing operand
+struct zeros {                                   // a missing operand, which counts as 0
   lanes load(size_t) const { return lanes(0.0f); }
   lanes load(size_t, size_t) const { return lanes(0.0f); }
 };
 
-// out[i] = f(in[i]...) for i < n. Works exactly in place: a block is read before it is written. n = 0 does
-// nothing; no alignment is needed, and none changes a result.
+// Computes out[i] = f(in[i]...) for i < n, a block of eight elements at a time. `out` may be one of the inputs, since a
+// block is read before it is written. n may be 0. No alignment is needed, and none changes a result.
 template <class Out, class F, class... In>
 void transform_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
   const size_t rest = n % 8, whole = n - rest;
@@ -62,7 +63,7 @@ template <class V, class In> V load_blocks(const In& in, size_t i) {
   else if constexpr (std::is_same_v<V, twice<lanes>> && requires { in.load_pair(i); }) return in.load_pair(i);
   else return {load_blocks<typename V::part>(in, i), load_blocks<typename V::part>(in, i + lane_count<V> / 2)};
 }
-// Inlined by force: for a call, several blocks would go through memory.
+// Always inlined: a call would pass several blocks through memory.
 template <class Out, class V> [[gnu::always_inline]] inline void store_blocks(typename Out::type* out, const V& x) {
   if constexpr (std::is_same_v<V, lanes>) {
     Out::store(out, x);
@@ -76,7 +77,7 @@ template <class Out, class V> [[gnu::always_inline]] inline void store_blocks(ty
   }
 }
 
-// The end of an operand, from element i on, followed by zeros.
+// The n elements of an operand from element i on, its last ones, padded with zeros.
 template <class In> struct padded {
   const In& reader;
   padded(const In& in, size_t, size_t) : reader(in) {}
@@ -88,7 +89,7 @@ template <class Element> struct padded<contiguous<Element>> {
   padded(const padded&) = delete;
 };
 
-// Memory is asked for in time: the processor's own guesses end with each page.
+// Prefetches the elements 2 KB ahead: the hardware prefetcher stops at the end of each page.
 template <size_t n, class In> void fetch_blocks(const In& in, size_t i) {
   if constexpr (requires { in.data; })
     for (size_t k = 0; k < n; k += 64 / sizeof(*in.data)) __builtin_prefetch(in.data + i + 2048 / sizeof(*in.data) + k);
@@ -102,7 +103,7 @@ template <class V, class Out, class F, class... In>
   }
 }
 
-// A reader from some element on.
+// A reader that begins at element `first` of another reader.
 template <class In> struct offset_reader {
   const In& in;
   size_t first;
@@ -110,7 +111,8 @@ template <class In> struct offset_reader {
   auto load(size_t i, size_t n) const { return in.load(first + i, n); }
 };
 
-// Two blocks at a time, which may be one register: for functions of a step or two. f takes lanes, too.
+// Processes two blocks at a time, which may be one register. This is for functions of one or two steps; those of
+// arithmetic kernels are derived from `few_steps`. f has to accept single `lanes`, too.
 struct few_steps {};
 template <class Out, class F, class... In>
 void transform_two_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
@@ -129,7 +131,8 @@ void transform_unrolled_blocks(typename Out::type* out, size_t n, F f, const In&
   std::memcpy(out + whole, last, rest * sizeof(last[0]));
 }
 
-// Twice as many side by side, see `twice_unrolled_lanes`. Functions derived from `few_registers` are worth it.
+// Processes twice as many blocks at a time as `transform_unrolled_blocks`: see `twice_unrolled_lanes`. Functions that gain by it are
+// derived from `few_registers`.
 struct few_registers {};
 template <class Out, class F, class Element>
 void transform_twice_unrolled_blocks(typename Out::type* out, size_t n, F f, const contiguous<Element>& in) {

@@ -1,4 +1,4 @@
-// Eight elements that may lie anywhere.
+// Loads eight elements from any addresses.
 #pragma once
 
 #include "kernels/simd/element_lanes.h"
@@ -15,7 +15,7 @@ inline lanes from_halves(__m128 low, __m128 high) {
 #endif
 }
 
-// at(0) to at(7)
+// Returns the elements at(0) to at(7).
 template <class E, class At> lanes gather_eight(At&& at) {
   if constexpr (std::is_same_v<E, f32>) {
     const __m128 low = _mm_setr_ps(at(0), at(1), at(2), at(3)), high = _mm_setr_ps(at(4), at(5), at(6), at(7));

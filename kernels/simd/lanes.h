@@ -1,6 +1,6 @@
-// Eight floats at a time: two SSE registers, or one AVX register. Kernels are written once over `lanes` and
-// compiled for each instruction set; all builds give the same bits, because every operation here rounds in one way.
-// Everything stands in `namespace velt::VELT_ISA` (sse, avx or avx512), so that the builds can be linked together.
+// Vectors of eight floats (`lanes`): two SSE registers, or one AVX register. Kernels are written once over `lanes` and
+// compiled for each instruction set. All builds give the same bits, because every operation here rounds in one way.
+// Everything is in `namespace velt::VELT_ISA` (sse, avx or avx512), so that the builds can be linked together.
 #pragma once
 
 #include "kernels/simd/intrinsics.h"
@@ -33,7 +33,7 @@ inline lanes operator&(lanes a, lanes b) { return _mm256_and_ps(a.v, b.v); }
 inline lanes operator|(lanes a, lanes b) { return _mm256_or_ps(a.v, b.v); }
 inline lanes operator^(lanes a, lanes b) { return _mm256_xor_ps(a.v, b.v); }
 inline lanes and_not(lanes mask, lanes a) { return _mm256_andnot_ps(mask.v, a.v); }
-// Exactly a < b ? a : b (and a > b ? a : b): with a NaN in either place the answer is b.
+// Exactly a < b ? a : b, and a > b ? a : b: if a or b is a NaN, the result is b.
 inline lanes min(lanes a, lanes b) { return _mm256_min_ps(a.v, b.v); }
 inline lanes max(lanes a, lanes b) { return _mm256_max_ps(a.v, b.v); }
 inline lanes sqrt(lanes a) { return _mm256_sqrt_ps(a.v); }
@@ -69,7 +69,7 @@ inline lanes operator&(lanes a, lanes b) { return {_mm_and_ps(a.lo, b.lo), _mm_a
 inline lanes operator|(lanes a, lanes b) { return {_mm_or_ps(a.lo, b.lo), _mm_or_ps(a.hi, b.hi)}; }
 inline lanes operator^(lanes a, lanes b) { return {_mm_xor_ps(a.lo, b.lo), _mm_xor_ps(a.hi, b.hi)}; }
 inline lanes and_not(lanes m, lanes a) { return {_mm_andnot_ps(m.lo, a.lo), _mm_andnot_ps(m.hi, a.hi)}; }
-// Exactly a < b ? a : b (and a > b ? a : b): with a NaN in either place the answer is b.
+// Exactly a < b ? a : b, and a > b ? a : b: if a or b is a NaN, the result is b.
 inline lanes min(lanes a, lanes b) { return {_mm_min_ps(a.lo, b.lo), _mm_min_ps(a.hi, b.hi)}; }
 inline lanes max(lanes a, lanes b) { return {_mm_max_ps(a.lo, b.lo), _mm_max_ps(a.hi, b.hi)}; }
 inline lanes sqrt(lanes a) { return {_mm_sqrt_ps(a.lo), _mm_sqrt_ps(a.hi)}; }
@@ -186,7 +186,7 @@ inline int_lanes operator<=(int_lanes a, int_lanes b) { return ~(a > b); }
 inline int_lanes operator>=(int_lanes a, int_lanes b) { return ~(b > a); }
 inline int_lanes select(int_lanes mask, int_lanes a, int_lanes b) { return (mask & a) | and_not(mask, b); }
 
-// Eight 64-bit integers, for extending, cutting and comparing; SSE has no arithmetic to speak of for them.
+// Eight 64-bit integers, for extension, truncation and comparison: SSE has hardly any arithmetic for them.
 struct long_lanes {
   __m128i v[4];
   static long_lanes load(const void* p) {
@@ -220,24 +220,25 @@ inline int_lanes is_zero(const long_lanes& a) {
 }
 
 #ifdef __AVX__
-// table[i & 7] for whole numbers i, lane by lane.
+// Returns table[i & 7] in each lane, for integers i.
 inline lanes lookup(const float (&table)[8], lanes i) {
   const __m256i index = _mm256_cvttps_epi32(i.v);
   const __m256 low = _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table)), index);
   const __m256 high = _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table + 4)), index);
   return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), lanes(high), lanes(low));
 }
-// A whole number as the bits of a float, and back: arithmetic on exponents without integer registers.
+// `bits_of_value` returns the float whose bits are the integer x, and `value_of_bits` the reverse: arithmetic on
+// exponents without integer registers.
 inline lanes bits_of_value(lanes a) { return _mm256_castsi256_ps(_mm256_cvttps_epi32(a.v)); }
 inline lanes value_of_bits(lanes a) { return _mm256_cvtepi32_ps(_mm256_castps_si256(a.v)); }
 inline int_lanes bits_of(lanes a) { return _mm256_castps_si256(a.v); }
 inline lanes from_bits(int_lanes a) { return _mm256_castsi256_ps(a.whole()); }
 inline lanes to_lanes(int_lanes a) { return _mm256_cvtepi32_ps(a.whole()); }
-// Toward zero, and to the nearest even; out of range and NaN give the most negative integer.
+// Convert to integers, toward zero or to nearest even. Values out of range and NaN give the most negative integer.
 inline int_lanes truncate_to_int(lanes a) { return _mm256_cvttps_epi32(a.v); }
 inline int_lanes nearest_int(lanes a) { return _mm256_cvtps_epi32(a.v); }
 #else
-// table[i & 7] for whole numbers i, lane by lane.
+// Returns table[i & 7] in each lane, for integers i.
 inline lanes lookup(const float (&table)[8], lanes i) {
   const __m128i low = _mm_castps_si128(_mm_loadu_ps(table)), high = _mm_castps_si128(_mm_loadu_ps(table + 4));
   const auto four = [](__m128i entries, __m128 number) {
@@ -248,7 +249,8 @@ inline lanes lookup(const float (&table)[8], lanes i) {
   return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), lanes(four(high, i.lo), four(high, i.hi)),
                 lanes(four(low, i.lo), four(low, i.hi)));
 }
-// A whole number as the bits of a float, and back: arithmetic on exponents without integer registers.
+// `bits_of_value` returns the float whose bits are the integer x, and `value_of_bits` the reverse: arithmetic on
+// exponents without integer registers.
 inline lanes bits_of_value(lanes a) {
   return {_mm_castsi128_ps(_mm_cvttps_epi32(a.lo)), _mm_castsi128_ps(_mm_cvttps_epi32(a.hi))};
 }
@@ -258,7 +260,7 @@ inline lanes value_of_bits(lanes a) {
 inline int_lanes bits_of(lanes a) { return {_mm_castps_si128(a.lo), _mm_castps_si128(a.hi)}; }
 inline lanes from_bits(int_lanes a) { return {_mm_castsi128_ps(a.lo), _mm_castsi128_ps(a.hi)}; }
 inline lanes to_lanes(int_lanes a) { return {_mm_cvtepi32_ps(a.lo), _mm_cvtepi32_ps(a.hi)}; }
-// Toward zero, and to the nearest even; out of range and NaN give the most negative integer.
+// Convert to integers, toward zero or to nearest even. Values out of range and NaN give the most negative integer.
 inline int_lanes truncate_to_int(lanes a) { return {_mm_cvttps_epi32(a.lo), _mm_cvttps_epi32(a.hi)}; }
 inline int_lanes nearest_int(lanes a) { return {_mm_cvtps_epi32(a.lo), _mm_cvtps_epi32(a.hi)}; }
 #endif

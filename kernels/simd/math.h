@@ -1,8 +1,8 @@
-// Mathematical functions of eight floats. Each is defined by the order of its single-precision steps, and both
-// builds give the same bits. What a comment says of special values holds, all else follows the steps.
+// Mathematical functions of vectors. Each function is defined by the order of its steps in single precision, and all
+// builds give the same bits. Comments state the results for special values; all other results follow from the steps.
 //
-// Some functions exist twice, because two callers have always rounded differently: `exp` and `exp_floor`, `tanh`
-// and `tanh_nearest`, `erf` and `erf_odd`. Keep them apart: their last bits are results.
+// Some functions exist twice, because two callers have always rounded differently: `exp` and `exp_floor`, `tanh` and
+// `tanh_nearest`, `erf` and `erf_odd`. Don't merge them: results depend on their last bits.
 #pragma once
 
 #include "kernels/simd/double_lanes.h"
@@ -39,7 +39,7 @@ template <class V> inline V inverse_root(V x) {
   return r | ((r <= V(0.0f)) & V(quiet_nan));
 }
 
-// 2^(n + plus) for whole n: the exponent's bits, formed as a number.
+// Returns 2^(n + plus) for an integer n, whose exponent bits are computed as a float.
 template <class V> inline V power_of_two(V n, float plus = 0) {
   return bits_of_value(n * V(0x1p23f) + V((127 + plus) * 0x1p23f));
 }
@@ -47,7 +47,7 @@ template <class V> inline V power_of_two(V n, float plus = 0) {
 // The exponent n of a positive normal x = m * 2^n with m from 0.5 to 1.
 template <class V> inline V exponent(V x) { return value_of_bits(x & V(infinity)) * V(0x1p-23f) - V(126.0f); }
 
-// ln 2 in two parts; the first has few bits, so that its products with small integers are exact.
+// ln 2 in two parts. The first one has few bits, so that its products with small integers are exact.
 inline constexpr float ln2_high = 0.693359375f, ln2_low = -0.00021219444f;
 inline constexpr float log2_e = 1.442695f;
 
@@ -59,9 +59,10 @@ template <class V> inline V expm1_polynomial(V r) {
 }
 
 // --- Exponentials ----------------------------------------------------------------------------------
-// They form 2^n before the polynomial: n is in no register's way then, which saves up to a tenth of the time.
+// They compute 2^n before the polynomial, so that n doesn't occupy a register meanwhile. This saves up to a tenth of
+// the time.
 
-// Reaches subnormal results; -infinity and NaN give the smallest of them.
+// Results may be subnormal; -infinity and NaN give the smallest subnormal.
 template <class V> inline V exp(V x) {
   x = min(max(x, V(-103.27893f)), V(88.72284f));
   const V n = nearest(x * V(log2_e)), r = without_ln2(x, n);
@@ -71,8 +72,8 @@ template <class V> inline V exp(V x) {
   return (expm1_polynomial(r) + V(1.0f)) * first * select(up, V(2.0f), V(0x1p-33f));
 }
 
-// The same for x <= 0, with fewer steps. Here -infinity gives 0, and a NaN stays one. From -104 on the answer is 0, but
-// only where 2^(n + 33) is 0, too, nothing underflows on the way, for which processors take their time.
+// e^x for x <= 0, with fewer steps. Here -infinity gives 0, and a NaN stays a NaN. The result is 0 from -104 down, but
+// x is only limited to -110.9, where 2^(n + 33) is 0, too: otherwise the last product underflows, which is slow.
 template <class V> inline V exp_below(V x) {
   x = max(V(-110.9f), x);
   const V n = nearest(x * V(log2_e)), r = without_ln2(x, n), power = power_of_two(n, 33);
@@ -88,7 +89,7 @@ template <class V> inline V exp_floor_core(V x) {
   return p * power_of_two(n);
 }
 
-// 0 instead of subnormal results, and for NaN.
+// e^x, but 0 instead of subnormal results, and for NaN.
 template <class V> inline V exp_floor(V x) { return exp_floor_core(min(max(x, V(-87.336555f)), V(88.72284f))); }
 
 // e^x - 1 for x <= 0; also for x up to 65. NaN gives -1.
@@ -130,7 +131,7 @@ template <class V> inline V sigmoid(V x) {
 
 // --- Logarithms ------------------------------------------------------------------------------------
 
-// For positive normal x; the others need their caller's care (0 gives -88.03, infinity 88.72).
+// For positive normal x. Callers have to handle all others: 0 gives -88.03, and infinity 88.72.
 template <class V> inline V log_core(V x) {
   const V m = and_not(V(-infinity), x) | V(0.5f), small = m < V(0.70710677f);
   const V e = exponent(x) - (small & V(1.0f));
@@ -141,7 +142,7 @@ template <class V> inline V log_core(V x) {
   return (f2 * V(-0.5f) + low + f) + e * V(ln2_high);
 }
 
-// Subnormals count as zeros and give -infinity; what is negative, and a NaN, give a NaN of its own.
+// Subnormals count as zeros and give -infinity. Negative values and NaN give a NaN of the function's own.
 template <class V> inline V log(V x) {
   V r = select(x == V(infinity), x, log_core(x));
   r = select(x >= V(0.0f), r, V(std::bit_cast<float>(0x7fc00033)));
@@ -182,7 +183,7 @@ template <class V> inline V log2(V x) {
 
 // --- Trigonometric functions -----------------------------------------------------------------------
 
-// x / pi + shift, less the nearest integer, and negated when that is odd: the half period that `sin_pi` knows.
+// Returns x / pi + shift, minus the nearest integer, and negated if that integer is odd: the argument for `sin_pi`.
 inline lanes half_period(lanes x, double shift) {
   double_lanes hi(inverse_pi_table[0].hi), lo(inverse_pi_table[0].lo);
   if (mask_bits(abs(x) >= lanes(0x1p25f))) {
@@ -343,7 +344,7 @@ template <class V> inline V erf_odd(V x) {
 // --- Powers ----------------------------------------------------------------------------------------
 
 // The polynomials of `pow`: log2(1 + r) / r and (2^f - 1) / f, highest power first.
-struct fp32_power {            // right to the last bit but for rare ties
+struct fp32_power {            // correctly rounded except for rare ties
   static double_lanes log2(double_lanes r) {
     return horner(r, 0.16902872259348353, -0.18586749337981706, 0.20592782976314505, -0.24037938876678633,
                   0.28854026973875874, -0.36067408570022913, 0.48089834390300185, -0.72134752003462,
@@ -412,7 +413,8 @@ template <class Polynomials> inline lanes pow(lanes x, lanes y) {
   return select((y == zero) | (x == one), one, r);
 }
 
-// The logarithm as the mathematical library has it: subnormals are numbers, and all but rare ties are right.
+// Like the logarithm of the C library: subnormals aren't treated as zeros, and all results but rare ties are correctly
+// rounded.
 inline lanes log_ieee(lanes x) {
   lanes r = to_lanes(log2_wide<fp32_power>(x) * double_lanes(0.6931471805599453));
   r = select(x == lanes(infinity), x, r);

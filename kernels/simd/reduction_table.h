@@ -1,4 +1,4 @@
-// 1 / pi, less the multiples that arguments of each size cannot need: the reduction of sin, cos and tan.
+// 1 / pi, minus multiples that don't matter for arguments of a given size: the range reduction of sin, cos and tan.
 #pragma once
 
 namespace velt {

@@ -1,4 +1,4 @@
-// The innermost loop of products and convolutions: a tile of sums that stay in registers beside their factors.
+// The micro-kernel of matrix products and convolutions: a tile of sums that stay in registers.
 #pragma once
 
 #include "kernels/simd/twice.h"
@@ -8,8 +8,8 @@
 
 namespace velt::VELT_ISA {
 
-// The largest tile of each build: neighbours in a row, and columns of them. `half_rows` are for the last 16 of 32
-// neighbours.
+// The largest tile of each build: `tile_rows` is a vector of adjacent rows, for each of `tile_columns` columns.
+// `half_rows` are the last 16 of 32 rows.
 #ifdef __AVX512F__
 using tile_rows = twice<twice<lanes>>;
 using half_rows = twice<lanes>;
@@ -24,30 +24,30 @@ using half_rows = tile_rows;
 inline constexpr size_t tile_columns = 6;
 #endif
 
-// Brings neighbours that are needed soon. Inlined by force, since this compiler drops calls that do nothing else.
+// Prefetches adjacent rows that are needed soon. Always inlined, since this compiler drops calls that do nothing else.
 template <class Rows> [[gnu::always_inline]] inline void prefetch_rows(const float* from) {
   for (size_t line = 0; line < sizeof(Rows) / sizeof(float); line += 16) __builtin_prefetch(from + line);
 }
 
-// sums[n] += rows * one[n], `count` times (at least once), in order; products and sums are rounded apart.
-// `Factors` says where the factors lie:
-//   Rows rows() const;              the neighbours of this step
+// Adds rows * one[n] to sums[n] in `count` steps (at least one), in order. Products and sums are rounded separately.
+// `Factors` supplies the factors:
+//   Rows rows() const;              the adjacent rows of this step
 //   float one(size_t n) const;      the value of column n
-//   void next();                    on to the next step
+//   void next();                    goes on to the next step
 template <class Rows, size_t Columns, class Factors>
 [[gnu::always_inline]] inline void multiply_accumulate(Rows (&sums)[Columns], size_t count, Factors at) {
   if (count == 0) __builtin_unreachable();           // else the sums are written to memory, for a loop that never runs
-  // Twice, not more: the loop's end is then foreseen more often, and no sum leaves its register.
+  // Unrolled by two, not more: so the end of the loop is predicted more often, and no sum is spilled.
 #pragma GCC unroll 2
   for (size_t p = 0; p < count; ++p, at.next()) {
     const Rows rows = at.rows();
-    // All products of a column before their sums: multipliers and adders are then both busy in every cycle.
+    // All products of a column before their sums: so multipliers and adders are both busy in every cycle.
     for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + value_barrier(rows * Rows(at.one(n)));
   }
 }
 
-// Calls f(count, first) for neighbouring columns, as many at a time as a tile holds, the last ones in equal parts. The
-// count is a std::integral_constant.
+// Splits columns into tiles, and calls f(count, first) for each: for `count` adjacent columns from `first` on. Tiles
+// are as wide as possible, except that the last two have about the same width. The count is a std::integral_constant.
 template <size_t Most = tile_columns, class F> inline void for_each_tile(size_t columns, F f) {
   const auto call = [&]<size_t... N>(size_t count, size_t first, std::index_sequence<N...>) {
     ((count == N + 1 && (f(std::integral_constant<size_t, N + 1>{}, first), true)) || ...);

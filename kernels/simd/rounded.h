@@ -1,4 +1,4 @@
-// Sums that are kept in a narrower type than the one in which they are computed.
+// Rounding for sums that are kept in a narrower type than the one in which they are computed.
 #pragma once
 
 #include "kernels/simd/element_lanes.h"
@@ -7,7 +7,7 @@
 
 namespace velt::VELT_ISA {
 
-// What E::widen(E::narrow(x)) gives, for blocks of any size.
+// Returns E::widen(E::narrow(x)), for any number of vectors.
 template <class E> inline lanes rounded(lanes x) {
 #ifndef __F16C__
   // Rounding in place is cheaper than narrowing by hand: adding a number that is 2^13 times as large, and taking it

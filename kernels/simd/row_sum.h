@@ -1,4 +1,4 @@
-// The sum over a row, in the order that all builds and both halves of the library share.
+// Sums over rows. All builds, and both classic layers and graphs, add the elements in the same order.
 #pragma once
 
 #include "kernels/simd/double_lanes.h"
@@ -8,10 +8,10 @@
 
 namespace velt::VELT_ISA {
 
-// Rows of more elements are long: a running fp32 sum of so many stops growing.
+// Longer rows are summed in double precision: a running fp32 sum of so many elements stops growing.
 constexpr size_t longest_plain_row = 4096;
 
-// The end of a sum: sixteen sums hold the elements up to i, a multiple of 16.
+// Finishes a sum. `sixteen` has the partial sums of all elements before i, which is a multiple of 16.
 template <class F, class... In>
 float finish_row_sum(twice<lanes> sixteen, size_t i, size_t n, F f, const In&... in) {
   const lanes a = sixteen.lower(), b = sixteen.upper(), pairs = lower_halves(a, b) + upper_halves(a, b);
@@ -40,8 +40,8 @@ float finish_row_sum(twice<lanes> sixteen, size_t i, size_t n, F f, const In&...
   return sum;
 }
 
-// A row is summed some blocks of sixteen at a time: add(x) takes the next ones, and finish(i, n, f, in...) what is left
-// from element i on.
+// The two ways to sum a row. add(x) adds the next `blocks` vectors of sixteen elements. finish(i, n, f, in...) adds
+// what is left from element i on, and returns the sum.
 struct plain_sum {
   static constexpr size_t blocks = 1;
   void add(const twice<lanes> (&x)[blocks]) { sums = sums + x[0]; }
@@ -61,7 +61,8 @@ template <class Sum, class F, class... In> float sum_from(size_t i, size_t n, F 
   return sum.finish(i, n, f, in...);
 }
 
-// The sum of a long row in double precision. Neighbours are added by pairs first, where equal elements are not rounded.
+// Sums a long row in double precision. Adjacent vectors are first added in pairs, which rounds nothing if their
+// elements are equal.
 struct long_sum {
   static constexpr size_t blocks = 4;
   void add(const twice<lanes> (&x)[blocks]) {
@@ -77,25 +78,26 @@ struct long_sum {
   double_lanes sums{0.0};
 };
 
-// f(in[0]...) + ... + f(in[n - 1]...) in fp32; n = 0 gives 0. `f` takes and answers lanes, or two blocks of them,
-// `in` are the readers of elementwise.h:
+// Returns f(in[0]...) + ... + f(in[n - 1]...) in fp32, or 0 for n = 0. `f` takes and returns `lanes` or `twice<lanes>`,
+// and `in` are readers (see elementwise.h):
 //
 //   const float sum = row_sum(n, [](auto x) { return x; }, contiguous<f16>{row});
 //   const float squares = row_sum(n, [](auto x) { return x * x; }, contiguous<f16>{row});
 //
-// Sixteen sums run side by side, element i in sum i mod 16, and become four: (0 + 4) + (8 + 12) and so on. These take
-// the blocks of four that are left and are added as (0 + 2) + (1 + 3); the last elements follow one by one. Long rows
-// are a `long_sum`, and this for the last n mod 64 elements.
+// There are sixteen partial sums, and element i is added to sum i mod 16. These are reduced to four: (0 + 4) + (8 + 12)
+// and so on. The remaining elements are added to the four sums, four at a time, and the four are reduced as (0 + 2) +
+// (1 + 3). The last elements follow one by one. Long rows are summed by `long_sum`, and their last n mod 64 elements in
+// this way.
 template <class F, class... In> float row_sum(size_t n, F f, const In&... in) {
   return n <= longest_plain_row ? sum_from<plain_sum>(0, n, f, in...) : sum_from<long_sum>(0, n, f, in...);
 }
 
 // --- The sums of many rows, in the same order ----------------------------------------------------------------------
 
-// Rows of more elements are as fast one after another.
+// Longer rows are as fast one after another.
 constexpr size_t longest_of_eight = 47;
 
-// Of eight rows of 4 elements or more: each register has four sums of two of them.
+// Adds the sums of eight rows of 4 elements or more: each register has four partial sums of two rows.
 template <class F>
 void add_eight_rows(float* sums, const float* x, size_t n, ptrdiff_t stride, const float* means, F f) {
   lanes four[8];
@@ -118,8 +120,8 @@ void add_eight_rows(float* sums, const float* x, size_t n, ptrdiff_t stride, con
   (lanes::load(sums) + sum).store(sums);
 }
 
-// Adds the sums of rows that are short enough to be taken side by side, and answers how many these are. The loop over
-// all others stays small, so that sums become part of it.
+// Adds the sums of rows that are short enough to be summed several at a time, and returns the number of these rows. Not
+// inlined, so that the loop over all other rows stays small and `row_sum` is inlined there.
 template <class F>
 [[gnu::noinline]] size_t add_short_rows(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t stride,
                                         const float* means, F f) {
@@ -136,8 +138,8 @@ template <class F>
   return r;
 }
 
-// sums[r] += f(x[0], means[r]) + ... + f(x[n - 1], means[r]) for rows that lie `stride` apart. There always are
-// `means`, if only to be ignored.
+// Adds f(x[0], means[r]) + ... + f(x[n - 1], means[r]) to sums[r] for each row. `stride` is the distance between rows.
+// `means` must be given even if f ignores them.
 template <class E, class F>
 void add_row_sums(float* sums, const typename E::type* x, size_t n, size_t rows, ptrdiff_t stride, const float* means,
                   F f) {

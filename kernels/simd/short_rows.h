@@ -1,5 +1,5 @@
-// Rows of a few elements that follow each other, such as the coordinates of points. Sixteen of them are turned, so that
-// each is a lane:
+// Contiguous rows of a few elements, such as the coordinates of points. Sixteen rows are transposed, so that each row
+// is a lane:
 //
 //   for_each_sixteen_rows<3>(points, count, [&](size_t first, sixteen_rows (&xyz)[3], size_t n) { ... });
 #pragma once
@@ -16,7 +16,7 @@ inline constexpr size_t longest_short_row = 8;
 
 #ifdef __AVX512F__
 
-// Where n registers find their elements in n others, counted in pairs of registers.
+// For each of n registers, the indices of its elements in n other registers, which are numbered in pairs.
 template <size_t n> struct places_in_pairs {
   alignas(64) int32_t place[n][16];
   __mmask16 pair[n][(n + 1) / 2];
@@ -41,7 +41,7 @@ template <size_t n> void pick(sixteen_rows (&out)[n], const sixteen_rows (&in)[n
   }
 }
 
-// Line k holds element k of each row.
+// Transposes sixteen rows: lines[k] has element k of each row. `store_rows` does the reverse.
 template <size_t n> void transpose_rows(sixteen_rows (&lines)[n], const float* x) {
   static constexpr places_in_pairs<n> from(false);
   sixteen_rows in[n];
@@ -72,7 +72,7 @@ template <size_t n> void store_rows(float* __restrict out, const sixteen_rows (&
 
 #endif
 
-// The first `count` rows alone.
+// Stores the first `count` rows only.
 template <size_t n> void store_rows(float* out, const sixteen_rows (&lines)[n], size_t count) {
   if (count == 16) return store_rows(out, lines);
   float last[16 * n];
@@ -80,7 +80,7 @@ template <size_t n> void store_rows(float* out, const sixteen_rows (&lines)[n], 
   std::copy_n(last, count * n, out);
 }
 
-// f(first, lines, count) for all rows, sixteen or the last few at a time; rows that are missing are zeros.
+// Calls f(first, lines, count) for sixteen rows at a time, and for the last `count` rows; missing rows are zeros.
 template <size_t n, class F> void for_each_sixteen_rows(const float* x, size_t rows, F f) {
   sixteen_rows lines[n];
   size_t i = 0;
@@ -95,7 +95,7 @@ template <size_t n, class F> void for_each_sixteen_rows(const float* x, size_t r
   f(i, lines, rows - i);
 }
 
-// The sum of each row on top of `sums`, in the order of `row_sum`.
+// Returns `sums` plus the sum of each row, which is added up in the order of `row_sum`.
 template <size_t n> sixteen_rows add_rows_to(sixteen_rows sums, const sixteen_rows (&x)[n]) {
   constexpr size_t parted = n / 4 * 4;
   sixteen_rows sum = x[0];
@@ -105,7 +105,7 @@ template <size_t n> sixteen_rows add_rows_to(sixteen_rows sums, const sixteen_ro
   return sums + sum;
 }
 
-// f(length) with a constant, for rows of up to `longest_short_row` elements.
+// Calls f with the length as a compile-time constant, if it is from 1 to `longest_short_row`.
 template <class F> void with_static_length(size_t length, F&& f) {
   const auto find = [&]<size_t... less>(std::index_sequence<less...>) {
     ((length == less + 1 ? f(std::integral_constant<size_t, less + 1>{}) : void()), ...);

@@ -1,4 +1,4 @@
-// Movements and sums across lanes: what products and transpositions need beside the plain arithmetic.
+// Shuffles and sums across lanes, for matrix products and transpositions.
 #pragma once
 
 #include "kernels/simd/twice.h"
@@ -7,25 +7,25 @@ namespace velt::VELT_ISA {
 
 #ifdef __AVX__
 
-// The same four floats twice.
+// Loads the same four floats into both halves.
 inline lanes load_twice(const float* p) { return _mm256_broadcast_ps(reinterpret_cast<const __m128*>(p)); }
 
-// Four floats from here and four from there.
+// Loads four floats from a into the lower half, and four from b into the upper half.
 inline lanes load_halves(const float* a, const float* b) {
   return _mm256_insertf128_ps(_mm256_castps128_ps256(_mm_loadu_ps(a)), _mm_loadu_ps(b), 1);
 }
 
-// The same half of two registers, side by side.
+// Return the lower, or upper, half of a, followed by the same half of b.
 inline lanes lower_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v, b.v, 0x20); }
 inline lanes upper_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v, b.v, 0x31); }
 
-// Neighbours added within each half: a01 a23 b01 b23.
+// Adds adjacent lanes within each half: a01 a23 b01 b23.
 inline lanes add_adjacent(lanes a, lanes b) { return _mm256_hadd_ps(a.v, b.v); }
 
-// The lanes of each pair change places.
+// Swaps the two lanes of each pair.
 inline lanes swap_adjacent(lanes a) { return _mm256_permute_ps(a.v, 0xb1); }
 
-// Rows become columns.
+// Transposes an 8 x 8 matrix.
 inline void transpose(lanes (&r)[8]) {
   __m256 pairs[8], quads[8];
   for (int k = 0; k < 8; k += 2) {
@@ -45,25 +45,25 @@ inline void transpose(lanes (&r)[8]) {
 
 #else
 
-// The same four floats twice.
+// Loads the same four floats into both halves.
 inline lanes load_twice(const float* p) { return {_mm_loadu_ps(p), _mm_loadu_ps(p)}; }
 
-// Four floats from here and four from there.
+// Loads four floats from a into the lower half, and four from b into the upper half.
 inline lanes load_halves(const float* a, const float* b) { return {_mm_loadu_ps(a), _mm_loadu_ps(b)}; }
 
-// The same half of two registers, side by side.
+// Return the lower, or upper, half of a, followed by the same half of b.
 inline lanes lower_halves(lanes a, lanes b) { return {a.lo, b.lo}; }
 inline lanes upper_halves(lanes a, lanes b) { return {a.hi, b.hi}; }
 
-// Neighbours added within each half: a01 a23 b01 b23.
+// Adds adjacent lanes within each half: a01 a23 b01 b23.
 inline lanes add_adjacent(lanes a, lanes b) { return {_mm_hadd_ps(a.lo, b.lo), _mm_hadd_ps(a.hi, b.hi)}; }
 
-// The lanes of each pair change places.
+// Swaps the two lanes of each pair.
 inline lanes swap_adjacent(lanes a) {
   return {_mm_shuffle_ps(a.lo, a.lo, 0xb1), _mm_shuffle_ps(a.hi, a.hi, 0xb1)};
 }
 
-// Rows become columns.
+// Transposes an 8 x 8 matrix.
 inline void transpose(lanes (&r)[8]) {
   _MM_TRANSPOSE4_PS(r[0].lo, r[1].lo, r[2].lo, r[3].lo);
   _MM_TRANSPOSE4_PS(r[0].hi, r[1].hi, r[2].hi, r[3].hi);
@@ -78,7 +78,8 @@ inline void transpose(lanes (&r)[8]) {
 
 #endif
 
-// The same four floats four times; the even quarters of two pairs, side by side, and the odd ones.
+// `load_four_times` loads the same four floats into all quarters. The other two return the even, or odd, quarters of a,
+// followed by those of b.
 #ifdef __AVX512F__
 inline twice<lanes> load_four_times(const float* p) { return _mm512_broadcast_f32x4(_mm_loadu_ps(p)); }
 inline twice<lanes> even_quarters(twice<lanes> a, twice<lanes> b) { return _mm512_shuffle_f32x4(a.v, b.v, 0x88); }

@@ -1,9 +1,10 @@
-// Blocks of lanes that go through a function side by side. The long chains of dependent steps in mathematical
-// functions leave a processor waiting; with more of them at hand it waits less (a third less time for most).
-// Functions written for any V, with constants as V(0.5f), take `lanes`, `twice<lanes>`, `twice<twice<lanes>>`.
+// Several vectors that are processed together. Mathematical functions are long chains of dependent instructions, in
+// which a processor waits for results. With several independent chains it waits less: most functions take a third less
+// time. Functions that are written for any V, with constants as V(0.5f), accept `lanes`, `twice<lanes>` and
+// `twice<twice<lanes>>`.
 //
-// Where registers hold 16 floats, `twice<lanes>` is one of them, and all that is written over such pairs does in one
-// step what takes two elsewhere. So a pair is taken apart with lower() and upper(), never through its members.
+// Where registers hold 16 floats, `twice<lanes>` is a single register, and code for it takes one instruction instead of
+// two. So use lower() and upper() for its halves, never its members.
 #pragma once
 
 #include "kernels/simd/lanes.h"
@@ -66,7 +67,7 @@ template <> struct twice<lanes> {
 };
 using lane_pair = twice<lanes>;
 
-// Comparisons give lanes of all ones or all zeros, as everywhere.
+// Comparisons return masks: lanes of all ones or all zeros, as everywhere.
 inline lane_pair lanes_of_mask(__mmask16 m) { return _mm512_castsi512_ps(_mm512_movm_epi32(m)); }
 
 inline lane_pair operator+(lane_pair x, lane_pair y) { return _mm512_add_ps(x.v, y.v); }
@@ -107,7 +108,7 @@ inline lane_pair select(lane_pair mask, lane_pair x, lane_pair y) { return (mask
 
 #endif
 
-// As many blocks as the registers can carry.
+// As many vectors as fit into the registers.
 #ifdef __AVX512F__
 using unrolled_lanes = twice<twice<twice<lanes>>>;
 #elif defined(__AVX__)
@@ -116,10 +117,12 @@ using unrolled_lanes = twice<twice<lanes>>;
 using unrolled_lanes = twice<lanes>;
 #endif
 
-// More than the registers can carry, for functions that keep little of a block at hand: the rest waits in memory.
+// More vectors than fit into the registers, for functions that need few registers for each: the rest is spilled to
+// memory.
 using twice_unrolled_lanes = twice<unrolled_lanes>;
 
-// Keeps the compiler from finishing one block's chain before it begins the next. Costs no instruction.
+// Returns x. The compiler can't move the computation of x across this point: so it interleaves the chains of several
+// vectors instead of finishing one chain before it begins the next. This costs no instruction.
 template <class V> inline V value_barrier(V x) { return x; }
 #ifdef __AVX512F__
 inline twice<lanes> value_barrier(twice<lanes> x) {

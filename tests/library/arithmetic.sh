@@ -1,6 +1,7 @@
 #!/bin/bash
-# arithmetic.sh LIBRARY: exported functions compute in the usual arithmetic (foundation/default_fp_environment.h). Lists those
-# that lead to arithmetic, or to any function behind a pointer, before the program's own has been put aside.
+# arithmetic.sh LIBRARY: exported functions compute in the default floating-point environment
+# (foundation/default_fp_environment.h). Lists those that lead to arithmetic, or to any function behind a pointer, before
+# the program's own environment has been replaced.
 set -euo pipefail
 names=$(nm "$1" 2> /dev/null || true)        # a stripped library doesn't tell, nor one where constructors are calls
 [[ $names == *traced_call* && $names != *default_fp_environmentC* ]] || exit 77
