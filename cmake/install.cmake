@@ -1,4 +1,4 @@
-# What other projects need: find_package(velt) or pkg-config.
+# Installs what other projects need for find_package(velt) and pkg-config.
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
@@ -10,7 +10,8 @@ write_basic_package_version_file(velt-config-version.cmake COMPATIBILITY SameMaj
 install(EXPORT velt NAMESPACE velt:: DESTINATION ${package_dir} FILE velt-config.cmake)
 install(FILES ${PROJECT_BINARY_DIR}/velt-config-version.cmake DESTINATION ${package_dir})
 
-# The file works wherever the library is moved. Folders may be given as whole paths.
+# The paths in velt.pc are relative, so that the installed files can be moved. CMAKE_INSTALL_LIBDIR and
+# CMAKE_INSTALL_INCLUDEDIR may be absolute.
 file(RELATIVE_PATH to_prefix ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})
 file(RELATIVE_PATH libdir ${CMAKE_INSTALL_PREFIX} ${CMAKE_INSTALL_FULL_LIBDIR})
 file(RELATIVE_PATH includedir ${CMAKE_INSTALL_PREFIX} ${CMAKE_INSTALL_FULL_INCLUDEDIR})

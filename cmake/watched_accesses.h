@@ -1,6 +1,6 @@
-// Sanitizers don't see what masked instructions touch, nor those that write past the caches. Their builds include this
-// file before all others: a plain read of each element then goes ahead of the instruction. What isn't listed here is
-// not watched.
+// Makes sanitizers check masked and non-temporal memory accesses, which they don't instrument. Sanitizer builds include
+// this file before all others. It replaces the intrinsics by macros that first read the last byte of each accessed
+// element. Intrinsics that aren't listed here aren't checked.
 #pragma once
 
 #include <immintrin.h>

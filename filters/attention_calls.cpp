@@ -1,4 +1,4 @@
-// Entry points of the multi-head attention layer.
+// The C functions for multi-head attention layers.
 #include "filters/trace/traced_call.h"
 #include "ops/attention/classic/attention_filter.h"
 

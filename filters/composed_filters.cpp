@@ -16,15 +16,16 @@ void destroy_wrapper(filter_record* record) {
   filter_free(&parameters, wrapper);
 }
 
-// Room for the padded items of a call, so many times.
-call_memory padded_items(const padded_convolution_filter& pair, size_t batch_size, size_t times) {
-  return {pair.parameters, checked_mul(batch_size, pair.padded_stride), times * element_bytes(pair.padded.data_type)};
+// Allocates `buffer_count` buffers, each for the padded items of a whole batch.
+call_memory allocate_padded_items(const padded_convolution_filter& pair, size_t batch_size, size_t buffer_count) {
+  return {pair.parameters, checked_mul(batch_size, pair.padded_stride),
+          buffer_count * element_bytes(pair.padded_item.data_type)};
 }
 
 int apply_padding_convolution(const filter_record& record, const filter_call& call) {
   const auto& pair = static_cast<const padded_convolution_filter&>(record);
   const size_t stride = pair.padded_stride;
-  const call_memory items = padded_items(pair, call.batch_size, 1);
+  const call_memory items = allocate_padded_items(pair, call.batch_size, 1);
   if (!items.data) return refuse("malloc failed");
   if (VELTFilterApplyBatch(pair.padding, call.batch_size, call.in, call.in_stride, items.data, stride) != 0)
     return refuse("Padding failed");
@@ -33,14 +34,17 @@ int apply_padding_convolution(const filter_record& record, const filter_call& ca
   return 0;
 }
 
-// Rows of a matrix may have been padded as an image of one row.
-VELTNDArrayDescriptor as_padded(const VELTNDArrayDescriptor& delta, const padded_convolution_filter& pair) {
-  VELTNDArrayDescriptor d = delta;
-  if (pair.padded.size[0] != d.size[1] + pair.padding_width || pair.padded.size[1] != 1 || d.size[0] != 1) return d;
-  d.size[0] = d.size[1];
-  d.size[1] = 1;
-  d.stride[1] = d.stride[2];
-  return d;
+// Returns the gradient's descriptor in the layout of the padded item. The padding layer may treat a row of a matrix as
+// an image with one row.
+VELTNDArrayDescriptor match_padded_layout(const VELTNDArrayDescriptor& delta, const padded_convolution_filter& pair) {
+  VELTNDArrayDescriptor result = delta;
+  if (pair.padded_item.size[0] != result.size[1] + pair.padding_width || pair.padded_item.size[1] != 1 ||
+      result.size[0] != 1)
+    return result;
+  result.size[0] = result.size[1];
+  result.size[1] = 1;
+  result.stride[1] = result.stride[2];
+  return result;
 }
 
 int refuse_backward(const char* reason) { return refuse("VELT Padding + Convolution Apply Backward: %s", reason); }
@@ -50,9 +54,9 @@ int apply_padding_convolution_backward(const filter_record& record, const filter
   const auto& pair = static_cast<const padded_convolution_filter&>(record);
   const size_t stride = pair.padded_stride, batch_size = call.batch_size;
   if (!call.in) return refuse_backward("input is null");
-  const call_memory items = padded_items(pair, batch_size, 2);
+  const call_memory items = allocate_padded_items(pair, batch_size, 2);
   if (!items.data) return refuse_backward("allocation failed");
-  VELTNDArrayDescriptor padded_delta = pair.padded;
+  VELTNDArrayDescriptor padded_delta = pair.padded_item;
   padded_delta.data = element_ptr(items.data, padded_delta.data_type, batch_size * stride);
   if (VELTFilterApplyBatch(pair.padding, batch_size, call.in, call.in_stride, items.data, stride) != 0)
     return refuse_backward("Padding failed");
@@ -61,7 +65,7 @@ int apply_padding_convolution_backward(const filter_record& record, const filter
                                    g.out_delta_stride, g.weights_delta, g.bias_delta) != 0)
     return refuse_backward("Convolution backward failed");
   if (!g.in_delta) return 0;
-  const VELTNDArrayDescriptor in_delta = as_padded(*g.in_delta, pair);
+  const VELTNDArrayDescriptor in_delta = match_padded_layout(*g.in_delta, pair);
   if (VELTFilterApplyBackwardBatch(pair.padding, batch_size, call.in, call.in_stride, &in_delta, g.in_delta_stride,
                                    items.data, stride, &padded_delta, stride, nullptr, nullptr) != 0)
     return refuse_backward("Padding backward failed");

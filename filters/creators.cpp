@@ -1,4 +1,4 @@
-// The creators of layers. They hand over what they get to the body of the family.
+// The C functions that create layers. They check for null pointers, and call the functions of the layer's family.
 #include "filters/families.h"
 #include "foundation/default_fp_environment.h"
 #include "ops/activation/classic/activation_filter.h"

@@ -1,4 +1,4 @@
-// Functions that need no filter, and what they write into traces.
+// The C functions that need no filter, and their output for traces and parameter dumps.
 #include "filters/trace/traced_call.h"
 #include "foundation/catch_exceptions.h"
 #include "foundation/config.h"
@@ -69,8 +69,8 @@ void dump_copy(const copy_operands& operands, const filter_parameters* parameter
 
 // --- Recurrent layers ----------------------------------------------------------------------------------------
 
-// Four bits for each gate tell which of its weights are arrays of pointers.
-uint32_t pointer_weights(const lstm_layer_parameters& layer) {
+// Returns a bit mask with four bits for each gate. They tell which of its weights are arrays of pointers.
+uint32_t get_pointer_weight_mask(const lstm_layer_parameters& layer) {
   const auto is_array = [](const VELTNDArrayDescriptor& w) { return w.layout == VELTDataLayoutMatrixPointerArray; };
   uint32_t mask = 0, shift = 0;
   for (const lstm_gate_parameters* gate :
@@ -84,19 +84,19 @@ uint32_t pointer_weights(const lstm_layer_parameters& layer) {
 }
 
 void dump_lstm(const char* title, const lstm_layer_parameters& layer, const filter_parameters* parameters,
-               const void* cache, const char* end) {
+               const void* cache, const char* suffix) {
   details_text details("-I %zu -O %zu -B %zu -seq %zu -stack %zu", size_t{layer.input_size}, size_t{layer.hidden_size},
                        size_t{layer.batch_size}, size_t{layer.seq_len}, size_t{layer.num_layers});
-  const struct { bool is_so; const char* says; } marks[] = {
+  const struct { bool is_set; const char* option; } options[] = {
       {layer.input_gate.peephole_weights.data != nullptr, " -peephole"},
       {layer.input_gate.bias.data != nullptr, " -bias"},
       {(layer.lstm_flags & VELTLSTMFlagBidirectional) != 0, " -bi"},
       {layer.output_descriptor.hidden_desc.data == nullptr, " -no-hidden"},
       {layer.output_descriptor.cell_state_desc.data == nullptr, " -no-cell"},
       {cache != nullptr, " -train-ptr"}};
-  for (const auto& mark : marks) details.append("%s", mark.is_so ? mark.says : "");
-  if (const uint32_t mask = pointer_weights(layer)) details.append(" -pw %u", mask);
-  dump_line(title, details.c_str(), end, parameters);
+  for (const auto& option : options) details.append("%s", option.is_set ? option.option : "");
+  if (const uint32_t mask = get_pointer_weight_mask(layer)) details.append(" -pw %u", mask);
+  dump_line(title, details.c_str(), suffix, parameters);
 }
 
 // --- Images --------------------------------------------------------------------------------------------------
@@ -107,8 +107,8 @@ constexpr direct_function affine_function = {
     },
     "FWD"};
 
-// The same memory may also hold two matrices of different shapes.
-bool is_one_tensor(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
+// Whether two descriptors are equal. Two matrices with different shapes can have the same data.
+bool is_same_tensor(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
   return a.data == b.data && a.data_type == b.data_type && a.layout == b.layout && std::ranges::equal(a.size, b.size) &&
          std::ranges::equal(a.stride, b.stride);
 }
@@ -122,7 +122,7 @@ int VELTMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArra
                const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c, void*,
                const filter_parameters* parameters) {
   if (!a || !b || !c) return refuse("VELT MatMul: descriptors must not be NULL");
-  const broadcast_matmul_layer_parameters layer = {alpha, 0,     transpose_a, transpose_b, is_one_tensor(*a, *b),
+  const broadcast_matmul_layer_parameters layer = {alpha, 0,     transpose_a, transpose_b, is_same_tensor(*a, *b),
                                                    false, false, *a,          *b,          *c};
   if (get_global_config().parameter_dumps) dump_matmul(layer, parameters);
   const traced_call trace(matmul_function, &layer);
@@ -286,7 +286,7 @@ int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDA
 
 namespace {
 
-template <class... Rest> bool all_given(const Rest*... descriptors) {
+template <class... Descriptors> bool check_not_null(const Descriptors*... descriptors) {
   return (descriptors && ...) || refuse<false>("descriptors must not be NULL");
 }
 
@@ -294,48 +294,48 @@ template <class... Rest> bool all_given(const Rest*... descriptors) {
 
 int VELTTile(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out, const filter_parameters*) {
   const default_fp_environment arithmetic;
-  return all_given(in, out) ? tile_direct_apply(*in, *out) : -1;
+  return check_not_null(in, out) ? tile_direct_apply(*in, *out) : -1;
 }
 
 int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTNDArrayDescriptor* out_delta) {
   const default_fp_environment arithmetic;
-  return all_given(in_delta, out_delta) ? tile_backward_direct_apply(*in_delta, *out_delta) : -1;
+  return check_not_null(in_delta, out_delta) ? tile_backward_direct_apply(*in_delta, *out_delta) : -1;
 }
 
 int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                const VELTNDArrayDescriptor* out, const filter_parameters*) {
   const default_fp_environment arithmetic;
-  return all_given(in, indices, out) ? gather_direct_apply(axis, *in, *indices, *out) : -1002;
+  return check_not_null(in, indices, out) ? gather_direct_apply(axis, *in, *indices, *out) : -1002;
 }
 
 int VELTScatter(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor* in,
                 const VELTNDArrayDescriptor* indices, const VELTNDArrayDescriptor* out, const filter_parameters*) {
   const default_fp_environment arithmetic;
-  return all_given(in, indices, out) ? scatter_direct_apply(axis, mode, *in, *indices, *out) : -1002;
+  return check_not_null(in, indices, out) ? scatter_direct_apply(axis, mode, *in, *indices, *out) : -1002;
 }
 
 int VELTGatherND(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                  const VELTNDArrayDescriptor* out, const filter_parameters*) {
   const default_fp_environment arithmetic;
-  return all_given(in, indices, out) ? gather_nd_direct_apply(*in, *indices, *out) : -1002;
+  return check_not_null(in, indices, out) ? gather_nd_direct_apply(*in, *indices, *out) : -1002;
 }
 
 int VELTScatterND(VELTScatterMode mode, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                   const VELTNDArrayDescriptor* out, const filter_parameters*) {
   const default_fp_environment arithmetic;
-  return all_given(in, indices, out) ? scatter_nd_direct_apply(mode, *in, *indices, *out) : -1002;
+  return check_not_null(in, indices, out) ? scatter_nd_direct_apply(mode, *in, *indices, *out) : -1002;
 }
 
 int VELTShuffle(VELTShuffleType type, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                 const filter_parameters*) {
   const default_fp_environment arithmetic;
-  return all_given(in, out) ? shuffle_direct_apply(type, *in, *out) : -1;
+  return check_not_null(in, out) ? shuffle_direct_apply(type, *in, *out) : -1;
 }
 
 int VELTBandPart(int lower, int upper, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                  const filter_parameters*) {
   const default_fp_environment arithmetic;
-  return all_given(in, out) ? band_part_direct_apply(lower, upper, *in, *out) : -1;
+  return check_not_null(in, out) ? band_part_direct_apply(lower, upper, *in, *out) : -1;
 }
 
 VELTNearestNeighbors VELTCreateNearestNeighbors(uint32_t capacity, uint32_t feature_count, uint32_t k,
@@ -369,7 +369,7 @@ int VELTNDArrayFullyConnectedSparsifySparseCOO(const VELTNDArrayDescriptor* shap
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,
                                                uint64_t workspace_size, const filter_parameters* parameters) {
   const default_fp_environment arithmetic;
-  return sparsify_pairs(shape, indices, values, out, {options, batch_size, workspace, workspace_size, parameters});
+  return sparsify_coo(shape, indices, values, out, {options, batch_size, workspace, workspace_size, parameters});
 }
 
 int VELTNDArrayFullyConnectedSparsifySparseCSR(const VELTNDArrayDescriptor* shape,
@@ -379,8 +379,8 @@ int VELTNDArrayFullyConnectedSparsifySparseCSR(const VELTNDArrayDescriptor* shap
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,
                                                uint64_t workspace_size, const filter_parameters* parameters) {
   const default_fp_environment arithmetic;
-  return sparsify_rows(shape, column_indices, row_starts, values, out,
-                       {options, batch_size, workspace, workspace_size, parameters});
+  return sparsify_csr(shape, column_indices, row_starts, values, out,
+                      {options, batch_size, workspace, workspace_size, parameters});
 }
 
 size_t VELTNDArrayGetDataSize(const VELTNDArrayDescriptor* descriptor) {

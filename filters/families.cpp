@@ -24,9 +24,10 @@
 namespace velt {
 namespace {
 
-constexpr const char* fused = "VELT Apply: Fused filter apply must be called with VELTFusedFilterApplyBatch";
+constexpr const char* fused_apply_error =
+    "VELT Apply: Fused filter apply must be called with VELTFusedFilterApplyBatch";
 
-constexpr filter_row rows[] = {
+constexpr filter_row filter_rows[] = {
     {"Unknown"},
     /*  1 */ {"Convolution"},
     /*  2 */ {"FullyConnected", &fully_connected_family},
@@ -50,7 +51,7 @@ constexpr filter_row rows[] = {
                "VELT Apply: Layer Norm filter apply must be called with VELTNormalizationFilterApplyBatch"},
     /* 18 */ {"Groupnorm", &normalization_family,
                "VELT Apply: Group Norm filter apply must be called with VELTNormalizationFilterApplyBatch"},
-    /* 19 */ {"Fused{Compute,Normalization}", &fused_normalization_family, fused},
+    /* 19 */ {"Fused{Compute,Normalization}", &fused_normalization_family, fused_apply_error},
     /* 20 */ {"Dropout", &dropout_family},
     /* 21 */ {"Contraction", &contraction_family},
     /* 22 */ {"Resize", &resize_family},
@@ -64,27 +65,27 @@ constexpr filter_row rows[] = {
     /* 30 */ {"Convolution", &padded_convolution_family},
     /* 31 */ {"FullyConnected", &fully_connected_family},
     /* 32 */ {"Embedding", &embedding_family},
-    /* 33 */ {"Fused{Compute,Quantization}", &fused_quantization_family, fused},
+    /* 33 */ {"Fused{Compute,Quantization}", &fused_quantization_family, fused_apply_error},
     /* 34 */ {"Embedding", &sparse_embedding_family},
-    /* 35 */ {"Fused{Arithmetic,Normalization}", &fused_normalization_family, fused},
+    /* 35 */ {"Fused{Arithmetic,Normalization}", &fused_normalization_family, fused_apply_error},
     /* 36 */ {"Convolution"},
     /* 37 */ {"Convolution"},
     /* 38 */ {"Fused{Affine Grid, Grid Sample}"},
 };
-static_assert(std::size(rows) == static_cast<size_t>(filter_type::affine_grid_sample) + 1);
+static_assert(std::size(filter_rows) == static_cast<size_t>(filter_type::affine_grid_sample) + 1);
 
-constexpr filter_family nothing;
+constexpr filter_family empty_family;
 
 }  // namespace
 
 const filter_row& find_filter_row(filter_type type) {
   const auto index = static_cast<size_t>(type);
-  return rows[index < std::size(rows) ? index : 0];
+  return filter_rows[index < std::size(filter_rows) ? index : 0];
 }
 
-const filter_family& family_of(const filter_record& filter) {
+const filter_family& find_family(const filter_record& filter) {
   const filter_family* const family = find_filter_row(filter.type).family;
-  return family ? *family : nothing;
+  return family ? *family : empty_family;
 }
 
 const char* filter_type_name(const filter_record* filter) {

@@ -1,4 +1,4 @@
-// Entry points of families that take other arguments than the generic calls do.
+// The C functions of families whose arguments differ from those of the generic functions in filter_calls.cpp.
 #include "filters/composed_filters.h"
 #include "filters/trace/traced_call.h"
 #include "foundation/catch_exceptions.h"
@@ -16,18 +16,18 @@
 namespace velt {
 namespace {
 
-struct two_inputs {
+struct two_input_call {
   size_t batch_size, a_stride, b_stride, out_stride;
 };
 
-text<100> describe_batch(const two_inputs& call) {
+text<100> describe_batch(const two_input_call& call) {
   return call.batch_size > 1 ? text<100>("-B %zu -IABS %zu -IBBS %zu -OS %zu ", call.batch_size, call.a_stride,
                                          call.b_stride, call.out_stride)
                              : text<100>();
 }
 
-void dump_two_inputs(const filter_record& filter, const text<100>& about) {
-  if (filter.type == filter_type::contraction) return contraction_family.dump(filter, {}, about.c_str());
+void dump_two_inputs(const filter_record& filter, const text<100>& call_text) {
+  if (filter.type == filter_type::contraction) return contraction_family.dump(filter, {}, call_text.c_str());
   refuse("VELT Log Filter: invalid two input filter id %u", static_cast<uint32_t>(filter.type));
 }
 
@@ -91,13 +91,13 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
 
 namespace {
 
-// The filter of an arithmetic call, or what the call answers without one.
-struct arithmetic_target {
+// The filter of an arithmetic call. If it is null, the call returns `result`.
+struct arithmetic_lookup {
   const arithmetic_filter* filter = nullptr;
-  int refusal = 0;
+  int result = 0;
 };
 
-arithmetic_target find_arithmetic(VELTFilter filter, size_t batch_size) {
+arithmetic_lookup find_arithmetic(VELTFilter filter, size_t batch_size) {
   if (!filter) return {nullptr, refuse("VELT Arithmetic Filter: Error filter is NULL")};
   if (batch_size == 0)
     return {nullptr, refuse_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do")};
@@ -108,17 +108,18 @@ arithmetic_target find_arithmetic(VELTFilter filter, size_t batch_size) {
   return {static_cast<const arithmetic_filter*>(as_record(filter))};
 }
 
-// The gradients of trainable inputs, for an empty batch.
-void clear_trainable(const filter_record* filter, size_t count, const VELTNDArrayDescriptor* const* in_delta) {
+// Sets the gradients of trainable inputs to 0, for an empty batch.
+void zero_trainable_gradients(const filter_record* filter, size_t count, const VELTNDArrayDescriptor* const* in_delta) {
   if (!filter || filter->type != filter_type::arithmetic || !in_delta) return;
   const auto& layer = static_cast<const arithmetic_filter&>(*filter);
-  for (size_t i = 0; count == layer.inputs() && i < count; ++i)
+  for (size_t i = 0; count == layer.input_count() && i < count; ++i)
     if (layer.operands[i].type == VELTTrainable) zero_gradients({in_delta[i]});
 }
 
-// Strides belong to the inputs that the function has: others are refused by their number.
+// Whether all offsets with these strides can be represented. If the number of inputs is wrong, the strides aren't read,
+// since the call will fail anyway.
 bool can_address_all(const arithmetic_filter& filter, size_t batch_size, size_t count, const size_t* strides) {
-  for (size_t i = 0; strides && count == filter.inputs() && i < count; ++i)
+  for (size_t i = 0; strides && count == filter.input_count() && i < count; ++i)
     if (!can_address(batch_size, {strides[i]})) return false;
   return true;
 }
@@ -127,8 +128,8 @@ bool can_address_all(const arithmetic_filter& filter, size_t batch_size, size_t 
 
 int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs, const void** in,
                                    const size_t* in_stride, void* out, size_t out_stride) {
-  const auto [layer, refusal] = find_arithmetic(filter, batch_size);
-  if (!layer) return refusal;
+  const auto [layer, result] = find_arithmetic(filter, batch_size);
+  if (!layer) return result;
   if (!can_address(batch_size, {out_stride}) || !can_address_all(*layer, batch_size, number_of_inputs, in_stride))
     return -1;
   const arithmetic_call call{batch_size, number_of_inputs, in, in_stride, out, out_stride};
@@ -141,9 +142,9 @@ int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
                                            const void** in, const size_t* in_stride, VELTNDArrayDescriptor** in_delta,
                                            const size_t* in_delta_stride, const void* out, size_t out_stride,
                                            const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
-  const auto [layer, refusal] = find_arithmetic(filter, batch_size);
-  if (batch_size == 0) clear_trainable(as_record(filter), number_of_inputs, in_delta);
-  if (!layer) return refusal;
+  const auto [layer, result] = find_arithmetic(filter, batch_size);
+  if (batch_size == 0) zero_trainable_gradients(as_record(filter), number_of_inputs, in_delta);
+  if (!layer) return result;
   if (!can_address(batch_size, {out_stride, out_delta_stride}) ||
       !can_address_all(*layer, batch_size, number_of_inputs, in_stride) ||
       !can_address_all(*layer, batch_size, number_of_inputs, in_delta_stride))
@@ -188,7 +189,7 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
     zero_gradients({beta_delta, gamma_delta});
     return refuse_when_dumping<0>("VELT Normalization Backward Warning: Batch size is 0, nothing to do");
   }
-  // Traces show the call before its filter is looked at.
+  // Dump the call before the type of the filter is checked, so that traces also contain invalid calls.
   const filter_record& record = *as_record(filter);
   const filter_call call{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
   dump_call(record, call, {in_delta});
@@ -252,7 +253,7 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
                                           const void* out, size_t out_stride, const VELTNDArrayDescriptor* out_delta,
                                           size_t out_delta_stride, VELTNDArrayDescriptor* bias_delta,
                                           VELTDataType indices_data_type, const void* indices, size_t indices_stride) {
-  if (batch_size == 0) return clear_bias(as_record(filter), bias_delta), 0;
+  if (batch_size == 0) return zero_bias_gradient(as_record(filter), bias_delta), 0;
   if (!filter) return refuse("filter is NULL");
   if (!out_delta) return refuse("out_delta is NULL");
   if (!out_delta->data) return refuse("out_delta->data is NULL");
@@ -263,7 +264,7 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
   const filter_gradients gradients{in_delta, in_delta_stride, out_delta, out_delta_stride, nullptr, bias_delta};
   dump_call(layer, call, gradients);
   const traced_call trace("Pooling", &layer, "BWD", batch_size);
-  const pool_places places{indices_data_type, const_cast<void*>(indices), indices_stride};
+  const pool_indices places{indices_data_type, const_cast<void*>(indices), indices_stride};
   return catch_exceptions(
       [&] { return pooling_filter_apply_backward_batch(layer, call, gradients, places, bias_delta); });
 }
@@ -278,10 +279,10 @@ int VELTPoolingFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
                                                indices, indices_stride);
 }
 
-void velt::clear_bias(const filter_record* filter, const VELTNDArrayDescriptor* gradient) {
+void velt::zero_bias_gradient(const filter_record* filter, const VELTNDArrayDescriptor* gradient) {
   if (!filter || !gradient) return;
   VELTNDArrayDescriptor bias = *gradient;
-  if (filter->type == filter_type::pooling) {                  // nobody reads the size
+  if (filter->type == filter_type::pooling) {                  // the size in the descriptor isn't used
     bias.layout = VELTDataLayoutVector, bias.size[0] = static_cast<const pooling_filter&>(*filter).channels();
   } else if (filter->type == filter_type::fully_connected && bias.size[0] == 0) {
     const fully_connected_layer_parameters& layer = static_cast<const fully_connected_filter&>(*filter).layer;
@@ -290,13 +291,13 @@ void velt::clear_bias(const filter_record* filter, const VELTNDArrayDescriptor* 
   zero_gradients({&bias});
 }
 
-// --- Embeddings that are trained row by row ------------------------------------------------------------------
+// --- Sparse embeddings ---------------------------------------------------------------------------------------
 
 namespace {
 
 sparse_embedding_filter* as_sparse_embedding(VELTFilter filter) {
-  const bool fits = filter && as_record(filter)->type == filter_type::sparse_embedding;
-  return fits ? static_cast<sparse_embedding_filter*>(static_cast<filter_record*>(filter)) : nullptr;
+  const bool is_sparse_embedding = filter && as_record(filter)->type == filter_type::sparse_embedding;
+  return is_sparse_embedding ? static_cast<sparse_embedding_filter*>(static_cast<filter_record*>(filter)) : nullptr;
 }
 
 int refuse_filter(VELTFilter filter, const char* function) {

@@ -1,4 +1,4 @@
-// The entry points that serve every filter.
+// The generic C functions, which accept filters of all types.
 #include "filters/composed_filters.h"
 #include "filters/trace/traced_call.h"
 #include "foundation/catch_exceptions.h"
@@ -11,26 +11,27 @@
 namespace velt {
 
 bool can_address(size_t batch_size, std::initializer_list<size_t> strides) {
-  constexpr size_t limit = size_t{1} << 47;  // no memory is larger
-  const auto fits = [&](size_t stride) {
+  constexpr size_t max_elements = size_t{1} << 47;  // larger than any address space
+  const auto is_addressable = [&](size_t stride) {
     const auto extent = checked_mul(batch_size - 1, stride);
-    return extent && *extent <= limit;
+    return extent && *extent <= max_elements;
   };
-  if (batch_size == 0 || (batch_size <= limit && std::ranges::all_of(strides, fits))) return true;
+  if (batch_size == 0 || (batch_size <= max_elements && std::ranges::all_of(strides, is_addressable))) return true;
   return refuse<false>("VELT Apply: invalid batch size");
 }
 
 void zero_gradients(std::initializer_list<const VELTNDArrayDescriptor*> gradients) {
-  for (const VELTNDArrayDescriptor* each : gradients)
-    if (view sums; each && each->data && !accumulates(each) && ndarray_to_canonical(*each, sums) == 0)
-      canonical_zero_fill(sums, sums.data);
+  for (const VELTNDArrayDescriptor* gradient : gradients)
+    if (view gradient_view;
+        gradient && gradient->data && !accumulates(gradient) && ndarray_to_canonical(*gradient, gradient_view) == 0)
+      canonical_zero_fill(gradient_view, gradient_view.data);
 }
 
 namespace {
 
-int apply(const filter_record& filter, const filter_call& call) {
+int apply_filter(const filter_record& filter, const filter_call& call) {
   const filter_row& row = find_filter_row(filter.type);
-  if (row.refusal) return refuse(row.refusal);
+  if (row.apply_error) return refuse(row.apply_error);
   if (!row.family || !row.family->apply) return refuse("VELT Apply: invalid filter");
   return catch_exceptions([&] { return row.family->apply(filter, call); });
 }
@@ -53,7 +54,7 @@ int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, s
   const filter_call call{batch_size, in, in_stride, out, out_stride};
   dump_call(*record, call);
   const traced_call trace("Filter", record, "FWD", batch_size);
-  return apply(unwrap(*record), call);
+  return apply_filter(unwrap(*record), call);
 }
 
 int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
@@ -63,7 +64,7 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
   const filter_record* const record = as_record(filter);
   if (batch_size == 0) {
     if (record) zero_gradients({weights_delta});
-    return clear_bias(record, bias_delta), 0;
+    return zero_bias_gradient(record, bias_delta), 0;
   }
   if (!record) return refuse("filter is NULL");
   if (!out_delta) return refuse("out_delta is NULL");
@@ -73,13 +74,13 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
   const filter_gradients gradients{in_delta, in_delta_stride, out_delta, out_delta_stride, weights_delta, bias_delta};
   dump_call(*record, call, gradients);
   const traced_call trace("Filter", record, "BWD", batch_size);
-  const auto backward = family_of(*record).backward;
+  const auto backward = find_family(*record).backward;
   if (!backward) return refuse("Invalid filter");
   return catch_exceptions([&] { return backward(*record, call, gradients); });
 }
 
 void VELTFilterDestroy(VELTFilter filter) {
   if (!filter) return;
-  if (const auto destroy = family_of(*as_record(filter)).destroy) destroy(static_cast<filter_record*>(filter));
+  if (const auto destroy = find_family(*as_record(filter)).destroy) destroy(static_cast<filter_record*>(filter));
   else platform::log("VELT DESTROY: invalid filter");
 }

@@ -1,4 +1,4 @@
-// The layers that can end a fused filter.
+// The layers that can be the second one of a fused filter.
 #include "filters/fused_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/quantization/classic/quantizer.h"
@@ -8,7 +8,7 @@
 namespace velt {
 namespace {
 
-const normalization_layer_parameters& as_description(const void* description) {
+const normalization_layer_parameters& as_normalization_parameters(const void* description) {
   return *static_cast<const normalization_layer_parameters*>(description);
 }
 normalization_filter& as_normalization(void* layer) { return *static_cast<normalization_filter*>(layer); }
@@ -18,10 +18,10 @@ const normalization_filter& as_normalization(const void* layer) {
 
 constexpr following_layer normalization_layer = {
     .dump_title = "VELT => NORM ",
-    .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_description(d).i_desc; },
-    .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_description(d).o_desc; },
+    .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_normalization_parameters(d).i_desc; },
+    .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_normalization_parameters(d).o_desc; },
     .create = [](fused_layer_kind kind, const void* d, const filter_parameters* parameters) -> void* {
-      return normalization_filter_create(kind, &as_description(d), parameters);
+      return normalization_filter_create(kind, &as_normalization_parameters(d), parameters);
     },
     .destroy = [](void* layer) { normalization_filter_destroy(static_cast<normalization_filter*>(layer)); },
     .apply =
@@ -46,21 +46,21 @@ constexpr following_layer normalization_layer = {
     .describe = [](const void* layer,
                    text<400>& details) { describe_normalization(as_normalization(layer), details); }};
 
-// A quantizer is its description, and the parameters that its memory came from.
+// A quantizer has no filter of its own, so its parameters are stored, and the allocator of this memory.
 struct stored_quantizer {
   quantization_layer_parameters description;
   filter_parameters parameters;
 };
-const quantization_layer_parameters& as_quantizer(const void* description) {
+const quantization_layer_parameters& as_quantizer_parameters(const void* description) {
   return *static_cast<const quantization_layer_parameters*>(description);
 }
 
 void* create_quantizer(fused_layer_kind, const void* description, const filter_parameters* parameters) {
-  if (quantization_filter_apply(&as_quantizer(description), 1, 0, 0, true) != 0) return nullptr;
+  if (quantization_filter_apply(&as_quantizer_parameters(description), 1, 0, 0, true) != 0) return nullptr;
   void* const memory = filter_alloc(parameters, sizeof(stored_quantizer));
   if (!memory) return nullptr;
   return new (memory)
-      stored_quantizer{as_quantizer(description), parameters ? *parameters : filter_parameters{}};
+      stored_quantizer{as_quantizer_parameters(description), parameters ? *parameters : filter_parameters{}};
 }
 
 int apply_quantizer(void* layer, const filter_call& call, bool) {
@@ -71,10 +71,10 @@ int apply_quantizer(void* layer, const filter_call& call, bool) {
   return VELTDirectApplyQuantizer(&quantizer, &parameters, call.batch_size, call.in_stride, call.out_stride);
 }
 
-constexpr following_layer quantization = {
+constexpr following_layer quantizer_layer = {
     .dump_title = "VELT FIRST FILTER => QUANT ",
-    .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_quantizer(d).i_desc; },
-    .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_quantizer(d).o_desc; },
+    .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_quantizer_parameters(d).i_desc; },
+    .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_quantizer_parameters(d).o_desc; },
     .create = create_quantizer,
     .destroy =
         [](void* layer) {
@@ -95,7 +95,7 @@ constexpr following_layer quantization = {
 }  // namespace
 
 const following_layer& find_following_layer(fused_layer_kind kind) {
-  return kind == VELTQuantization ? quantization : normalization_layer;
+  return kind == VELTQuantization ? quantizer_layer : normalization_layer;
 }
 
 }  // namespace velt

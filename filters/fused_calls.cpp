@@ -13,8 +13,8 @@
 namespace velt {
 namespace {
 
-// The four entry points differ in the name that messages begin with.
-struct entry {
+// One of the C functions for fused filters. `name` is a part of its messages.
+struct entry_point {
   const char* name;
   int refuse(const char* reason) const { return velt::refuse("VELT Fused Filter%s%s", name, reason); }
   template <class... T> int refuse_when_dumping(format_for<T...> reason, T... values) const {
@@ -22,137 +22,145 @@ struct entry {
   }
   int skip_empty_batch() const { return refuse_when_dumping(" Warning: Batch size is 0, nothing to do"), 0; }
 };
-constexpr entry forward{""}, backward{" Backward"}, forward_multi{" Multi-Input"},
+constexpr entry_point forward{""}, backward{" Backward"}, forward_multi{" Multi-Input"},
     backward_multi{" Backward Multi-Input"};
 
-constexpr const char* wrong_filter =
+constexpr const char* wrong_filter_error =
     ": Error wrong filter, this function should only be used for a filter created with VELTFilterCreateFusedLayer";
-constexpr const char* only_arithmetic = ": Error - only fused arithmetic and normalization is supported.";
+constexpr const char* only_arithmetic_error = ": Error - only fused arithmetic and normalization is supported.";
 
 bool is_fused(const filter_record& filter) {
   return filter.type == filter_type::fused_normalization || filter.type == filter_type::fused_quantization ||
          filter.type == filter_type::fused_arithmetic;
 }
 
-// One input, or several for arithmetic.
+// The inputs of the first layer. Only arithmetic layers can have several.
 struct fused_inputs {
   size_t count;
   const void** data;
   const size_t* stride;
 };
 
-int apply_first(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* to, size_t stride) {
+int apply_first_layer(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* out, size_t stride) {
   return filter.type == filter_type::fused_arithmetic
-             ? VELTArithmeticFilterApplyBatch(filter.first, batch_size, in.count, in.data, in.stride, to, stride)
-             : VELTFilterApplyBatch(filter.first, batch_size, *in.data, *in.stride, to, stride);
+             ? VELTArithmeticFilterApplyBatch(filter.first_layer, batch_size, in.count, in.data, in.stride, out, stride)
+             : VELTFilterApplyBatch(filter.first_layer, batch_size, *in.data, *in.stride, out, stride);
 }
 
-int apply(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* out, size_t out_stride,
-          bool training) {
+int apply_fused_filter(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* out,
+                       size_t out_stride, bool training) {
   if (!can_address(batch_size, {out_stride})) return -1;
   const bool is_arithmetic = filter.type == filter_type::fused_arithmetic;
-  const auto begin = [&](void* to, size_t stride) {
-    if (apply_first(filter, batch_size, in, to, stride) == 0) return true;
+  const auto run_first_layer = [&](void* first_out, size_t stride) {
+    if (apply_first_layer(filter, batch_size, in, first_out, stride) == 0) return true;
     is_arithmetic ? forward_multi.refuse_when_dumping(": Error arithmetic filter apply failed")
                   : forward.refuse_when_dumping(": Error first filter apply failed");
     return false;
   };
-  if (filter.in_place) {
-    if (!begin(out, out_stride)) return -1;
-    return filter.kind->apply(filter.second, {batch_size, out, out_stride, out, out_stride}, training);
+  if (filter.is_in_place) {
+    if (!run_first_layer(out, out_stride)) return -1;
+    return filter.second_type->apply(filter.second_layer, {batch_size, out, out_stride, out, out_stride}, training);
   }
-  const size_t stride = filter.between_stride;
-  const call_memory items(filter.parameters, checked_mul(batch_size, stride), get_data_size(filter.between.data_type));
-  if (!items.data) return forward.refuse_when_dumping(": Error malloc failed");
-  if (!begin(items.data, stride)) return -1;
-  return filter.kind->apply(filter.second, {batch_size, items.data, stride, out, out_stride}, training);
+  const size_t stride = filter.intermediate_stride;
+  const call_memory intermediate(filter.parameters, checked_mul(batch_size, stride),
+                                 get_data_size(filter.intermediate.data_type));
+  if (!intermediate.data) return forward.refuse_when_dumping(": Error malloc failed");
+  if (!run_first_layer(intermediate.data, stride)) return -1;
+  return filter.second_type->apply(filter.second_layer, {batch_size, intermediate.data, stride, out, out_stride},
+                                   training);
 }
 
-// A type of gradients that the first layer takes: any but fp16 if it is fully connected, else that of its output.
-VELTDataType middle_type(const fused_filter& filter, VELTDataType given) {
-  const bool takes_given = filter.first->type == filter_type::fully_connected && given != VELTDataTypeFloat16;
-  return takes_given ? given : filter.between.data_type;
+// Returns a data type for gradients of the intermediate tensor that the first layer supports. Fully connected layers
+// support all types except fp16, and others only the type of their output.
+VELTDataType get_intermediate_delta_type(const fused_filter& filter, VELTDataType out_delta_type) {
+  const bool is_supported =
+      filter.first_layer->type == filter_type::fully_connected && out_delta_type != VELTDataTypeFloat16;
+  return is_supported ? out_delta_type : filter.intermediate.data_type;
 }
 
-// The gradient of what is between the layers, for the length of a call.
-struct middle_delta {
+// The gradient of the tensor between the two layers. Its memory is valid during the call.
+struct intermediate_delta {
   std::optional<size_t> stride;
   call_memory memory;
   VELTNDArrayDescriptor descriptor;
-  middle_delta(const fused_filter& filter, size_t batch_size, const VELTNDArrayDescriptor& out_delta)
+  intermediate_delta(const fused_filter& filter, size_t batch_size, const VELTNDArrayDescriptor& out_delta)
       : stride(item_stride(out_delta)),
         memory(filter.parameters, checked_mul(stride, batch_size),
-               get_data_size(middle_type(filter, out_delta.data_type))),
+               get_data_size(get_intermediate_delta_type(filter, out_delta.data_type))),
         descriptor(out_delta) {
     descriptor.flags = 0;
     descriptor.data = memory.data;
-    descriptor.data_type = middle_type(filter, out_delta.data_type);
+    descriptor.data_type = get_intermediate_delta_type(filter, out_delta.data_type);
     if (memory.data) std::memset(memory.data, 0, batch_size * *stride * get_data_size(descriptor.data_type));
   }
 };
 
-// The output of the first layer, formed once more for the gradient of its activation.
-struct middle_output {
-  std::optional<call_memory> memory;     // only where there is one
+// The output of the first layer. It is computed again, since the gradient of an activation depends on it.
+struct intermediate_output {
+  std::optional<call_memory> memory;     // only allocated if there is an activation
   const void* data = nullptr;
   size_t stride = 0;
-  bool is_there = true;
-  middle_output(const fused_filter& filter, size_t batch_size, const fused_inputs& in) {
+  bool is_valid = true;
+  intermediate_output(const fused_filter& filter, size_t batch_size, const fused_inputs& in) {
     if (!filter.has_activation) return;
-    memory.emplace(filter.parameters, checked_mul(batch_size, filter.between_stride),
-                   get_data_size(filter.between.data_type));
-    data = memory->data, stride = filter.between_stride;
-    is_there = data && apply_first(filter, batch_size, in, memory->data, stride) == 0;
+    memory.emplace(filter.parameters, checked_mul(batch_size, filter.intermediate_stride),
+                   get_data_size(filter.intermediate.data_type));
+    data = memory->data, stride = filter.intermediate_stride;
+    is_valid = data && apply_first_layer(filter, batch_size, in, memory->data, stride) == 0;
   }
 };
 
-// Whether a forward call of arithmetic in place has replaced an input that is needed. An activation needs them all.
-bool has_lost_input(const fused_filter& filter, const fused_inputs& in, const void* out) {
-  const auto& first = static_cast<const arithmetic_filter&>(*filter.first);
-  for (size_t i = 0; out && in.data && i < std::min(in.count, first.inputs()); ++i)
-    if (in.data[i] == out && (filter.has_activation || first.inputs_read() >> i & 1)) return true;
+// Whether the gradient needs an input that an arithmetic layer has overwritten, because the forward pass was in place.
+// With an activation, the gradient needs all inputs.
+bool has_overwritten_input(const fused_filter& filter, const fused_inputs& in, const void* out) {
+  const auto& arithmetic = static_cast<const arithmetic_filter&>(*filter.first_layer);
+  for (size_t i = 0; out && in.data && i < std::min(in.count, arithmetic.input_count()); ++i)
+    if (in.data[i] == out && (filter.has_activation || arithmetic.read_input_mask() >> i & 1)) return true;
   return false;
 }
 
-// The gradients of the second layer's parameters.
-struct following_deltas {
+// Gradients of the second layer's parameters, or null.
+struct second_layer_deltas {
   const VELTNDArrayDescriptor *beta = nullptr, *gamma = nullptr;
 };
 
-int refuse_missing(const entry& call, const char* name) {
+int refuse_missing_delta(const entry_point& call, const char* name) {
   return call.refuse_when_dumping(
       ": Error %s delta pointer is NULL. backward computation of all active "
       "parameters must be done in a single function call. ",
       name);
 }
 
-int check_deltas(const entry& call, const fused_filter& filter, const following_deltas& deltas) {
-  if (!deltas.beta && filter.kind->has_beta(filter.second)) return refuse_missing(call, "normalization beta");
-  if (!deltas.gamma && filter.kind->has_gamma(filter.second)) return refuse_missing(call, "normalization gamma");
+int check_deltas(const entry_point& call, const fused_filter& filter, const second_layer_deltas& deltas) {
+  if (!deltas.beta && filter.second_type->has_beta(filter.second_layer))
+    return refuse_missing_delta(call, "normalization beta");
+  if (!deltas.gamma && filter.second_type->has_gamma(filter.second_layer))
+    return refuse_missing_delta(call, "normalization gamma");
   return 0;
 }
 
-// What an empty batch leaves of the gradients.
-void clear_parameters(const filter_record& record, size_t inputs, VELTNDArrayDescriptor** in_delta,
-                      const VELTNDArrayDescriptor* const* of) {
+// Sets the gradients of all parameters to 0, for an empty batch.
+void zero_parameter_gradients(const filter_record& record, size_t input_count, VELTNDArrayDescriptor** in_delta,
+                              const VELTNDArrayDescriptor* const* delta_parameters) {
   const bool is_arithmetic = record.type == filter_type::fused_arithmetic;
-  if (of && is_arithmetic) zero_gradients({of[0], of[1]});
-  if (of && record.type == filter_type::fused_normalization) {
-    zero_gradients({of[0], of[2], of[3]});
-    clear_bias(static_cast<const fused_filter&>(record).first, of[1]);
+  if (delta_parameters && is_arithmetic) zero_gradients({delta_parameters[0], delta_parameters[1]});
+  if (delta_parameters && record.type == filter_type::fused_normalization) {
+    zero_gradients({delta_parameters[0], delta_parameters[2], delta_parameters[3]});
+    zero_bias_gradient(static_cast<const fused_filter&>(record).first_layer, delta_parameters[1]);
   }
   if (is_arithmetic)
-    VELTArithmeticFilterApplyBackwardBatch(static_cast<const fused_filter&>(record).first, 0, inputs, nullptr, nullptr,
-                                           in_delta, nullptr, nullptr, 0, nullptr, 0);
+    VELTArithmeticFilterApplyBackwardBatch(static_cast<const fused_filter&>(record).first_layer, 0, input_count,
+                                           nullptr, nullptr, in_delta, nullptr, nullptr, 0, nullptr, 0);
 }
 
-int apply_following_backward(const entry& call, const fused_filter& filter, size_t batch_size, const void* out,
-                             size_t out_stride, const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
-                             const following_deltas& deltas, const middle_delta& middle) {
+int apply_second_backward(const entry_point& call, const fused_filter& filter, size_t batch_size, const void* out,
+                          size_t out_stride, const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
+                          const second_layer_deltas& deltas, const intermediate_delta& delta) {
   if (!can_address(batch_size, {out_stride, out_delta_stride})) return -1;
-  const filter_call own{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
-  const filter_gradients gradients{&middle.descriptor, *middle.stride, &out_delta, out_delta_stride, nullptr, nullptr};
-  if (filter.kind->backward(filter.second, own, gradients, deltas.beta, deltas.gamma) == 0) return 0;
+  const filter_call second_call{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
+  const filter_gradients gradients{&delta.descriptor, *delta.stride, &out_delta, out_delta_stride, nullptr, nullptr};
+  if (filter.second_type->backward(filter.second_layer, second_call, gradients, deltas.beta, deltas.gamma) == 0)
+    return 0;
   return call.refuse_when_dumping(": Error normalization backward failed");
 }
 
@@ -166,12 +174,13 @@ int VELTFusedFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* 
   if (!filter) return forward.refuse(": Error filter is NULL");
   if (batch_size == 0) return forward.skip_empty_batch();
   const filter_record& record = *as_record(filter);
-  if (!is_fused(record)) return forward.refuse_when_dumping(wrong_filter);
+  if (!is_fused(record)) return forward.refuse_when_dumping(wrong_filter_error);
   dump_call(record, {batch_size, in, in_stride, out, out_stride}, {}, {.training = training});
   const traced_call trace("Filter", &record, "FWD", batch_size);
   if (record.type == filter_type::fused_arithmetic)
     return VELTFusedFilterApplyMultiInputBatch(filter, batch_size, 1, &in, &in_stride, out, out_stride, training);
-  return apply(static_cast<const fused_filter&>(record), batch_size, {1, &in, &in_stride}, out, out_stride, training);
+  return apply_fused_filter(static_cast<const fused_filter&>(record), batch_size, {1, &in, &in_stride}, out, out_stride,
+                            training);
 }
 
 int VELTFusedFilterApplyMultiInputBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs, const void** in,
@@ -180,9 +189,9 @@ int VELTFusedFilterApplyMultiInputBatch(VELTFilter filter, size_t batch_size, si
   const filter_record& record = *as_record(filter);
   const traced_call trace("Filter", &record, "FWD", batch_size);
   if (batch_size == 0) return forward_multi.skip_empty_batch();
-  if (record.type != filter_type::fused_arithmetic) return forward_multi.refuse_when_dumping(only_arithmetic);
-  return apply(static_cast<const fused_filter&>(record), batch_size, {number_of_inputs, in, in_stride}, out, out_stride,
-               training);
+  if (record.type != filter_type::fused_arithmetic) return forward_multi.refuse_when_dumping(only_arithmetic_error);
+  return apply_fused_filter(static_cast<const fused_filter&>(record), batch_size, {number_of_inputs, in, in_stride},
+                            out, out_stride, training);
 }
 
 int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
@@ -191,7 +200,8 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
                                       size_t out_delta_stride, VELTNDArrayDescriptor** delta_parameters) {
   if (!filter) return backward.refuse(": Error filter is NULL");
   const filter_record& record = *as_record(filter);
-  if (batch_size == 0) return clear_parameters(record, 1, &in_delta, delta_parameters), backward.skip_empty_batch();
+  if (batch_size == 0)
+    return zero_parameter_gradients(record, 1, &in_delta, delta_parameters), backward.skip_empty_batch();
   if (!out_delta) return backward.refuse(": output delta is NULL");
   if (!delta_parameters) return backward.refuse(": Error delta_parameters is NULL");
   if (record.type == filter_type::fused_quantization)
@@ -200,24 +210,25 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
     return VELTFusedFilterApplyBackwardMultiInputBatch(filter, batch_size, 1, &in, &in_stride, &in_delta,
                                                        &in_delta_stride, out, out_stride, out_delta, out_delta_stride,
                                                        delta_parameters);
-  if (record.type != filter_type::fused_normalization) return backward.refuse_when_dumping(wrong_filter);
+  if (record.type != filter_type::fused_normalization) return backward.refuse_when_dumping(wrong_filter_error);
   dump_call(record, {batch_size, in, in_stride, const_cast<void*>(out), out_stride}, {in_delta});
   const traced_call trace("FusedFilter", &record, "BWD", batch_size);
 
   const auto& fused = static_cast<const fused_filter&>(record);
   VELTNDArrayDescriptor *const weights_delta = delta_parameters[0], *const bias_delta = delta_parameters[1];
-  const following_deltas deltas{delta_parameters[2], delta_parameters[3]};
-  if (!weights_delta) return refuse_missing(backward, "Weight");
-  if (!bias_delta && fused.has_bias) return refuse_missing(backward, "bias");
+  const second_layer_deltas deltas{delta_parameters[2], delta_parameters[3]};
+  if (!weights_delta) return refuse_missing_delta(backward, "Weight");
+  if (!bias_delta && fused.has_bias) return refuse_missing_delta(backward, "bias");
   if (check_deltas(backward, fused, deltas) != 0) return -1;
-  const middle_delta middle(fused, batch_size, *out_delta);
-  if (!middle.memory.data || apply_following_backward(backward, fused, batch_size, out, out_stride, *out_delta,
-                                                      out_delta_stride, deltas, middle) != 0)
+  const intermediate_delta delta(fused, batch_size, *out_delta);
+  if (!delta.memory.data || apply_second_backward(backward, fused, batch_size, out, out_stride, *out_delta,
+                                                  out_delta_stride, deltas, delta) != 0)
     return -1;
-  const middle_output between(fused, batch_size, {1, &in, &in_stride});
-  if (!between.is_there) return -1;
-  return VELTFilterApplyBackwardBatch(fused.first, batch_size, in, in_stride, in_delta, in_delta_stride, between.data,
-                                      between.stride, &middle.descriptor, *middle.stride, weights_delta, bias_delta);
+  const intermediate_output intermediate(fused, batch_size, {1, &in, &in_stride});
+  if (!intermediate.is_valid) return -1;
+  return VELTFilterApplyBackwardBatch(fused.first_layer, batch_size, in, in_stride, in_delta, in_delta_stride,
+                                      intermediate.data, intermediate.stride, &delta.descriptor, *delta.stride,
+                                      weights_delta, bias_delta);
 }
 
 int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs,
@@ -230,24 +241,25 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
   const filter_record& record = *as_record(filter);
   const traced_call trace("Filter", &record, "BWD", batch_size);
   if (batch_size == 0)
-    return clear_parameters(record, number_of_inputs, in_delta, delta_parameters), backward_multi.skip_empty_batch();
+    return zero_parameter_gradients(record, number_of_inputs, in_delta, delta_parameters),
+           backward_multi.skip_empty_batch();
   if (!out_delta) return backward_multi.refuse(": output delta is NULL");
-  if (record.type != filter_type::fused_arithmetic) return backward_multi.refuse_when_dumping(only_arithmetic);
+  if (record.type != filter_type::fused_arithmetic) return backward_multi.refuse_when_dumping(only_arithmetic_error);
 
   const auto& fused = static_cast<const fused_filter&>(record);
-  following_deltas deltas;
+  second_layer_deltas deltas;
   if (delta_parameters) deltas = {delta_parameters[0], delta_parameters[1]};
   if (check_deltas(backward_multi, fused, deltas) != 0) return -1;
-  if (has_lost_input(fused, {number_of_inputs, in, in_stride}, out))
+  if (has_overwritten_input(fused, {number_of_inputs, in, in_stride}, out))
     return backward_multi.refuse(": the gradient needs an input which the output has replaced");
-  const middle_delta middle(fused, batch_size, *out_delta);
-  if (!middle.memory.data) return refuse("VELT Arithmetic Backward Multi-Input: failed to allocate memory");
-  if (apply_following_backward(backward_multi, fused, batch_size, out, out_stride, *out_delta, out_delta_stride, deltas,
-                               middle) != 0)
+  const intermediate_delta delta(fused, batch_size, *out_delta);
+  if (!delta.memory.data) return refuse("VELT Arithmetic Backward Multi-Input: failed to allocate memory");
+  if (apply_second_backward(backward_multi, fused, batch_size, out, out_stride, *out_delta, out_delta_stride, deltas,
+                            delta) != 0)
     return -1;
-  const middle_output between(fused, batch_size, {number_of_inputs, in, in_stride});
-  if (!between.is_there) return -1;
-  return VELTArithmeticFilterApplyBackwardBatch(fused.first, batch_size, number_of_inputs, in, in_stride, in_delta,
-                                                in_delta_stride, between.data, between.stride, &middle.descriptor,
-                                                *middle.stride);
+  const intermediate_output intermediate(fused, batch_size, {number_of_inputs, in, in_stride});
+  if (!intermediate.is_valid) return -1;
+  return VELTArithmeticFilterApplyBackwardBatch(fused.first_layer, batch_size, number_of_inputs, in, in_stride,
+                                                in_delta, in_delta_stride, intermediate.data, intermediate.stride,
+                                                &delta.descriptor, *delta.stride);
 }

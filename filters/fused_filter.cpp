@@ -13,9 +13,9 @@
 namespace velt {
 namespace {
 
-// The first layer of a pair.
-struct first_layer {
-  const char* title;  // of its pair with a normalization
+// Properties of the first layer of a fused filter.
+struct first_layer_info {
+  const char* error_title;  // begins the messages of fusions with a normalization
   const char* name;
   const char* quantized_name;
   const VELTNDArrayDescriptor* output;
@@ -24,33 +24,34 @@ struct first_layer {
 };
 
 template <class Layer, VELTFilter (*create)(const Layer*, const filter_parameters*)>
-VELTFilter create_first(const void* description, const filter_parameters* parameters) {
+VELTFilter create_layer(const void* description, const filter_parameters* parameters) {
   return create(static_cast<const Layer*>(description), parameters);
 }
 
 template <class Layer, VELTFilter (*create)(const Layer*, const filter_parameters*)>
-first_layer weighted_layer(const void* description, const char* title, const char* name, const char* quantized_name) {
+first_layer_info describe_weighted_layer(const void* description, const char* title, const char* name,
+                                         const char* quantized_name) {
   const auto& d = *static_cast<const Layer*>(description);
   return {title, name, quantized_name, &d.o_desc, d.bias.data != nullptr,
-          d.activation.function != VELTActivationFunctionIdentity, create_first<Layer, create>};
+          d.activation.function != VELTActivationFunctionIdentity, create_layer<Layer, create>};
 }
 
 template <VELTFilter (*create)(const conv_layer_parameters*, const filter_parameters*)>
-first_layer convolution_layer(const void* description) {
-  return weighted_layer<conv_layer_parameters, create>(description, "VELT Fused Convolution and Normalization",
-                                                       "convolution", "Convolution");
+first_layer_info describe_convolution(const void* description) {
+  return describe_weighted_layer<conv_layer_parameters, create>(description, "VELT Fused Convolution and Normalization",
+                                                                "convolution", "Convolution");
 }
 
-bool find_first_layer(fused_layer_kind kind, const void* description, first_layer& layer) {
+bool describe_first_layer(fused_layer_kind kind, const void* description, first_layer_info& info) {
   switch (kind) {
     case VELTConvolution:
-      layer = convolution_layer<VELTFilterCreateLayerConvolution>(description);
+      info = describe_convolution<VELTFilterCreateLayerConvolution>(description);
       return true;
     case VELTTransposedConvolution:
-      layer = convolution_layer<VELTFilterCreateLayerTransposedConvolution>(description);
+      info = describe_convolution<VELTFilterCreateLayerTransposedConvolution>(description);
       return true;
     case VELTFullyConnected:
-      layer = weighted_layer<fully_connected_layer_parameters, VELTFilterCreateLayerFullyConnected>(
+      info = describe_weighted_layer<fully_connected_layer_parameters, VELTFilterCreateLayerFullyConnected>(
           description, "VELT Fused Fully Connected and Normalization", "fully connected", "Fully Connected");
       return true;
   }
@@ -59,63 +60,65 @@ bool find_first_layer(fused_layer_kind kind, const void* description, first_laye
   if (inputs == 0 || !d.arithmetic_function_fields)
     return log_error("VELT Fused Arithmetic and Normalization: unsupported arithmetic function");
   const auto* const operands = static_cast<const arithmetic_operand*>(d.arithmetic_function_fields);
-  layer = {"VELT Fused Arithmetic and Normalization", "arithmetic", "", &operands[inputs].descriptor, false,
-           d.activation.function != VELTActivationFunctionIdentity,
-           create_first<arithmetic_layer_parameters, VELTFilterCreateLayerArithmetic>};
+  info = {"VELT Fused Arithmetic and Normalization", "arithmetic", "", &operands[inputs].descriptor, false,
+          d.activation.function != VELTActivationFunctionIdentity,
+          create_layer<arithmetic_layer_parameters, VELTFilterCreateLayerArithmetic>};
   return true;
 }
 
-bool check_quantized(const first_layer& first, const VELTNDArrayDescriptor& from, const VELTNDArrayDescriptor& to) {
-  const auto differ = [&](const char* what) {
-    return log_error("VELT Fused Compute and Quantization: Error %s %s must match", first.quantized_name, what);
+bool check_quantizer_input(const first_layer_info& info, const VELTNDArrayDescriptor& output,
+                           const VELTNDArrayDescriptor& input) {
+  const auto report_mismatch = [&](const char* properties) {
+    return log_error("VELT Fused Compute and Quantization: Error %s %s must match", info.quantized_name, properties);
   };
-  if (from.layout != to.layout) return differ("output layout and Quantization input layout");
-  if (from.data_type != to.data_type) return differ("output data type and Quantization input data type");
-  for (size_t k = 0; k < listed_rank(from.layout); ++k) {
-    if (from.size[k] != to.size[k]) return differ("output descriptor sizes and Quantization input descriptor sizes");
-    if (from.stride[k] != to.stride[k])
-      return differ("output descriptor strides and Quantization input descriptor strides");
+  if (output.layout != input.layout) return report_mismatch("output layout and Quantization input layout");
+  if (output.data_type != input.data_type) return report_mismatch("output data type and Quantization input data type");
+  for (size_t k = 0; k < listed_rank(output.layout); ++k) {
+    if (output.size[k] != input.size[k])
+      return report_mismatch("output descriptor sizes and Quantization input descriptor sizes");
+    if (output.stride[k] != input.stride[k])
+      return report_mismatch("output descriptor strides and Quantization input descriptor strides");
   }
   return true;
 }
 
-void destroy_both(filter_record* record) {
+void destroy_fused_filter(filter_record* record) {
   auto* const filter = static_cast<fused_filter*>(record);
   const filter_parameters parameters = filter->parameters;
-  VELTFilterDestroy(filter->first);
-  filter->kind->destroy(filter->second);
+  VELTFilterDestroy(filter->first_layer);
+  filter->second_type->destroy(filter->second_layer);
   filter_free(&parameters, filter);
 }
 
-void dump(const filter_record& record, const filter_call& call, const char* about) {
+void dump_fused_filter(const filter_record& record, const filter_call& call, const char* call_text) {
   const auto& filter = static_cast<const fused_filter&>(record);
-  dump_line("VELT FUSED ", "", about, &filter.parameters);
+  dump_line("VELT FUSED ", "", call_text, &filter.parameters);
   if (filter.type == filter_type::fused_quantization) {
     platform::log("VELT FIRST FILTER:");
-    dump_filter(*filter.first, call, about);
+    dump_filter(*filter.first_layer, call, call_text);
   }
   details_text details;
-  filter.kind->describe(filter.second, details);
-  platform::log(text<256>("%s%s", filter.kind->dump_title, details.c_str()).c_str());
+  filter.second_type->describe(filter.second_layer, details);
+  platform::log(text<256>("%s%s", filter.second_type->dump_title, details.c_str()).c_str());
 }
 
 }  // namespace
 
 const filter_family fused_normalization_family = {
-    .destroy = destroy_both,
+    .destroy = destroy_fused_filter,
     .state_size =
         [](const filter_record& record) {
           const auto& filter = static_cast<const fused_filter&>(record);
-          return filter.kind->state_size(filter.second);
+          return filter.second_type->state_size(filter.second_layer);
         },
     .set_state =
         [](filter_record& record, const void* state) {
           auto& filter = static_cast<fused_filter&>(record);
-          return filter.kind->set_state(filter.second, state);
+          return filter.second_type->set_state(filter.second_layer, state);
         },
-    .dump = dump};
+    .dump = dump_fused_filter};
 
-const filter_family fused_quantization_family = {.destroy = destroy_both, .dump = dump};
+const filter_family fused_quantization_family = {.destroy = destroy_fused_filter, .dump = dump_fused_filter};
 
 std::optional<size_t> item_stride(const VELTNDArrayDescriptor& descriptor) {
   view v;
@@ -130,48 +133,49 @@ std::optional<size_t> item_stride(const VELTNDArrayDescriptor& descriptor) {
 
 fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first_description,
                                   fused_layer_kind second_kind, const void* second_description,
-                                  const following_layer& following, const filter_parameters* parameters) {
-  first_layer first;
-  if (!find_first_layer(first_kind, first_description, first)) return nullptr;
-  const bool quantizes = second_kind == VELTQuantization;
-  const char* const title = quantizes ? "VELT Fused Compute and Quantization" : first.title;
+                                  const following_layer& second_type, const filter_parameters* parameters) {
+  first_layer_info info;
+  if (!describe_first_layer(first_kind, first_description, info)) return nullptr;
+  const bool is_quantization = second_kind == VELTQuantization;
+  const char* const title = is_quantization ? "VELT Fused Compute and Quantization" : info.error_title;
   const auto fail = [&]<class... T>(format_for<T...> reason, T... values) {
     return refuse_with_errno<nullptr>("%s%s", title, reason.with(values...).c_str());
   };
 
-  const VELTNDArrayDescriptor between = ndarray_with_strides(*first.output),
-                              input = ndarray_with_strides(following.input(second_description)),
-                              output = ndarray_with_strides(following.output(second_description));
-  if (quantizes) {
-    if (!check_quantized(first, between, input)) return nullptr;
-  } else if (between.data_type != input.data_type || !ndarray_shapes_compatible(between, input)) {
+  const VELTNDArrayDescriptor intermediate = ndarray_with_strides(*info.output),
+                              input = ndarray_with_strides(second_type.input(second_description)),
+                              output = ndarray_with_strides(second_type.output(second_description));
+  if (is_quantization) {
+    if (!check_quantizer_input(info, intermediate, input)) return nullptr;
+  } else if (intermediate.data_type != input.data_type || !ndarray_shapes_compatible(intermediate, input)) {
     return fail(
         ": Error %s output descriptor and normalization input descriptor must have the same sizes and "
         "strides",
-        first.name);
+        info.name);
   }
-  const auto stride = item_stride(between);
+  const auto stride = item_stride(intermediate);
   void* const memory = stride ? filter_alloc(parameters, sizeof(fused_filter)) : nullptr;
   if (!memory) return fail(": Error memory allocation failed");
 
   auto* const filter = new (memory) fused_filter{};
-  filter->type = quantizes                      ? filter_type::fused_quantization
+  filter->type = is_quantization                ? filter_type::fused_quantization
                  : first_kind == VELTArithmetic ? filter_type::fused_arithmetic
                                                 : filter_type::fused_normalization;
-  filter->kind = &following;
-  filter->between = between;
-  filter->between_stride = *stride;
-  filter->in_place = !quantizes && output.data_type == input.data_type && ndarray_shapes_compatible(output, input);
-  filter->has_bias = first.has_bias;
-  filter->has_activation = first.has_activation;
+  filter->second_type = &second_type;
+  filter->intermediate = intermediate;
+  filter->intermediate_stride = *stride;
+  filter->is_in_place =
+      !is_quantization && output.data_type == input.data_type && ndarray_shapes_compatible(output, input);
+  filter->has_bias = info.has_bias;
+  filter->has_activation = info.has_activation;
   if (parameters) filter->parameters = *parameters;
-  filter->first = static_cast<filter_record*>(first.create(first_description, parameters));
-  if (filter->first) filter->second = following.create(second_kind, second_description, parameters);
-  if (filter->second) return filter;
-  const bool has_first = filter->first != nullptr;
-  VELTFilterDestroy(filter->first);
+  filter->first_layer = static_cast<filter_record*>(info.create(first_description, parameters));
+  if (filter->first_layer) filter->second_layer = second_type.create(second_kind, second_description, parameters);
+  if (filter->second_layer) return filter;
+  const bool has_first = filter->first_layer != nullptr;
+  VELTFilterDestroy(filter->first_layer);
   filter_free(parameters, filter);
-  if (quantizes && has_first) return refuse_with_errno<nullptr>("VELT Quantization filter failed");
+  if (is_quantization && has_first) return refuse_with_errno<nullptr>("VELT Quantization filter failed");
   return fail(" create filter failed");
 }
 

@@ -1,4 +1,4 @@
-// Fused filters: a layer and a second one that processes its output.
+// Fused filters: two layers, of which the second one processes the output of the first one.
 #pragma once
 
 #include "foundation/filter.h"
@@ -9,18 +9,19 @@
 
 namespace velt {
 
-// The functions of a kind of layer that can be the second one.
+// The functions of a layer type that can be the second layer.
 struct following_layer {
   const char* dump_title;
   const VELTNDArrayDescriptor& (*input)(const void* description);
   const VELTNDArrayDescriptor& (*output)(const void* description);
 
-  // Returns null, after a message, for an invalid description. The new layer keeps no pointer to the description.
+  // Creates a layer, which keeps no pointer to the description. If the description is invalid, logs an error and
+  // returns null.
   void* (*create)(fused_layer_kind kind, const void* description, const filter_parameters* parameters);
   void (*destroy)(void* layer);
   int (*apply)(void* layer, const filter_call& call, bool training);
 
-  // The following functions are null for layers without a gradient. `out` of the call is the layer's own output.
+  // The following functions are null for layers without a gradient. `call.out` is the output of this layer.
   int (*backward)(void* layer, const filter_call& call, const filter_gradients& gradients,
                   const VELTNDArrayDescriptor* beta_delta, const VELTNDArrayDescriptor* gamma_delta);
   bool (*has_beta)(const void* layer);
@@ -31,29 +32,30 @@ struct following_layer {
   void (*describe)(const void* layer, text<400>& details);
 };
 
-// Returns the functions for a kind that can be the second layer: a normalization or the quantizer.
+// Returns the functions of a normalization or of the quantizer.
 const following_layer& find_following_layer(fused_layer_kind kind);
 
 struct fused_filter : filter_record {
-  filter_record* first;
-  const following_layer* kind;
-  void* second;
-  VELTNDArrayDescriptor between;             // the output of the first layer
-  size_t between_stride;                     // of its batch items, if they are kept for the second layer
-  bool in_place;                             // the second layer works in place on the caller's output
+  filter_record* first_layer;
+  const following_layer* second_type;
+  void* second_layer;
+  VELTNDArrayDescriptor intermediate;        // descriptor of the first layer's output
+  size_t intermediate_stride;                // between batch items of the intermediate tensor, in elements
+  bool is_in_place;                          // both layers write to the caller's output
   bool has_bias;
-  bool has_activation;                       // of the first layer, whose gradient needs its output
+  bool has_activation;                       // of the first layer, so its gradient needs its output
   filter_parameters parameters;
 };
 
 extern const filter_family fused_normalization_family, fused_quantization_family;
 
-// Returns the distance between packed batch items in elements, or nullopt after an overflow.
+// Returns the distance between packed batch items in elements, or nullopt if it overflows.
 std::optional<size_t> item_stride(const VELTNDArrayDescriptor& descriptor);
 
-// Both descriptions must be given, and their kinds must be fusible. Returns null after a message.
-fused_filter* create_fused_filter(fused_layer_kind first, const void* first_description, fused_layer_kind second,
-                                  const void* second_description, const following_layer& following,
-                                  const filter_parameters* parameters);
+// Creates a fused filter. The descriptions must not be null, and the kinds must be supported. Logs an error and returns
+// null on failure.
+fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first_description,
+                                  fused_layer_kind second_kind, const void* second_description,
+                                  const following_layer& second_type, const filter_parameters* parameters);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Random generators, and the dropout layer's creator.
+// The C functions for random generators, and the one that creates dropout layers.
 #include "filters/trace/traced_call.h"
 #include "kernels/random/gumbel.h"
 #include "ops/random/classic/dropout_filter.h"

@@ -1,4 +1,4 @@
-// The loss layer's calls, and functions of training that need no filter.
+// The C functions for loss layers, and those for training that need no filter.
 #include "filters/trace/traced_call.h"
 #include "foundation/catch_exceptions.h"
 #include "foundation/default_fp_environment.h"
@@ -12,10 +12,10 @@ namespace {
 
 int refuse_null_tensor() { return refuse("Tensor descriptors must not be NULL"); }
 
-const loss_filter* as_loss(VELTFilter filter, const char* who) {
+const loss_filter* as_loss(VELTFilter filter, const char* caller) {
   const filter_record* const record = as_record(filter);
   if (record && record->type == filter_type::loss) return static_cast<const loss_filter*>(record);
-  return refuse_with_errno<nullptr>("%s: Error %s", who,
+  return refuse_with_errno<nullptr>("%s: Error %s", caller,
                                     record ? "wrong filter type, filter is not loss" : "filter is NULL");
 }
 

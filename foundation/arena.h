@@ -14,7 +14,7 @@ namespace velt {
 void* arena_allocate(size_t size);             // aligned to 16 bytes; throws std::bad_alloc
 void arena_release(void* memory, size_t size) noexcept;
 // Resizes memory in place. Returns false and changes nothing if other memory follows it.
-bool arena_resize(void* memory, size_t size, size_t wanted) noexcept;
+bool arena_resize(void* memory, size_t size, size_t new_size) noexcept;
 
 // An allocator for standard containers.
 template <class T> struct arena_allocator {

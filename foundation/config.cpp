@@ -11,7 +11,7 @@ namespace {
 
 bool is_set(const char* variable) { return std::getenv(variable) != nullptr; }
 
-// Runs once, before anybody has the configuration: nothing in here may ask for it.
+// Called once, by `get_global_config`. Must not call anything that reads the configuration.
 global_config make_global_config() {
   global_config config;
   config.processor.performance_cores = platform::physical_core_count();

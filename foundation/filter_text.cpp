@@ -9,7 +9,7 @@
 namespace velt {
 namespace {
 
-template <class T> void append_list(details_text& line, const char* format, const T* values, size_t count) {
+template <class T> void append_values(details_text& line, const char* format, const T* values, size_t count) {
   for (size_t k = 0; k < count; ++k) line.append(format, static_cast<size_t>(values[k]));
 }
 
@@ -18,14 +18,14 @@ template <class T> void append_list(details_text& line, const char* format, cons
 details_text describe(const char* prefix, const VELTNDArrayDescriptor& descriptor) {
   const size_t rank = listed_rank(descriptor.layout);
   details_text line("%s ", prefix);
-  append_list(line, "%zu ", descriptor.size, rank);
-  VELTNDArrayDescriptor packed = descriptor, filled = descriptor;
+  append_values(line, "%zu ", descriptor.size, rank);
+  VELTNDArrayDescriptor packed = descriptor, with_defaults = descriptor;
   std::fill_n(packed.stride, max_rank, 0);
   ndarray_fill_default_strides(packed);
-  ndarray_fill_default_strides(filled);
-  if (!std::equal(filled.stride, filled.stride + rank, packed.stride)) {
+  ndarray_fill_default_strides(with_defaults);
+  if (!std::equal(with_defaults.stride, with_defaults.stride + rank, packed.stride)) {
     line.append("%sS ", prefix);
-    append_list(line, "%zu ", descriptor.stride, rank);
+    append_values(line, "%zu ", descriptor.stride, rank);
   }
   if (descriptor.data_type != VELTDataTypeFloat32)
     line.append("%sD %s ", prefix, element_name(descriptor.data_type).data());
@@ -34,20 +34,20 @@ details_text describe(const char* prefix, const VELTNDArrayDescriptor& descripto
 
 details_text describe(const char* prefix, const view& tensor) {
   details_text line("%s ", prefix);
-  append_list(line, "%zu ", tensor.size, tensor.rank);
-  bool has_extent = false;
-  for (size_t k = 0; k < tensor.rank; ++k) has_extent |= tensor.size[k] != 0 && tensor.stride[k] != 0;
-  if (has_extent) {
+  append_values(line, "%zu ", tensor.size, tensor.rank);
+  bool has_strides = false;
+  for (size_t k = 0; k < tensor.rank; ++k) has_strides |= tensor.size[k] != 0 && tensor.stride[k] != 0;
+  if (has_strides) {
     line.append("%sS ", prefix);
-    append_list(line, "%zu ", tensor.stride, tensor.rank);
+    append_values(line, "%zu ", tensor.stride, tensor.rank);
   }
   if (tensor.data_type != VELTDataTypeFloat32) line.append("%sD%s ", prefix, element_name(tensor.data_type).data());
   return line;
 }
 
-details_text describe_planes(const char* prefix, const VELTNDArrayDescriptor& image, size_t sizes) {
+details_text describe_planes(const char* prefix, const VELTNDArrayDescriptor& image, size_t size_count) {
   details_text line("%s ", prefix);
-  append_list(line, "%zu ", image.size, sizes);
+  append_values(line, "%zu ", image.size, size_count);
   if (image.stride[1] != image.size[0]) line.append("%sRS %zu ", prefix, static_cast<size_t>(image.stride[1]));
   if (image.stride[2] != image.stride[1] * image.size[1])
     line.append("%sIS %zu ", prefix, static_cast<size_t>(image.stride[2]));
@@ -56,15 +56,15 @@ details_text describe_planes(const char* prefix, const VELTNDArrayDescriptor& im
 
 details_text describe_record(const view& tensor) {
   details_text line("{ .ndim = %zu, .size = {", tensor.rank);
-  append_list(line, " %zu", tensor.size, tensor.rank);
+  append_values(line, " %zu", tensor.size, tensor.rank);
   line.append(" }, .stride = {");
-  append_list(line, " %zu", tensor.stride, tensor.rank);
+  append_values(line, " %zu", tensor.stride, tensor.rank);
   return line.append(" }, .data_type = %d } ", static_cast<int>(tensor.data_type));
 }
 
 details_text list_sizes(const VELTNDArrayDescriptor& descriptor) {
   details_text line;
-  append_list(line, " %zu", descriptor.size, listed_rank(descriptor.layout));
+  append_values(line, " %zu", descriptor.size, listed_rank(descriptor.layout));
   return line;
 }
 

@@ -16,7 +16,7 @@ details_text describe(const char* prefix, const VELTNDArrayDescriptor& descripto
 details_text describe(const char* prefix, const view& tensor);
 // Returns a text like "-I 8 6 3 -IRS 9 -IIS 60 ": the first sizes of an image, and the strides of its rows and planes
 // if these are padded. The strides must not be left to default values.
-details_text describe_planes(const char* prefix, const VELTNDArrayDescriptor& image, size_t sizes = 3);
+details_text describe_planes(const char* prefix, const VELTNDArrayDescriptor& image, size_t size_count = 3);
 // "{ .ndim = 2, .size = { 3 4 }, .stride = { 1 3 }, .data_type = 65568 } "
 details_text describe_record(const view& tensor);
 // " 3 4"

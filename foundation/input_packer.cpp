@@ -6,96 +6,99 @@
 namespace velt {
 namespace {
 
-// Writes `count` runs one behind the other. Each begins `step` elements after the one before; a `fixed` one repeats a
+// Copies `run_count` runs to contiguous memory. Run i begins at in[i * in_stride]. A run that is broadcast repeats this
 // single element.
-template <class T, size_t run>
-void write_runs(const T* __restrict from, ptrdiff_t step, bool fixed, T* __restrict to, size_t count) {
-  if (fixed && step == 1)
-    for (size_t i = 0; i < count; ++i)
-      for (size_t k = 0; k < run; ++k) to[i * run + k] = from[i];
-  else if (fixed)
-    for (size_t i = 0; i < count; ++i, from += step)
-      for (size_t k = 0; k < run; ++k) to[i * run + k] = *from;
+template <class T, size_t run_length>
+void copy_runs(const T* __restrict in, ptrdiff_t in_stride, bool is_broadcast, T* __restrict out, size_t run_count) {
+  if (is_broadcast && in_stride == 1)
+    for (size_t i = 0; i < run_count; ++i)
+      for (size_t k = 0; k < run_length; ++k) out[i * run_length + k] = in[i];
+  else if (is_broadcast)
+    for (size_t i = 0; i < run_count; ++i, in += in_stride)
+      for (size_t k = 0; k < run_length; ++k) out[i * run_length + k] = *in;
   else
-    for (size_t i = 0; i < count; ++i, from += step) std::memcpy(to + i * run, from, run * sizeof(T));
+    for (size_t i = 0; i < run_count; ++i, in += in_stride)
+      std::memcpy(out + i * run_length, in, run_length * sizeof(T));
 }
 
-// Writes whole vectors, and so up to 15 bytes behind the run, which the next run overwrites.
-template <class T> void fill_over(T value, T* to, size_t run) {
-  constexpr size_t width = 16 / sizeof(T);
-  for (size_t i = 0; i < run; i += width) std::fill_n(to + i, width, value);
+// Writes whole vectors, and so up to 15 bytes after the run, which the next run overwrites.
+template <class T> void fill_with_overrun(T value, T* out, size_t run_length) {
+  constexpr size_t vector_size = 16 / sizeof(T);
+  for (size_t i = 0; i < run_length; i += vector_size) std::fill_n(out + i, vector_size, value);
 }
 
-template <class T> void write_runs(const T* from, ptrdiff_t step, bool fixed, T* to, size_t run, size_t count) {
-  switch (run) {
-    case 2: return write_runs<T, 2>(from, step, fixed, to, count);
-    case 3: return write_runs<T, 3>(from, step, fixed, to, count);
-    case 4: return write_runs<T, 4>(from, step, fixed, to, count);
-    case 8: return write_runs<T, 8>(from, step, fixed, to, count);
-    case 16: return write_runs<T, 16>(from, step, fixed, to, count);
+template <class T>
+void copy_runs(const T* in, ptrdiff_t in_stride, bool is_broadcast, T* out, size_t run_length, size_t run_count) {
+  switch (run_length) {
+    case 2: return copy_runs<T, 2>(in, in_stride, is_broadcast, out, run_count);
+    case 3: return copy_runs<T, 3>(in, in_stride, is_broadcast, out, run_count);
+    case 4: return copy_runs<T, 4>(in, in_stride, is_broadcast, out, run_count);
+    case 8: return copy_runs<T, 8>(in, in_stride, is_broadcast, out, run_count);
+    case 16: return copy_runs<T, 16>(in, in_stride, is_broadcast, out, run_count);
     case 32:
-      if (fixed) return write_runs<T, 32>(from, step, fixed, to, count);
+      if (is_broadcast) return copy_runs<T, 32>(in, in_stride, is_broadcast, out, run_count);
       [[fallthrough]];
     default:
-      for (; count > 0; --count, from += step, to += run)
-        if (fixed) fill_over(*from, to, run);
-        else std::copy_n(from, run, to);
+      for (; run_count > 0; --run_count, in += in_stride, out += run_length)
+        if (is_broadcast) fill_with_overrun(*in, out, run_length);
+        else std::copy_n(in, run_length, out);
   }
 }
 
-// Elements after which an input repeats, in the order of operand 0; 0: it lies in that order.
-size_t period_of(const loop_nest<1>& walk, bool fixed) {
-  size_t elements = walk.run_length, period = elements;
-  bool is_packed = !fixed;
-  for (size_t k = 0; k < walk.rank; ++k) {
-    is_packed = is_packed && walk.stride[0][k] == static_cast<ptrdiff_t>(elements);
-    elements *= walk.size[k];
-    if (walk.stride[0][k] != 0) period = elements;
+// Returns the number of elements after which the input repeats, counted in the order of operand 0, or 0 if the input is
+// contiguous in this order.
+size_t find_period(const loop_nest<1>& nest, bool is_broadcast) {
+  size_t elements = nest.run_length, period = elements;
+  bool is_packed = !is_broadcast;
+  for (size_t k = 0; k < nest.rank; ++k) {
+    is_packed = is_packed && nest.stride[0][k] == static_cast<ptrdiff_t>(elements);
+    elements *= nest.size[k];
+    if (nest.stride[0][k] != 0) period = elements;
   }
   return is_packed ? 0 : period;
 }
 
 }  // namespace
 
-bool is_written_again(const loop_nest<1>& walk, bool fixed) {
-  return period_of(walk, fixed) > input_packer::max_elements;
+bool is_packed_in_each_call(const loop_nest<1>& nest, bool is_broadcast) {
+  return find_period(nest, is_broadcast) > input_packer::max_elements;
 }
 
 void input_packer::prepare() {
-  period_ = period_of(nest_, fixed_);
-  packed_ = period_ == 0;
-  if (packed_) return;
+  period_ = find_period(nest_, is_broadcast_);
+  is_contiguous_ = period_ == 0;
+  if (is_contiguous_) return;
   if (period_ > max_elements) {
     period_ = 0;
     return;
   }
-  write({0, period_ / nest_.run_length});
-  const size_t wanted = std::min(nest_.run_count() * nest_.run_length, period_ + max_elements);
-  for (size_t have = period_, n; have < wanted; have += n) {
-    n = std::min(have, wanted - have);
-    std::memcpy(written_ + have * size_, written_, n * size_);
+  pack_runs({0, period_ / nest_.run_length});
+  const size_t total = std::min(nest_.run_count() * nest_.run_length, period_ + max_elements);
+  for (size_t copied = period_, n; copied < total; copied += n) {
+    n = std::min(copied, total - copied);
+    std::memcpy(buffer_ + copied * element_size_, buffer_, n * element_size_);
   }
 }
 
-void input_packer::write(range rows) {
-  std::byte* to = written_;
-  for_each_inner_loop(nest_, rows, [&](const auto& offset, size_t count) {
-    const auto write_elements = [&]<class T>(std::type_identity<T>) {
-      write_runs(reinterpret_cast<const T*>(data_) + offset[0], nest_.stride[0][0], fixed_, reinterpret_cast<T*>(to),
-                 nest_.run_length, count);
+void input_packer::pack_runs(range runs) {
+  std::byte* out = buffer_;
+  for_each_inner_loop(nest_, runs, [&](const auto& offset, size_t run_count) {
+    const auto copy_elements = [&]<class T>(std::type_identity<T>) {
+      copy_runs(reinterpret_cast<const T*>(data_) + offset[0], nest_.stride[0][0], is_broadcast_,
+                reinterpret_cast<T*>(out), nest_.run_length, run_count);
     };
-    if (size_ == 4) write_elements(std::type_identity<uint32_t>{});
-    else if (size_ == 2) write_elements(std::type_identity<uint16_t>{});
-    else write_elements(std::type_identity<uint8_t>{});
-    to += count * nest_.run_length * size_;
+    if (element_size_ == 4) copy_elements(std::type_identity<uint32_t>{});
+    else if (element_size_ == 2) copy_elements(std::type_identity<uint16_t>{});
+    else copy_elements(std::type_identity<uint8_t>{});
+    out += run_count * nest_.run_length * element_size_;
   });
 }
 
 const void* input_packer::at(size_t first, size_t count) {
-  if (packed_) return data_ + first * size_;
-  if (period_ != 0) return written_ + first % period_ * size_;
-  write({first / nest_.run_length, (first + count - 1) / nest_.run_length + 1});
-  return written_ + first % nest_.run_length * size_;
+  if (is_contiguous_) return data_ + first * element_size_;
+  if (period_ != 0) return buffer_ + first % period_ * element_size_;
+  pack_runs({first / nest_.run_length, (first + count - 1) / nest_.run_length + 1});
+  return buffer_ + first % nest_.run_length * element_size_;
 }
 
 }  // namespace velt

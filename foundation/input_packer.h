@@ -10,9 +10,9 @@
 
 namespace velt {
 
-// Whether runs have 2 to `longest` elements, there are at least four of them, and operand 0 is packed.
-template <size_t N> bool has_short_runs(const loop_nest<N>& nest, size_t longest) {
-  if (nest.rank == 0 || nest.run_length < 2 || nest.run_length > longest) return false;
+// Whether runs have 2 to `max_run_length` elements, there are at least four of them, and operand 0 is packed.
+template <size_t N> bool has_short_runs(const loop_nest<N>& nest, size_t max_run_length) {
+  if (nest.rank == 0 || nest.run_length < 2 || nest.run_length > max_run_length) return false;
   size_t packed = nest.run_length;
   for (size_t k = 0; k < nest.rank; packed *= nest.size[k++])
     if (nest.stride[0][k] != static_cast<ptrdiff_t>(packed)) return false;
@@ -33,14 +33,14 @@ class input_packer {
 
   input_packer() {}                               // `= default` would clear what is written later
 
-  // Sets the input: an operand of a nest that has short runs. Its elements have 1, 2 or 4 bytes. `fixed`: the operand
-  // is broadcast, it has one element per run.
+  // Sets the input: an operand of a nest that has short runs. Its elements have 1, 2 or 4 bytes. If `is_broadcast`, the
+  // operand has one element per run.
   template <size_t N>
-  void load(const loop_nest<N>& nest, size_t operand, bool fixed, const void* data, size_t element_size) {
+  void load(const loop_nest<N>& nest, size_t operand, bool is_broadcast, const void* data, size_t element_size) {
     nest_ = operand_nest(nest, operand);
-    fixed_ = fixed;
+    is_broadcast_ = is_broadcast;
     data_ = static_cast<const std::byte*>(data);
-    size_ = element_size;
+    element_size_ = element_size;
     prepare();
   }
 
@@ -49,17 +49,18 @@ class input_packer {
 
  private:
   void prepare();
-  void write(range rows);
+  void pack_runs(range runs);
 
   loop_nest<1> nest_;
-  bool fixed_ = false, packed_ = false;
+  bool is_broadcast_ = false, is_contiguous_ = false;
   const std::byte* data_ = nullptr;
-  size_t size_ = 0;
+  size_t element_size_ = 0;
   size_t period_ = 0;                             // length of a repeating pattern, packed once; 0: packed in each call
-  alignas(64) std::byte written_[2 * max_elements * sizeof(uint32_t) + 16];
+  alignas(64) std::byte buffer_[2 * max_elements * sizeof(uint32_t) + 16];
 };
 
-// Whether `at` writes the elements each time: they neither lie as they are wanted nor repeat soon.
-bool is_written_again(const loop_nest<1>& walk, bool fixed);
+// Whether `input_packer::at` copies the elements in each call, because the input is neither contiguous nor repeats
+// after at most `max_elements` elements.
+bool is_packed_in_each_call(const loop_nest<1>& nest, bool is_broadcast);
 
 }  // namespace velt

@@ -5,12 +5,12 @@
 namespace velt {
 namespace {
 
-// The answers of the compiler's runtime include that the system saves the registers.
+// __builtin_cpu_supports also checks that the operating system saves the vector registers.
 instruction_set find_instruction_set() {
   if (!__builtin_cpu_supports("avx") || !__builtin_cpu_supports("f16c")) return instruction_set::sse;
-  const bool has_wide_registers = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
-                                  __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
-  return has_wide_registers ? instruction_set::avx512 : instruction_set::avx;
+  const bool has_avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
+                          __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
+  return has_avx512 ? instruction_set::avx512 : instruction_set::avx;
 }
 
 }  // namespace

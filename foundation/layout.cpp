@@ -17,18 +17,18 @@ namespace {
 
 enum class layout_kind : uint8_t {
   unknown,
-  vector,              // one dimension without gaps
-  last_major,          // dimension 0 is the fastest
-  first_major,         // the last dimension is the fastest, yet its stride is listed first
-  turned_matrix,       // last major, but the view has the two dimensions the other way round
-  rotated,             // for views only: dimensions 1, 2, 0 from the fastest on
-  weights,             // last major
-  unmeasured_weights,  // the same, of a size that only their kernels know
-  packed_weights,      // blocks of output channels, with strides that stay as they were given
-  opaque,              // a block that begins with its own description
+  vector,              // one contiguous dimension
+  last_major,          // dimension 0 is the innermost one
+  first_major,         // the last dimension is the innermost one, but its stride is listed first
+  row_major_matrix,    // last-major, but the view has the two dimensions in reverse order
+  rotated,             // for views only: the dimensions 1, 2, 0, from the innermost one on
+  weights,             // last-major
+  unsized_weights,     // last-major; only their kernels know the size of the data
+  packed_weights,      // panels of output channels, with strides that are copied unchanged
+  opaque,              // data that begins with a header, which describes it
 };
 
-constexpr layout_kind kind_of(VELTDataLayout layout) {
+constexpr layout_kind get_layout_kind(VELTDataLayout layout) {
   switch (layout) {
     case VELTDataLayoutVector: return layout_kind::vector;
     case VELTDataLayoutColumnMajorMatrix:
@@ -42,11 +42,11 @@ constexpr layout_kind kind_of(VELTDataLayout layout) {
     case VELTDataLayout1DFirstMajor: case VELTDataLayout2DFirstMajor: case VELTDataLayout3DFirstMajor:
     case VELTDataLayout4DFirstMajor: case VELTDataLayout5DFirstMajor: case VELTDataLayout6DFirstMajor:
     case VELTDataLayout7DFirstMajor: case VELTDataLayout8DFirstMajor: return layout_kind::first_major;
-    case VELTDataLayoutRowMajorMatrix: return layout_kind::turned_matrix;
+    case VELTDataLayoutRowMajorMatrix: return layout_kind::row_major_matrix;
     case VELTDataLayoutHeadsInterleaved3D: return layout_kind::rotated;
     case VELTDataLayoutConvolutionWeightsOIHrWr:
     case VELTDataLayoutConvolutionWeightsIOHrWr: return layout_kind::weights;
-    case VELTDataLayoutConvolutionWeightsIOHW: return layout_kind::unmeasured_weights;
+    case VELTDataLayoutConvolutionWeightsIOHW: return layout_kind::unsized_weights;
     case panels_of_32: case panels_of_64: case panels_of_16: return layout_kind::packed_weights;
     case VELTDataLayoutFullyConnectedSparse:
     case VELTDataLayoutConvolutionWeightsSparse: return layout_kind::opaque;
@@ -55,70 +55,77 @@ constexpr layout_kind kind_of(VELTDataLayout layout) {
 }
 
 constexpr bool is_weights(layout_kind kind) {
-  return kind == layout_kind::weights || kind == layout_kind::unmeasured_weights || kind == layout_kind::packed_weights;
+  return kind == layout_kind::weights || kind == layout_kind::unsized_weights || kind == layout_kind::packed_weights;
 }
 
-constexpr size_t too_large = ~size_t{0};
-constexpr size_t product(size_t a, size_t b) { return checked_mul(a, b).value_or(too_large); }
+constexpr size_t size_overflow = ~size_t{0};
+constexpr size_t saturating_mul(size_t a, size_t b) { return checked_mul(a, b).value_or(size_overflow); }
 
-// The dimensions in the order in which their strides are listed, the fastest first.
-struct stride_walk {
-  struct step {
+// The dimensions in the order in which a descriptor lists their strides, from the innermost one on.
+struct dimension_order {
+  struct dimension {
     size_t size;
-    size_t packed;        // the smallest stride that keeps neighbours apart, and the default
+    size_t packed_stride; // the smallest stride without overlaps, and the default
     size_t stride;
-    size_t dimension;     // of the view
+    size_t view_index;    // number of the dimension in the view
   };
   size_t rank;
-  std::array<step, max_rank> steps;
+  std::array<dimension, max_rank> dimensions;
 
-  stride_walk(const VELTNDArrayDescriptor& descriptor, layout_kind kind, size_t dimensions) : rank(dimensions) {
-    size_t packed = 1;
+  dimension_order(const VELTNDArrayDescriptor& descriptor, layout_kind kind, size_t dimension_count)
+      : rank(dimension_count) {
+    size_t packed_stride = 1;
     for (size_t j = 0; j < rank; ++j) {
-      const size_t from_end = rank - 1 - j, rotated = (j + 1) % rank;
-      const size_t listed = kind == layout_kind::first_major ? from_end : kind == layout_kind::rotated ? rotated : j;
-      const size_t size = descriptor.size[listed], given = descriptor.stride[j];
-      steps[j] = {size, packed, given ? given : packed, kind == layout_kind::turned_matrix ? from_end : listed};
-      packed = product(steps[j].stride, size);
+      const size_t reversed_index = rank - 1 - j, rotated_index = (j + 1) % rank;
+      const size_t size_index = kind == layout_kind::first_major ? reversed_index
+                                : kind == layout_kind::rotated   ? rotated_index
+                                                                 : j;
+      const size_t size = descriptor.size[size_index], explicit_stride = descriptor.stride[j];
+      dimensions[j] = {size, packed_stride, explicit_stride ? explicit_stride : packed_stride,
+                       kind == layout_kind::row_major_matrix ? reversed_index : size_index};
+      packed_stride = saturating_mul(dimensions[j].stride, size);
     }
   }
-  const step* begin() const { return steps.data(); }
-  const step* end() const { return steps.data() + rank; }
+  const dimension* begin() const { return dimensions.data(); }
+  const dimension* end() const { return dimensions.data() + rank; }
 };
 
 constexpr uint32_t sparse_encodings[] = {0x1ACC1790, 0xEDA2A0FD, 0x348EA970, 0x20275BAA, 0x66DFF2E5,
                                          0x74E57760, 0x84B56FC1, 0xF28D7EEE, 0xDD778FBE, 0x9F7728B9,
                                          0x0B30D0C8, 0x788872FE, 0x83A3227E, 0xBEB79BBA, 0x25CDCF10};
 
-// The size that sparse weights give themselves must be the one that their descriptor says.
+// Returns the size in bytes that the header of sparse weights contains. Logs an error and returns 0 if the descriptor
+// has another size.
 uint64_t opaque_data_size(const VELTNDArrayDescriptor& descriptor) {
   uint32_t header[3] = {};
-  const bool convolution = descriptor.layout == VELTDataLayoutConvolutionWeightsSparse;
-  const size_t words = convolution ? 3 : 2;
-  if (descriptor.data) std::memcpy(header, descriptor.data, words * sizeof(uint32_t));
-  const bool known =
-      convolution ? header[0] <= 8 : is_sparse_weights_encoding(header[0]);
-  if (!descriptor.data || !known) return refuse<0>("VELT: Opaque data structure has incorrect information");
-  const uint64_t size = header[words - 1];
+  const bool is_convolution = descriptor.layout == VELTDataLayoutConvolutionWeightsSparse;
+  const size_t header_words = is_convolution ? 3 : 2;
+  if (descriptor.data) std::memcpy(header, descriptor.data, header_words * sizeof(uint32_t));
+  const bool is_known_encoding =
+      is_convolution ? header[0] <= 8 : is_sparse_weights_encoding(header[0]);
+  if (!descriptor.data || !is_known_encoding) return refuse<0>("VELT: Opaque data structure has incorrect information");
+  const uint64_t size = header[header_words - 1];
   return size == descriptor.stride[0] ? size
                                       : refuse<0>("VELT: Opaque data structure doesn't match descriptor information");
 }
 
-size_t packed_weights_elements(const VELTNDArrayDescriptor& descriptor) {
-  const size_t width = weights_pack_width(&descriptor), *size = descriptor.size;
-  const size_t blocks = size[3] / width + (size[3] % width != 0);
-  return product(product(size[0], width), product(product(size[1], size[2]), blocks));
+size_t count_packed_weights_elements(const VELTNDArrayDescriptor& descriptor) {
+  const size_t panel_width = weights_pack_width(&descriptor), *size = descriptor.size;
+  const size_t panels = size[3] / panel_width + (size[3] % panel_width != 0);
+  return saturating_mul(saturating_mul(size[0], panel_width), saturating_mul(saturating_mul(size[1], size[2]), panels));
 }
 
-// The elements between the first and the last one, both included.
-size_t spanned_elements(const stride_walk& walk) {
+// Returns the number of elements from the first to the last one, or `size_overflow`.
+size_t spanned_elements(const dimension_order& order) {
   std::optional<size_t> span = 1;
-  for (const auto& step : walk)
-    span = step.packed == too_large ? std::nullopt : checked_add(span, checked_mul(step.size - 1, step.stride));
-  return span.value_or(too_large);
+  for (const auto& dimension : order)
+    span = dimension.packed_stride == size_overflow
+               ? std::nullopt
+               : checked_add(span, checked_mul(dimension.size - 1, dimension.stride));
+  return span.value_or(size_overflow);
 }
 
-// Elements that share bytes with others are cleared bit by bit.
+// Clears elements of less than 8 bits. Bits of the same bytes that belong to other elements keep their values.
 void clear_bits(std::byte* base, size_t first, size_t count) {
   for (; count > 0 && (first % 8 != 0 || count < 8); ++first, --count) base[first / 8] &= ~(std::byte{1} << first % 8);
   if (count == 0) return;
@@ -129,19 +136,19 @@ void clear_bits(std::byte* base, size_t first, size_t count) {
 }  // namespace
 
 int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const size_t* other_sizes) {
-  const layout_kind kind = kind_of(descriptor.layout);
+  const layout_kind kind = get_layout_kind(descriptor.layout);
   if (kind == layout_kind::opaque) return 0;
   if (kind == layout_kind::unknown || kind == layout_kind::rotated) return refuse("VELT: layout not supported");
   const size_t rank = descriptor_rank(descriptor.layout);
   for (size_t i = 0; i < rank; ++i)
     if (descriptor.size[i] == 0 && !(other_sizes && other_sizes[i]))
       return refuse_with_errno("VELT: active dimension must be greater than 0");
-  const stride_walk walk(descriptor, kind, rank);
+  const dimension_order order(descriptor, kind, rank);
   for (size_t i = 1; i < rank; ++i) {
-    if (walk.steps[i].stride >= walk.steps[i].packed) continue;
+    if (order.dimensions[i].stride >= order.dimensions[i].packed_stride) continue;
     return refuse_with_errno<1>(
         "VELT: dimension %zu stride %zu is lower then previous dimension actual size %zu * %zu (size*stride)", i,
-        walk.steps[i].stride, walk.steps[i - 1].size, walk.steps[i - 1].stride);
+        order.dimensions[i].stride, order.dimensions[i - 1].size, order.dimensions[i - 1].stride);
   }
   return 0;
 }
@@ -160,10 +167,10 @@ VELTNDArrayDescriptor vector_to_ndarray(const vector_descriptor& vector) {
 void ndarray_fill_default_strides(VELTNDArrayDescriptor& descriptor) {
   if (descriptor.data_scale == 0) descriptor.data_scale = 1;
   if (descriptor.layout == VELTDataLayoutConvolutionWeightsSparse) return;
-  const bool first_major = kind_of(descriptor.layout) == layout_kind::first_major;
-  const stride_walk walk(descriptor, first_major ? layout_kind::first_major : layout_kind::last_major,
-                         first_major ? descriptor_rank(descriptor.layout) : max_rank);
-  for (size_t j = 0; j < max_rank; ++j) descriptor.stride[j] = j < walk.rank ? walk.steps[j].stride : 0;
+  const bool is_first_major = get_layout_kind(descriptor.layout) == layout_kind::first_major;
+  const dimension_order order(descriptor, is_first_major ? layout_kind::first_major : layout_kind::last_major,
+                              is_first_major ? descriptor_rank(descriptor.layout) : max_rank);
+  for (size_t j = 0; j < max_rank; ++j) descriptor.stride[j] = j < order.rank ? order.dimensions[j].stride : 0;
 }
 
 VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor d) {
@@ -176,26 +183,27 @@ size_t ndarray_packed_count(const VELTNDArrayDescriptor& d) {
   size_t n = 1;
   for (size_t k = 0; k < rank; n *= d.size[k++])
     if (d.stride[k] != n) return 0;
-  const bool first_major = kind_of(d.layout) == layout_kind::first_major;
-  return first_major && spanned_elements({d, layout_kind::first_major, rank}) != n ? 0 : n;
+  const bool is_first_major = get_layout_kind(d.layout) == layout_kind::first_major;
+  return is_first_major && spanned_elements({d, layout_kind::first_major, rank}) != n ? 0 : n;
 }
 
-static bool hold_as_many(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
+static bool have_equal_packed_counts(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
   const size_t n = ndarray_packed_count(a);
   return n != 0 && n == ndarray_packed_count(b);
 }
 
 bool ndarray_sizes_match(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
-  return a.layout == b.layout ? std::equal(a.size, a.size + listed_rank(a.layout), b.size) : hold_as_many(a, b);
+  return a.layout == b.layout ? std::equal(a.size, a.size + listed_rank(a.layout), b.size)
+                              : have_equal_packed_counts(a, b);
 }
 
 bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
-  if (a.layout != b.layout) return hold_as_many(a, b);
+  if (a.layout != b.layout) return have_equal_packed_counts(a, b);
   return ndarray_sizes_match(a, b) && std::equal(a.stride, a.stride + listed_rank(a.layout), b.stride);
 }
 
 uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
-  const layout_kind kind = kind_of(descriptor.layout);
+  const layout_kind kind = get_layout_kind(descriptor.layout);
   if (kind == layout_kind::opaque) return opaque_data_size(descriptor);
   if (descriptor.size[0] == 0) return 0;
   const size_t rank = listed_rank(descriptor.layout);
@@ -208,37 +216,38 @@ uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
     case layout_kind::vector: elements = descriptor.size[0]; break;
     case layout_kind::last_major:
     case layout_kind::first_major:
-    case layout_kind::turned_matrix:
-    case layout_kind::weights: elements = spanned_elements(stride_walk(descriptor, kind, rank)); break;
-    case layout_kind::packed_weights: elements = packed_weights_elements(descriptor); break;
+    case layout_kind::row_major_matrix:
+    case layout_kind::weights: elements = spanned_elements(dimension_order(descriptor, kind, rank)); break;
+    case layout_kind::packed_weights: elements = count_packed_weights_elements(descriptor); break;
     default:
       return refuse_with_errno<0>(
           "VELTGraphGetDataSize: Data size computation for the provided layout is not available.");
   }
-  return elements == too_large ? too_large : packed_bytes(descriptor.data_type, elements).value_or(too_large);
+  return elements == size_overflow ? size_overflow
+                                   : packed_bytes(descriptor.data_type, elements).value_or(size_overflow);
 }
 
 int64_t tensor_allocation_size(const VELTTensor& tensor) {
   if (tensor.rank > max_rank) return -1;
-  bool empty = false;
+  bool is_empty = false;
   std::optional<int64_t> elements = 1;
   for (size_t i = tensor.rank; i-- > 0;) {
     if (tensor.size[i] < 0)
       return refuse(
           "VELTGraphGetDataSize: Attempted to access axis of size < 0. Either a dynamic size (?) has not "
           "been set or received an invalid tensor descriptor.");
-    if (tensor.size[i] == 0) empty = true;
-    if (empty || !elements) continue;
+    if (tensor.size[i] == 0) is_empty = true;
+    if (is_empty || !elements) continue;
     const auto extent = checked_mul(tensor.size[i] - 1, tensor.stride[i]);
     elements = extent && *extent >= 0 ? checked_add(*elements, *extent) : std::nullopt;
   }
-  if (empty) return 0;
+  if (is_empty) return 0;
   const auto bytes = elements ? packed_bytes(tensor.data_type, static_cast<size_t>(*elements)) : std::nullopt;
   return bytes && *bytes <= size_t{INT64_MAX} ? static_cast<int64_t>(*bytes) : -1;
 }
 
 int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) {
-  const layout_kind kind = kind_of(descriptor.layout);
+  const layout_kind kind = get_layout_kind(descriptor.layout);
   if (kind == layout_kind::unknown || kind == layout_kind::opaque)
     return refuse_with_errno<1>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout));
   result = {};
@@ -250,24 +259,24 @@ int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) 
   result.table_data_type = descriptor.table_data_type;
   result.data_scale = descriptor.data_scale == 0 ? 1 : descriptor.data_scale;
   result.data_bias = descriptor.data_bias;
-  const stride_walk walk(descriptor, kind, result.rank);
-  for (const auto& step : walk) {
-    result.size[step.dimension] = step.size;
-    result.stride[step.dimension] = static_cast<ptrdiff_t>(step.stride);
+  const dimension_order order(descriptor, kind, result.rank);
+  for (const auto& dimension : order) {
+    result.size[dimension.view_index] = dimension.size;
+    result.stride[dimension.view_index] = static_cast<ptrdiff_t>(dimension.stride);
   }
   if (kind == layout_kind::packed_weights) std::copy_n(descriptor.stride, max_rank, result.stride);
-  // Nobody has memory for more. A negative count, which a caller has passed on, is one of those.
-  constexpr size_t most_elements = PTRDIFF_MAX / sizeof(uint64_t);
-  return checked_element_count(result).value_or(too_large) <= most_elements
+  // No memory holds more elements. This limit also rejects negative counts that a caller converted to size_t.
+  constexpr size_t max_elements = PTRDIFF_MAX / sizeof(uint64_t);
+  return checked_element_count(result).value_or(size_overflow) <= max_elements
              ? 0
              : refuse_with_errno<1>("VELT: a descriptor's sizes are too large");
 }
 
 int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result) {
-  const layout_kind kind = kind_of(descriptor.layout);
+  const layout_kind kind = get_layout_kind(descriptor.layout);
   if (is_weights(kind)) return refuse_with_errno<1>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout));
   if (const int status = ndarray_to_canonical(descriptor, result); status != 0) return status;
-  if (kind == layout_kind::first_major || kind == layout_kind::turned_matrix) {
+  if (kind == layout_kind::first_major || kind == layout_kind::row_major_matrix) {
     std::reverse(result.size, result.size + result.rank);
     std::reverse(result.stride, result.stride + result.rank);
   }
@@ -284,10 +293,11 @@ loop_nest<1> canonical_split_contiguous(const view& tensor) {
 void canonical_zero_fill(const view& tensor, void* base) {
   const loop_nest<1> nest = canonical_split_contiguous(tensor);
   const size_t bits = element_bits(tensor.data_type);
-  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run) {
+  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run_length) {
     if (bits % 8 == 0)
-      std::memset(static_cast<std::byte*>(base) + offset[0] * static_cast<ptrdiff_t>(bits / 8), 0, run * (bits / 8));
-    else clear_bits(static_cast<std::byte*>(base), static_cast<size_t>(offset[0]) * bits, run * bits);
+      std::memset(static_cast<std::byte*>(base) + offset[0] * static_cast<ptrdiff_t>(bits / 8), 0,
+                  run_length * (bits / 8));
+    else clear_bits(static_cast<std::byte*>(base), static_cast<size_t>(offset[0]) * bits, run_length * bits);
   });
 }
 
@@ -310,9 +320,9 @@ size_t weights_pack_width(const VELTNDArrayDescriptor* descriptor) {
 
 void argsort_ascending_small(size_t count, size_t* order, const uint64_t* values) {
   for (size_t i = 0; i < count; ++i) {
-    size_t place = i;
-    for (; place > 0 && values[i] < values[order[place - 1]]; --place) order[place] = order[place - 1];
-    order[place] = i;
+    size_t position = i;
+    for (; position > 0 && values[i] < values[order[position - 1]]; --position) order[position] = order[position - 1];
+    order[position] = i;
   }
 }
 

@@ -16,7 +16,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t usual_alignment = 64, scratch_unit = 4096;
+constexpr size_t default_alignment = 64, scratch_granularity = 4096;
 
 void* allocate(const filter_parameters* parameters, size_t alignment, size_t size) {
   void* memory = nullptr;
@@ -26,20 +26,21 @@ void* allocate(const filter_parameters* parameters, size_t alignment, size_t siz
   return error == 0 ? memory : nullptr;
 }
 
-// Takes `size` more bytes of the arena, or none.
-void* claim(prealloc_arena& arena, size_t size, const char* complaint) {
+// Allocates bytes from the arena. If fewer are left, logs the message, allocates none, and returns null.
+void* claim_bytes(prealloc_arena& arena, size_t size, const char* message) {
   const std::atomic_ref used(arena.used);
-  const uint64_t before = used.fetch_add(size);
-  if (before <= arena.capacity && size <= arena.capacity - before) return static_cast<std::byte*>(arena.base) + before;
+  const uint64_t old_used = used.fetch_add(size);
+  if (old_used <= arena.capacity && size <= arena.capacity - old_used)
+    return static_cast<std::byte*>(arena.base) + old_used;
   used.fetch_sub(size);
-  return refuse<nullptr>(complaint);
+  return refuse<nullptr>(message);
 }
 
 }  // namespace
 
 void* filter_alloc(const filter_parameters* parameters, size_t size) {
   if (size == 0) return nullptr;
-  if (void* memory = allocate(parameters, usual_alignment, size)) return memory;
+  if (void* memory = allocate(parameters, default_alignment, size)) return memory;
   return refuse<nullptr>("allocation failed, size=%zu", size);
 }
 
@@ -55,16 +56,17 @@ void filter_free(const filter_parameters* parameters, void* memory) {
   else std::free(memory);
 }
 
-call_memory::call_memory(const filter_parameters& from, std::optional<size_t> count, size_t size)
-    : parameters(from), data(filter_alloc(&from, checked_mul(count, size).value_or(0))) {}
+call_memory::call_memory(const filter_parameters& layer_parameters, std::optional<size_t> count, size_t size)
+    : parameters(layer_parameters), data(filter_alloc(&layer_parameters, checked_mul(count, size).value_or(0))) {}
 
 void* filter_realloc(const growing_filter_parameters* parameters, void* memory, size_t size) {
   if (size == 0) return nullptr;
   void* resized = memory;
-  const bool done = parameters && parameters->allocate
-                        ? parameters->reallocate && parameters->reallocate(&resized, usual_alignment, size) == 0
-                        : (resized = std::realloc(memory, size)) != nullptr;
-  if (done && resized) return resized;
+  const bool has_succeeded =
+      parameters && parameters->allocate
+          ? parameters->reallocate && parameters->reallocate(&resized, default_alignment, size) == 0
+          : (resized = std::realloc(memory, size)) != nullptr;
+  if (has_succeeded && resized) return resized;
   return refuse<nullptr>("reallocation failed, size=%zu", size);
 }
 
@@ -77,7 +79,7 @@ kept_filter_parameters copy_filter_parameters(const filter_parameters* parameter
 
 void* prealloc_claim_persistent(size_t size, prealloc_arena& arena) {
   if (size == 0) return nullptr;
-  if (!arena.measure_only) return claim(arena, size, "VELT: memory usage exceeded capacity\n");
+  if (!arena.measure_only) return claim_bytes(arena, size, "VELT: memory usage exceeded capacity\n");
   std::atomic_ref(arena.used).fetch_add(size);
   return nullptr;
 }
@@ -85,18 +87,18 @@ void* prealloc_claim_persistent(size_t size, prealloc_arena& arena) {
 void* prealloc_claim_scratch(size_t size, prealloc_arena& arena) {
   if (size == 0) return nullptr;
   if (arena.measure_only) {
-    const uint64_t needed = align_up(uint64_t{size}, uint64_t{scratch_unit});
+    const uint64_t needed = align_up(uint64_t{size}, uint64_t{scratch_granularity});
     const std::atomic_ref used(arena.used);
-    uint64_t seen = used.load();
-    while (seen < needed && !used.compare_exchange_weak(seen, needed)) {}
+    uint64_t old_used = used.load();
+    while (old_used < needed && !used.compare_exchange_weak(old_used, needed)) {}
     return nullptr;
   }
   const std::atomic_ref busy(arena.busy);
-  for (unsigned wait = 0; busy.exchange(true); wait = 2 * wait + 1) {
-    if (wait > 2047) return refuse<nullptr>("VELT PreAllocated Memory: failed to claim scratch memory\n");
-    if (wait > 0) std::this_thread::sleep_for(std::chrono::microseconds(wait));
+  for (unsigned wait_microseconds = 0; busy.exchange(true); wait_microseconds = 2 * wait_microseconds + 1) {
+    if (wait_microseconds > 2047) return refuse<nullptr>("VELT PreAllocated Memory: failed to claim scratch memory\n");
+    if (wait_microseconds > 0) std::this_thread::sleep_for(std::chrono::microseconds(wait_microseconds));
   }
-  void* memory = claim(arena, size, "VELT PreAllocated Memory: memory usage exceeded capacity\n");
+  void* memory = claim_bytes(arena, size, "VELT PreAllocated Memory: memory usage exceeded capacity\n");
   if (!memory) busy.store(false);
   return memory;
 }

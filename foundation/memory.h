@@ -20,7 +20,7 @@ void filter_free(const filter_parameters* parameters, void* memory);           /
 struct call_memory {
   const filter_parameters& parameters;
   void* const data;
-  call_memory(const filter_parameters& from, std::optional<size_t> count, size_t size);
+  call_memory(const filter_parameters& layer_parameters, std::optional<size_t> count, size_t size);
   ~call_memory() { filter_free(&parameters, data); }
   call_memory(const call_memory&) = delete;
 };

@@ -7,9 +7,10 @@
 namespace velt {
 
 void log_with_errno(const char* message) {
-  const int number = errno;
-  if (number == 0) return platform::log(text<256>("%s", message).c_str());       // "Success" is no reason to refuse
-  platform::log(text<256>("%s: %s", std::strerror(number), message).c_str());
+  const int error_number = errno;
+  // strerror(0) is "Success", which would mislead
+  if (error_number == 0) return platform::log(text<256>("%s", message).c_str());
+  platform::log(text<256>("%s: %s", std::strerror(error_number), message).c_str());
 }
 
 void log_when_dumping(const char* message) {

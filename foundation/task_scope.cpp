@@ -29,11 +29,11 @@ void parallel_task_drain(task_scope& scope) {
   for (const auto& batches : scope.submitted)
     for (const auto& batch : batches) total += batch.count;
   parallel_apply(total, scope.worker_count, [&](size_t index, size_t worker) {
-    const task_workspace area{scope.workspace ? scope.workspace + worker * scope.chunk_size : nullptr,
-                              scope.chunk_size};
+    const task_workspace worker_workspace{scope.workspace ? scope.workspace + worker * scope.chunk_size : nullptr,
+                                          scope.chunk_size};
     for (const auto& batches : scope.submitted)
       for (const auto& batch : batches) {
-        if (index < batch.count) return batch.task(index, area);
+        if (index < batch.count) return batch.task(index, worker_workspace);
         index -= batch.count;
       }
   });

@@ -8,22 +8,22 @@
 namespace velt {
 
 void* thread_scratch(size_t bytes) {
-  struct memory {
+  struct scratch_buffer {
     void* data = nullptr;
     size_t size = 0;
     void release() { std::free(data); }
   };
-  memory& own = per_thread<memory>();
-  if (own.size < bytes) {
-    std::free(own.data);
-    own.size = round_up(bytes, 4096);
-    own.data = std::aligned_alloc(4096, own.size);
-    if (!own.data) {
-      own.size = 0;
+  scratch_buffer& buffer = per_thread<scratch_buffer>();
+  if (buffer.size < bytes) {
+    std::free(buffer.data);
+    buffer.size = round_up(bytes, 4096);
+    buffer.data = std::aligned_alloc(4096, buffer.size);
+    if (!buffer.data) {
+      buffer.size = 0;
       throw std::bad_alloc();
     }
   }
-  return own.data;
+  return buffer.data;
 }
 
 }  // namespace velt

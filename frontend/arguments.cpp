@@ -8,7 +8,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Calls f with the value's scalar; the order of the types is of no consequence, since exactly one can match.
+// Calls f with the scalar. At most one of the types matches.
 template <class F> auto with_scalar(const QEF::IRValue& value, F&& f) -> decltype(f(0.0f)) {
   if (const auto* x = value.TryGetScalar<float>()) return f(*x);
   if (const auto* x = value.TryGetScalar<QEF::Fp16>()) return f(x->GetFloat());
@@ -21,7 +21,7 @@ template <class F> auto with_scalar(const QEF::IRValue& value, F&& f) -> decltyp
   throw ReadFailure{MessageLevel::error, "unsupported type of a scalar argument"};
 }
 
-template <class... T> const void* data_behind(const QEF::IRTensorValue& value) {
+template <class... T> const void* find_data(const QEF::IRTensorValue& value) {
   const void* data = nullptr;
   ((value.GetDataType() == QEF::data_type_of<T> && (data = value.GetDataView<T>().data(), true)) || ...);
   return data;
@@ -31,8 +31,8 @@ template <class... T> const void* data_behind(const QEF::IRTensorValue& value) {
 
 uint64_t qef_op_id(const QEF::IROperation& operation) {
   const QEF::IRValue* id = operation.TryGetAttribute("qefId");
-  const uint64_t* number = id ? id->TryGetScalar<uint64_t>() : nullptr;
-  return number ? *number : ~uint64_t{0};
+  const uint64_t* value = id ? id->TryGetScalar<uint64_t>() : nullptr;
+  return value ? *value : ~uint64_t{0};
 }
 
 std::set<std::string> read_string_set_attribute(const QEF::IRObject& object) {
@@ -49,9 +49,10 @@ void read_operation_common(Operation& op, const QEF::IROperation& source, const 
   op.attributes = read_string_set_attribute(source);
   if (const QEF::IRValue* attribute = source.TryGetAttribute("minimum_compute_type")) {
     const std::string& name = attribute->GetScalar<std::string>();
-    const QEF::IRDataTypeInfo* row = QEF::FindDataType(name);
-    // Packed types store data, nothing computes in them.
-    op.compute_type = row && (row->bits >= 8 || row->type == QEF::IRDataType::String) ? row->velt : 0;
+    const QEF::IRDataTypeInfo* type_info = QEF::FindDataType(name);
+    // Types of less than 8 bits only store data; no kernel computes in them.
+    op.compute_type =
+        type_info && (type_info->bits >= 8 || type_info->type == QEF::IRDataType::String) ? type_info->velt : 0;
     if (!op.compute_type)
       platform::log(text<256>("VELT Graph Compile: Unsupported data type '%s'\n", name.c_str()).c_str());
   }
@@ -67,26 +68,26 @@ std::string anonymous_argument_name(const QEF::IROperation& operation, std::stri
 
 void set_constant_from_qef_value(TensorConstant& constant, const QEF::IRTensorValue& value) {
   const void* data =
-      data_behind<bool, QEF::Fp16, float, QEF::Bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t,
-                  uint64_t, QEF::Int4, QEF::UInt1, QEF::UInt2, QEF::UInt3, QEF::UInt4, QEF::UInt6>(value);
+      find_data<bool, QEF::Fp16, float, QEF::Bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t,
+                uint64_t, QEF::Int4, QEF::UInt1, QEF::UInt2, QEF::UInt3, QEF::UInt4, QEF::UInt6>(value);
   if (!data && value.GetCount() != 0) throw ReadFailure{MessageLevel::error, "Unsupported QEF data type"};
   std::optional<WeightFilePosition> file;
   if (const QEF::IRExternal* external = value.GetExternal()) file = {std::string(external->path), external->offset};
-  constant.source = ConstantSource::bytes({value.Share(), static_cast<const std::byte*>(data)},
-                                          ConstantDescriptor::of(constant), std::move(file));
+  constant.source = ConstantSource::from_memory({value.Share(), static_cast<const std::byte*>(data)},
+                                                ConstantDescriptor::from_tensor(constant), std::move(file));
 }
 
 namespace {
 Tensor* read_literal_tensor(ParserSubgraphContext& context, const std::string& name, const QEF::IRValue& value,
                             const QEF::IRLocation& location) {
-  const std::unique_ptr<Tensor> like = read_value_type(name, value.GetType(), location, context.get_options());
-  if (!like || !value.TryAsTensor()) return nullptr;
-  if (like->has_dynamic_shape()) {
+  const std::unique_ptr<Tensor> prototype = read_value_type(name, value.GetType(), location, context.get_options());
+  if (!prototype || !value.TryAsTensor()) return nullptr;
+  if (prototype->has_dynamic_shape()) {
     context.report_message(MessageLevel::error, location.ToString(), "no support for dynamic shaped literal tensors",
                            ~0ull);
     return nullptr;
   }
-  auto constant = std::make_unique<TensorConstant>(*like);
+  auto constant = std::make_unique<TensorConstant>(*prototype);
   set_constant_from_qef_value(*constant, value.AsTensor());
   return context.subgraph().add_tensor(std::move(constant));
 }

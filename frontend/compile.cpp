@@ -1,4 +1,4 @@
-// From a program, or a file with one, to a serialized graph: <velt/compile.h> and <velt/velt.hpp>.
+// The functions that compile a program or a model file: <velt/compile.h> and <velt/velt.hpp>.
 #include "foundation/catch_exceptions.h"
 #include "foundation/default_fp_environment.h"
 #include "foundation/message.h"
@@ -25,63 +25,65 @@ namespace {
 namespace fs = std::filesystem;
 using graph_compiler::program_holder;
 
-constexpr velt_graph_t nothing{nullptr, 0};
+constexpr velt_graph_t null_graph{nullptr, 0};
 
-// Nobody cancels this thread: it closes files in destructors, and would end the process there.
+// Disables cancellation of this thread. It would unwind through destructors that close files, and those would terminate
+// the process.
 class NoCancellation {
  public:
-  NoCancellation() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
-  ~NoCancellation() { pthread_setcancelstate(before_, nullptr); }
+  NoCancellation() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &previous_state_); }
+  ~NoCancellation() { pthread_setcancelstate(previous_state_, nullptr); }
   NoCancellation(const NoCancellation&) = delete;
 
  private:
-  int before_;
+  int previous_state_;
 };
 
-// The caller's options, or the defaults, and what this thread needs to compile with them.
-class OptionsInUse {
+// The caller's options or the defaults, and the state of this thread during a compilation.
+class CompileScope {
  public:
-  explicit OptionsInUse(velt_graph_compile_options_t given)
-      : given_(static_cast<const GraphOptionsInternal*>(given.data)) {}
-  const GraphOptionsInternal& operator*() const { return given_ ? *given_ : defaults_; }
+  explicit CompileScope(velt_graph_compile_options_t handle)
+      : custom_options_(static_cast<const GraphOptionsInternal*>(handle.data)) {}
+  const GraphOptionsInternal& operator*() const { return custom_options_ ? *custom_options_ : default_options_; }
 
  private:
-  const NoCancellation uncancelled_;
-  const default_fp_environment arithmetic_;
-  const GraphOptionsInternal* given_;
-  const GraphOptionsInternal defaults_;
-  // In a program without standard error, an output may have its file number.
+  const NoCancellation no_cancellation_;
+  const default_fp_environment fp_environment_;
+  const GraphOptionsInternal* custom_options_;
+  const GraphOptionsInternal default_options_;
+  // If the program has closed its standard error, the file of an output may have the same descriptor. Then nothing must
+  // be written to it by the log.
   const platform::silence silence_{(**this).output_descriptor == STDERR_FILENO ||
                                    (**this).weights_descriptor == STDERR_FILENO};
 };
 
-// Turns an exception into a message that begins with `failure`.
-auto report_exception(const GraphOptionsInternal& options, const char* failure) {
-  return [&options, failure](const std::exception& exception) {
-    options.report(error, text<256>("%s due to an exception: %s", failure, exception.what()).c_str());
-    return nothing;
+// Returns an exception handler that reports a message beginning with `prefix`.
+auto make_exception_reporter(const GraphOptionsInternal& options, const char* prefix) {
+  return [&options, prefix](const std::exception& exception) {
+    options.report(error, text<256>("%s due to an exception: %s", prefix, exception.what()).c_str());
+    return null_graph;
   };
 }
 
-// Marks a step of loading a program.
+// Begins a trace interval for a step of loading a program.
 platform::marked_interval mark_step(const GraphOptionsInternal& options, const std::string& path, const char* name) {
   return {options.compile_signposts ? platform::mark_id(path.c_str()) : 0, name};
 }
 
-// One line in the log when a compilation into a file begins, and one when it ends. `source` is empty for programs
-// that come from the caller.
-class Progress {
+// Logs when a compilation to a file begins and ends. `source` is the path of the model, or empty if the caller passed a
+// program.
+class ProgressLog {
  public:
-  Progress(const GraphOptionsInternal& options, const char* source) : options_(options), source_(source) {
-    write("initiated");
+  ProgressLog(const GraphOptionsInternal& options, const char* source) : options_(options), source_(source) {
+    log_state("initiated");
   }
-  velt_graph_t finish(velt_graph_t result) const {
-    write(result.data ? "succeeded" : "failed");
+  velt_graph_t log_result(velt_graph_t result) const {
+    log_state(result.data ? "succeeded" : "failed");
     return result;
   }
 
  private:
-  void write(const char* state) const {
+  void log_state(const char* state) const {
     if (!options_.has_output_file()) return;
     text<4096> line("Compiling %s%sto ", source_, *source_ ? " " : "");
     if (options_.output_descriptor != -1) line.append("fd=%d", options_.output_descriptor);
@@ -93,26 +95,31 @@ class Progress {
   const char* source_;
 };
 
-// The file to read: the path itself, or the one .qef file of a directory. Empty after a message.
+// Returns the file to read: the path itself, or the only .qef file in a directory. Returns an empty path after
+// reporting an error.
 fs::path find_program(const std::string& path, const GraphOptionsInternal& options) {
-  const auto refuse = [&](const std::string& message) { return options.report(error, message.c_str()), fs::path(); };
-  if (path.empty()) return refuse("filename provided is empty");
+  const auto report_error = [&](const std::string& message) {
+    return options.report(error, message.c_str()), fs::path();
+  };
+  if (path.empty()) return report_error("filename provided is empty");
   const fs::file_status status = fs::status(path);
-  if (!fs::exists(status)) return refuse("path '" + path + "' does not exist");
+  if (!fs::exists(status)) return report_error("path '" + path + "' does not exist");
   if (!fs::is_directory(status)) return path;
-  fs::path found;
+  fs::path program_path;
   for (const fs::directory_entry& entry : fs::directory_iterator(path)) {
     if (!entry.is_regular_file() || entry.path().extension() != ".qef") continue;
-    if (!found.empty()) return refuse("VELTGraphCompileFromFile does not support models with multiple .qef files");
-    found = entry.path();
+    if (!program_path.empty())
+      return report_error("VELTGraphCompileFromFile does not support models with multiple .qef files");
+    program_path = entry.path();
   }
-  return found.empty() ? refuse("model '" + path + "' does not contain a .qef file at top level") : found;
+  return program_path.empty() ? report_error("model '" + path + "' does not contain a .qef file at top level")
+                              : program_path;
 }
 
-// A program and the context that it was read in.
+// A program, and the context that it refers to.
 struct LoadedProgram {
   std::shared_ptr<const QEF::QEFContext> context;
-  std::unique_ptr<QEF::IRProgram> program;               // null after a message
+  std::unique_ptr<QEF::IRProgram> program;               // null after an error was reported
 };
 
 LoadedProgram load_qef_program(const std::string& path, const GraphOptionsInternal& options) {
@@ -144,14 +151,15 @@ void release_qef_context(LoadedProgram& loaded, const std::string& path, const G
   loaded.context = nullptr;
 }
 
-// The function from which a graph was compiled: its first one, which calls the others, or null where the graph has all
-// of the program. False after a message.
-bool find_function_of(velt_graph_t graph, const QEF::IRProgram& program, const GraphOptionsInternal& options,
-                      const char* caller, const char*& name) {
+// Sets `name` to the function from which a graph was compiled, or to null if the graph contains the whole program. It
+// is the first function of the graph, which calls the others. Returns false after reporting an error.
+bool find_compiled_function(velt_graph_t graph, const QEF::IRProgram& program, const GraphOptionsInternal& options,
+                            const char* caller, const char*& name) {
   name = nullptr;
   const auto& functions = program.GetFunctions();
   const int64_t count = VELTGraphGetFunctionCount(graph);
-  if (count <= 0 || static_cast<size_t>(count) > functions.size()) return true;           // no graph of this program
+  // A graph without functions, or with more functions than the program, isn't from this program.
+  if (count <= 0 || static_cast<size_t>(count) > functions.size()) return true;
   std::vector<const char*> names(static_cast<size_t>(count));
   if (VELTGraphGetFunctionNames(graph, names.size(), names.data()) != 0) {
     options.report(error, (std::string(caller) + ": could not obtain function list").c_str());
@@ -162,24 +170,27 @@ bool find_function_of(velt_graph_t graph, const QEF::IRProgram& program, const G
   return true;
 }
 
-velt_graph_t compile(program_holder program, const char* function, velt_graph_compile_options_t given) {
-  const OptionsInUse options(given);
-  const Progress progress(*options, "");
-  const auto work = [&] { return graph_compiler::compile_graph_buffer(std::move(program), function, *options); };
-  return progress.finish(catch_exceptions(work, report_exception(*options, "VELT failed to compile")));
+velt_graph_t compile(program_holder program, const char* function, velt_graph_compile_options_t options_handle) {
+  const CompileScope options(options_handle);
+  const ProgressLog progress(*options, "");
+  const auto compile_program = [&] {
+    return graph_compiler::compile_graph_buffer(std::move(program), function, *options);
+  };
+  return progress.log_result(
+      catch_exceptions(compile_program, make_exception_reporter(*options, "VELT failed to compile")));
 }
 
-velt_graph_t repack(program_holder program, velt_graph_t graph, velt_graph_compile_options_t given) {
-  const OptionsInUse options(given);
-  const auto work = [&] {
+velt_graph_t repack(program_holder program, velt_graph_t graph, velt_graph_compile_options_t options_handle) {
+  const CompileScope options(options_handle);
+  const auto repack_weights = [&] {
     const char* function = nullptr;
     const QEF::IRProgram* source =
-        std::visit([](const auto& held) -> const QEF::IRProgram* { return std::to_address(held); }, program);
-    if (source && !find_function_of(graph, *source, *options, "VELT cannot obtain weight data", function))
-      return nothing;
+        std::visit([](const auto& pointer) -> const QEF::IRProgram* { return std::to_address(pointer); }, program);
+    if (source && !find_compiled_function(graph, *source, *options, "VELT cannot obtain weight data", function))
+      return null_graph;
     return graph_compiler::repack_weights_compile(std::move(program), function, *options, graph);
   };
-  return catch_exceptions(work, report_exception(*options, "VELT cannot obtain weight data"));
+  return catch_exceptions(repack_weights, make_exception_reporter(*options, "VELT cannot obtain weight data"));
 }
 
 }  // namespace
@@ -203,33 +214,36 @@ velt_graph_t RepackWeights(std::unique_ptr<QEF::IRProgram>&& program, velt_graph
 
 using namespace velt;
 
-velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function, velt_graph_compile_options_t given) {
-  const OptionsInUse options(given);
-  const Progress progress(*options, path ? path : "");
-  const auto work = [&] {
+velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function,
+                                         velt_graph_compile_options_t options_handle) {
+  const CompileScope options(options_handle);
+  const ProgressLog progress(*options, path ? path : "");
+  const auto compile_file = [&] {
     const std::string source = path ? path : "";
     LoadedProgram loaded = load_qef_program(source, *options);
-    if (!loaded.program) return nothing;
+    if (!loaded.program) return null_graph;
     const velt_graph_t graph = graph_compiler::compile_graph_buffer(std::move(loaded.program), function, *options);
     release_qef_context(loaded, source, *options);
     return graph;
   };
-  return progress.finish(catch_exceptions(work, report_exception(*options, "VELT failed to compile")));
+  return progress.log_result(
+      catch_exceptions(compile_file, make_exception_reporter(*options, "VELT failed to compile")));
 }
 
-velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph, velt_graph_compile_options_t given) {
-  const OptionsInUse options(given);
-  const auto work = [&] {
+velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph,
+                                       velt_graph_compile_options_t options_handle) {
+  const CompileScope options(options_handle);
+  const auto repack_weights = [&] {
     const std::string source = path ? path : "";
     LoadedProgram loaded = load_qef_program(source, *options);
     const char* function;
     if (!loaded.program ||
-        !find_function_of(graph, *loaded.program, *options, "VELTRepackWeightsFromFile", function))
-      return nothing;
+        !find_compiled_function(graph, *loaded.program, *options, "VELTRepackWeightsFromFile", function))
+      return null_graph;
     const velt_graph_t weights =
         graph_compiler::repack_weights_compile(std::move(loaded.program), function, *options, graph);
     release_qef_context(loaded, source, *options);
     return weights;
   };
-  return catch_exceptions(work, report_exception(*options, "VELT failed to repack weights"));
+  return catch_exceptions(repack_weights, make_exception_reporter(*options, "VELT failed to repack weights"));
 }

@@ -4,38 +4,38 @@
 
 namespace velt::graph_compiler {
 
-size_t TensorNames::place_of(uint32_t hash, std::string_view name) const {
+size_t TensorNames::find_slot(uint32_t hash, std::string_view name) const {
   const size_t mask = slots_.size() - 1;
   for (size_t i = hash & mask;; i = (i + 1) & mask) {
     if (slots_[i].hash == 0) return i;
-    const Tensor* tensor = slots_[i].hash == hash ? tensors_[slots_[i].number] : nullptr;
-    if (tensor && tensor->own_name() == name) return i;
+    const Tensor* tensor = slots_[i].hash == hash ? tensors_[slots_[i].tensor_index] : nullptr;
+    if (tensor && tensor->unversioned_name() == name) return i;
   }
 }
 
 Tensor* TensorNames::find(std::string_view name) const {
-  const Slot& slot = slots_[place_of(hash_of(name), name)];
-  return slot.hash ? tensors_[slot.number] : nullptr;
+  const Slot& slot = slots_[find_slot(hash_of(name), name)];
+  return slot.hash ? tensors_[slot.tensor_index] : nullptr;
 }
 
 void TensorNames::add(Tensor* tensor) {
   if (2 * (tensors_.size() + 1) > slots_.size()) grow();
-  const uint32_t hash = hash_of(tensor->own_name());
-  slots_[place_of(hash, tensor->own_name())] = {hash, static_cast<uint32_t>(tensors_.size())};
+  const uint32_t hash = hash_of(tensor->unversioned_name());
+  slots_[find_slot(hash, tensor->unversioned_name())] = {hash, static_cast<uint32_t>(tensors_.size())};
   tensors_.push_back(tensor);
 }
 
 void TensorNames::remove(const Tensor* tensor) {
-  const Slot& slot = slots_[place_of(hash_of(tensor->own_name()), tensor->own_name())];
-  if (slot.hash) tensors_[slot.number] = nullptr;
+  const Slot& slot = slots_[find_slot(hash_of(tensor->unversioned_name()), tensor->unversioned_name())];
+  if (slot.hash) tensors_[slot.tensor_index] = nullptr;
 }
 
 void TensorNames::grow() {
   std::vector<Slot> old(2 * slots_.size());
   old.swap(slots_);
   for (const Slot& slot : old) {
-    if (slot.hash == 0 || !tensors_[slot.number]) continue;
-    size_t i = slot.hash;                                        // the names are known to differ
+    if (slot.hash == 0 || !tensors_[slot.tensor_index]) continue;
+    size_t i = slot.hash;                                        // all names differ, so only free slots matter
     while (slots_[i & (slots_.size() - 1)].hash != 0) ++i;
     slots_[i & (slots_.size() - 1)] = slot;
   }

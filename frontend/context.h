@@ -1,4 +1,4 @@
-// What a reader works in: the block that it fills, and the names that it can see.
+// The state of the readers: the block that is being created, and the names that are visible in it.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -14,44 +14,45 @@
 
 namespace velt::graph_compiler {
 
-// Tensors by their own names. The names stay where they are, in the tensors.
+// A hash table of tensors, by their names without versions. It refers to the names in the tensors.
 class TensorNames {
  public:
   Tensor* find(std::string_view name) const;                     // or null
-  void add(Tensor* tensor);                                      // in place of one that has the same name
+  void add(Tensor* tensor);                                      // replaces a tensor with the same name
   void remove(const Tensor* tensor);
 
  private:
-  // A slot is small, since every look-up in a large program reads another part of the table.
-  struct Slot { uint32_t hash, number; };                        // hash 0: free
+  // Slots are small because almost every lookup in a large program causes a cache miss.
+  struct Slot { uint32_t hash, tensor_index; };                  // hash 0: the slot is free
   static uint32_t hash_of(std::string_view name) {
     return static_cast<uint32_t>(std::hash<std::string_view>()(name)) | uint32_t{1} << 31;
   }
-  size_t place_of(uint32_t hash, std::string_view name) const;   // the name's, or the free one where it would go
+  // Returns the slot with this name, or the free slot where it would be inserted.
+  size_t find_slot(uint32_t hash, std::string_view name) const;
   void grow();
 
-  std::vector<Slot> slots_ = std::vector<Slot>(16);              // open addressing, at most half full
-  std::vector<Tensor*> tensors_;                                 // by number; null: it was removed
+  std::vector<Slot> slots_ = std::vector<Slot>(16);              // linear probing, at most half full
+  std::vector<Tensor*> tensors_;                                 // in the order of insertion; null if removed
 };
 
-// One block while it is read. Names resolve through the enclosing blocks; an inner one hides an outer one.
+// The context in which a block is read. Names are also looked up in the enclosing blocks; inner names hide outer ones.
 class ParserSubgraphContext {
  public:
   explicit ParserSubgraphContext(Subgraph& subgraph) : subgraph_(&subgraph) {}
 
   Subgraph& subgraph() const { return *subgraph_; }
   const GraphOptionsInternal& get_options() const { return *subgraph_->options(); }
-  // Whether constant data will live inside the serialized graph.
+  // Whether constants are stored in the serialized graph, not in a separate file.
   bool weights_inline() const { return !subgraph_->program()->options()->separates_weights(); }
 
-  Tensor* find_tensor(std::string_view name) const;              // null when nothing of that name is visible
-  Tensor* add_tensor(std::unique_ptr<Tensor> tensor);            // to the block, and visible under its own name
+  Tensor* find_tensor(std::string_view name) const;              // or null if this name isn't visible
+  Tensor* add_tensor(std::unique_ptr<Tensor> tensor);            // adds it to the block and to the names
   std::unique_ptr<Tensor> release_tensor(Tensor* tensor);
   Tensor* rename_tensor(Tensor* tensor, std::string name);
   Tensor* hand_tensor_to_parent(Tensor* tensor, std::string name);
   void add_function_input(Tensor* tensor) { names_.add(tensor); }
 
-  // A nested block with a context of its own, which lives as long as this one.
+  // Creates a nested block, and its context, which lives as long as this one.
   ParserSubgraphContext& make_child_context();
 
   void report_message(uint32_t level, const std::string& location, const std::string& text, uint64_t qef_op_id) const {
@@ -65,7 +66,7 @@ class ParserSubgraphContext {
   std::list<ParserSubgraphContext> children_;
 };
 
-// The names of operators, as the opset of the function being read has them.
+// The names of operators in the opset of the function that is being read.
 class ParseContext {
  public:
   explicit ParseContext(const QEF::IROpset& opset) : opset_(&opset) {}
@@ -73,20 +74,20 @@ class ParseContext {
   const QEF::IROpset& opset_of(const QEF::IROperation& operation) const {
     return operation.GetOpset() ? *operation.GetOpset() : *opset_;
   }
-  // "not found in reverse map" for a name that the opset does not know.
+  // Returns "not found in reverse map" if the opset doesn't contain the operator.
   const std::string& canonical_operator_name(const QEF::IROperation& operation) const;
 
  private:
   const QEF::IROpset* opset_;
 };
 
-// Turns one operation of the model into operations of the block: 0, or nonzero after a message.
+// Creates the operations for an operation of the model. Returns 0, or a nonzero value after reporting an error.
 using OpReader = std::function<int(ParserSubgraphContext&, const QEF::IROperation&, const ParseContext&)>;
 
-// The reader of an operator by its canonical name; null when there is none.
+// Returns the reader of an operator, or null if there is none.
 const OpReader* find_op_reader(const std::string& canonical_name);
 
-// Reads a block's operations; what it returns becomes the outputs of the context's subgraph.
+// Reads the operations of a block. Its results become the outputs of the context's subgraph.
 int parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& names);
 
 }  // namespace velt::graph_compiler

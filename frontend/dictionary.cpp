@@ -30,9 +30,9 @@ struct VELTValue {
 
 namespace {
 
-// Null after a message when there is no memory.
-template <class T, class... Parts> VELTValue* make(const Parts&... parts) {
-  return velt::catch_exceptions([&] { return new VELTValue{T(parts...)}; });
+// Creates a value. Returns null after logging an error if the allocation fails.
+template <class T, class... Arguments> VELTValue* make_value(const Arguments&... arguments) {
+  return velt::catch_exceptions([&] { return new VELTValue{T(arguments...)}; });
 }
 template <class T>
 const T* content_of(const VELTValue* value) {
@@ -53,13 +53,13 @@ template <class Map, class Key> VELTValue* find_entry(const Map& map, const Key&
 
 }  // namespace
 
-VELTValue* VELTValueMakeString(const char* text) { return make<std::string>(text ? text : ""); }
-VELTValue* VELTValueMakeNumber(int64_t number) { return make<int64_t>(number); }
-VELTValue* VELTValueMakeBoolean(bool boolean) { return make<bool>(boolean); }
-VELTValue* VELTValueMakeDictionary(void) { return make<VELTValue::dictionary>(); }
+VELTValue* VELTValueMakeString(const char* text) { return make_value<std::string>(text ? text : ""); }
+VELTValue* VELTValueMakeNumber(int64_t number) { return make_value<int64_t>(number); }
+VELTValue* VELTValueMakeBoolean(bool boolean) { return make_value<bool>(boolean); }
+VELTValue* VELTValueMakeDictionary(void) { return make_value<VELTValue::dictionary>(); }
 VELTValue* VELTValueMakeData(const void* data, size_t size) {
-  const auto* first = static_cast<const std::byte*>(data);
-  return make<VELTValue::bytes>(first, first + size);
+  const auto* begin = static_cast<const std::byte*>(data);
+  return make_value<VELTValue::bytes>(begin, begin + size);
 }
 
 VELTValue* VELTValueRetain(VELTValue* value) {

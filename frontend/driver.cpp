@@ -14,9 +14,9 @@
 namespace velt::graph_compiler {
 namespace {
 
-constexpr velt_graph_t nothing{nullptr, 0};
+constexpr velt_graph_t null_graph{nullptr, 0};
 
-// The id under which the steps of this compilation are marked, or 0.
+// Returns the id of this compilation's trace intervals, or 0 if it isn't traced.
 uint64_t make_mark_id(const GraphOptionsInternal& options, const void* program) {
   if (!options.compile_signposts) return 0;
   if (platform::marks_enabled()) return platform::mark_id(program);
@@ -24,8 +24,8 @@ uint64_t make_mark_id(const GraphOptionsInternal& options, const void* program) 
   return 0;
 }
 
-// Hands the bytes of an output to the caller. Mappings can no longer be changed.
-velt_graph_t hand_out(IR::OutputImage& image, bool is_mapping) {
+// Passes ownership of the output's memory to the caller. Makes mappings read-only.
+velt_graph_t release_to_caller(IR::OutputImage& image, bool is_mapping) {
   const std::span bytes = image.release();
   if (is_mapping && !bytes.empty()) mprotect(bytes.data(), bytes.size(), PROT_READ);
   return {bytes.data(), bytes.size()};
@@ -36,12 +36,12 @@ velt_graph_t hand_out(IR::OutputImage& image, bool is_mapping) {
 std::unique_ptr<Program> compile_graph_program(program_holder holder, const char* function_name,
                                                const GraphOptionsInternal& options) {
   const QEF::IRProgram* source =
-      std::visit([](const auto& held) -> const QEF::IRProgram* { return std::to_address(held); }, holder);
+      std::visit([](const auto& pointer) -> const QEF::IRProgram* { return std::to_address(pointer); }, holder);
   if (!source) {
     options.report(error, "VELT Graph Compile: Invalid QEF program provided.");
     return nullptr;
   }
-  // Now, while all of them are open: some constants need their file no more by the time when outputs are written.
+  // Check this now, while all files of constants are open. Some are closed before the outputs are written.
   if (platform::is_read({options.output_path, options.output_descriptor}) ||
       platform::is_read({options.weights_path, options.weights_descriptor})) {
     options.report(error, "an output can't replace a file from which constants are read");
@@ -52,11 +52,11 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
   {
     const platform::marked_interval interval(mark, "parse");
     program = parse_program(*source, options, function_name ? function_name : "");
-    holder = static_cast<const QEF::IRProgram*>(nullptr);      // the constants keep the values that they need
+    holder = static_cast<const QEF::IRProgram*>(nullptr);      // the constants share ownership of their values
   }
   if (!program) options.report(error, "VELT Graph Compile: parse failed.");
   if (!program || !run_passes(*program, compiler_passes(), mark)) return nullptr;
-  // What is left of the program is its output: everything that refers to the values goes now.
+  // Only the output of the program is needed from here on. Release everything that refers to values of the model.
   program->functions.clear();
   program->output_tensors.clear();
   return program;
@@ -65,35 +65,36 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
 velt_graph_t compile_graph_buffer(program_holder holder, const char* function_name,
                                   const GraphOptionsInternal& options) {
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
-  if (!program || !IR::commit_outputs(*program->image, program->weights.get())) return nothing;
-  return hand_out(*program->image, program->image->is_file());
+  if (!program || !IR::commit_outputs(*program->image, program->weights.get())) return null_graph;
+  return release_to_caller(*program->image, program->image->is_file());
 }
 
-velt_graph_t repack_weights_compile(program_holder holder, const char* function_name, const GraphOptionsInternal& given,
-                                    velt_graph_t existing) {
-  GraphOptionsInternal options = given;
-  options.weights_extraction_only = true;              // the graph itself is there already
+velt_graph_t repack_weights_compile(program_holder holder, const char* function_name,
+                                    const GraphOptionsInternal& base_options, velt_graph_t existing_graph) {
+  GraphOptionsInternal options = base_options;
+  options.weights_extraction_only = true;              // the graph itself isn't written
   if (options.has_output_file()) {
     options.report(error, "VELT Repack Weights: cannot write IR to file when only extracting weights");
-    return nothing;
+    return null_graph;
   }
-  // Before the work, not after it: a graph that is none cannot match.
+  // Check the existing graph before compiling: an invalid one can't match.
   IR::SerializedHeader header{};
-  const bool is_graph = get_format_version(existing, "VELTRepackWeights") != 0;
-  if (is_graph) std::memcpy(&header, existing.data, sizeof header);
-  const auto refuse_graph = [&] {
+  const bool is_graph = get_format_version(existing_graph, "VELTRepackWeights") != 0;
+  if (is_graph) std::memcpy(&header, existing_graph.data, sizeof header);
+  const auto reject_graph = [&] {
     options.report(error, "VELT Repack weights: newly repacked weights incompatible with original IR");
-    return nothing;
+    return null_graph;
   };
-  if (!is_graph || header.total_file_size > existing.size) return refuse_graph();
+  if (!is_graph || header.total_file_size > existing_graph.size) return reject_graph();
 
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
-  if (!program) return nothing;
+  if (!program) return null_graph;
   IR::gen::complete_graph(program->image->data());
-  const auto* old = static_cast<const std::byte*>(existing.data);
-  if (!std::ranges::equal(program->image->bytes(), std::span{old, header.total_file_size})) return refuse_graph();
-  if (!IR::commit_outputs(*program->image, program->weights.get())) return nothing;
-  return program->weights->is_file() ? nothing : hand_out(*program->weights, true);
+  const auto* existing_data = static_cast<const std::byte*>(existing_graph.data);
+  if (!std::ranges::equal(program->image->bytes(), std::span{existing_data, header.total_file_size}))
+    return reject_graph();
+  if (!IR::commit_outputs(*program->image, program->weights.get())) return null_graph;
+  return program->weights->is_file() ? null_graph : release_to_caller(*program->weights, true);
 }
 
 }  // namespace velt::graph_compiler

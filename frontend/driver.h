@@ -1,4 +1,4 @@
-// The compile driver: reads a program, runs the passes, and hands out the written graph.
+// Compiles a program: reads it, runs the passes, and returns the serialized graph.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -9,23 +9,23 @@
 
 namespace velt::graph_compiler {
 
-// The program to compile: the caller's, or one that is given up as soon as it has been read.
+// The program to compile: owned by the caller, or freed as soon as it was read.
 using program_holder = std::variant<const QEF::IRProgram*, std::unique_ptr<QEF::IRProgram>>;
 
-// A compiled program with its graph written but not complete yet (`IR::commit_outputs`). Null after messages. A
-// function name that is null or empty means every function.
+// Compiles one function and the functions that it calls, or all functions if the name is null or empty. Returns a
+// program whose graph is written, but only becomes valid by `IR::commit_outputs`. Returns null after reporting errors.
 std::unique_ptr<Program> compile_graph_program(program_holder program, const char* function_name,
                                                const GraphOptionsInternal& options);
 
-// The serialized graph, which belongs to the caller: `free` releases it, or `munmap` when the options name an output
-// file. {null, 0} after messages.
+// Returns the serialized graph, which the caller owns and releases by `free`, or by `munmap` if the options name an
+// output file. Returns {null, 0} after reporting errors.
 velt_graph_t compile_graph_buffer(program_holder program, const char* function_name,
                                   const GraphOptionsInternal& options);
 
-// The weights of an existing graph, made anew from its program; `munmap` releases them. They are refused when the
-// program does not give the same graph again. {null, 0} after messages, and when the options name a weights file,
-// which is replaced then.
+// Compiles a program again to get the weights of an existing graph. It is an error if the result is a different graph.
+// The caller releases the weights by `munmap`. If the options name a weights file, replaces it and returns {null, 0}.
+// Also returns {null, 0} after reporting errors.
 velt_graph_t repack_weights_compile(program_holder program, const char* function_name,
-                                    const GraphOptionsInternal& options, velt_graph_t existing);
+                                    const GraphOptionsInternal& options, velt_graph_t existing_graph);
 
 }  // namespace velt::graph_compiler

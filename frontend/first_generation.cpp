@@ -1,5 +1,5 @@
-// The first generation of the graph interface, <velt/graph_v1.h>: each function finds out the sizes that its callers
-// don't give, and calls the one that took its place.
+// The first version of the graph interface, <velt/graph_v1.h>. Each function determines the sizes that its callers
+// don't pass, and calls the function that has replaced it.
 #include "foundation/catch_exceptions.h"
 #include "foundation/message.h"
 #include "graph/ir/format.h"
@@ -22,10 +22,11 @@ constexpr size_t options_size = 224;
 
 velt_graph_compile_options_t options_handle(void* options) { return {options, options ? options_size : 0}; }
 
-// The header's total size, or -1 after a message that begins with `subject`, also for NULL.
+// Returns the total size in the header, or -1 after logging an error that begins with `subject` if the graph is null or
+// invalid.
 int64_t graph_size(const void* graph, const char* subject) {
   IR::SerializedHeader header{};
-  if (graph) std::memcpy(&header, graph, 16);                       // magic, version, size
+  if (graph) std::memcpy(&header, graph, 16);                       // magic number, version and size
   if (header.magic != IR::magic || header.ir_version == 0) return refuse("%s passed invalid graph", subject);
   if (header.ir_version > IR::version)
     return refuse("%s passed graph with unsupported ir_version %u", subject, header.ir_version);
@@ -36,21 +37,22 @@ velt_graph_t graph_handle(const void* graph) {
   const int64_t size = VELTGraphGetSize(graph);
   return {graph, size < 0 ? 0 : static_cast<size_t>(size)};
 }
-// Entry points only ask whether the block holds a context's head.
+// The functions only check that the size is at least that of GraphInternal.
 velt_graph_context_t context_handle(void* context) { return {context, sizeof(GraphInternal)}; }
 
-// How many arguments the context's only function has; -1 after a message without a context or with several functions.
+// Returns the number of arguments of the context's only function. Returns -1 after logging an error if there is no
+// context, or if it has several functions.
 int64_t argument_count(void* context, const char* entry_point) {
   const GraphView* view = check_context(context_handle(context), entry_point);
   const int64_t outputs = view ? num_outputs(*view, nullptr) : -1;
   return outputs < 0 ? -1 : outputs + num_inputs(*view, nullptr);
 }
 
-// Calls work(list) with a list of that many entries, made by entry(i). -1 without memory for it.
-template <class Entry, class Work> int with_list(int64_t count, Entry&& entry, Work&& work) {
+// Calls work(list) with `count` entries, which make_entry(i) returns. Returns -1 if the allocation fails.
+template <class MakeEntry, class Work> int with_argument_list(int64_t count, MakeEntry&& make_entry, Work&& work) {
   const auto make = [&] {
-    std::vector<decltype(entry(size_t{}))> list;
-    for (size_t i = 0; i < static_cast<size_t>(count); ++i) list.push_back(entry(i));
+    std::vector<decltype(make_entry(size_t{}))> list;
+    for (size_t i = 0; i < static_cast<size_t>(count); ++i) list.push_back(make_entry(i));
     return work(std::span(list));
   };
   return catch_exceptions(make);
@@ -94,7 +96,7 @@ void VELTGraphOptionsSetDownconvertMode(void* options, int32_t value) {
   VELTGraphCompileOptionsSetDownconvertMode(options_handle(options), value);
 }
 
-// --- Questions ----------------------------------------------------------------------------------------
+// --- Queries ------------------------------------------------------------------------------------------
 
 int64_t VELTGraphGetSize(const void* graph) { return graph_size(graph, "VELT GraphGetSize"); }
 
@@ -129,21 +131,21 @@ void VELTGraphContextDestroy(void* context) { VELTGraphContextDestroy_v2(context
 int64_t VELTGraphContextGetContextSize(const void* graph) {
   const int64_t size = graph_size(graph, "VELT GraphGetWorkspaceSize");
   if (size < 0) return -1;
-  const uint64_t block = context_size(graph, static_cast<size_t>(size));
-  if (block == IR::none) return -1;
-  GraphView view;                                    // of a graph that has been checked
+  const uint64_t size_of_context = context_size(graph, static_cast<size_t>(size));
+  if (size_of_context == IR::none) return -1;
+  GraphView view;                                    // the graph was verified by `context_size`
   init_graph_sections(view, graph, static_cast<size_t>(size));
-  // Persistent memory begins at a multiple of 256, which a caller's block may not.
-  const bool persistent =
+  // Persistent memory is aligned to 256 bytes, but the caller's buffer may not be.
+  const bool has_persistent_memory =
       std::ranges::any_of(view.functions, [](const auto& function) { return function.persistent_size != 0; });
-  return static_cast<int64_t>(block + (persistent ? 256 : 0));
+  return static_cast<int64_t>(size_of_context + (has_persistent_memory ? 256 : 0));
 }
 
-int VELTGraphContextInitialize(void* block, const void* graph) {
+int VELTGraphContextInitialize(void* buffer, const void* graph) {
   const int64_t size = graph_size(graph, "VELTGraphContextInitialize");
   if (size < 0) return -1;
-  return block ? initialize_context(block, graph, static_cast<size_t>(size))
-               : refuse("VELTGraphContextInitialize: received NULL instead of a block.");
+  return buffer ? initialize_context(buffer, graph, static_cast<size_t>(size))
+                : refuse("VELTGraphContextInitialize: received NULL instead of a block.");
 }
 
 int VELTGraphContextGetTensorDescriptor(void* context, const char* function, const char* argument, bool resolve,
@@ -161,7 +163,7 @@ int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
   const auto shape = [&](size_t i) {
     return velt_graph_shape_t{sizes[i] ? view.declared_tensors[first + i].rank : 0, sizes[i]};
   };
-  return with_list(count, shape, [&](std::span<velt_graph_shape_t> shapes) {
+  return with_argument_list(count, shape, [&](std::span<velt_graph_shape_t> shapes) {
     return VELTGraphContextSetDynamicShapes_v2(context_handle(context), nullptr, shapes.size(), shapes.data());
   });
 }
@@ -179,10 +181,10 @@ int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type) {
 int VELTGraphContextExecute(void* context, void* const* pointers, void* workspace) {
   const int64_t count = argument_count(context, __func__);
   if (count < 0) return -1;
-  const bool raw = static_cast<const GraphInternal*>(context)->settings.argument_type == 0;
-  const auto argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], raw ? SIZE_MAX : 0}; };
+  const bool is_raw = static_cast<const GraphInternal*>(context)->settings.argument_type == 0;
+  const auto argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], is_raw ? SIZE_MAX : 0}; };
   const int64_t size = workspace ? VELTGraphContextGetWorkspaceSize(context) : 0;
-  return with_list(count, argument, [&](std::span<velt_graph_argument_t> arguments) {
+  return with_argument_list(count, argument, [&](std::span<velt_graph_argument_t> arguments) {
     return VELTGraphContextExecute_v2(context_handle(context), nullptr, arguments.size(), arguments.data(),
                                       static_cast<size_t>(size), workspace);
   });
@@ -194,7 +196,7 @@ int VELTGraphExecute(const void* graph, void* const* pointers, void* workspace) 
   if (count == ~uint64_t{0}) return -1;
   const auto argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], SIZE_MAX}; };
   const int64_t size = VELTGraphGetWorkspaceSize_v2(handle, nullptr);
-  return with_list(static_cast<int64_t>(count), argument, [&](std::span<velt_graph_argument_t> arguments) {
+  return with_argument_list(static_cast<int64_t>(count), argument, [&](std::span<velt_graph_argument_t> arguments) {
     return VELTGraphExecute_v2(handle, nullptr, arguments.size(), arguments.data(), static_cast<size_t>(size),
                                workspace);
   });

@@ -5,7 +5,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-template <class F> int reporting(Function& function, const QEF::IRFunction& source, F&& f) {
+template <class F> int report_failures(Function& function, const QEF::IRFunction& source, F&& f) {
   try {
     f();
     return 0;
@@ -17,10 +17,10 @@ template <class F> int reporting(Function& function, const QEF::IRFunction& sour
 
 const std::string* string_of(const QEF::IRValue& value) { return value.TryGetScalar<std::string>(); }
 
-// The words of an option, in the order in which messages list them.
+// A value of an option and its code. Messages list the values in the order of the tables.
 struct OptionWord { std::string_view word; uint32_t code; };
 
-uint32_t code_of_word(std::string_view option, std::span<const OptionWord> words, const std::string& value) {
+uint32_t parse_option_word(std::string_view option, std::span<const OptionWord> words, const std::string& value) {
   std::string accepted;
   for (const OptionWord& row : words) {
     if (row.word == value) return row.code;
@@ -45,11 +45,11 @@ void apply_option(GraphOptionsInternal& options, const std::string& key, const s
                    "'. Must be 'true' or 'false'");
     options.set_single_thread(value == "true");
   } else if (key == "PredefinedOptimization") {
-    options.set_predefined_optimizations(code_of_word(key, predefined_words, value));
+    options.set_predefined_optimizations(parse_option_word(key, predefined_words, value));
   } else if (key == "OptimizationPreference") {
-    options.optimization_preference = static_cast<int32_t>(code_of_word(key, preference_words, value));
+    options.optimization_preference = static_cast<int32_t>(parse_option_word(key, preference_words, value));
   } else if (key == "StateMode") {
-    options.state_mode = static_cast<StateMode>(code_of_word(key, state_words, value));
+    options.state_mode = static_cast<StateMode>(parse_option_word(key, state_words, value));
   } else {
     fail_reading("VELT: Failed to parse VELTOptions, unrecognized option '" + key + "'");
   }
@@ -61,26 +61,27 @@ void apply_option(GraphOptionsInternal& options, const std::string& key, const s
   fail_reading("Failed to parse FlexibleShapeInformation, " + what);
 }
 
-// The input that an entry is for; null after a warning when the function has no such input.
-Tensor* input_of_entry(Function& function, const QEF::IRFunction& source, const QEF::IRValue& key,
-                       const std::string& type) {
+// Returns the input that a dictionary entry refers to. Returns null after reporting a warning if the function has no
+// such input.
+Tensor* find_input(Function& function, const QEF::IRFunction& source, const QEF::IRValue& key,
+                   const std::string& type) {
   const std::string* name = string_of(key);
   if (!name) fail_shapes("expected dictionary key to be of type string");
   for (Tensor* input : function.inputs)
-    if (input->own_name() == *name) return input;
+    if (input->unversioned_name() == *name) return input;
   function.report_message(MessageLevel::warning, source.GetLocation().ToString(),
                           "FlexibleShapeInformation provides " + type + " for '" + *name +
                               "' but failed to find an input with that name", ~0ull);
   return nullptr;
 }
 
-std::optional<std::span<const int32_t>> int32_of(const QEF::IRValue& value) {
+std::optional<std::span<const int32_t>> int32_values(const QEF::IRValue& value) {
   const QEF::IRTensorValue* tensor = value.TryAsTensor();
   return tensor ? tensor->TryGetDataView<int32_t>() : std::nullopt;
 }
 
 void read_default_shape(Function& function, Tensor& input, const std::string& name, const QEF::IRValue& value) {
-  const auto sizes = int32_of(value);
+  const auto sizes = int32_values(value);
   if (!sizes) fail_shapes("expected default shape to be vector of int32");
   if (sizes->size() != input.rank())
     fail_reading("Input tensor '" + name + "' and its FlexibleShapeInformation default size have different ranks");
@@ -97,7 +98,7 @@ void read_range(Function& function, Tensor& input, const std::string& name, cons
   auto& ranges = function.range_dims[&input];
   ranges.clear();
   for (const QEF::IRValue* bound : bounds->GetValues()) {
-    const auto pair = int32_of(*bound);
+    const auto pair = int32_values(*bound);
     if (!pair || pair->size() < 2) fail_shapes("expected range values to be supplied as list of int32 tensors");
     ranges.emplace_back((*pair)[0], (*pair)[1]);
   }
@@ -114,12 +115,12 @@ void read_type_info(Function& function, const QEF::IRFunction& source, const QEF
   if (*type == "EnumeratedShapes")
     return function.report_message(MessageLevel::information, source.GetLocation().ToString(),
                                    "FlexibleShapeInformation of type EnumeratedShapes is currently ignored", ~0ull);
-  const bool defaults = *type == "DefaultShapes";
-  if (!defaults && *type != "RangeDims")
+  const bool is_default = *type == "DefaultShapes";
+  if (!is_default && *type != "RangeDims")
     throw ReadFailure{MessageLevel::warning, "Failed to parse FlexibleShapeInformation, unexpected information type"};
   for (const auto& [key, value] : entries->GetValues())
-    if (Tensor* input = input_of_entry(function, source, *key, *type))
-      (defaults ? read_default_shape : read_range)(function, *input, *string_of(*key), *value);
+    if (Tensor* input = find_input(function, source, *key, *type))
+      (is_default ? read_default_shape : read_range)(function, *input, *string_of(*key), *value);
 }
 
 }  // namespace
@@ -128,7 +129,7 @@ int read_function_options(Function& function, const QEF::IRFunction& source) {
   const QEF::IRValue* attribute = source.TryGetAttribute("VELTOptions");
   if (!attribute) return 0;
   function.options_override = std::make_unique<GraphOptionsInternal>(*function.program()->options());
-  return reporting(function, source, [&] {
+  return report_failures(function, source, [&] {
     const QEF::IRDictionaryValue* entries = attribute->TryAsDictionary();
     const auto fail = [] { fail_reading("VELT: Failed to parse VELTOptions, expected dict<string, string>\n"); };
     if (!entries) fail();
@@ -142,7 +143,7 @@ int read_function_options(Function& function, const QEF::IRFunction& source) {
 int read_flexible_shape_information(Function& function, const QEF::IRFunction& source) {
   const QEF::IRValue* attribute = source.TryGetAttribute("FlexibleShapeInformation");
   if (!attribute) return 0;
-  return reporting(function, source, [&] {
+  return report_failures(function, source, [&] {
     const QEF::IRListValue* types = attribute->TryAsTuple();
     if (!types) fail_shapes("expected tuple");
     for (const QEF::IRValue* info : types->GetValues()) read_type_info(function, source, *info);

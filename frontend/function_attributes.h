@@ -1,4 +1,4 @@
-// What a function of the model says about itself beside its body.
+// Reads the attributes of functions.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -7,10 +7,11 @@
 
 namespace velt::graph_compiler {
 
-// "VELTOptions": compile options of this function alone. 0, or -1 after a message.
+// Reads "VELTOptions", compile options that apply only to this function. Returns 0, or -1 after reporting an error.
 int read_function_options(Function& function, const QEF::IRFunction& source);
 
-// "FlexibleShapeInformation": default sizes and ranges of the inputs' unknown dimensions. 0, or -1 after a message.
+// Reads "FlexibleShapeInformation", default sizes and ranges of dynamic dimensions of the inputs. Returns 0, or -1
+// after reporting an error.
 int read_flexible_shape_information(Function& function, const QEF::IRFunction& source);
 
 }  // namespace velt::graph_compiler

@@ -1,4 +1,4 @@
-// The compile options' entry points: <velt/compile.h>.
+// The functions for compile options in <velt/compile.h>.
 #include "foundation/catch_exceptions.h"
 #include "foundation/message.h"
 #include "graph/ir/options.h"
@@ -15,10 +15,10 @@ namespace {
 
 using Handle = velt_graph_compile_options_t;
 
-// What callers see; the object behind the pointer may be larger.
+// The size that handles have. The object that they point to may be larger.
 constexpr size_t handle_size = 224;
 
-// The options behind a handle, or null after a message under the entry point's name.
+// Returns the options of a handle, or null after logging an error that names the entry point.
 GraphOptionsInternal* check_compile_options(Handle handle, const char* entry_point) {
   const char* fault = !handle.data ? "received NULL graph compile options"
                       : handle.size < handle_size ? "graph compile options size too small" : nullptr;
@@ -33,12 +33,12 @@ void set_option(Handle handle, const char* entry_point, Field GraphOptionsIntern
 }
 template <class Field>
 Field get_option(Handle handle, const char* entry_point, Field GraphOptionsInternal::*field,
-                 std::type_identity_t<Field> failure) {
+                 std::type_identity_t<Field> error_value) {
   const GraphOptionsInternal* options = check_compile_options(handle, entry_point);
-  return options ? options->*field : failure;
+  return options ? options->*field : error_value;
 }
 
-// The same for what the public class keeps behind functions.
+// Do the same for options that the public class only has functions for.
 template <class Value>
 void set_option(Handle handle, const char* entry_point, void (GraphOptions::*setter)(Value),
                 std::type_identity_t<Value> value) {
@@ -46,12 +46,12 @@ void set_option(Handle handle, const char* entry_point, void (GraphOptions::*set
 }
 template <class Value>
 Value get_option(Handle handle, const char* entry_point, Value (GraphOptions::*getter)() const,
-                 std::type_identity_t<Value> failure) {
+                 std::type_identity_t<Value> error_value) {
   const GraphOptionsInternal* options = check_compile_options(handle, entry_point);
-  return options ? (options->*getter)() : failure;
+  return options ? (options->*getter)() : error_value;
 }
 
-// False, after a message, without options or memory.
+// Returns false after logging an error if the options are invalid or the allocation fails.
 bool set_path(Handle handle, const char* entry_point, std::string GraphOptionsInternal::*field, const char* path) {
   GraphOptionsInternal* options = check_compile_options(handle, entry_point);
   return options && catch_exceptions([&] { return (options->*field).assign(path ? path : ""), true; });
@@ -81,7 +81,7 @@ void VELTGraphCompileOptionsDestroy(Handle options) {
   delete static_cast<GraphOptionsInternal*>(options.data);
 }
 
-// --- Plain settings -----------------------------------------------------------------------------------
+// --- Scalar options -----------------------------------------------------------------------------------
 
 void VELTGraphCompileOptionsSetTargetSingleThread(Handle options, bool value) {
   set_option(options, __func__, &GraphOptions::set_single_thread, value);
@@ -192,7 +192,7 @@ void VELTGraphCompileOptionsSetMessageLogMask(Handle options, uint32_t mask) {
   set_option<uint32_t>(options, __func__, &Options::message_mask, mask);
 }
 
-// --- Paths, messages, data ----------------------------------------------------------------------------
+// --- Paths, messages, user data -----------------------------------------------------------------------
 
 void VELTGraphCompileOptionsSetOutputPath(Handle options, const char* path) {
   set_output_path(options, __func__, path, 0600);

@@ -22,18 +22,19 @@ void log_missing_id(const QEF::IROperation& operation) {
 int read_operation(ParserSubgraphContext& context, const QEF::IROperation& operation, const ParseContext& names) {
   const std::string& canonical = names.canonical_operator_name(operation);
   if (const OpReader* reader = find_op_reader(canonical)) return (*reader)(context, operation, names);
-  const std::string written(operation.GetOperatorName());
+  const std::string operator_name(operation.GetOperatorName());
   const bool is_known = operation.GetOperator();
   context.report_message(MessageLevel::unsupported, operation.GetLocation().ToString(),
-                         "VELT Graph Compile: Attempted to parse unsupported op '" + written + "' (reversed name '" +
-                             canonical + "')\n" + (is_known ? "" : names.opset_of(operation).DescribeUnknown(written)),
+                         "VELT Graph Compile: Attempted to parse unsupported op '" + operator_name +
+                             "' (reversed name '" + canonical + "')\n" +
+                             (is_known ? "" : names.opset_of(operation).DescribeUnknown(operator_name)),
                          ~0ull);
   return -1;
 }
 
-// --- Validation mode: every operation gets its say, and an unreadable one a placeholder ---
+// --- Validation mode: all operations are checked; placeholders replace those that can't be read ---
 
-// Binds whatever the operation names, so that those behind it can be read.
+// Adds an operation with the same operands, so that the operations after it can be read.
 int parse_validation_placeholder(ParserSubgraphContext& context, const QEF::IROperation& operation) {
   auto placeholder = std::make_unique<op::nop>();
   size_t inputs = 0;
@@ -60,7 +61,7 @@ int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& o
   }
   std::string& messages = context.subgraph().function()->op_messages[qef_op_id(operation)];
   uint64_t& id = context.subgraph().program()->validated_op_id;
-  const uint64_t around = std::exchange(id, qef_op_id(operation));
+  const uint64_t enclosing_id = std::exchange(id, qef_op_id(operation));
   int result = -1;
   try {
     if (const OpReader* reader = find_op_reader(names.canonical_operator_name(operation)))
@@ -71,17 +72,17 @@ int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& o
   } catch (const std::exception& exception) {
     messages += exception.what();
   }
-  id = around;
+  id = enclosing_id;
   return result == 0 ? 0 : parse_validation_placeholder(context, operation);
 }
 
 int parse_operations(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& names) {
-  const bool validating = context.subgraph().program()->validation_mode;
+  const bool is_validating = context.subgraph().program()->validation_mode;
   int result = 0;
   for (const QEF::IROperation* operation : block.GetOperations()) {
-    result = (validating ? validate_operation : read_operation)(context, *operation, names);
-    // An operation without an id cannot be told from others, so the validation ends there.
-    if (result != 0 && (!validating || !has_valid_id(*operation))) return result;
+    result = (is_validating ? validate_operation : read_operation)(context, *operation, names);
+    // The results of the validation are stored by id, so an operation without an id ends it.
+    if (result != 0 && (!is_validating || !has_valid_id(*operation))) return result;
   }
   return result;
 }
@@ -123,7 +124,7 @@ int read_outputs(const ParserSubgraphContext& context, Function& function, const
 
 // --- Programs ---
 
-// Names called from a block and from those nested in it, in text order.
+// Appends the names of functions that are called in a block or in nested blocks, in the order of the calls.
 void collect_calls(const QEF::IRBlock& block, const ParseContext& names, std::vector<std::string>& calls) {
   for (const QEF::IROperation* operation : block.GetOperations()) {
     if (names.canonical_operator_name(*operation) == "call")
@@ -136,9 +137,9 @@ class ProgramReader {
  public:
   ProgramReader(const QEF::IRProgram& source, Program& program) : source_(source), program_(program) {}
 
-  int read(const std::string& name) {
+  int read_function(const std::string& name) {
     const QEF::IRFunction* function = source_.FindFunction(name);
-    if (!function) return refuse("QEF program does not have function: " + name);
+    if (!function) return report_error("QEF program does not have function: " + name);
     visited_.insert(name);
     program_.parse_status = parse_function(program_, *source_.GetContext(), *function);
     if (program_.parse_status != 0) return -1;
@@ -146,24 +147,24 @@ class ProgramReader {
     return 0;
   }
 
-  // The function, then depth first all that it calls. Each may be reached once only.
+  // Reads a function and, depth-first, all functions that it calls. No function may be called twice.
   int read_with_callees(const std::string& requested) {
-    std::vector<std::string> waiting{requested};
-    while (!waiting.empty()) {
-      const std::string name = std::move(waiting.back());
-      waiting.pop_back();
+    std::vector<std::string> pending{requested};
+    while (!pending.empty()) {
+      const std::string name = std::move(pending.back());
+      pending.pop_back();
       if (visited_.contains(name))
-        return refuse("QEF program calls function " + name + " multiple times. This is not yet supported");
-      if (read(name) != 0) return -1;
+        return report_error("QEF program calls function " + name + " multiple times. This is not yet supported");
+      if (read_function(name) != 0) return -1;
       const QEF::IRFunction& function = *source_.FindFunction(name);
       std::vector<std::string> calls;
       collect_calls(function.GetBlock(), ParseContext(*source_.GetContext()->GetOpset(function.GetOpsetName())), calls);
-      waiting.insert(waiting.end(), calls.rbegin(), calls.rend());
+      pending.insert(pending.end(), calls.rbegin(), calls.rend());
     }
     return 0;
   }
 
-  int refuse(const std::string& text) const {
+  int report_error(const std::string& text) const {
     program_.options()->report(MessageLevel::error, text.c_str());
     return -1;
   }
@@ -216,11 +217,11 @@ std::unique_ptr<Program> parse_program(const QEF::IRProgram& source, const Graph
   ProgramReader reader(source, *program);
   if (!function_name.empty()) {
     if (reader.read_with_callees(function_name) == 0) return program;
-    reader.refuse("Failed to parse function: " + function_name);
+    reader.report_error("Failed to parse function: " + function_name);
     return nullptr;
   }
   for (const auto& [name, function] : source.GetFunctions())
-    if (reader.read(std::string(name)) != 0) return nullptr;
+    if (reader.read_function(std::string(name)) != 0) return nullptr;
   return program;
 }
 

@@ -1,4 +1,4 @@
-// From a parsed model program to the compiler's graph.
+// Converts a parsed model to the intermediate representation of the compiler.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -8,13 +8,13 @@
 
 namespace velt::graph_compiler {
 
-// Reads the named function and those it calls, or with an empty name every function. Null after messages. The
-// model's values must outlive the result: keep `program.GetStorage()`.
+// Reads a function and all functions that it calls, or every function if the name is empty. Returns null after
+// reporting errors. Constants refer to values of the model, so `program.GetStorage()` must outlive the result.
 std::unique_ptr<Program> parse_program(const QEF::IRProgram& program, const GraphOptionsInternal& options,
                                        const std::string& function_name);
 
-// Reads one function into `program`: 0, or nonzero after messages. In validation mode, operations that cannot be
-// read don't end the reading: their messages are filed in the function's `op_messages`.
+// Reads one function and adds it to `program`. Returns 0, or a nonzero value after reporting errors. In validation
+// mode, operations that can't be read are skipped, and their errors are stored in the function's `op_messages`.
 int parse_function(Program& program, const QEF::QEFContext& context, const QEF::IRFunction& function);
 
 }  // namespace velt::graph_compiler

@@ -1,4 +1,4 @@
-// Questions about a serialized graph: <velt/graph.h>.
+// The functions that return properties of a serialized graph: <velt/graph.h>.
 #include "foundation/config.h"
 #include "graph/ir/access.h"
 #include "graph/ir/argument_query.h"
@@ -6,7 +6,7 @@
 #include "graph/ir/lookup.h"
 #include "graph/ir/print.h"
 #include "graph/ir/version_check.h"
-#include "graph/runtime/context_memory.h"
+#include "graph/runtime/context_state.h"
 #include "graph/runtime/entry.h"
 #include "graph/runtime/workspace.h"
 
@@ -29,7 +29,8 @@ IR::SerializedHeader header_of(velt_graph_t graph) {
   return header;
 }
 
-// Calls f(position, tensor, name) for a function's first `capacity` arguments from `first` on. -1: no such function.
+// Calls f(position, tensor, name) for up to `capacity` arguments of a function, beginning with argument `first`.
+// Positions count from there. Returns -1 if there is no such function.
 template <class F>
 int for_each_argument(const GraphView& graph, const char* function_name, uint64_t first, uint64_t capacity, F&& f) {
   const IR::SerializedFunction* function = find_function(graph, function_name);
@@ -43,32 +44,36 @@ int for_each_argument(const GraphView& graph, const char* function_name, uint64_
   return 0;
 }
 
-// Whether the caller gave a place for the answer; else false after a message.
-bool has_place(const void* place, const char* entry_point) {
-  return place || refuse<false>("%s: received NULL instead of a place for the answer.", entry_point);
+// Returns whether the pointer to the result is valid, and logs an error if it is null.
+bool check_result_pointer(const void* pointer, const char* entry_point) {
+  return pointer || refuse<false>("%s: received NULL instead of a place for the answer.", entry_point);
 }
 
-// Calls fill(context, which sizes). The current ones may still have to be deduced, or follow from functions of other
-// contexts, which may call others by now.
+// Calls fill(context, SizeSource). With `resolve`, determines the current sizes first, if that is necessary: they may
+// not have been deduced yet, or depend on functions of other contexts, which may have been replaced since the last
+// query.
 template <class Fill>
-int with_sizes(velt_graph_context_t context, const char* entry_point, const char* function, bool resolve, Fill&& fill) {
-  if (!resolve) return with_context(context, entry_point, [&](auto& held) { return fill(held, SizeSource::declared); });
-  const auto fill_current = [&](GraphInternal& held) {
-    const auto is_other = [&](const GraphInternal* runner) { return runner != &held; };
-    const IR::SerializedFunction* found = find_function(held, function);
-    const std::pair question{found, changed_contexts.load()};
-    if (found && (held.function_workspace_sizes[found->index] == IR::none ||
-                  (std::ranges::any_of(held.function_contexts, is_other) &&
-                   std::exchange(held.memory->asked, question) != question)))
-      get_function_workspace_size(held, function);
-    return fill(held, SizeSource::current);
+int with_context_sizes(velt_graph_context_t context, const char* entry_point, const char* function, bool resolve,
+                       Fill&& fill) {
+  if (!resolve)
+    return with_context(context, entry_point,
+                        [&](auto& locked_context) { return fill(locked_context, SizeSource::declared); });
+  const auto fill_current_sizes = [&](GraphInternal& locked_context) {
+    const auto is_other = [&](const GraphInternal* runner) { return runner != &locked_context; };
+    const IR::SerializedFunction* record = find_function(locked_context, function);
+    const std::pair query{record, context_change_count.load()};
+    if (record && (locked_context.function_workspace_sizes[record->index] == IR::none ||
+                   (std::ranges::any_of(locked_context.function_contexts, is_other) &&
+                    std::exchange(locked_context.state->last_size_query, query) != query)))
+      get_function_workspace_size(locked_context, function);
+    return fill(locked_context, SizeSource::current);
   };
-  return with_context(context, entry_point, fill_current, Reach::linked_contexts);
+  return with_context(context, entry_point, fill_current_sizes, LeaseScope::linked_contexts);
 }
 
-int argument_names_into(const GraphView& graph, const char* entry_point, const char* function, uint64_t first,
+int copy_argument_names(const GraphView& graph, const char* entry_point, const char* function, uint64_t first,
                         uint64_t capacity, const char** names) {
-  if (capacity && !has_place(names, entry_point)) return -1;
+  if (capacity && !check_result_pointer(names, entry_point)) return -1;
   const int result = for_each_argument(graph, function, first, capacity,
                                        [&](uint64_t i, auto&, const char* name) { names[i] = name; });
   if (result != 0) refuse("VELT %s: function named '%s' not found", entry_point, function);
@@ -80,18 +85,19 @@ int32_t intent_of(IR::Storage kind) {
     case IR::Storage::user_input: return VELTGraphArgumentIntentInput;
     case IR::Storage::user_in_out: return VELTGraphArgumentIntentInputOutput;
     case IR::Storage::user_output: return VELTGraphArgumentIntentOutput;
-    default: return 0;                 // no argument has another kind
+    default: return 0;                 // arguments have no other storage
   }
 }
 
-// One operation's record, looked at in loops: only what it needs is checked.
+// Calls f(graph) and returns its result if the operation exists, otherwise null. Callers query one operation after
+// another, so only what a query reads is checked.
 template <class F>
-const char* with_operation(velt_graph_t handle, const char* entry_point, uint64_t index, F&& answer) {
+const char* with_operation(velt_graph_t handle, const char* entry_point, uint64_t index, F&& f) {
   if (!check_graph_handle(handle, entry_point)) return nullptr;
   GraphView graph;
   init_graph_sections(graph, handle.data, handle.size);
   if (graph.status != ViewStatus::valid) return nullptr;
-  if (index < graph.operations.size()) return answer(graph);
+  if (index < graph.operations.size()) return f(graph);
   const text<256> message("%s called on invalid op_id", entry_point);
   default_context_message_callback(error, message.c_str(), nullptr, nullptr);
   return nullptr;
@@ -108,7 +114,8 @@ int64_t VELTGraphGetFunctionCount(velt_graph_t graph) {
 
 int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char** names) {
   return with_argument_view(graph, {"VELTGraphGetFunctionNames"}, -1, [&](const GraphView& view) {
-    if (view.status != ViewStatus::valid || (capacity && !has_place(names, "VELTGraphGetFunctionNames"))) return -1;
+    if (view.status != ViewStatus::valid || (capacity && !check_result_pointer(names, "VELTGraphGetFunctionNames")))
+      return -1;
     for (const NameEntry& entry : function_names(view))
       if (entry.id < capacity) names[entry.id] = entry.name.data();
     return 0;
@@ -117,22 +124,22 @@ int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char*
 
 int VELTGraphGetArgumentNames(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
   return with_argument_view(graph, {"VELTGraphGetArgumentNames"}, -1, [&](const GraphView& view) {
-    return argument_names_into(view, "VELTGraphGetArgumentNames", function, 0, capacity, names);
+    return copy_argument_names(view, "VELTGraphGetArgumentNames", function, 0, capacity, names);
   });
 }
 
 int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
   return with_argument_view(graph, {"VELTGraphGetOutputNames"}, -1, [&](const GraphView& view) {
-    const IR::SerializedFunction* found = find_function(view, function);
-    return argument_names_into(view, "VELTGraphGetOutputNames", function, 0,
-                               found ? std::min(capacity, found->output_count) : 0, names);
+    const IR::SerializedFunction* record = find_function(view, function);
+    return copy_argument_names(view, "VELTGraphGetOutputNames", function, 0,
+                               record ? std::min(capacity, record->output_count) : 0, names);
   });
 }
 
 int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
   return with_argument_view(graph, {"VELTGraphGetInputNames"}, -1, [&](const GraphView& view) {
-    const IR::SerializedFunction* found = find_function(view, function);
-    return argument_names_into(view, "VELTGraphGetInputNames", function, found ? found->output_count : 0, capacity,
+    const IR::SerializedFunction* record = find_function(view, function);
+    return copy_argument_names(view, "VELTGraphGetInputNames", function, record ? record->output_count : 0, capacity,
                                names);
   });
 }
@@ -156,7 +163,7 @@ uint64_t VELTGraphGetArgumentCount(velt_graph_t graph, const char* function) {
 
 int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64_t capacity, int32_t* intents) {
   return with_argument_view(graph, {"VELTGraphGetArgumentIntents"}, -1, [&](const GraphView& view) {
-    if (capacity && !has_place(intents, "VELTGraphGetArgumentIntents")) return -1;
+    if (capacity && !check_result_pointer(intents, "VELTGraphGetArgumentIntents")) return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
                                intents[i] = intent_of(tensor.id.storage());
@@ -168,7 +175,7 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
                                           const uint16_t** factors, uint64_t* ranks) {
   constexpr char name[] = "VELTGraphGetArgumentInterleaveFactors";
   return with_argument_view(graph, {.name = name, .subject = name}, -1, [&](const GraphView& view) {
-    if (capacity && !(has_place(factors, name) && has_place(ranks, name))) return -1;
+    if (capacity && !(check_result_pointer(factors, name) && check_result_pointer(ranks, name))) return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
                                factors[i] = get_tensor_interleave_factors(view, tensor);
@@ -182,10 +189,10 @@ int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, c
       .name = "VELTGraphGetArgumentPosition", .subject = "VELT GraphGetArgPosition", .decimal = true};
   return with_argument_view(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     int64_t result = -1;
-    const auto compare = [&](uint64_t i, auto&, const char* name) {
+    const auto match_name = [&](uint64_t i, auto&, const char* name) {
       if (result < 0 && argument && std::string_view(name) == argument) result = static_cast<int64_t>(i);
     };
-    if (for_each_argument(view, function, 0, no_count, compare) != 0)
+    if (for_each_argument(view, function, 0, no_count, match_name) != 0)
       return refuse("VELT GraphGetArgPosition: Function '%s' not found", function);
     if (result >= 0) return result;
     return refuse("VELT GraphGetArgPosition: Argument '%s' not found", argument);
@@ -195,7 +202,7 @@ int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, c
 int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, const char* argument, bool resolve,
                                     VELTNDArrayDescriptor* descriptor) {
   constexpr char name[] = "VELTGraphGetTensorDescriptor";
-  if (!has_place(descriptor, name)) return -1;
+  if (!check_result_pointer(descriptor, name)) return -1;
   return with_argument_view(graph, {name}, -1, [&](const GraphView& view) {
     return fill_argument_descriptor(view, function, argument,
                                     resolve ? SizeSource::with_defaults : SizeSource::declared, name, *descriptor);
@@ -205,7 +212,7 @@ int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, co
 int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* argument, bool resolve,
                        VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphGetTensor";
-  if (!has_place(tensor, name)) return -1;
+  if (!check_result_pointer(tensor, name)) return -1;
   return with_argument_view(graph, {name}, -1, [&](const GraphView& view) {
     return fill_argument_tensor(view, function, argument, resolve ? SizeSource::with_defaults : SizeSource::declared,
                                 name, *tensor);
@@ -214,7 +221,7 @@ int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* arg
 
 int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument, VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphTensorFillStrides";
-  if (!has_place(tensor, name)) return -1;
+  if (!check_result_pointer(tensor, name)) return -1;
   return with_argument_view(graph, {name}, -1, [&](const GraphView& view) {
     return fill_argument_strides(view, function, argument, name, *tensor);
   });
@@ -223,18 +230,18 @@ int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const c
 int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const char* function, const char* argument,
                                            bool resolve, VELTNDArrayDescriptor* descriptor) {
   constexpr char name[] = "VELTGraphContextGetTensorDescriptor";
-  if (!has_place(descriptor, name)) return -1;
-  return with_sizes(context, name, function, resolve, [&](const GraphView& held, SizeSource sizes) {
-    return fill_argument_descriptor(held, function, argument, sizes, name, *descriptor);
+  if (!check_result_pointer(descriptor, name)) return -1;
+  return with_context_sizes(context, name, function, resolve, [&](const GraphView& view, SizeSource sizes) {
+    return fill_argument_descriptor(view, function, argument, sizes, name, *descriptor);
   });
 }
 
 int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function, const char* argument, bool resolve,
                               VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphContextGetTensor";
-  if (!has_place(tensor, name)) return -1;
-  return with_sizes(context, name, function, resolve, [&](const GraphView& held, SizeSource sizes) {
-    return fill_argument_tensor(held, function, argument, sizes, name, *tensor);
+  if (!check_result_pointer(tensor, name)) return -1;
+  return with_context_sizes(context, name, function, resolve, [&](const GraphView& view, SizeSource sizes) {
+    return fill_argument_tensor(view, function, argument, sizes, name, *tensor);
   });
 }
 
@@ -242,39 +249,40 @@ int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
   const EntryPoint caller{
       .name = "VELTGraphGetWorkspaceSize", .subject = "VELT GraphGetWorkspaceSize", .decimal = true};
   return with_graph_view(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
-    BriefContext context(view);
-    const IR::SerializedFunction* found = find_function(view, function);
-    if (!found || !found->has_dynamic_sizes()) return get_function_workspace_size(context, function);
+    TemporaryContext context(view);
+    const IR::SerializedFunction* record = find_function(view, function);
+    if (!record || !record->has_dynamic_sizes()) return get_function_workspace_size(context, function);
     return refuse(context,
                   "VELT IR describes a graph with dynamic sizes, VELTGraphContextGetWorkspaceSize() must be used "
                   "instead of VELTGraphGetWorkspaceSize().");
   });
 }
 
-// --- What the compiler stored -------------------------------------------------------------------------
+// --- User data and versions ---------------------------------------------------------------------------
 
 velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key) {
   constexpr char name[] = "VELTGraphGetUserData";
-  const std::string_view wanted = key ? key : "__default";
+  const std::string_view requested_key = key ? key : "__default";
   if (get_format_version(graph, name) == 0) return refuse("VELT %s passed invalid graph", name), velt_data_t{};
-  // Graphs of any version answer: only the header and this section are read, so only they are checked.
+  // This works for graphs of any version: only the header and this section are read, and checked.
   const IR::SerializedHeader header = header_of(graph);
   if (header.user_data_offset > graph.size) return {};
   const auto* section = static_cast<const char*>(graph.data) + header.user_data_offset;
   const uint64_t size = graph.size - header.user_data_offset;
-  const auto text_at = [&](uint64_t offset, uint64_t length) {
-    const bool inside = offset <= size && length <= size - offset;
-    return inside ? std::string_view(section + offset, length) : std::string_view();
+  const auto get_text = [&](uint64_t offset, uint64_t length) {
+    const bool is_inside = offset <= size && length <= size - offset;
+    return is_inside ? std::string_view(section + offset, length) : std::string_view();
   };
   for (uint64_t i = 0; i < std::min(header.user_data_count, size / sizeof(IR::SerializedUserData)); ++i) {
     IR::SerializedUserData record;
     std::memcpy(&record, section + i * sizeof record, sizeof record);
-    if (text_at(record.key_offset, record.key_size) != wanted) continue;
-    const std::string_view value = text_at(record.value_offset, record.value_size);
+    if (get_text(record.key_offset, record.key_size) != requested_key) continue;
+    const std::string_view value = get_text(record.value_offset, record.value_size);
     return {value.data(), value.size()};
   }
   if (get_global_config().parameter_dumps)
-    platform::log(text<256>("Key %.*s not found in user data.", int(wanted.size()), wanted.data()).c_str());
+    platform::log(
+        text<256>("Key %.*s not found in user data.", int(requested_key.size()), requested_key.data()).c_str());
   return {};
 }
 
@@ -310,19 +318,19 @@ const char* VELTGraphGetDebugString(velt_graph_t graph, const void*, uint64_t op
 // --- Text ---------------------------------------------------------------------------------------------
 
 void VELTGraphDumpIR_v2(velt_graph_t graph, FILE* out) {
-  if (!has_place(out, "VELTGraphDumpIR")) return;
+  if (!check_result_pointer(out, "VELTGraphDumpIR")) return;
   with_graph_view(graph, {"VELTGraphDumpIR"}, 0, [&](const GraphView& view) { return dump_ir(view, out), 0; });
 }
 
 void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
-  if (!has_place(out, "VELTGraphIRtoDot")) return;
+  if (!check_result_pointer(out, "VELTGraphIRtoDot")) return;
   with_graph_view(graph, {"VELTGraphIRtoDot"}, 0, [&](const GraphView& view) { return write_ir_dot(view, out), 0; });
 }
 
 void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {
   const default_fp_environment arithmetic;
-  if (!has_place(out, "VELTGraphAnalyzeIRSize") || !check_version(graph, {"VELTGraphAnalyzeIRSize"})) return;
-  // A context knows the default sizes of a graph that leaves some open.
+  if (!check_result_pointer(out, "VELTGraphAnalyzeIRSize") || !check_version(graph, {"VELTGraphAnalyzeIRSize"})) return;
+  // A context has the default sizes for the dynamic dimensions of the graph.
   const velt_graph_context_t context =
       VELTGraphContextMakeWithLogging(graph, default_context_message_callback, nullptr);
   if (!context.data) return;

@@ -2,20 +2,21 @@
 
 namespace velt::graph_compiler {
 
-AnyReading::AnyReading(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
-                       std::unique_ptr<Operation> operation)
+OperationParserBase::OperationParserBase(ParserSubgraphContext& context, const QEF::IROperation& source,
+                                         const ParseContext& names, std::unique_ptr<Operation> operation)
     : context(context), source(source), names(names), operation_(std::move(operation)) {
   read_operation_common(*operation_, source, names);
 }
 
-Tensor& AnyReading::input(std::string_view name, std::string_view parameter, size_t index, const std::string& message) {
+Tensor& OperationParserBase::input(std::string_view name, std::string_view parameter, size_t index,
+                                   const std::string& message) {
   Tensor* tensor = read_tensor_argument(context, source, parameter, index);
   if (!tensor) fail(message.empty() ? "Failed to parse " + std::string(parameter) + " argument" : message);
   operation_->set_input(name, tensor);
   return *tensor;
 }
 
-Tensor& AnyReading::output(std::string_view name, size_t index) {
+Tensor& OperationParserBase::output(std::string_view name, size_t index) {
   if (index >= source.GetOutputs().size()) fail("the operation has too few results");
   const QEF::IRNamedValueType& result = source.GetOutputs()[index];
   auto tensor = read_value_type(result.GetName(), result.GetType(), source.GetLocation(), context.get_options());
@@ -25,7 +26,7 @@ Tensor& AnyReading::output(std::string_view name, size_t index) {
   return *outputs_.back();
 }
 
-Tensor* AnyReading::output_now(std::string_view name, size_t index) {
+Tensor* OperationParserBase::add_output(std::string_view name, size_t index) {
   output(name, index);
   Tensor* tensor = context.add_tensor(std::move(outputs_.back()));
   outputs_.pop_back();
@@ -38,39 +39,40 @@ template <class T> static bool append_numbers(const QEF::IRValue& value, std::ve
   return view.has_value();
 }
 
-std::vector<int64_t> AnyReading::ints(std::string_view parameter) const {
+std::vector<int64_t> OperationParserBase::ints(std::string_view parameter) const {
   std::vector<int64_t> result;
-  if (const QEF::IRValue* given = value(parameter))
-    (void)(append_numbers<int32_t>(*given, result) || append_numbers<int8_t>(*given, result) ||
-           append_numbers<int16_t>(*given, result) || append_numbers<uint32_t>(*given, result) ||
-           append_numbers<int64_t>(*given, result) || append_numbers<bool>(*given, result));
+  if (const QEF::IRValue* argument = value(parameter))
+    (void)(append_numbers<int32_t>(*argument, result) || append_numbers<int8_t>(*argument, result) ||
+           append_numbers<int16_t>(*argument, result) || append_numbers<uint32_t>(*argument, result) ||
+           append_numbers<int64_t>(*argument, result) || append_numbers<bool>(*argument, result));
   return result;
 }
 
-int64_t AnyReading::axis(std::string_view parameter, size_t rank, int64_t absent) const {
-  const int64_t axis = constant<int32_t>(parameter, static_cast<int32_t>(absent));
+int64_t OperationParserBase::axis(std::string_view parameter, size_t rank, int64_t default_value) const {
+  const int64_t axis = constant<int32_t>(parameter, static_cast<int32_t>(default_value));
   return axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
 }
 
-float AnyReading::weight_scalar(std::string_view parameter, float absent) {
-  const float number = constant<float>(parameter, absent);
-  bind_weight_scalar(parameter, number);
-  return number;
+float OperationParserBase::weight_scalar(std::string_view parameter, float default_value) {
+  const float value = constant<float>(parameter, default_value);
+  bind_weight_scalar(parameter, value);
+  return value;
 }
 
-void AnyReading::bind_weight_scalar(std::string_view parameter, float number) {
+void OperationParserBase::bind_weight_scalar(std::string_view parameter, float value) {
   if (context.weights_inline()) return;
-  auto tensor = TensorConstant::make_fp32(anonymous_argument_name(source, parameter), std::span(&number, 1));
+  auto tensor = TensorConstant::make_fp32(anonymous_argument_name(source, parameter), std::span(&value, 1));
   operation_->set_input(parameter, context.add_tensor(std::move(tensor)));
 }
 
-int AnyReading::finish() {
+int OperationParserBase::finish() {
   for (std::unique_ptr<Tensor>& tensor : outputs_) context.add_tensor(std::move(tensor));
   context.subgraph().add_operation(std::move(operation_));
   return 0;
 }
 
-int attempt(ParserSubgraphContext& context, const QEF::IROperation& source, const std::function<int()>& read) {
+int catch_read_failure(ParserSubgraphContext& context, const QEF::IROperation& source,
+                       const std::function<int()>& read) {
   try {
     return read();
   } catch (const ReadFailure& failure) {

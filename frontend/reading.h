@@ -1,9 +1,9 @@
-// An op reader is a row of steps:
+// Building blocks for the readers of operators. A reader is a table entry that lists its steps:
 //
-//   {"softmax", reads<op::softmax>(in("input", "x"), axis(&op::softmax::axis, "axis", 0), out())},
+//   {"softmax", make_reader<op::softmax>(in("input", "x"), axis(&op::softmax::axis, "axis", 0), out())},
 //
-// A step that fails ends the reading with its message, and nothing of the operation reaches the block. Readers with
-// rules of their own are functions that use `Reading` directly, inside `attempt`.
+// If a step fails, the error is reported, and neither the operation nor its outputs are added to the block. Readers
+// with special rules are functions that use `OperationParser` directly, inside `catch_read_failure`.
 #pragma once
 
 #include "frontend/arguments.h"
@@ -17,8 +17,8 @@
 
 namespace velt::graph_compiler {
 
-// Carries one operation from the model to the block. Owns it, and its outputs, until `finish`.
-class AnyReading {
+// Creates an `Operation` from an operation of the model. Owns the operation and its outputs until `finish`.
+class OperationParserBase {
  public:
   ParserSubgraphContext& context;
   const QEF::IROperation& source;
@@ -31,37 +31,38 @@ class AnyReading {
   // --- Tensors ---
   Tensor& input(std::string_view name, std::string_view parameter, size_t index = 0, const std::string& message = {});
   Tensor& output(std::string_view name, size_t index = 0);
-  // The same, added to the block at once: for operations whose nested blocks write it.
-  Tensor* output_now(std::string_view name, size_t index);
+  // Does the same, but adds the tensor to the block immediately, so that nested blocks can write it.
+  Tensor* add_output(std::string_view name, size_t index);
 
   // --- Constants ---
   const QEF::IRValue* value(std::string_view parameter, size_t index = 0) const {
     return source.TryGetParameterValue(parameter, index);
   }
-  // float, int32_t, half, bool or std::string.
-  template <class T> T constant(std::string_view parameter, T absent) const {
-    const QEF::IRValue* given = value(parameter);
-    if (!given) return absent;
-    if constexpr (std::is_same_v<T, float>) return scalar_to_float(*given);
-    else if constexpr (std::is_same_v<T, half>) return scalar_to_half(*given);
-    else if constexpr (std::is_same_v<T, bool>) return scalar_to_bool(*given);
-    else if constexpr (std::is_same_v<T, std::string>) return given->template GetScalar<std::string>();
-    else return static_cast<T>(scalar_to_int32(*given));
+  // Returns a constant argument as float, half, int32_t, bool or std::string.
+  template <class T> T constant(std::string_view parameter, T default_value) const {
+    const QEF::IRValue* argument = value(parameter);
+    if (!argument) return default_value;
+    if constexpr (std::is_same_v<T, float>) return scalar_to_float(*argument);
+    else if constexpr (std::is_same_v<T, half>) return scalar_to_half(*argument);
+    else if constexpr (std::is_same_v<T, bool>) return scalar_to_bool(*argument);
+    else if constexpr (std::is_same_v<T, std::string>) return argument->template GetScalar<std::string>();
+    else return static_cast<T>(scalar_to_int32(*argument));
   }
-  // A list of whole numbers or truth values; empty when it is not given or known only at run time.
+  // Returns a list of integers or booleans. Returns an empty list if the argument is missing or only known at run time.
   std::vector<int64_t> ints(std::string_view parameter) const;
-  // An axis counted from the front, whichever way it was written.
-  int64_t axis(std::string_view parameter, size_t rank, int64_t absent) const;
-  // A scalar parameter that the op keeps as a number. Weights written apart from the graph want it as an input too.
-  float weight_scalar(std::string_view parameter, float absent);
-  void bind_weight_scalar(std::string_view parameter, float number);
+  // Returns an axis. Negative values, which count from the last axis, are converted.
+  int64_t axis(std::string_view parameter, size_t rank, int64_t default_value) const;
+  // Returns a scalar that the operation stores in a field. If weights are stored in a separate file, also binds the
+  // scalar as an input.
+  float weight_scalar(std::string_view parameter, float default_value);
+  void bind_weight_scalar(std::string_view parameter, float value);
 
-  // Hands the outputs, then the operation, to the block.
+  // Adds the outputs and the operation to the block.
   int finish();
 
  protected:
-  AnyReading(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
-             std::unique_ptr<Operation> operation);
+  OperationParserBase(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
+                      std::unique_ptr<Operation> operation);
 
   std::unique_ptr<Operation> operation_;
 
@@ -69,17 +70,17 @@ class AnyReading {
   std::vector<std::unique_ptr<Tensor>> outputs_;
 };
 
-template <std::derived_from<Operation> Op> class Reading : public AnyReading {
+template <std::derived_from<Operation> Op> class OperationParser : public OperationParserBase {
  public:
   Op* const op;
 
-  Reading(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names)
-      : AnyReading(context, source, names, make(source, names)), op(static_cast<Op*>(operation_.get())) {}
+  OperationParser(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names)
+      : OperationParserBase(context, source, names, make(source, names)), op(static_cast<Op*>(operation_.get())) {}
 
   Op* operator->() const { return op; }
 
  private:
-  // An op class that tells its operators apart takes the canonical name.
+  // Classes that implement several operators get the canonical name.
   static std::unique_ptr<Op> make(const QEF::IROperation& source, const ParseContext& names) {
     if constexpr (std::constructible_from<Op, std::string>)
       return std::make_unique<Op>(names.canonical_operator_name(source));
@@ -87,15 +88,16 @@ template <std::derived_from<Operation> Op> class Reading : public AnyReading {
   }
 };
 
-// Runs a reading; a failure is reported at the operation's place and answered with -1.
-int attempt(ParserSubgraphContext& context, const QEF::IROperation& source, const std::function<int()>& read);
+// Runs `read`. Returns its result, or -1 after reporting a ReadFailure with the location of the operation.
+int catch_read_failure(ParserSubgraphContext& context, const QEF::IROperation& source,
+                       const std::function<int()>& read);
 
-template <class Op, class... Steps> OpReader reads(Steps... steps) {
+template <class Op, class... Steps> OpReader make_reader(Steps... steps) {
   return [=](ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-    return attempt(context, source, [&] {
-      Reading<Op> reading(context, source, names);
-      (steps(reading), ...);
-      return reading.finish();
+    return catch_read_failure(context, source, [&] {
+      OperationParser<Op> parser(context, source, names);
+      (steps(parser), ...);
+      return parser.finish();
     });
   };
 }
@@ -103,44 +105,44 @@ template <class Op, class... Steps> OpReader reads(Steps... steps) {
 // --- Steps ----------------------------------------------------------------------------------------------
 
 inline auto in(const char* name, const char* parameter) {
-  return [=](AnyReading& reading) { reading.input(name, parameter); };
+  return [=](OperationParserBase& parser) { parser.input(name, parameter); };
 }
 inline auto out(const char* name = "output", size_t index = 0) {
-  return [=](AnyReading& reading) { reading.output(name, index); };
+  return [=](OperationParserBase& parser) { parser.output(name, index); };
 }
-// A constant into a field of the op; `absent` when it is not given.
-template <class Class, class T> auto number(T Class::*field, const char* parameter, T absent = {}) {
-  return [=](auto& reading) { (*reading.op).*field = reading.template constant<T>(parameter, absent); };
+// Stores a constant argument in a field of the operation, or `default_value` if the argument is missing.
+template <class Class, class T> auto constant(T Class::*field, const char* parameter, T default_value = {}) {
+  return [=](auto& parser) { (*parser.op).*field = parser.template constant<T>(parameter, default_value); };
 }
-// An axis of the tensor bound as `of`.
+// Stores an axis of the input `input_name` in a field of the operation.
 template <class Class, class T>
-auto axis(T Class::*field, const char* parameter, int64_t absent, const char* of = "input") {
-  return [=](auto& reading) {
-    (*reading.op).*field = static_cast<T>(reading.axis(parameter, reading.op->input(of)->rank(), absent));
+auto axis(T Class::*field, const char* parameter, int64_t default_value, const char* input_name = "input") {
+  return [=](auto& parser) {
+    (*parser.op).*field = static_cast<T>(parser.axis(parameter, parser.op->input(input_name)->rank(), default_value));
   };
 }
 
-// --- Further operations ---------------------------------------------------------------------------------
+// --- Additional operations ------------------------------------------------------------------------------
 
-inline Tensor* add_like(ParserSubgraphContext& context, const Tensor& like, std::string name,
-                        std::vector<int64_t> sizes) {
+inline Tensor* add_intermediate(ParserSubgraphContext& context, const Tensor& prototype, std::string name,
+                                std::vector<int64_t> sizes) {
   auto tensor = std::make_unique<Tensor>(std::move(name));
-  tensor->data_type = like.data_type;
+  tensor->data_type = prototype.data_type;
   tensor->set_shape(std::move(sizes));
   return context.add_tensor(std::move(tensor));
 }
 
-// An operation of the compiler's own.
+// Adds an operation that the model doesn't contain. It gets the location of `origin`.
 template <class Op>
-Op& add_between(ParserSubgraphContext& context, const Operation& by, const char* kind, Tensor* from, Tensor* to,
-                 Tensor* shape = nullptr) {
+Op& add_internal_op(ParserSubgraphContext& context, const Operation& origin, const char* kind, Tensor* input,
+                    Tensor* output, Tensor* shape = nullptr) {
   auto added = std::make_unique<Op>();
   added->kind = kind;
   added->type = std::string("internal.") + kind;
-  added->location = by.location;
-  added->set_input("input", from);
+  added->location = origin.location;
+  added->set_input("input", input);
   if (shape) added->set_input("shape", shape);
-  added->set_output("output", to);
+  added->set_output("output", output);
   Op& result = *added;
   context.subgraph().add_operation(std::move(added));
   return result;
@@ -149,12 +151,12 @@ Op& add_between(ParserSubgraphContext& context, const Operation& by, const char*
 // --- The table ------------------------------------------------------------------------------------------
 
 struct ReaderRow {
-  std::string name;         // canonical
+  std::string name;         // canonical operator name
   OpReader reader;
 };
 using ReaderRows = std::vector<ReaderRow>;
 
-// One reader under several names.
+// Adds the same reader for several operators.
 inline void add_rows(ReaderRows& rows, std::initializer_list<const char*> names, const OpReader& reader) {
   for (const char* name : names) rows.push_back({name, reader});
 }

@@ -1,4 +1,4 @@
-// Whether the operations of a program in this process can run here: <velt/compile.h>.
+// Checks which operations of a program can be compiled for a device: <velt/compile.h>.
 #include "foundation/catch_exceptions.h"
 #include "foundation/default_fp_environment.h"
 #include "frontend/passes/passes.h"
@@ -16,12 +16,12 @@ using namespace velt;
 
 namespace {
 
-// Device classes that a graph can be validated for.
+// Numbers of the devices that programs can be validated for.
 constexpr VELTTargetSystem device_classes[] = {1000, 1001, 1002, 1003, 1004, 1005, 1006, 1007, 1008, 1009, 1010,
                                                1012, 1013, 1014, 2000, 2001, 2002, 2003, 2004, 2005, 2006, 2007,
                                                2012, 2013, 2014, 2016, 2017, 3000, 3002, 3005, 3006};
 
-// Puts a value into a dictionary, which keeps it.
+// Adds a value to a dictionary, which takes ownership. Throws if `value` is null.
 template <class Key> void add(VELTValue* dictionary, Key key, VELTValue* value) {
   if (!value) throw std::bad_alloc();
   if constexpr (std::is_integral_v<Key>) VELTDictionaryAddNumbered(dictionary, key, value);
@@ -29,7 +29,7 @@ template <class Key> void add(VELTValue* dictionary, Key key, VELTValue* value) 
   VELTValueRelease(value);
 }
 
-// The first text stays.
+// If there is an error already, it isn't replaced.
 void add_validation_error(VELTValue* result, const std::string& text) {
   VELTValue* entry = VELTValueMakeDictionary();
   add(entry, "errorMsg", VELTValueMakeString(text.c_str()));
@@ -46,10 +46,10 @@ int validate_function_for_target(VELTTargetSystem target, int64_t version, const
   const QEF::IRFunction* function = source.FindFunction(name);
   if (!function) return add_validation_error(result, "QEF program does not have function: " + name), -1;
   program.parse_status = graph_compiler::parse_function(program, *source.GetContext(), *function);
-  graph_compiler::Function* read = program.find_function(name);
-  if (!read) return add_validation_error(result, "Encountered invalid function: " + name), -1;
-  graph_compiler::validate(*read, false);
-  for (const auto& [id, message] : read->op_messages) {
+  graph_compiler::Function* parsed_function = program.find_function(name);
+  if (!parsed_function) return add_validation_error(result, "Encountered invalid function: " + name), -1;
+  graph_compiler::validate(*parsed_function, false);
+  for (const auto& [id, message] : parsed_function->op_messages) {
     VELTValue* entry = VELTValueMakeDictionary();
     add(entry, "support", VELTValueMakeBoolean(message.empty()));
     add(entry, "errorMsg", VELTValueMakeString(message.c_str()));
@@ -59,7 +59,7 @@ int validate_function_for_target(VELTTargetSystem target, int64_t version, const
 }
 
 void validate(int64_t version, const VELTValue* request, VELTValue* result) {
-  // The texts are known to callers as they are.
+  // Callers may compare these messages, so they must not change.
   constexpr struct { const char* key; const char* missing;
   } keys[] = {
       {"QEF", "VELTGraphY3Validate: `QEF` key does notexist in input validation parameter dictionary."},
@@ -91,15 +91,15 @@ void validate(int64_t version, const VELTValue* request, VELTValue* result) {
 VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) {
   const default_fp_environment arithmetic;
   VELTValue* const result = VELTValueMakeDictionary();
-  const auto work = [&] { return validate(version, request, result), result; };
-  const auto tell = [&](const std::exception& exception) {
+  const auto run_validation = [&] { return validate(version, request, result), result; };
+  const auto add_exception = [&](const std::exception& exception) {
     return add_validation_error(result, std::string("VELTGraphY3Validate: ") + exception.what()), result;
   };
-  const auto without_memory = [&] {
+  const auto report_out_of_memory = [&] {
     VELTValueRelease(result);
     return refuse<nullptr>("VELTGraphY3Validate: out of memory");
   };
-  return catch_exceptions([&] { return catch_exceptions(work, tell); }, without_memory);
+  return catch_exceptions([&] { return catch_exceptions(run_validation, add_exception); }, report_out_of_memory);
 }
 
 int64_t VELTGraphY3ValidateGetSupportedVersion(void) { return 1; }

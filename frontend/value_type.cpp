@@ -28,7 +28,7 @@ std::unique_ptr<Tensor> read_tensor(std::string_view name, const QEF::IRTensorVa
   return tensor;
 }
 
-// The list's length is never fixed for the compiler: the leading dimension only remembers it.
+// Lists have a dynamic length. The low bits of the first size store the declared length.
 std::unique_ptr<Tensor> read_list(std::string_view name, const QEF::IRListValueType& type) {
   std::vector<int64_t> sizes = sizes_of(type.GetElementType().GetDimensions());
   const int64_t length = std::max<int64_t>(type.GetLength(), 0);
@@ -39,7 +39,8 @@ std::unique_ptr<Tensor> read_list(std::string_view name, const QEF::IRListValueT
   return tensor;
 }
 
-// Dense strides over groups of interleaved elements, with rows padded to `row_elements` (a power of two).
+// Returns strides without gaps between groups of interleaved elements. Rows are padded to a multiple of `row_elements`,
+// a power of two.
 std::vector<int64_t> buffer_strides(std::span<const int64_t> sizes, std::span<const uint64_t> factors,
                                     uint64_t row_elements) {
   std::vector<int64_t> strides(sizes.size(), IR::dynamic_size);
@@ -49,9 +50,10 @@ std::vector<int64_t> buffer_strides(std::span<const int64_t> sizes, std::span<co
     strides[i] = static_cast<int64_t>(stride);
     if (sizes[i] < 0) break;
     const uint64_t groups = (static_cast<uint64_t>(sizes[i]) + factors[i] - 1) / factors[i];
-    const auto next = checked_mul(stride, groups);
-    if (!next || *next > uint64_t(INT64_MAX) - row_elements) fail_reading("the buffer is too large");
-    stride = align_up(*next, row_elements);
+    const auto unaligned_stride = checked_mul(stride, groups);
+    if (!unaligned_stride || *unaligned_stride > uint64_t(INT64_MAX) - row_elements)
+      fail_reading("the buffer is too large");
+    stride = align_up(*unaligned_stride, row_elements);
   }
   return strides;
 }
@@ -94,13 +96,13 @@ std::unique_ptr<Tensor> read_buffer(std::string_view name, const QEF::IRTensorBu
 }
 
 std::unique_ptr<Tensor> read_pixels(std::string_view name, const QEF::IRPixelBufferType& type) {
-  struct format { int64_t code; VELTDataType type; bool channels; };
+  struct format { int64_t code; VELTDataType type; bool has_channels; };
   static constexpr format formats[] = {{1, VELTDataTypeUInt8, false}, {2, VELTDataTypeFloat16, false},
                                        {12, VELTDataTypeUInt8, true}, {14, VELTDataTypeFloat16, true}};
   for (const format& row : formats) {
     if (row.code != type.GetFormat()) continue;
     std::vector<int64_t> sizes = sizes_of(type.GetDimensions());
-    if (row.channels) sizes.push_back(4);
+    if (row.has_channels) sizes.push_back(4);
     auto tensor = std::make_unique<Tensor>(std::string(name));
     tensor->set_shape(std::move(sizes));
     tensor->data_type = row.type;
@@ -109,7 +111,7 @@ std::unique_ptr<Tensor> read_pixels(std::string_view name, const QEF::IRPixelBuf
   fail_reading(quoted(name) + ": unsupported pixel format type");
 }
 
-std::unique_ptr<Tensor> read_any(std::string_view name, const QEF::IRValueType& type) {
+std::unique_ptr<Tensor> read_type(std::string_view name, const QEF::IRValueType& type) {
   if (const auto* layout = type.TryCastAsMemoryLayoutType()) {
     if (const auto* buffer = layout->TryAsTensorBufferType()) return read_buffer(name, *buffer);
     if (const auto* pixels = layout->TryAsPixelBufferType()) return read_pixels(name, *pixels);
@@ -117,7 +119,7 @@ std::unique_ptr<Tensor> read_any(std::string_view name, const QEF::IRValueType& 
   if (const auto* tensor = type.TryAsTensorType()) return read_tensor(name, *tensor);
   if (const auto* list = type.TryAsListType()) return read_list(name, *list);
   if (const auto* state = type.TryCastAsStateType())
-    return read_any(name, state->GetWrappedType())->to_mutable_tensor();
+    return read_type(name, state->GetWrappedType())->to_mutable_tensor();
   fail_reading(quoted(name) + " may only be a tensor, state, list type or memory layout type.");
 }
 
@@ -132,7 +134,7 @@ VELTDataType velt_data_type(QEF::IRDataType type) {
 std::unique_ptr<Tensor> read_value_type(std::string_view name, const QEF::IRValueType& type,
                                         const QEF::IRLocation& location, const GraphOptionsInternal& options) {
   try {
-    std::unique_ptr<Tensor> tensor = read_any(name, type);
+    std::unique_ptr<Tensor> tensor = read_type(name, type);
     if (tensor && (options.get_generate_debug_info() || type.TryAsListType())) tensor->qef_name = type.ToString();
     return tensor;
   } catch (const ReadFailure& failure) {

@@ -1,4 +1,4 @@
-// From the model's types to the compiler's tensors.
+// Converts types of the model to tensors.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -7,11 +7,11 @@
 
 namespace velt::graph_compiler {
 
-// A tensor for a value of this type, without owner and id; null after a message to the options' callback.
+// Returns a tensor for a value of this type, without owner and id. Returns null after reporting an error.
 std::unique_ptr<Tensor> read_value_type(std::string_view name, const QEF::IRValueType& type,
                                         const QEF::IRLocation& location, const GraphOptionsInternal& options);
 
-// The code of a data type; 0, and a line in the log, for one that the library does not know.
+// Returns the code of a data type, or 0 after logging an error if the library doesn't support it.
 VELTDataType velt_data_type(QEF::IRDataType type);
 
 }  // namespace velt::graph_compiler

@@ -10,16 +10,16 @@
 namespace velt {
 
 using following_operations = std::span<const IR::SerializedOperationV3>;
-size_t run_fused_arithmetic(const OpCall& call, following_operations behind);
+size_t run_fused_arithmetic(const OpCall& call, following_operations following);
 // Whether `run_fused_arithmetic` is worth a try.
-bool may_fuse_arithmetic(const OpCall& call, following_operations behind);
-size_t run_fused_attention(const OpCall& call, following_operations behind);
+bool may_fuse_arithmetic(const OpCall& call, following_operations following);
+size_t run_fused_attention(const OpCall& call, following_operations following);
 // The `plan_fused` of attention.
 FusedMemory plan_fused_attention(const GraphInternal& context, following_operations operations);
 size_t run_fused_convolution(const OpCall& call, following_operations behind);
 size_t run_fused_copies(const OpCall& call, following_operations behind);
 size_t run_fused_expansion(const OpCall& call, following_operations behind);
 size_t run_fused_dequantization(const OpCall& call, following_operations behind);
-size_t run_fused_permutation(const OpCall& call, following_operations behind);
+size_t run_fused_permutation(const OpCall& call, following_operations next_operations);
 
 }  // namespace velt

@@ -12,7 +12,8 @@
 namespace velt::platform {
 namespace {
 
-// What a small file says; nothing without one. No memory is taken: whoever asks for cores may have none.
+// The text of a small file, such as those in /proc; empty if it can't be read. Allocates no memory on the heap, so that
+// cores can be counted even if memory is exhausted.
 struct small_file {
   char text[4096] = {};
   explicit small_file(const char* path) {
@@ -23,38 +24,40 @@ struct small_file {
   }
 };
 
-// The first of the processors that share a core with this one.
-int first_sibling(int processor) {
+// Returns the lowest number of the logical processors that share a core with this one.
+int first_processor_of_core(int processor) {
   char path[80];
   std::snprintf(path, sizeof path, "/sys/devices/system/cpu/cpu%d/topology/thread_siblings_list", processor);
   const small_file siblings(path);
   return siblings.text[0] ? std::atoi(siblings.text) : processor;
 }
 
-// No processors when the system does not tell.
-processor_set affinity_of(pid_t thread) {
+// Returns the processors on which a thread may run, or an empty set if the system call fails.
+processor_set get_affinity(pid_t thread) {
   processor_set processors{};
   if (sched_getaffinity(thread, sizeof processors, processors.data()) != 0) processors = {};
   return processors;
 }
 
-// How many cores one control group has time for. Its files tell microseconds per period, in two generations of names.
-unsigned cores_of_group(const char* root, std::string_view group, bool first_generation) {
+// Returns how many cores the CPU quota of a control group amounts to: its microseconds of CPU time per period. The
+// files with these values have other names in version 1 of control groups than in version 2.
+unsigned quota_cores_of_group(const char* root, std::string_view group, bool is_cgroup_v1) {
   const auto file = [&](const char* name) {
     char path[4096];
-    const int size = std::snprintf(path, sizeof path, "%s%s%.*s/%s", root, first_generation ? "/cpu" : "",
+    const int size = std::snprintf(path, sizeof path, "%s%s%.*s/%s", root, is_cgroup_v1 ? "/cpu" : "",
                                    static_cast<int>(group.size()), group.data(), name);
     return small_file(size < static_cast<int>(sizeof path) ? path : "");
   };
-  long time = 0, period = 0;
-  if (first_generation)
-    time = std::atol(file("cpu.cfs_quota_us").text), period = std::atol(file("cpu.cfs_period_us").text);
+  long quota = 0, period = 0;
+  if (is_cgroup_v1)
+    quota = std::atol(file("cpu.cfs_quota_us").text), period = std::atol(file("cpu.cfs_period_us").text);
   else
-    std::sscanf(file("cpu.max").text, "%ld %ld", &time, &period);          // or "max 100000"
-  return time > 0 && period > 0 ? static_cast<unsigned>(std::clamp(time / period, 1l, long{INT_MAX})) : UINT_MAX;
+    // the file contains "max 100000" if there is no quota
+    std::sscanf(file("cpu.max").text, "%ld %ld", &quota, &period);
+  return quota > 0 && period > 0 ? static_cast<unsigned>(std::clamp(quota / period, 1l, long{INT_MAX})) : UINT_MAX;
 }
 
-std::string_view take_until(std::string_view& text, char end) {
+std::string_view split_off_until(std::string_view& text, char end) {
   const std::string_view part = text.substr(0, text.find(end));
   text.remove_prefix(std::min(text.size(), part.size() + 1));
   return part;
@@ -62,43 +65,46 @@ std::string_view take_until(std::string_view& text, char end) {
 
 }  // namespace
 
-// A container may see its own group as the root, but read the path that it has outside: what isn't there has no limit.
+// A container may see its own control group as the root directory, but read the group's path outside of the container.
+// Groups whose files don't exist have no quota.
 unsigned cpu_quota_cores(const char* membership, const char* root) {
-  unsigned least = UINT_MAX;
+  unsigned min_cores = UINT_MAX;
   const small_file groups(membership);
-  for (std::string_view lines = groups.text; !lines.empty();) {            // such as 4:cpu,cpuacct:/container
-    std::string_view group = take_until(lines, '\n');
-    take_until(group, ':');
-    std::string_view controllers = take_until(group, ':');
-    const bool first_generation = !controllers.empty();
-    bool is_for_time = !first_generation;
-    while (!controllers.empty()) is_for_time |= take_until(controllers, ',') == "cpu";
-    while (is_for_time) {
-      least = std::min(least, cores_of_group(root, group, first_generation));
+  for (std::string_view lines = groups.text; !lines.empty();) {            // for example 4:cpu,cpuacct:/container
+    std::string_view group = split_off_until(lines, '\n');
+    split_off_until(group, ':');
+    std::string_view controllers = split_off_until(group, ':');
+    const bool is_cgroup_v1 = !controllers.empty();
+    bool limits_cpu_time = !is_cgroup_v1;
+    while (!controllers.empty()) limits_cpu_time |= split_off_until(controllers, ',') == "cpu";
+    while (limits_cpu_time) {
+      min_cores = std::min(min_cores, quota_cores_of_group(root, group, is_cgroup_v1));
       if (group.empty()) break;
       group = group.substr(0, std::min(group.rfind('/'), group.size() - 1));
     }
   }
-  return least;
+  return min_cores;
 }
 
-processor_set process_affinity() { return affinity_of(getpid()); }
+processor_set process_affinity() { return get_affinity(getpid()); }
 
-pinned_thread::pinned_thread() : before_(affinity_of(0)), here_{} {
-  CPU_SET_S(sched_getcpu(), sizeof here_, here_.data());
-  sched_setaffinity(0, sizeof here_, here_.data());
+pinned_thread::pinned_thread() : old_affinity_(get_affinity(0)), pinned_affinity_{} {
+  CPU_SET_S(sched_getcpu(), sizeof pinned_affinity_, pinned_affinity_.data());
+  sched_setaffinity(0, sizeof pinned_affinity_, pinned_affinity_.data());
 }
 
 pinned_thread::~pinned_thread() {
-  const processor_set now = affinity_of(0);
-  if (CPU_EQUAL_S(sizeof now, now.data(), here_.data())) sched_setaffinity(0, sizeof before_, before_.data());
+  const processor_set current = get_affinity(0);
+  if (CPU_EQUAL_S(sizeof current, current.data(), pinned_affinity_.data()))
+    sched_setaffinity(0, sizeof old_affinity_, old_affinity_.data());
 }
 
 unsigned physical_core_count() {
   const processor_set processors = process_affinity();
-  processor_set cores{};                               // each as its first processor
+  processor_set cores{};                               // the first logical processor of each core
   for (int i = 0; i < static_cast<int>(8 * sizeof processors); ++i)
-    if (CPU_ISSET_S(i, sizeof processors, processors.data())) CPU_SET_S(first_sibling(i), sizeof cores, cores.data());
+    if (CPU_ISSET_S(i, sizeof processors, processors.data()))
+      CPU_SET_S(first_processor_of_core(i), sizeof cores, cores.data());
   const int count = CPU_COUNT_S(sizeof cores, cores.data());
   return std::min(count ? static_cast<unsigned>(count) : 2, cpu_quota_cores("/proc/self/cgroup", "/sys/fs/cgroup"));
 }

@@ -24,7 +24,7 @@ class pinned_thread {
   pinned_thread& operator=(const pinned_thread&) = delete;
 
  private:
-  processor_set before_, here_;
+  processor_set old_affinity_, pinned_affinity_;
 };
 
 // Returns how many cores the CPU quota of the process amounts to. Containers limit the CPU time of all threads

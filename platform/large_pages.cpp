@@ -10,29 +10,29 @@
 namespace velt::platform {
 namespace {
 
-void* map(size_t size) {
+void* map_pages(size_t size) {
   void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   return memory == MAP_FAILED ? nullptr : memory;
 }
-constexpr std::align_val_t line{64};
-size_t distance_to_page(const void* memory) { return -reinterpret_cast<uintptr_t>(memory) & (large_page - 1); }
+constexpr std::align_val_t buffer_alignment{64};
+size_t bytes_to_large_page(const void* memory) { return -reinterpret_cast<uintptr_t>(memory) & (large_page - 1); }
 
 }  // namespace
 
-void* map_memory(size_t size, bool all_of_it) {
-  void* memory = map(size);
+void* map_memory(size_t size, bool is_fully_used) {
+  void* memory = map_pages(size);
   if (size < large_page) return memory;
-  if (memory && distance_to_page(memory) != 0) {           // then a longer one, without its ends
+  if (memory && bytes_to_large_page(memory) != 0) {        // map a large page more, and unmap both ends
     munmap(memory, size);
-    memory = map(size + large_page);
+    memory = map_pages(size + large_page);
     if (!memory) return nullptr;
-    const size_t before = distance_to_page(memory);
-    auto* start = static_cast<std::byte*>(memory) + before;
-    if (before) munmap(memory, before);
-    munmap(start + size, large_page - before);
+    const size_t offset = bytes_to_large_page(memory);
+    auto* start = static_cast<std::byte*>(memory) + offset;
+    if (offset) munmap(memory, offset);
+    munmap(start + size, large_page - offset);
     memory = start;
   }
-  if (memory && all_of_it) madvise(memory, size, MADV_HUGEPAGE);
+  if (memory && is_fully_used) madvise(memory, size, MADV_HUGEPAGE);
   return memory;
 }
 
@@ -40,53 +40,57 @@ void unmap_memory(void* memory, size_t size) { munmap(memory, size); }
 
 namespace {
 
-constexpr size_t page = 4096, least_kept = size_t{1} << 16, most_kept = size_t{1} << 24;
+constexpr size_t page_size = 4096, min_cached_size = size_t{1} << 16, max_cached_size = size_t{1} << 24;
 
-// The heap returns what lies free at its end to the system, and the next call would wait for every page again. So the
-// blocks of the last calls wait here, however many threads there are. Each holds its own size meanwhile.
-class kept_floats {
+// A cache of released buffers, which all threads share. Without it, the heap would return free memory at its end to the
+// system, and the next call would wait for page faults again. A cached buffer holds its own size in its first bytes.
+class buffer_cache {
  public:
-  // At least so many bytes, and how many; null where none fits.
-  void* take(size_t& size) {
-    for (std::atomic<size_t*>& place : places_) {
-      size_t* const block = place.load(std::memory_order_relaxed) ? place.exchange(nullptr) : nullptr;
-      if (!block) continue;
-      if (*block >= size && *block / 4 <= size) return size = *block, block;
-      keep(block, *block);
+  // Returns a buffer of `size` bytes or more, and sets `size` to its actual size. Returns null if no cached buffer
+  // fits: one of more than 4 times the size isn't used.
+  void* take_buffer(size_t& size) {
+    for (std::atomic<size_t*>& slot : slots_) {
+      size_t* const buffer = slot.load(std::memory_order_relaxed) ? slot.exchange(nullptr) : nullptr;
+      if (!buffer) continue;
+      if (*buffer >= size && *buffer / 4 <= size) return size = *buffer, buffer;
+      put_buffer(buffer, *buffer);
     }
     return nullptr;
   }
-  // Where all places are taken, the newest block replaces one in turn.
-  void keep(void* memory, size_t size) {
-    auto* block = static_cast<size_t*>(memory);
-    *block = size;
-    for (std::atomic<size_t*>& place : places_)
-      if (size_t* none = nullptr; place.compare_exchange_strong(none, block)) return;
-    block = places_[next_.fetch_add(1, std::memory_order_relaxed) % std::size(places_)].exchange(block);
-    ::operator delete(block, line);
+  // Adds a buffer to the cache. If all slots are in use, the buffer replaces that of the next slot in turn, which is
+  // freed.
+  void put_buffer(void* memory, size_t size) {
+    auto* buffer = static_cast<size_t*>(memory);
+    *buffer = size;
+    for (std::atomic<size_t*>& slot : slots_)
+      if (size_t* empty = nullptr; slot.compare_exchange_strong(empty, buffer)) return;
+    buffer = slots_[next_replaced_.fetch_add(1, std::memory_order_relaxed) % std::size(slots_)].exchange(buffer);
+    ::operator delete(buffer, buffer_alignment);
   }
 
  private:
-  std::atomic<size_t*> places_[8] = {};
-  std::atomic<size_t> next_ = 0;
+  std::atomic<size_t*> slots_[8] = {};
+  std::atomic<size_t> next_replaced_ = 0;
 };
-constinit kept_floats kept;
+constinit buffer_cache cached_buffers;
 
 }  // namespace
 
 void floats_release::operator()(float* memory) const {
-  if (size > most_kept) unmap_memory(memory, size);
-  else if (size >= least_kept) kept.keep(memory, size);
-  else ::operator delete(memory, line);
+  if (size > max_cached_size) unmap_memory(memory, size);
+  else if (size >= min_cached_size) cached_buffers.put_buffer(memory, size);
+  else ::operator delete(memory, buffer_alignment);
 }
 
 float_buffer allocate_floats(size_t count) {
-  constexpr size_t most = PTRDIFF_MAX / sizeof(float) - page;
-  if (count > most) throw std::bad_alloc();
-  size_t size = (count * sizeof(float) + page - 1) & ~(page - 1);
-  void* memory = size > most_kept ? map_memory(size, true) : size >= least_kept ? kept.take(size) : nullptr;
-  if (!memory && size > most_kept) throw std::bad_alloc();
-  if (!memory) memory = ::operator new(size, line);
+  constexpr size_t max_count = PTRDIFF_MAX / sizeof(float) - page_size;
+  if (count > max_count) throw std::bad_alloc();
+  size_t size = (count * sizeof(float) + page_size - 1) & ~(page_size - 1);
+  void* memory = size > max_cached_size    ? map_memory(size, true)
+                 : size >= min_cached_size ? cached_buffers.take_buffer(size)
+                                           : nullptr;
+  if (!memory && size > max_cached_size) throw std::bad_alloc();
+  if (!memory) memory = ::operator new(size, buffer_alignment);
   return {static_cast<float*>(memory), floats_release{size}};
 }
 

@@ -9,10 +9,10 @@ namespace velt::platform {
 
 inline constexpr size_t large_page = size_t{2} << 20;
 
-// Returns zeroed memory, or null. Memory of the size of a large page or more is aligned to large pages. `all_of_it`
+// Returns zeroed memory, or null. Memory of the size of a large page or more is aligned to large pages. `is_fully_used`
 // promises that nearly all of it will be used: then it is mapped in large pages, if the system has any, which is far
 // less work for the system.
-void* map_memory(size_t size, bool all_of_it);
+void* map_memory(size_t size, bool is_fully_used);
 void unmap_memory(void* memory, size_t size);
 
 // A buffer of floats for one call. It is uninitialized, and aligned to 64 bytes, so that no register is loaded from two

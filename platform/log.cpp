@@ -7,10 +7,10 @@
 namespace velt::platform {
 namespace {
 
-// Sinks are installed by programs that test or trace the library, before they use it.
+// Not synchronized: programs that test or trace the library install the sink before they use the library.
 log_sink current_log_sink = nullptr;
 void* log_context = nullptr;
-log_level least_level = log_level::info;
+log_level current_min_level = log_level::info;
 
 constinit thread_local bool is_silent = false;
 
@@ -26,14 +26,14 @@ const log_handle& get_layer_log() {
   return handle;
 }
 
-void set_log_sink(log_sink sink, void* context, log_level least) {
+void set_log_sink(log_sink sink, void* context, log_level min_level) {
   current_log_sink = sink;
   log_context = context;
-  least_level = sink ? least : log_level::info;
+  current_min_level = sink ? min_level : log_level::info;
 }
 
 void log(const log_handle& handle, log_level level, const char* text) {
-  if (level < least_level) return;
+  if (level < current_min_level) return;
   if (current_log_sink) return current_log_sink(log_context, handle, level, text);
   if (is_silent) return;
   const char* end = text;
@@ -41,7 +41,7 @@ void log(const log_handle& handle, log_level level, const char* text) {
   std::fprintf(stderr, end > text && end[-1] == '\n' ? "velt: %s" : "velt: %s\n", text);
 }
 
-silence::silence(bool is_wanted) : before_(is_silent) { is_silent |= is_wanted; }
-silence::~silence() { is_silent = before_; }
+silence::silence(bool is_wanted) : was_silent_(is_silent) { is_silent |= is_wanted; }
+silence::~silence() { is_silent = was_silent_; }
 
 }  // namespace velt::platform

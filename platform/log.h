@@ -13,9 +13,9 @@ const log_handle& default_log();
 const log_handle& get_layer_log();       // trace marks of what runs
 
 using log_sink = void (*)(void* context, const log_handle&, log_level, const char* text);
-// Sets the function that receives messages; null restores standard error. Messages below the level `least` are dropped.
-// Without a sink, that level is `info`.
-void set_log_sink(log_sink sink, void* context, log_level least = log_level::info);
+// Sets the function that receives messages; null restores standard error. Messages below the level `min_level` are
+// dropped. Without a sink, that level is `info`.
+void set_log_sink(log_sink sink, void* context, log_level min_level = log_level::info);
 void log(const log_handle&, log_level, const char* text);
 inline void log(const char* text) { log(default_log(), log_level::info, text); }
 

@@ -11,19 +11,19 @@
 namespace velt::platform {
 namespace {
 
-// The files behind all mappings that live, under the process's lock.
-struct listed_file {
+// A list of the files that this process has mapped. `process_lock` protects it.
+struct file_mapping {
   const std::byte* start;
   dev_t device;
-  ino_t file;
-  std::atomic<listed_file*> next;
+  ino_t inode;
+  std::atomic<file_mapping*> next;
 };
-constinit std::atomic<listed_file*> first_file = nullptr;
+constinit std::atomic<file_mapping*> first_mapping = nullptr;
 
-// What leads to the first one that suits, or the end of the list.
-template <class Suits> std::atomic<listed_file*>& link_to(Suits suits) {
-  std::atomic<listed_file*>* link = &first_file;
-  while (*link && !suits(**link)) link = &link->load()->next;
+// Returns the link to the first mapping that matches, or the null link at the end of the list.
+template <class Predicate> std::atomic<file_mapping*>& find_link(Predicate matches) {
+  std::atomic<file_mapping*>* link = &first_mapping;
+  while (*link && !matches(**link)) link = &link->load()->next;
   return *link;
 }
 
@@ -40,7 +40,7 @@ int map_read_only(int descriptor, std::span<const std::byte>& bytes) {
   if (address == MAP_FAILED) return errno;
   bytes = {static_cast<const std::byte*>(address), size};
   const process_lock lock;
-  first_file = new listed_file{bytes.data(), status.st_dev, status.st_ino, first_file.load()};
+  first_mapping = new file_mapping{bytes.data(), status.st_dev, status.st_ino, first_mapping.load()};
   return 0;
 }
 
@@ -48,7 +48,7 @@ void unmap(std::span<const std::byte> bytes) {
   if (bytes.empty()) return;
   {
     const process_lock lock;
-    auto& link = link_to([&](const listed_file& mapped) { return mapped.start == bytes.data(); });
+    auto& link = find_link([&](const file_mapping& mapping) { return mapping.start == bytes.data(); });
     if (link) delete link.exchange(link.load()->next);
   }
   munmap(const_cast<std::byte*>(bytes.data()), bytes.size());
@@ -58,8 +58,8 @@ bool is_mapped(int descriptor) {
   struct stat status;
   if (fstat(descriptor, &status) != 0) return false;
   const process_lock lock;
-  return link_to([&](const listed_file& mapped) {
-    return mapped.device == status.st_dev && mapped.file == status.st_ino;
+  return find_link([&](const file_mapping& mapping) {
+    return mapping.device == status.st_dev && mapping.inode == status.st_ino;
   });
 }
 

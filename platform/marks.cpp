@@ -1,10 +1,10 @@
-// Trace marks as static probes, which perf, bpftrace, SystemTap and gdb find in the library.
+// Trace marks as static probes (SDT), which perf, bpftrace, SystemTap and gdb find in the library.
 #include "platform/log.h"
 
 #define _SDT_HAS_SEMAPHORES 1
 #include <sys/sdt.h>
 
-// One count for all three: whoever looks at one kind may get the others too.
+// The three probes share one semaphore, so a tool that records one kind of marks enables all three.
 extern "C" {
 [[gnu::section(".probes")]] volatile unsigned short velt_event_semaphore = 0;
 [[gnu::alias("velt_event_semaphore")]] extern volatile unsigned short velt_begin_semaphore, velt_end_semaphore;

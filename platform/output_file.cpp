@@ -18,48 +18,50 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Where a path leads when its last part is a link, perhaps to a file that does not exist yet.
+// Follows symbolic links in the last component of a path. The target need not exist.
 fs::path follow_links(fs::path path) {
   std::error_code error;
   for (int links = 0; links < 40 && fs::is_symlink(path, error); ++links) {
     const fs::path next = fs::read_symlink(path, error);
     if (error) break;
-    path = path.parent_path() / next;                // an absolute `next` replaces everything
+    path = path.parent_path() / next;                // an absolute `next` replaces the directory
   }
   return path;
 }
 
-fs::path directory_of(const fs::path& path) { return path.has_parent_path() ? path.parent_path() : fs::path("."); }
+fs::path parent_directory(const fs::path& path) { return path.has_parent_path() ? path.parent_path() : fs::path("."); }
 
-// A name that nobody else uses, in the directory of `target`.
+// Returns the path of a file in the directory of `target`, with a random name.
 std::string temporary_name(const std::string& target) {
   std::random_device random;
   char name[32];
   std::snprintf(name, sizeof name, ".velt-%08x%08x", random(), random());
-  return (directory_of(target) / name).string();
+  return (parent_directory(target) / name).string();
 }
 
-// Where a program has closed standard error, the next file would get its number, and messages would go into it.
-int open_apart(const char* path, int flags, int mode) {
+// Opens a file with a descriptor above that of standard error. If the program has closed standard error, the file would
+// get its descriptor, and messages would be written into the file.
+int open_above_stderr(const char* path, int flags, int mode) {
   const int descriptor = ::open(path, flags | O_CLOEXEC, mode);
   if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
-  const int apart = fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  const int duplicate = fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
   close(descriptor);
-  return apart;
+  return duplicate;
 }
 
-// A file without a name leaves nothing behind when the program is killed. It needs /proc to get its name.
-int open_nameless(const std::string& target, int mode) {
+// Creates a file without a name, which disappears if the program is killed. Returns -1 without /proc, since
+// `link_to_name` needs it.
+int open_unnamed_file(const std::string& target, int mode) {
   if (access("/proc/self/fd", X_OK) != 0) return -1;
-  return open_apart(directory_of(target).c_str(), O_TMPFILE | O_RDWR, mode);
+  return open_above_stderr(parent_directory(target).c_str(), O_TMPFILE | O_RDWR, mode);
 }
 
-int give_name(int descriptor, const std::string& name) {
+int link_to_name(int descriptor, const std::string& name) {
   const std::string link = "/proc/self/fd/" + std::to_string(descriptor);
   return linkat(AT_FDCWD, link.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW);
 }
 
-template <class F> int retry(F&& call) {
+template <class F> int retry_if_interrupted(F&& call) {
   int result;
   do result = call();
   while (result == -1 && errno == EINTR);
@@ -72,7 +74,7 @@ bool is_unsupported(int error) { return error == EOPNOTSUPP || error == ENOTTY |
 
 output_file::~output_file() {
   drop_mapping();
-  if (old_size_) retry([&] { return ftruncate(descriptor_, *old_size_); });
+  if (old_size_) retry_if_interrupted([&] { return ftruncate(descriptor_, *old_size_); });
   if (owns_descriptor_) close(descriptor_);
   if (!temporary_.empty()) unlink(temporary_.c_str());
 }
@@ -81,23 +83,24 @@ output_file::outcome output_file::open(const std::string& path, int mode) {
   const std::string target = follow_links(path).string();
   struct stat status;
   const bool exists = stat(path.c_str(), &status) == 0;
-  // Its folder's rights would do to replace a file that its own protect. But whoever asks for a read-only one has made
-  // the last one so.
-  const bool makes_read_only = !(mode & S_IWUSR) && exists && status.st_uid == geteuid();
-  if (!makes_read_only && faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
+  // A file without write permission must not be replaced, although the permissions of its directory allow that.
+  // Exception: the caller asks for a read-only file again, and owns the old one.
+  const bool replaces_own_by_read_only = !(mode & S_IWUSR) && exists && status.st_uid == geteuid();
+  if (!replaces_own_by_read_only && faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
     return failure{step::open, errno};
-  // /dev/fd/3 may lead to a file without a name.
+  // The path may exist while its target doesn't: /dev/fd/3 can refer to a file without a name. Such a file is written
+  // in place.
   if (!exists || (S_ISREG(status.st_mode) && access(target.c_str(), F_OK) == 0)) {
-    descriptor_ = open_nameless(target, mode);
+    descriptor_ = open_unnamed_file(target, mode);
     if (descriptor_ < 0) {
       temporary_ = temporary_name(target);
-      descriptor_ = open_apart(temporary_.c_str(), O_RDWR | O_CREAT | O_EXCL, mode);
+      descriptor_ = open_above_stderr(temporary_.c_str(), O_RDWR | O_CREAT | O_EXCL, mode);
       if (descriptor_ < 0) temporary_.clear();
     }
     if (descriptor_ >= 0) target_ = target;
     else if (errno != EACCES && errno != EPERM && errno != EROFS) return failure{step::open, errno};
   }
-  if (descriptor_ < 0) descriptor_ = open_apart(path.c_str(), O_RDWR | O_CREAT, mode);
+  if (descriptor_ < 0) descriptor_ = open_above_stderr(path.c_str(), O_RDWR | O_CREAT, mode);
   if (descriptor_ < 0) return failure{step::open, errno};
   owns_descriptor_ = true;
   return std::nullopt;
@@ -123,8 +126,10 @@ output_file::outcome output_file::reserve(uint64_t size) {
   }
   if (is_in_place()) {
     struct stat status;
-    // Without bytes to map, this tells first whether the file can be emptied: no device can.
-    if (fstat(descriptor_, &status) != 0 || retry([&] { return ftruncate(descriptor_, status.st_size); }) != 0)
+    // Truncating the file to its current size checks whether that is possible at all: devices can't be truncated. If
+    // `size` is 0, no mapping has checked this yet.
+    if (fstat(descriptor_, &status) != 0 ||
+        retry_if_interrupted([&] { return ftruncate(descriptor_, status.st_size); }) != 0)
       return failure{step::resize, errno};
     old_size_ = status.st_size;
   }
@@ -132,32 +137,34 @@ output_file::outcome output_file::reserve(uint64_t size) {
 }
 
 output_file::outcome output_file::create() {
-  if (old_size_) {                                     // whatever the file held is no part of the new one
-    if (retry([&] { return ftruncate(descriptor_, 0); }) != 0) return failure{step::resize, errno};
+  if (old_size_) {                                     // discards the old content
+    if (retry_if_interrupted([&] { return ftruncate(descriptor_, 0); }) != 0) return failure{step::resize, errno};
     old_size_.reset();
     if (const outcome failed = allocate()) return failed;
   }
-  if (retry([&] { return ftruncate(descriptor_, static_cast<off_t>(size_)); }) == 0) return std::nullopt;
+  if (retry_if_interrupted([&] { return ftruncate(descriptor_, static_cast<off_t>(size_)); }) == 0) return std::nullopt;
   return failure{step::resize, errno};
 }
 
 output_file::outcome output_file::shrink(uint64_t size) {
-  unmap_behind(size);                                  // pages behind the end of the file can no longer be touched
-  if (retry([&] { return ftruncate(descriptor_, static_cast<off_t>(size)); }) != 0) return failure{step::resize, errno};
+  unmap_after(size);                                   // pages after the end of the file can't be accessed any more
+  if (retry_if_interrupted([&] { return ftruncate(descriptor_, static_cast<off_t>(size)); }) != 0)
+    return failure{step::resize, errno};
   return std::nullopt;
 }
 
-void output_file::unmap_behind(uint64_t size) {
+void output_file::unmap_after(uint64_t size) {
   if (size == 0) drop_mapping();
   const uint64_t page = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
-  const uint64_t kept = (size + page - 1) / page * page;
-  if (data_ && kept < size_) munmap(data_ + kept, size_ - kept);
+  const uint64_t kept_size = (size + page - 1) / page * page;
+  if (data_ && kept_size < size_) munmap(data_ + kept_size, size_ - kept_size);
   size_ = size;
 }
 
 output_file::outcome output_file::sync() {
   if (data_ && msync(data_, size_, MS_SYNC) != 0) return failure{step::sync, errno};
-  if (retry([&] { return fsync(descriptor_); }) != 0 && !is_unsupported(errno)) return failure{step::sync, errno};
+  if (retry_if_interrupted([&] { return fsync(descriptor_); }) != 0 && !is_unsupported(errno))
+    return failure{step::sync, errno};
   return std::nullopt;
 }
 
@@ -170,18 +177,18 @@ output_file::outcome output_file::publish(bool durable) {
   if (target_.empty()) return std::nullopt;
   if (temporary_.empty()) {
     std::string name = temporary_name(target_);
-    if (give_name(descriptor_, name) != 0) return failure{step::publish, errno};
+    if (link_to_name(descriptor_, name) != 0) return failure{step::publish, errno};
     temporary_ = std::move(name);
   }
   if (rename(temporary_.c_str(), target_.c_str()) != 0) return failure{step::publish, errno};
   temporary_.clear();
   if (!durable) return std::nullopt;
-  const int directory = ::open(directory_of(target_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (directory < 0) return std::nullopt;              // a directory that may be written but not read
-  const bool synced = retry([&] { return fsync(directory); }) == 0 || is_unsupported(errno);
+  const int directory = ::open(parent_directory(target_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (directory < 0) return std::nullopt;              // the directory may be writable, but not readable
+  const bool is_synced = retry_if_interrupted([&] { return fsync(directory); }) == 0 || is_unsupported(errno);
   const int error = errno;
   close(directory);
-  return synced ? std::nullopt : outcome(failure{step::sync, error});
+  return is_synced ? std::nullopt : outcome(failure{step::sync, error});
 }
 
 std::span<std::byte> output_file::release() {
@@ -198,8 +205,8 @@ void output_file::drop_mapping() {
 }
 
 bool is_same_file(output_target a, output_target b) {
-  // A file that does not exist yet is known by its directory and its name.
-  struct identity { dev_t device = 0; ino_t file = 0; std::string name; bool known = false; };
+  // A file that doesn't exist yet is identified by its directory and its name.
+  struct identity { dev_t device = 0; ino_t inode = 0; std::string name; bool is_known = false; };
   const auto identify = [](const output_target& target) {
     struct stat status;
     if (target.descriptor != -1)
@@ -207,18 +214,18 @@ bool is_same_file(output_target a, output_target b) {
     if (target.path.empty()) return identity{};
     const fs::path path = follow_links(target.path);
     if (stat(path.c_str(), &status) == 0) return identity{status.st_dev, status.st_ino, "", true};
-    if (stat(directory_of(path).c_str(), &status) != 0) return identity{};
+    if (stat(parent_directory(path).c_str(), &status) != 0) return identity{};
     return identity{status.st_dev, status.st_ino, path.filename().string(), true};
   };
-  const identity one = identify(a);
-  if (!one.known) return false;                        // most compilations have no output file
-  const identity other = identify(b);
-  return other.known && one.device == other.device && one.file == other.file && one.name == other.name;
+  const identity first = identify(a);
+  if (!first.is_known) return false;                   // most compilations have no output file
+  const identity second = identify(b);
+  return second.is_known && first.device == second.device && first.inode == second.inode && first.name == second.name;
 }
 
 bool is_read(output_target target) {
   if (target.descriptor != -1) return is_mapped(target.descriptor);
-  const int descriptor = open_apart(target.path.c_str(), O_PATH, 0);
+  const int descriptor = open_above_stderr(target.path.c_str(), O_PATH, 0);
   const bool result = descriptor != -1 && is_mapped(descriptor);
   if (descriptor != -1) close(descriptor);
   return result;

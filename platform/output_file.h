@@ -35,7 +35,7 @@ class output_file {
   outcome reserve(uint64_t size);
   outcome create();                                  // the file is as long as was reserved, and zero
   outcome shrink(uint64_t size);                     // the mapping keeps its address
-  void unmap_behind(uint64_t size);                  // the mapping ends there, the file stays as long as it is
+  void unmap_after(uint64_t size);                   // the mapping ends there, the file stays as long as it is
   outcome sync();                                    // returns when the bytes are on the disk
   outcome publish(bool durable);                     // the path leads to the new file from here on
   outcome remove_old();                              // removes the file that `publish` will replace

@@ -20,37 +20,39 @@
 #include <thread>
 #include <utility>
 
-// A caller writes its loop into a free job of the pool, announces it on the board, and starts with the first items.
-// Helpers that look at the board take a seat, and items until none is left. The caller then closes the job and waits
-// only for helpers that sit there: a short loop is over before anybody wakes up. Since help is never needed, a call
-// finishes whatever the other threads do, and when no job is free it runs alone.
+// The calling thread stores its loop in a free job of the pool, sets the job's bit in `open_jobs_`, and starts to
+// process items. Helper threads that see the bit enter the job, and process items until none is left. The caller then
+// closes the job, and waits only for the helpers that have entered: a short loop is finished before any thread wakes
+// up. No loop needs helpers, so a call finishes whatever the other threads do. If no job is free, the caller processes
+// all items itself.
 //
-// Every thread begins with its own share of the items, the same part of each loop, and then helps the others: what one
-// loop has written, the next finds in the caches of the core that reads it.
+// Items are split into one range per thread. Each thread begins with its own range, which is the same part in every
+// loop, and then helps with the others. So it often finds what an earlier loop has written in the cache of its core.
 namespace velt::platform {
 namespace {
 
 using clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-// Loops often follow each other within microseconds, and waking a thread takes as long; the last items of a loop may
-// take a hundred.
+// Loops often follow one another within microseconds, and waking a thread takes as long. The last items of a loop may
+// take a hundred microseconds.
 constexpr auto spin_time = 200us;
 
-// Looks for a condition again and again, and calls `between` now and then.
-template <class Condition, class Between> bool spin_until(Condition condition, Between between) {
+// Waits until the condition is true, by busy waiting, and calls `pause` after every 32 checks. Returns false after
+// `spin_time`.
+template <class Condition, class Pause> bool spin_until(Condition condition, Pause pause) {
   const auto end = clock::now() + spin_time;
   do {
     for (int i = 0; i < 32; ++i) {
       if (condition()) return true;
       _mm_pause();
     }
-    between();
+    pause();
   } while (clock::now() < end);
   return false;
 }
 
-// Sleeps unless the word has changed already; may wake without a reason.
+// Sleeps if the word still has this value. May also wake up without a reason.
 void sleep_while(std::atomic<uint32_t>& word, uint32_t value) {
   syscall(SYS_futex, &word, FUTEX_WAIT_PRIVATE, value, nullptr, nullptr, 0);
 }
@@ -58,253 +60,267 @@ void wake(std::atomic<uint32_t>& word, unsigned threads) {
   syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, threads, nullptr, nullptr, 0);
 }
 
-// How a helper gets on with others on its core. Whenever it waits for work it offers them the core, and so loses its
-// turns where nobody waits for it. On a core of its own that costs next to nothing. But where somebody computes without
-// end, each offer costs a whole turn: there it sleeps instead, for the system lets sleepers go first when they wake. It
-// stays on this core, or might wake on that of the thread that called it. After a while it tries an offer again.
-class shared_core {
+// Decides how a helper thread waits for work if its core also runs threads of other programs.
+//
+// While a helper waits, it calls sched_yield. On a core of its own, that costs next to nothing. But if another thread
+// computes all the time, each call costs a whole time slice. After three such calls in a row, the helper sleeps while
+// it waits, because the scheduler prefers threads that wake up. Meanwhile it is pinned to its core: it might wake up on
+// the core of the calling thread otherwise. After `yield_interval`, it tries sched_yield again.
+class core_contention {
  public:
-  void offer() {
+  void yield_core() {
     const auto begin = clock::now();
     sched_yield();
     const auto end = clock::now();
-    lost_turns_ = end - begin > whole_turn ? lost_turns_ + 1 : 0;
-    if (lost_turns_ < 3) return;
-    next_offer_ = end + time_between_offers;
-    place_.emplace();
+    lost_time_slices_ = end - begin > min_time_slice ? lost_time_slices_ + 1 : 0;
+    if (lost_time_slices_ < 3) return;
+    next_yield_ = end + yield_interval;
+    pinned_.emplace();
   }
 
-  // Whether to sleep rather than to look for work. Answers late where help has been worth less than waking takes.
+  // Whether to sleep instead of busy waiting. If helping has gained less time than waking up takes, this function
+  // itself sleeps until the next attempt to yield.
   bool is_contested() {
-    if (!place_) return false;
-    if (gain_ < -most_loss) {
-      std::this_thread::sleep_until(next_offer_);
-      gain_ /= 2;
+    if (!pinned_) return false;
+    if (net_gain_ < -max_loss) {
+      std::this_thread::sleep_until(next_yield_);
+      net_gain_ /= 2;
     }
-    if (clock::now() >= next_offer_) place_.reset();
-    return place_.has_value();
+    if (clock::now() >= next_yield_) pinned_.reset();
+    return pinned_.has_value();
   }
 
-  // For a loop: how long the helper worked, and how long after the beginning it came.
-  void count_help(clock::duration work, clock::duration delay) {
-    usual_delay_ += delay > usual_delay_ ? 1us : -1us;                     // goes to the median
-    gain_ = std::min<clock::duration>(gain_ + work - usual_delay_, most_loss);
+  // Updates the estimated gain after a loop. `work` is how long the helper processed items, and `delay` how long after
+  // the start of the loop it entered.
+  void record_help(clock::duration work, clock::duration delay) {
+    median_delay_ += delay > median_delay_ ? 1us : -1us;                   // converges to the median
+    net_gain_ = std::min<clock::duration>(net_gain_ + work - median_delay_, max_loss);
   }
 
  private:
-  // Systems give turns of 2 to 4 ms.
-  static constexpr auto whole_turn = 1500us, most_loss = 1000us, time_between_offers = 100'000us;
+  // The scheduler's time slices are 2 to 4 ms long.
+  static constexpr auto min_time_slice = 1500us, max_loss = 1000us, yield_interval = 100'000us;
 
-  unsigned lost_turns_ = 0;                            // in a row
-  clock::time_point next_offer_;
-  std::optional<pinned_thread> place_;                // while the core is contested
-  clock::duration usual_delay_{}, gain_{};
+  unsigned lost_time_slices_ = 0;                      // successive ones
+  clock::time_point next_yield_;
+  std::optional<pinned_thread> pinned_;               // while another thread uses the core
+  clock::duration median_delay_{}, net_gain_{};
 };
 
-// One running loop. Its plain fields are written while no helper can enter, and read after one has entered.
-class alignas(64) job {
+// A loop that is being executed. Its non-atomic members are written while no helper can enter, and read only after
+// entering.
+class alignas(64) loop_job {
  public:
-  void open(size_t count, unsigned seats, parallel_body body, void* context) {
-    shares_ = std::min(size_t{seats} + 1, std::size(share_));
-    for (size_t i = 0; i < shares_; ++i) {
-      share_[i].next.store(count / shares_ * i + std::min(i, count % shares_), std::memory_order_relaxed);
-      share_[i].end = count / shares_ * (i + 1) + std::min(i + 1, count % shares_);
+  void start(size_t count, unsigned max_helpers, parallel_body body, void* context) {
+    range_count_ = std::min(size_t{max_helpers} + 1, std::size(ranges_));
+    for (size_t i = 0; i < range_count_; ++i) {
+      ranges_[i].next.store(count / range_count_ * i + std::min(i, count % range_count_), std::memory_order_relaxed);
+      ranges_[i].end = count / range_count_ * (i + 1) + std::min(i + 1, count % range_count_);
     }
     body_ = body;
     context_ = context;
-    arithmetic_ = _mm_getcsr() & ~_MM_EXCEPT_MASK;
-    failure_ = nullptr;
-    failed_.store(false, std::memory_order_relaxed);
-    opened_ = clock::now();
-    door_.store(seats * seat, std::memory_order_release);
+    mxcsr_ = _mm_getcsr() & ~_MM_EXCEPT_MASK;
+    exception_ = nullptr;
+    has_failed_.store(false, std::memory_order_relaxed);
+    start_time_ = clock::now();
+    helper_state_.store(max_helpers * free_slot, std::memory_order_release);
   }
 
-  // A helper's worker number, or 0 when no seat is free.
+  // Returns the worker number of a helper that enters, or 0 if the loop needs no more helpers.
   unsigned enter() {
-    uint32_t seen = door_.load(std::memory_order_relaxed);
+    uint32_t state = helper_state_.load(std::memory_order_relaxed);
     do
-      if (seen < seat) return 0;
-    while (!door_.compare_exchange_weak(seen, seen - seat + 1, std::memory_order_acquire, std::memory_order_relaxed));
-    return seen / seat;
+      if (state < free_slot) return 0;
+    while (!helper_state_.compare_exchange_weak(state, state - free_slot + 1, std::memory_order_acquire,
+                                                std::memory_order_relaxed));
+    return state / free_slot;
   }
   void leave() {
-    if (door_.fetch_sub(1, std::memory_order_release) == (caller_sleeps | 1)) wake(door_, 1);
+    if (helper_state_.fetch_sub(1, std::memory_order_release) == (caller_sleeps_bit | 1)) wake(helper_state_, 1);
   }
 
-  clock::time_point opened() const { return opened_; }
+  clock::time_point start_time() const { return start_time_; }
 
-  // A helper rounds as the caller does, and takes tiny numbers for zeros where the caller does.
-  void compute_like_caller() const {
-    if ((_mm_getcsr() & ~_MM_EXCEPT_MASK) != arithmetic_) _mm_setcsr(arithmetic_);
+  // Sets the rounding mode and the treatment of subnormal numbers (MXCSR) to those of the caller.
+  void use_caller_fp_environment() const {
+    if ((_mm_getcsr() & ~_MM_EXCEPT_MASK) != mxcsr_) _mm_setcsr(mxcsr_);
   }
 
-  // Runs items until none is left, beginning with the share of this thread.
-  void work(unsigned worker, size_t thread) {
+  // Processes items until none is left, beginning with the range of this thread.
+  void process_items(unsigned worker, size_t thread) {
     try {
-      for (size_t i = 0; i < shares_; ++i) work(share_[(thread + i) % shares_], worker);
+      for (size_t i = 0; i < range_count_; ++i) process_range(ranges_[(thread + i) % range_count_], worker);
     } catch (...) {
-      if (!failed_.exchange(true)) failure_ = std::current_exception();
+      if (!has_failed_.exchange(true)) exception_ = std::current_exception();
     }
   }
 
-  // The caller's end: nobody enters any more, and those inside have left. Answers what an item threw.
-  std::exception_ptr close() {
-    const auto is_empty = [&] { return door_.load(std::memory_order_acquire) == 0; };
-    if ((door_.fetch_and(seat - 1, std::memory_order_acquire) & (seat - 1)) != 0 && !spin_until(is_empty, [] {})) {
-      for (uint32_t inside = door_.fetch_or(caller_sleeps) & ~caller_sleeps; inside != 0;
-           inside = door_.load(std::memory_order_acquire) & ~caller_sleeps)
-        sleep_while(door_, inside | caller_sleeps);
-      door_.store(0, std::memory_order_relaxed);
+  // Called by the loop's own thread: lets no more helpers enter, and waits until the others have left. Returns the
+  // first exception that an item threw, or null.
+  std::exception_ptr finish() {
+    const auto has_no_helpers = [&] { return helper_state_.load(std::memory_order_acquire) == 0; };
+    if ((helper_state_.fetch_and(free_slot - 1, std::memory_order_acquire) & (free_slot - 1)) != 0 &&
+        !spin_until(has_no_helpers, [] {})) {
+      for (uint32_t active_helpers = helper_state_.fetch_or(caller_sleeps_bit) & ~caller_sleeps_bit;
+           active_helpers != 0; active_helpers = helper_state_.load(std::memory_order_acquire) & ~caller_sleeps_bit)
+        sleep_while(helper_state_, active_helpers | caller_sleeps_bit);
+      helper_state_.store(0, std::memory_order_relaxed);
     }
-    return std::exchange(failure_, nullptr);
+    return std::exchange(exception_, nullptr);
   }
 
  private:
-  // The door counts the helpers inside in its low bits and the free seats above.
-  static constexpr uint32_t caller_sleeps = 0x8000, seat = 0x10000;
+  // `helper_state_` has the number of helpers that have entered in its low 15 bits, and the number that may still enter
+  // from bit 16 on.
+  static constexpr uint32_t caller_sleeps_bit = 0x8000, free_slot = 0x10000;
 
-  struct alignas(64) share {
+  struct alignas(64) item_range {
     std::atomic<size_t> next = 0;
     size_t end = 0;
   };
 
-  // Long shares are taken in portions that shrink towards the end.
-  void work(share& own, unsigned worker) {
-    for (size_t seen; (seen = own.next.load(std::memory_order_relaxed)) < own.end;) {
-      const size_t portion = std::max<size_t>(1, (own.end - seen) / 8);
-      const size_t first = own.next.fetch_add(portion, std::memory_order_relaxed);
-      for (size_t i = first, last = std::min(own.end, first + portion); i < last; ++i) {
-        if (failed_.load(std::memory_order_relaxed)) return;
+  // Takes an eighth of the remaining items at a time, so the chunks become smaller towards the end.
+  void process_range(item_range& items, unsigned worker) {
+    for (size_t next; (next = items.next.load(std::memory_order_relaxed)) < items.end;) {
+      const size_t count = std::max<size_t>(1, (items.end - next) / 8);
+      const size_t first = items.next.fetch_add(count, std::memory_order_relaxed);
+      for (size_t i = first, last = std::min(items.end, first + count); i < last; ++i) {
+        if (has_failed_.load(std::memory_order_relaxed)) return;
         body_(context_, i, worker);
       }
     }
   }
 
-  // What changes while helpers work stands in cache lines of its own.
-  size_t shares_ = 0;
+  // Members that change while helpers work have cache lines of their own.
+  size_t range_count_ = 0;
   parallel_body body_ = nullptr;
   void* context_ = nullptr;
-  unsigned arithmetic_ = 0;
-  clock::time_point opened_;
-  std::exception_ptr failure_;
-  alignas(64) std::atomic<uint32_t> door_ = 0;
-  alignas(64) std::atomic<bool> failed_ = false;
-  share share_[32];
+  unsigned mxcsr_ = 0;
+  clock::time_point start_time_;
+  std::exception_ptr exception_;
+  alignas(64) std::atomic<uint32_t> helper_state_ = 0;
+  alignas(64) std::atomic<bool> has_failed_ = false;
+  item_range ranges_[32];
 };
 
 class pool {
  public:
   void run(size_t count, size_t limit, parallel_body body, void* context) {
-    const size_t seats = std::min({count, limit ? limit : count, threads()}) - 1;
-    const unsigned slot = seats ? take_job() : jobs;
-    if (slot == jobs) {
+    const size_t max_helpers = std::min({count, limit ? limit : count, thread_count()}) - 1;
+    const unsigned job_index = max_helpers ? acquire_job() : max_jobs;
+    if (job_index == max_jobs) {
       for (size_t i = 0; i < count; ++i) body(context, i, 0);
       return;
     }
-    job& mine = jobs_[slot];
-    mine.open(count, static_cast<unsigned>(seats), body, context);
-    board_.fetch_or(1u << slot);
+    loop_job& job = jobs_[job_index];
+    job.start(count, static_cast<unsigned>(max_helpers), body, context);
+    open_jobs_.fetch_or(1u << job_index);
     wake_sleepers(1);
-    mine.work(0, 0);
-    board_.fetch_and(~(1u << slot));
-    const std::exception_ptr failure = mine.close();
-    taken_.fetch_and(~(1u << slot), std::memory_order_release);
-    if (failure) std::rethrow_exception(failure);
+    job.process_items(0, 0);
+    open_jobs_.fetch_and(~(1u << job_index));
+    const std::exception_ptr exception = job.finish();
+    used_jobs_.fetch_and(~(1u << job_index), std::memory_order_release);
+    if (exception) std::rethrow_exception(exception);
   }
 
-  size_t threads() const { return helpers_ + 1; }
+  size_t thread_count() const { return helper_count_ + 1; }
 
-  // Threads of a library must leave signals to the program, and must not inherit the pinning of whoever came first.
-  // But what a thread causes itself ends the process where it is blocked, whatever handler the program has for it.
+  // Helper threads block signals, so that the program's own threads handle them, and don't inherit the affinity of the
+  // thread that creates them. Signals that a thread causes itself stay unblocked: if such a signal is blocked, the
+  // system ends the process without calling the program's handler.
   void start_helpers() {
-    sigset_t others, before;
-    sigfillset(&others);
-    for (const int own : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS}) sigdelset(&others, own);
-    pthread_sigmask(SIG_SETMASK, &others, &before);
+    sigset_t blocked, old_mask;
+    sigfillset(&blocked);
+    for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS}) sigdelset(&blocked, signal);
+    pthread_sigmask(SIG_SETMASK, &blocked, &old_mask);
     const processor_set processors = process_affinity();
     try {
-      for (unsigned i = 0; i < helpers_; ++i)
+      for (unsigned i = 0; i < helper_count_; ++i)
         std::thread([this, i, processors] {
           sched_setaffinity(0, sizeof processors, processors.data());
           pthread_setname_np(pthread_self(), "velt");
-          help(i);
+          run_helper(i);
         }).detach();
-    } catch (const std::exception&) {                  // fewer threads, then
+    } catch (const std::exception&) {                  // the pool works with fewer threads, too
     }
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    pthread_sigmask(SIG_SETMASK, &old_mask, nullptr);
   }
 
  private:
-  static constexpr unsigned jobs = 32;
+  static constexpr unsigned max_jobs = 32;
 
-  unsigned take_job() {
+  unsigned acquire_job() {
     for (;;) {
-      const auto slot = static_cast<unsigned>(std::countr_one(taken_.load(std::memory_order_relaxed)));
-      if (slot == jobs || !(taken_.fetch_or(1u << slot, std::memory_order_acquire) & 1u << slot)) return slot;
+      const auto job_index = static_cast<unsigned>(std::countr_one(used_jobs_.load(std::memory_order_relaxed)));
+      if (job_index == max_jobs || !(used_jobs_.fetch_or(1u << job_index, std::memory_order_acquire) & 1u << job_index))
+        return job_index;
     }
   }
 
-  [[noreturn]] void help(unsigned number) {
-    for (shared_core core;;) {
-      uint32_t open = wait_for_jobs(core);
-      for (unsigned skip = number % static_cast<unsigned>(std::popcount(open)); skip > 0; --skip) open &= open - 1;
-      const auto slot = static_cast<unsigned>(std::countr_zero(open));
-      job& other = jobs_[slot];
-      const unsigned worker = other.enter();
+  [[noreturn]] void run_helper(unsigned helper_index) {
+    for (core_contention core;;) {
+      uint32_t open_jobs = wait_for_jobs(core);
+      for (unsigned skip = helper_index % static_cast<unsigned>(std::popcount(open_jobs)); skip > 0; --skip)
+        open_jobs &= open_jobs - 1;
+      const auto job_index = static_cast<unsigned>(std::countr_zero(open_jobs));
+      loop_job& job = jobs_[job_index];
+      const unsigned worker = job.enter();
       if (!worker) continue;
-      if (worker == 1) board_.fetch_and(~(1u << slot));   // that was the last seat
+      if (worker == 1) open_jobs_.fetch_and(~(1u << job_index));  // no more helpers can enter
       else wake_sleepers(2);
-      other.compute_like_caller();
+      job.use_caller_fp_environment();
       const auto begin = clock::now();
-      const clock::duration delay = begin - other.opened();
-      other.work(worker, number + 1);
-      other.leave();
-      core.count_help(clock::now() - begin, delay);
+      const clock::duration delay = begin - job.start_time();
+      job.process_items(worker, helper_index + 1);
+      job.leave();
+      core.record_help(clock::now() - begin, delay);
     }
   }
 
-  // Waking a thread takes microseconds, so the caller wakes one, and each helper two more while there are seats.
+  // Waking a thread takes microseconds. So the caller wakes one helper, and each helper wakes two more as long as the
+  // loop needs them.
   void wake_sleepers(unsigned threads) {
-    if (sleepers_.load() != 0) wake(board_, threads);
+    if (sleeping_helpers_.load() != 0) wake(open_jobs_, threads);
   }
 
-  uint32_t wait_for_jobs(shared_core& core) {
-    uint32_t open = 0;
-    const auto look = [&] { return (open = board_.load(std::memory_order_relaxed)) != 0; };
-    while (core.is_contested() ? !look() : !spin_until(look, [&] { core.offer(); })) {
-      sleepers_.fetch_add(1);
-      sleep_while(board_, 0);
-      sleepers_.fetch_sub(1);
+  uint32_t wait_for_jobs(core_contention& core) {
+    uint32_t open_jobs = 0;
+    const auto has_open_jobs = [&] { return (open_jobs = open_jobs_.load(std::memory_order_relaxed)) != 0; };
+    while (core.is_contested() ? !has_open_jobs() : !spin_until(has_open_jobs, [&] { core.yield_core(); })) {
+      sleeping_helpers_.fetch_add(1);
+      sleep_while(open_jobs_, 0);
+      sleeping_helpers_.fetch_sub(1);
     }
-    return open;
+    return open_jobs;
   }
 
-  const unsigned helpers_ = physical_core_count() - 1;
-  alignas(64) std::atomic<uint32_t> board_ = 0;        // a bit per job that still wants helpers
-  std::atomic<uint32_t> sleepers_ = 0;                 // those who look at the board in their sleep
-  alignas(64) std::atomic<uint32_t> taken_ = 0;        // a bit per job in use
-  job jobs_[jobs];
+  const unsigned helper_count_ = physical_core_count() - 1;
+  alignas(64) std::atomic<uint32_t> open_jobs_ = 0;    // a bit for each job that needs more helpers
+  std::atomic<uint32_t> sleeping_helpers_ = 0;         // helpers that sleep until `open_jobs_` changes
+  alignas(64) std::atomic<uint32_t> used_jobs_ = 0;    // a bit for each job in use
+  loop_job jobs_[max_jobs];
 };
 
-// Never destroyed: its threads run until the process ends. A forked child has none of them and makes its own pool.
+// Never destroyed, because its threads run until the process ends. A forked child has none of these threads, and
+// creates a pool of its own.
 std::atomic<pool*> process_pool = nullptr;
-std::atomic<bool> knows_forks = false;
+std::atomic<bool> has_fork_handler = false;
 
 constinit thread_local struct {
-  clock::time_point help_begins{};
-  bool wanted_help = false;
+  clock::time_point helpers_start{};
+  bool has_wanted_helpers = false;
 
-  bool have_help() const { return help_begins == clock::time_point{} || clock::now() >= help_begins; }
-} own_loops;
+  bool can_use_helpers() const { return helpers_start == clock::time_point{} || clock::now() >= helpers_start; }
+} thread_loops;
 
-// Null while there is no memory for a pool.
+// Returns null if there is no memory for a pool.
 pool* get_pool() try {
   pool* current = process_pool.load(std::memory_order_acquire);
   if (current) return current;
-  auto fresh = std::make_unique<pool>();
-  if (!process_pool.compare_exchange_strong(current, fresh.get(), std::memory_order_acq_rel)) return current;
-  current = fresh.release();
-  if (!knows_forks.exchange(true)) pthread_atfork(nullptr, nullptr, [] { process_pool.store(nullptr); });
+  auto new_pool = std::make_unique<pool>();
+  if (!process_pool.compare_exchange_strong(current, new_pool.get(), std::memory_order_acq_rel)) return current;
+  current = new_pool.release();
+  if (!has_fork_handler.exchange(true)) pthread_atfork(nullptr, nullptr, [] { process_pool.store(nullptr); });
   current->start_helpers();
   return current;
 } catch (const std::exception&) {
@@ -315,23 +331,23 @@ pool* get_pool() try {
 
 void parallel_run(size_t count, size_t limit, parallel_body body, void* context) {
   if (count > 1 && limit != 1) {
-    own_loops.wanted_help = true;
-    pool* const shared = own_loops.have_help() ? get_pool() : nullptr;
-    if (shared) return shared->run(count, limit, body, context);
+    thread_loops.has_wanted_helpers = true;
+    pool* const thread_pool = thread_loops.can_use_helpers() ? get_pool() : nullptr;
+    if (thread_pool) return thread_pool->run(count, limit, body, context);
   }
   for (size_t i = 0; i < count; ++i) body(context, i, 0);
 }
 
-helper_delay::helper_delay(std::chrono::microseconds alone) {
-  own_loops = {alone > 0us ? clock::now() + alone : clock::time_point{}};
+helper_delay::helper_delay(std::chrono::microseconds delay) {
+  thread_loops = {delay > 0us ? clock::now() + delay : clock::time_point{}};
 }
-helper_delay::~helper_delay() { own_loops = {}; }
-bool helper_delay::was_wanted() const { return own_loops.wanted_help; }
+helper_delay::~helper_delay() { thread_loops = {}; }
+bool helper_delay::was_wanted() const { return thread_loops.has_wanted_helpers; }
 
 }  // namespace velt::platform
 
 size_t velt::available_threads(size_t threads) {
-  if (!platform::own_loops.have_help()) return 1;
+  if (!platform::thread_loops.can_use_helpers()) return 1;
   const platform::pool* const pool = platform::process_pool.load(std::memory_order_acquire);
-  return pool ? std::min(threads, pool->threads()) : threads;
+  return pool ? std::min(threads, pool->thread_count()) : threads;
 }

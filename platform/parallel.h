@@ -17,11 +17,11 @@ using parallel_body = void (*)(void* context, size_t index, size_t worker);
 // The untyped form behind the templates below. `limit` 0 means as many workers as there are cores.
 void parallel_run(size_t count, size_t limit, parallel_body body, void* context);
 
-// Keeps loops of this thread from using other threads until the time `alone` has passed. There can be one such object
+// Keeps loops of this thread from using other threads until the time `delay` has passed. There can be one such object
 // at a time.
 class helper_delay {
  public:
-  explicit helper_delay(std::chrono::microseconds alone);
+  explicit helper_delay(std::chrono::microseconds delay);
   helper_delay(const helper_delay&) = delete;
   ~helper_delay();
   bool was_wanted() const;                     // whether a loop has asked for other threads so far

@@ -22,12 +22,13 @@ class process_lock {
 // when the process ends.
 template <auto make> auto& lazy_static() {
   using object = decltype(make());
-  static constinit std::atomic<object*> made = nullptr;
-  alignas(object) static constinit std::byte room[sizeof(object)] = {};
-  if (object* const there = made.load(std::memory_order_acquire)) return *there;
+  static constinit std::atomic<object*> instance = nullptr;
+  alignas(object) static constinit std::byte storage[sizeof(object)] = {};
+  if (object* const existing = instance.load(std::memory_order_acquire)) return *existing;
   const process_lock lock;
-  if (!made.load(std::memory_order_relaxed)) made.store(new (room) object(make()), std::memory_order_release);
-  return *made.load(std::memory_order_relaxed);
+  if (!instance.load(std::memory_order_relaxed))
+    instance.store(new (storage) object(make()), std::memory_order_release);
+  return *instance.load(std::memory_order_relaxed);
 }
 
 }  // namespace velt::platform

@@ -11,7 +11,7 @@ class silence {
   silence(const silence&) = delete;
 
  private:
-  const bool before_;
+  const bool was_silent_;
 };
 
 }  // namespace velt::platform

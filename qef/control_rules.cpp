@@ -9,30 +9,31 @@ namespace {
 
 using TypeSpan = std::span<const IRNamedValueType>;
 
-const IRListValueType& list_type(const OperatorCall& call) { return *call.type(0).TryAsListType(); }
+const IRListValueType& list_type(const OperatorCall& call) { return *call.argument_type(0).TryAsListType(); }
 
-// The shape of elements of a list, behind one more size.
-shape with_count(int64_t count, const IRTensorValueType& element) {
+// Returns the shape of a tensor of `count` elements of a list.
+shape prepend_size(int64_t count, const IRTensorValueType& element) {
   shape sizes{count};
   for (int64_t n : element.GetDimensions()) sizes.add(n);
   return sizes;
 }
 
-int64_t count_of_list(const ints& indices) {
+int64_t get_index_count(const ints& indices) {
   return indices.size() == 0 ? shape::unknown : static_cast<int64_t>(indices.size());
 }
 
-std::string check_value(OperatorCall& call, size_t parameter, const shape& wanted) {
-  const shape& value = call.tensor(parameter);
-  if (std::ranges::equal(value.sizes(), wanted.sizes(), shape_rules::may_equal) || call.any_rank()) return {};
-  return "value is " + call.type(parameter).ToString() + ", the list holds " +
+std::string check_value(OperatorCall& call, size_t parameter, const shape& expected) {
+  const shape& value = call.tensor_shape(parameter);
+  if (std::ranges::equal(value.sizes(), expected.sizes(), shape_rules::may_equal) || call.has_unknown_rank()) return {};
+  return "value is " + call.argument_type(parameter).ToString() + ", the list holds " +
          list_type(call).GetElementType().ToString();
 }
 
-// The type that two values share: sizes that differ are unknown. Null when they have none in common.
-const IRValueType* shared_type(const IRValueType& a, const IRValueType& b, Storage& storage) {
-  if (fits(a, b)) return &b;
-  if (fits(b, a)) return &a;
+// Returns the type for a value that can have either of two types. Sizes that differ are unknown. Returns null if the
+// types are incompatible.
+const IRValueType* find_common_type(const IRValueType& a, const IRValueType& b, Storage& storage) {
+  if (is_assignable(a, b)) return &b;
+  if (is_assignable(b, a)) return &a;
   const IRTensorValueType *x = a.TryAsTensorType(), *y = b.TryAsTensorType();
   if (!x || !y || x->GetDataType() != y->GetDataType() || x->Rank() != y->Rank()) return nullptr;
   shape sizes = x->GetShape();
@@ -41,18 +42,18 @@ const IRValueType* shared_type(const IRValueType& a, const IRValueType& b, Stora
   return storage.make<IRTensorValueType>(x->GetDataType(), sizes);
 }
 
-std::string mismatch(std::string_view name, const IRValueType& found, const IRValueType& wanted) {
-  return std::string(name) + " is " + found.ToString() + ", not " + wanted.ToString();
+std::string mismatch(std::string_view name, const IRValueType& actual, const IRValueType& expected) {
+  return std::string(name) + " is " + actual.ToString() + ", not " + expected.ToString();
 }
 
-bool is_truth_value(const IRValueType& type) {
+bool is_single_boolean(const IRValueType& type) {
   const IRTensorValueType* tensor = type.TryAsTensorType();
   return tensor && tensor->GetDataType() == IRDataType::Bool &&
          std::ranges::all_of(tensor->GetDimensions(), [](int64_t n) { return n < 0 || n == 1; });
 }
 
-// What a state or a buffer holds, as a plain tensor. Null when nothing is known about it.
-const IRTensorValueType* tensor_inside(const IRValueType& type, Storage& storage) {
+// Returns the type of a state's or buffer's contents as a plain tensor, or null if it is unknown.
+const IRTensorValueType* get_stored_tensor_type(const IRValueType& type, Storage& storage) {
   const IRMemoryLayoutType* layout = type.TryCastAsMemoryLayoutType();
   if (!layout) return type.TryAsTensorType();
   if (const IRTensorBufferType* buffer = layout->TryAsTensorBufferType()) return &buffer->GetTensorType();
@@ -68,8 +69,8 @@ const IRTensorValueType* tensor_inside(const IRValueType& type, Storage& storage
 // --- Lists
 
 std::string infer_make_list(OperatorCall& call) {
-  const IRListValueType* list = call.results[0].declared->TryAsListType();
-  if (!list) return "the result is " + call.results[0].declared->ToString() + ", not a list";
+  const IRListValueType* list = call.results[0].declared_type->TryAsListType();
+  if (!list) return "the result is " + call.results[0].declared_type->ToString() + ", not a list";
   const OperatorCall::Arguments sizes = call.arguments(1);
   const std::span<const int64_t> declared = list->GetElementType().GetDimensions();
   if (declared.size() != sizes.size())
@@ -94,24 +95,24 @@ std::string infer_list_read(OperatorCall& call) {
 
 std::string infer_list_gather(OperatorCall& call) {
   const IRTensorValueType& element = list_type(call).GetElementType();
-  const int64_t count = count_of_list(call.list(1));
-  call.results[0].type = call.storage().make<IRTensorValueType>(element.GetDataType(), with_count(count, element));
+  const int64_t count = get_index_count(call.int_list(1));
+  call.results[0].type = call.storage().make<IRTensorValueType>(element.GetDataType(), prepend_size(count, element));
   return {};
 }
 
 std::string infer_list_write(OperatorCall& call) {
-  call.results[0].type = &call.type(0);
+  call.results[0].type = &call.argument_type(0);
   return check_value(call, 2, list_type(call).GetElementType().GetShape());
 }
 
 std::string infer_list_scatter(OperatorCall& call) {
-  call.results[0].type = &call.type(0);
-  const int64_t count = count_of_list(call.list(1));
-  return check_value(call, 2, with_count(count, list_type(call).GetElementType()));
+  call.results[0].type = &call.argument_type(0);
+  const int64_t count = get_index_count(call.int_list(1));
+  return check_value(call, 2, prepend_size(count, list_type(call).GetElementType()));
 }
 
 std::string infer_scalar(OperatorCall& call) {
-  call.sizes[0] = {};
+  call.result_shapes[0] = {};
   return {};
 }
 
@@ -120,15 +121,16 @@ std::string infer_scalar(OperatorCall& call) {
 std::string infer_cond(OperatorCall& call) {
   const auto blocks = call.blocks();
   if (blocks.size() != 2) return "two blocks are needed, one for true and one for false";
-  const TypeSpan if_true = blocks[0]->GetOutputs(), if_false = blocks[1]->GetOutputs();
+  const TypeSpan true_outputs = blocks[0]->GetOutputs(), false_outputs = blocks[1]->GetOutputs();
   if (!blocks[0]->GetInputs().empty() || !blocks[1]->GetInputs().empty()) return "its blocks take no inputs";
-  if (if_true.size() != call.results.size() || if_false.size() != call.results.size())
+  if (true_outputs.size() != call.results.size() || false_outputs.size() != call.results.size())
     return "there are " + std::to_string(call.results.size()) + " results, the blocks return " +
-           std::to_string(if_true.size()) + " and " + std::to_string(if_false.size());
+           std::to_string(true_outputs.size()) + " and " + std::to_string(false_outputs.size());
   for (size_t i = 0; i < call.results.size(); ++i) {
-    call.results[i].type = shared_type(if_true[i].GetType(), if_false[i].GetType(), call.storage());
+    call.results[i].type = find_common_type(true_outputs[i].GetType(), false_outputs[i].GetType(), call.storage());
     if (!call.results[i].type)
-      return "the blocks return " + if_true[i].GetType().ToString() + " and " + if_false[i].GetType().ToString();
+      return "the blocks return " + true_outputs[i].GetType().ToString() + " and " +
+             false_outputs[i].GetType().ToString();
   }
   return {};
 }
@@ -136,54 +138,61 @@ std::string infer_cond(OperatorCall& call) {
 std::string infer_while_loop(OperatorCall& call) {
   const auto blocks = call.blocks();
   if (blocks.size() != 2) return "two blocks are needed, the condition and the body";
-  const TypeSpan variables = blocks[1]->GetInputs(), tested = blocks[0]->GetInputs();
-  const TypeSpan next = blocks[1]->GetOutputs(), condition = blocks[0]->GetOutputs();
-  const OperatorCall::Arguments first = call.arguments(0);
-  if (variables.size() != first.size() || tested.size() != first.size() || next.size() != first.size() ||
-      call.results.size() != first.size())
+  const TypeSpan variables = blocks[1]->GetInputs(), condition_inputs = blocks[0]->GetInputs();
+  const TypeSpan next_values = blocks[1]->GetOutputs(), condition_outputs = blocks[0]->GetOutputs();
+  const OperatorCall::Arguments initial_values = call.arguments(0);
+  if (variables.size() != initial_values.size() || condition_inputs.size() != initial_values.size() ||
+      next_values.size() != initial_values.size() || call.results.size() != initial_values.size())
     return "loop_vars, the inputs of both blocks, what the body returns and the results must be equally many";
-  if (condition.size() != 1 || !is_truth_value(condition[0].GetType())) return "the condition must return one bool";
-  for (size_t i = 0; i < first.size(); ++i) {
+  if (condition_outputs.size() != 1 || !is_single_boolean(condition_outputs[0].GetType()))
+    return "the condition must return one bool";
+  for (size_t i = 0; i < initial_values.size(); ++i) {
     const IRValueType& type = variables[i].GetType();
-    if (tested[i].GetType().ToString() != type.ToString())
-      return mismatch(tested[i].GetName(), tested[i].GetType(), type);
-    if (!fits(first[i].GetType(), type)) return mismatch("loop_vars " + std::to_string(i), first[i].GetType(), type);
-    if (!fits(next[i].GetType(), type)) return mismatch(next[i].GetName(), next[i].GetType(), type);
+    if (condition_inputs[i].GetType().ToString() != type.ToString())
+      return mismatch(condition_inputs[i].GetName(), condition_inputs[i].GetType(), type);
+    if (!is_assignable(initial_values[i].GetType(), type))
+      return mismatch("loop_vars " + std::to_string(i), initial_values[i].GetType(), type);
+    if (!is_assignable(next_values[i].GetType(), type))
+      return mismatch(next_values[i].GetName(), next_values[i].GetType(), type);
     call.results[i].type = &type;
   }
   return {};
 }
 
 std::string infer_call(OperatorCall& call) {
-  for (OperatorCall::Result& result : call.results) result.type = result.declared;
+  for (OperatorCall::Result& result : call.results) result.type = result.declared_type;
   return {};
 }
 
 // --- States and buffers
 
 std::string infer_read_state(OperatorCall& call) {
-  call.results[0].type = tensor_inside(call.type(0).TryCastAsStateType()->GetWrappedType(), call.storage());
+  call.results[0].type =
+      get_stored_tensor_type(call.argument_type(0).TryCastAsStateType()->GetWrappedType(), call.storage());
   return {};
 }
 
 std::string infer_write_state(OperatorCall& call) {
-  const IRTensorValueType& held = *tensor_inside(call.type(0).TryCastAsStateType()->GetWrappedType(), call.storage());
-  return fits(call.type(1), held) ? std::string() : mismatch("data", call.type(1), held);
+  const IRTensorValueType& stored_type =
+      *get_stored_tensor_type(call.argument_type(0).TryCastAsStateType()->GetWrappedType(), call.storage());
+  return is_assignable(call.argument_type(1), stored_type) ? std::string()
+                                                           : mismatch("data", call.argument_type(1), stored_type);
 }
 
 std::string infer_buffer_to_tensor(OperatorCall& call) {
-  call.results[0].type = tensor_inside(call.type(0), call.storage());
+  call.results[0].type = get_stored_tensor_type(call.argument_type(0), call.storage());
   return {};
 }
 
 std::string infer_tensor_to_buffer(OperatorCall& call) {
-  const IRValueType& declared = *call.results[0].declared;
-  const IRTensorValueType& input = call.type(0).AsTensorType();
-  const IRTensorValueType* held =
-      declared.TryCastAsMemoryLayoutType() ? tensor_inside(declared, call.storage()) : nullptr;
-  if (!held) return "the result is " + declared.ToString() + ", not a buffer";
-  if (!fits(IRTensorValueType(held->GetDataType(), input.GetShape()), *held)) return mismatch("input", input, *held);
-  if (call.given(1) && call.list(1).size() != input.Rank()) return "strides needs one entry per dimension";
+  const IRValueType& declared = *call.results[0].declared_type;
+  const IRTensorValueType& input = call.argument_type(0).AsTensorType();
+  const IRTensorValueType* stored_type =
+      declared.TryCastAsMemoryLayoutType() ? get_stored_tensor_type(declared, call.storage()) : nullptr;
+  if (!stored_type) return "the result is " + declared.ToString() + ", not a buffer";
+  if (!is_assignable(IRTensorValueType(stored_type->GetDataType(), input.GetShape()), *stored_type))
+    return mismatch("input", input, *stored_type);
+  if (call.has_argument(1) && call.int_list(1).size() != input.Rank()) return "strides needs one entry per dimension";
   call.results[0].type = &declared;
   return {};
 }

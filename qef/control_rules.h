@@ -1,4 +1,5 @@
-// Results that are no plain tensors, and operators that hold blocks: lists, control flow, calls, states, buffers.
+// Checks and result types of operators that don't only take and return tensors: lists, control flow, calls, states and
+// buffers. Each function returns an error text, or an empty one.
 #pragma once
 
 #include "qef/operator_call.h"
@@ -12,11 +13,12 @@ std::string infer_list_write(OperatorCall& call);
 std::string infer_list_scatter(OperatorCall& call);
 std::string infer_cond(OperatorCall& call);
 std::string infer_while_loop(OperatorCall& call);
-std::string infer_call(OperatorCall& call);             // checked against the callee when the program is complete
+std::string infer_call(OperatorCall& call);             // the arguments are compared with the called function at the
+                                                        // end of the program
 std::string infer_read_state(OperatorCall& call);
 std::string infer_write_state(OperatorCall& call);
 std::string infer_buffer_to_tensor(OperatorCall& call);
 std::string infer_tensor_to_buffer(OperatorCall& call);
-std::string infer_scalar(OperatorCall& call);           // one tensor without dimensions
+std::string infer_scalar(OperatorCall& call);           // sets the result to a scalar
 
 }  // namespace QEF

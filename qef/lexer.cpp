@@ -10,7 +10,7 @@
 namespace QEF {
 namespace {
 
-enum : uint8_t { letter = 1, digit = 2, sign = 4, blank = 8 };
+enum : uint8_t { letter = 1, digit = 2, symbol = 4, blank = 8 };
 constexpr uint8_t word_part = letter | digit;
 
 constexpr auto classes = [] {
@@ -18,25 +18,25 @@ constexpr auto classes = [] {
   for (int c = 'a'; c <= 'z'; ++c) table[c] = table[c - 'a' + 'A'] = letter;
   for (int c = '0'; c <= '9'; ++c) table[c] = digit;
   table['_'] = letter;
-  for (char c : std::string_view("(){}[],:=.?")) table[static_cast<uint8_t>(c)] = sign;
+  for (char c : std::string_view("(){}[],:=.?")) table[static_cast<uint8_t>(c)] = symbol;
   for (char c : std::string_view(" \t\r")) table[static_cast<uint8_t>(c)] = blank;
   return table;
 }();
 
-uint8_t class_of(char c) { return classes[static_cast<uint8_t>(c)]; }
-bool in_word(char c) { return class_of(c) & word_part; }
+uint8_t get_class(char c) { return classes[static_cast<uint8_t>(c)]; }
+bool is_word_character(char c) { return get_class(c) & word_part; }
 
-// Past all characters of some classes.
-const char* skip(const char* at, const char* end, uint8_t wanted) {
-  while (at < end && (class_of(*at) & wanted)) ++at;
-  return at;
+// Returns the first character that isn't in any of the classes.
+const char* skip(const char* cursor, const char* end, uint8_t skipped_classes) {
+  while (cursor < end && (get_class(*cursor) & skipped_classes)) ++cursor;
+  return cursor;
 }
 
 bool is_control(char c) { return static_cast<uint8_t>(c) < 0x20 || c == 0x7f; }
 
-// The length of the UTF-8 character at `at`; 0 when it is none.
-size_t character_length(const char* at, const char* end) {
-  const auto byte = [&](size_t i) { return static_cast<uint8_t>(at[i]); };
+// Returns the length of a UTF-8 character in bytes, or 0 if it is invalid.
+size_t character_length(const char* character, const char* end) {
+  const auto byte = [&](size_t i) { return static_cast<uint8_t>(character[i]); };
   const uint8_t first = byte(0);
   const size_t length = first < 0x80   ? 1
                         : first < 0xc2 ? 0
@@ -44,10 +44,10 @@ size_t character_length(const char* at, const char* end) {
                         : first < 0xf0 ? 3
                         : first < 0xf5 ? 4
                                        : 0;
-  if (length == 0 || static_cast<size_t>(end - at) < length) return 0;
+  if (length == 0 || static_cast<size_t>(end - character) < length) return 0;
   for (size_t i = 1; i < length; ++i)
     if ((byte(i) & 0xc0) != 0x80) return 0;
-  // Overlong forms, halves of surrogate pairs, and what lies above the last character.
+  // Overlong encodings, surrogates, and code points above U+10FFFF.
   if ((first == 0xe0 && byte(1) < 0xa0) || (first == 0xed && byte(1) >= 0xa0)) return 0;
   if ((first == 0xf0 && byte(1) < 0x90) || (first == 0xf4 && byte(1) >= 0x90)) return 0;
   return length;
@@ -65,27 +65,27 @@ std::span<const std::string_view> reserved_words() {
   }>();
 }
 
-bool is_plain_word(std::string_view text) {
-  if (text.empty() || class_of(text[0]) != letter) return false;
+bool is_identifier(std::string_view text) {
+  if (text.empty() || get_class(text[0]) != letter) return false;
   for (char c : text)
-    if (!in_word(c)) return false;
+    if (!is_word_character(c)) return false;
   return true;
 }
 
 std::string token::describe() const {
-  constexpr size_t longest = 40;
+  constexpr size_t max_length = 40;
   if (kind == end) return "the end of the text";
-  std::string shown(text);
-  if (text.size() > longest) {
-    size_t cut = longest - 3;
-    while ((static_cast<uint8_t>(text[cut]) & 0xc0) == 0x80) --cut;       // between two characters
-    shown = shown.substr(0, cut) + "...";
+  std::string shortened(text);
+  if (text.size() > max_length) {
+    size_t cut = max_length - 3;
+    while ((static_cast<uint8_t>(text[cut]) & 0xc0) == 0x80) --cut;       // don't split a character
+    shortened = shortened.substr(0, cut) + "...";
   }
-  return kind == string ? '"' + shown + '"' : '`' + shown + '`';
+  return kind == string ? '"' + shortened + '"' : '`' + shortened + '`';
 }
 
-std::string token::unescaped() const {
-  if (!escaped) return std::string(text);
+std::string token::unescape() const {
+  if (!has_escapes) return std::string(text);
   std::string result;
   result.reserve(text.size());
   for (size_t i = 0; i < text.size(); ++i) {
@@ -100,99 +100,101 @@ std::string token::unescaped() const {
   return result;
 }
 
-void Lexer::skip_blanks() {
-  for (;; ++at_) {
-    at_ = skip(at_, end_, blank);
-    if (at_ < end_ && *at_ == '#')
-      while (at_ < end_ && *at_ != '\n') skip_character("comment");
-    if (at_ == end_ || *at_ != '\n') return;
+void Lexer::skip_whitespace() {
+  for (;; ++cursor_) {
+    cursor_ = skip(cursor_, end_, blank);
+    if (cursor_ < end_ && *cursor_ == '#')
+      while (cursor_ < end_ && *cursor_ != '\n') skip_character("comment");
+    if (cursor_ == end_ || *cursor_ != '\n') return;
     ++line_;
-    line_start_ = at_ + 1;
+    line_start_ = cursor_ + 1;
   }
 }
 
-// One character of a comment, string or quoted name.
+// Skips a character of a comment, string or quoted name.
 void Lexer::skip_character(const char* what) {
-  const size_t length = character_length(at_, end_);
-  if (length == 0) throw ParseError(here(), std::string("this ") + what + " is not UTF-8");
-  at_ += length;
+  const size_t length = character_length(cursor_, end_);
+  if (length == 0) throw ParseError(current_position(), std::string("this ") + what + " is not UTF-8");
+  cursor_ += length;
   line_start_ += length - 1;
 }
 
 token Lexer::next() {
-  skip_blanks();
-  const position at = here();
-  if (at_ >= end_) return {token::end, false, {}, at};
-  const char* start = at_;
-  const char c = *at_;
-  switch (class_of(c)) {
+  skip_whitespace();
+  const position pos = current_position();
+  if (cursor_ >= end_) return {token::end, false, {}, pos};
+  const char* start = cursor_;
+  const char c = *cursor_;
+  switch (get_class(c)) {
     case letter:
-      at_ = skip(at_, end_, word_part);
-      return {token::word, false, {start, at_}, at};
-    case sign: return {token::sign, false, {start, ++at_}, at};
-    case digit: return number(at);
+      cursor_ = skip(cursor_, end_, word_part);
+      return {token::word, false, {start, cursor_}, pos};
+    case symbol: return {token::symbol, false, {start, ++cursor_}, pos};
+    case digit: return read_number_token(pos);
     default: break;
   }
-  if (c == '-') return number(at);
-  if (c == '"' || c == '`') return delimited(c, at);
-  if (is_control(c)) throw ParseError(at, "a control character stands here");
+  if (c == '-') return read_number_token(pos);
+  if (c == '"' || c == '`') return read_delimited_token(c, pos);
+  if (is_control(c)) throw ParseError(pos, "a control character stands here");
   skip_character("text");
-  throw ParseError(at, quote({start, at_}) + (at_ - start > 1 ? " is not ASCII: names with it stand in backquotes"
-                                                              : " has no meaning here"));
+  throw ParseError(
+      pos, quote({start, cursor_}) +
+               (cursor_ - start > 1 ? " is not ASCII: names with it stand in backquotes" : " has no meaning here"));
 }
 
-token Lexer::number(position at) {
-  const char* start = at_;
-  const auto digits = [&] {
-    const char* first = at_;
-    at_ = skip(at_, end_, digit);
-    return at_ != first;
+token Lexer::read_number_token(position pos) {
+  const char* start = cursor_;
+  const auto skip_digits = [&] {
+    const char* first = cursor_;
+    cursor_ = skip(cursor_, end_, digit);
+    return cursor_ != first;
   };
-  const auto refuse = [&] {
-    while (at_ < end_ && (in_word(*at_) || *at_ == '.')) ++at_;
-    return ParseError(at, token{token::word, false, {start, at_}, at}.describe() + " is no number");
+  const auto make_error = [&] {
+    while (cursor_ < end_ && (is_word_character(*cursor_) || *cursor_ == '.')) ++cursor_;
+    return ParseError(pos, token{token::word, false, {start, cursor_}, pos}.describe() + " is no number");
   };
   token::kind_t kind = token::integer;
-  if (*at_ == '-') ++at_;
-  if (std::string_view(at_, end_).substr(0, 3) == "inf") {
-    at_ += 3;
+  if (*cursor_ == '-') ++cursor_;
+  if (std::string_view(cursor_, end_).substr(0, 3) == "inf") {
+    cursor_ += 3;
     kind = token::decimal;
   } else {
-    if (!digits()) throw refuse();
-    if (at_ < end_ && *at_ == '.') {
-      ++at_;
+    if (!skip_digits()) throw make_error();
+    if (cursor_ < end_ && *cursor_ == '.') {
+      ++cursor_;
       kind = token::decimal;
-      if (!digits()) throw refuse();
+      if (!skip_digits()) throw make_error();
     }
-    if (at_ < end_ && (*at_ == 'e' || *at_ == 'E')) {
-      ++at_;
+    if (cursor_ < end_ && (*cursor_ == 'e' || *cursor_ == 'E')) {
+      ++cursor_;
       kind = token::decimal;
-      if (at_ < end_ && (*at_ == '-' || *at_ == '+')) ++at_;
-      if (!digits()) throw refuse();
+      if (cursor_ < end_ && (*cursor_ == '-' || *cursor_ == '+')) ++cursor_;
+      if (!skip_digits()) throw make_error();
     }
   }
-  if (at_ < end_ && in_word(*at_)) throw refuse();
-  return {kind, false, {start, at_}, at};
+  if (cursor_ < end_ && is_word_character(*cursor_)) throw make_error();
+  return {kind, false, {start, cursor_}, pos};
 }
 
-token Lexer::delimited(char delimiter, position at) {
+token Lexer::read_delimited_token(char delimiter, position pos) {
   const char* what = delimiter == '"' ? "string" : "name";
-  const char* start = ++at_;
+  const char* start = ++cursor_;
   bool escaped = false;
-  for (; at_ < end_ && *at_ != delimiter; skip_character(what)) {
-    if (*at_ == '\n') break;
-    if (is_control(*at_)) throw ParseError(here(), std::string("a control character stands in this ") + what);
-    if (delimiter != '"' || *at_ != '\\') continue;
+  for (; cursor_ < end_ && *cursor_ != delimiter; skip_character(what)) {
+    if (*cursor_ == '\n') break;
+    if (is_control(*cursor_))
+      throw ParseError(current_position(), std::string("a control character stands in this ") + what);
+    if (delimiter != '"' || *cursor_ != '\\') continue;
     escaped = true;
-    const position slash = here();
-    if (++at_ == end_) break;
-    if (std::string_view("\"\\nt").find(*at_) == std::string_view::npos)
-      throw ParseError(slash, "only \\\", \\\\, \\n and \\t are escapes");
+    const position escape_pos = current_position();
+    if (++cursor_ == end_) break;
+    if (std::string_view("\"\\nt").find(*cursor_) == std::string_view::npos)
+      throw ParseError(escape_pos, "only \\\", \\\\, \\n and \\t are escapes");
   }
-  if (at_ >= end_ || *at_ == '\n') throw ParseError(at, std::string("this ") + what + " has no end");
-  const std::string_view text(start, at_++);
-  if (delimiter == '`' && text.empty()) throw ParseError(at, "a name can't be empty");
-  return {delimiter == '"' ? token::string : token::quoted, escaped, text, at};
+  if (cursor_ >= end_ || *cursor_ == '\n') throw ParseError(pos, std::string("this ") + what + " has no end");
+  const std::string_view text(start, cursor_++);
+  if (delimiter == '`' && text.empty()) throw ParseError(pos, "a name can't be empty");
+  return {delimiter == '"' ? token::string : token::quoted, escaped, text, pos};
 }
 
 }  // namespace QEF

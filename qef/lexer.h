@@ -1,4 +1,4 @@
-// Cuts the text of a program into words, numbers, strings and signs.
+// Splits the text of a program into tokens.
 #pragma once
 
 #include <cstdint>
@@ -9,55 +9,56 @@
 
 namespace QEF {
 
-// Both count from 1; columns count characters.
+// Line and column in the text, beginning with 1. Columns count characters, not bytes.
 struct position {
   uint32_t line = 1, column = 1;
 };
 
-// Ends the parse. The text says what was expected and what was found.
+// Aborts parsing. The text says what was expected and what was found.
 struct ParseError : std::runtime_error {
-  ParseError(position at, const std::string& text) : std::runtime_error(text), at(at) {}
-  position at;
+  ParseError(position pos, const std::string& text) : std::runtime_error(text), pos(pos) {}
+  position pos;
 };
 
 struct token {
-  enum kind_t : uint8_t { end, word, quoted, integer, decimal, string, sign };
+  enum kind_t : uint8_t { end, word, quoted, integer, decimal, string, symbol };
 
   kind_t kind = end;
-  bool escaped = false;             // a string that holds escapes
-  std::string_view text;            // quoted names and strings without their quotes
-  position at;
+  bool has_escapes = false;         // only for strings
+  std::string_view text;            // without the quotes of strings and quoted names
+  position pos;
 
-  bool is(char c) const { return kind == sign && text[0] == c; }
+  bool is(char c) const { return kind == symbol && text[0] == c; }
   bool is(std::string_view expected) const { return kind == word && text == expected; }
-  std::string describe() const;     // for messages
-  std::string unescaped() const;
+  std::string describe() const;     // returns the token as it is shown in messages
+  std::string unescape() const;
 };
 
-// Copies are cheap and go on from the same place.
+// Copying a lexer is cheap. The copy continues at the same position.
 class Lexer {
  public:
-  explicit Lexer(std::string_view text) : at_(text.data()), end_(at_ + text.size()), line_start_(at_) {}
+  explicit Lexer(std::string_view text) : cursor_(text.data()), end_(cursor_ + text.size()), line_start_(cursor_) {}
   token next();
 
  private:
-  position here() const { return {line_, static_cast<uint32_t>(at_ - line_start_) + 1}; }
-  void skip_blanks();
+  position current_position() const { return {line_, static_cast<uint32_t>(cursor_ - line_start_) + 1}; }
+  void skip_whitespace();
   void skip_character(const char* what);
-  token number(position at);
-  token delimited(char delimiter, position at);
+  token read_number_token(position pos);
+  token read_delimited_token(char delimiter, position pos);
 
-  const char *at_, *end_;
-  const char* line_start_;          // moved on by the extra bytes of long characters, so that columns count characters
+  const char *cursor_, *end_;
+  const char* line_start_;          // start of the line, plus the number of UTF-8 continuation bytes in it, so that
+                                    // columns count characters
   uint32_t line_ = 1;
 };
 
-// A name as messages show it.
+// Returns a name in backquotes, as it is shown in messages.
 inline std::string quote(std::string_view name) { return "`" + std::string(name) + "`"; }
 
-// Letters, digits and _, no digit first.
-bool is_plain_word(std::string_view text);
-// Those that stand in backquotes when they are names of values.
+// Whether a text consists of letters, digits and underscores, and doesn't begin with a digit.
+bool is_identifier(std::string_view text);
+// Returns the keywords. Names that equal a keyword have to be written in backquotes.
 std::span<const std::string_view> reserved_words();
 
 }  // namespace QEF

@@ -11,28 +11,28 @@ using QEF::IROperator;
 using QEF::IRTensorValueType;
 using QEF::ValidationResult;
 
-// --- What validation asks beyond the shape rules. The words and their order belong to the interface
+// --- Checks in addition to the shape rules. Their messages and order are part of the interface
 
-// Ends a validation.
-struct refused {
+// Thrown to end a validation.
+struct validation_error {
   ValidationResult::Code code;
   const char* text;
 };
-[[noreturn]] void bad_shape(const char* text) { throw refused{ValidationResult::bad_shape, text}; }
-[[noreturn]] void bad_value(const char* text) { throw refused{ValidationResult::bad_value, text}; }
+[[noreturn]] void bad_shape(const char* text) { throw validation_error{ValidationResult::bad_shape, text}; }
+[[noreturn]] void bad_value(const char* text) { throw validation_error{ValidationResult::bad_value, text}; }
 
 template <void (*check)(const IROperation&)> ValidationResult validate(const IROperation& operation) {
   try {
     check(operation);
     return {};
-  } catch (const refused& reason) {
-    return {reason.code, reason.text, operation.GetLocation()};
+  } catch (const validation_error& error) {
+    return {error.code, error.text, operation.GetLocation()};
   }
 }
 
-int64_t scalar_or(const IROperation& operation, std::string_view parameter, int32_t absent) {
+int64_t scalar_or_default(const IROperation& operation, std::string_view parameter, int32_t default_value) {
   const QEF::IRValue* value = operation.TryGetParameterValue(parameter);
-  return value ? value->GetScalar<int32_t>() : absent;
+  return value ? value->GetScalar<int32_t>() : default_value;
 }
 
 const IRTensorValueType& argument_type(const IROperation& operation, std::string_view parameter) {
@@ -42,35 +42,36 @@ const IRTensorValueType& result_type(const IROperation& operation, size_t i) {
   return operation.GetOutputs()[i].GetType().AsTensorType();
 }
 
-// One of the tensors whose dimensions correspond to those of x, and what to say when they don't.
-struct companion {
+// A tensor whose shape must correspond to that of x, and the messages if it doesn't.
+struct related_tensor {
   const IRTensorValueType* type;
-  const char *other_rank, *other_dimension, *other_size;
+  const char *rank_error, *dimension_error, *size_error;
 
   int64_t size(size_t i) const { return type->GetDimensions()[i]; }
-  void check_variadic(const IRTensorValueType& x) const {
-    if (type->HasFixedRank() != x.HasFixedRank()) bad_shape(other_dimension);
+  void check_fixed_rank(const IRTensorValueType& x) const {
+    if (type->HasFixedRank() != x.HasFixedRank()) bad_shape(dimension_error);
   }
-  // A whole axis has one scale, whatever its size turns out to be.
+  // The sizes must be known in both tensors or in neither. An axis with a single scale is always valid.
   void check_known(const IRTensorValueType& x, size_t i, bool has_one_scale = false) const {
     if (has_one_scale && size(i) == 1) return;
-    if ((size(i) >= 0) != (x.GetDimensions()[i] >= 0)) bad_shape(other_size);
+    if ((size(i) >= 0) != (x.GetDimensions()[i] >= 0)) bad_shape(size_error);
   }
 };
 
-void check_ranks(const IRTensorValueType& x, std::span<const companion> companions) {
-  for (const companion& other : companions)
-    if (other.type->Rank() != x.Rank()) bad_shape(other.other_rank);
+void check_ranks(const IRTensorValueType& x, std::span<const related_tensor> tensors) {
+  for (const related_tensor& other : tensors)
+    if (other.type->Rank() != x.Rank()) bad_shape(other.rank_error);
 }
 
 void check_kbit_quantize(const IROperation& operation) {
   const IRTensorValueType& x = argument_type(operation, "x");
   const int64_t rank = static_cast<int64_t>(x.Rank());
-  const int64_t axis = scalar_or(operation, "axis", -1), group_size = scalar_or(operation, "group_size", 0);
+  const int64_t axis = scalar_or_default(operation, "axis", -1),
+                group_size = scalar_or_default(operation, "group_size", 0);
   if (axis < 0 || axis >= rank) bad_value("axis specifies a value that is out of range given shape of x");
   if (group_size < 0) bad_value("group_size must be positive");
 
-  std::vector<companion> results = {
+  std::vector<related_tensor> results = {
       {&result_type(operation, 0), "quantized output values has different rank to input x",
        "quantized output values shape does not correspond to that of x",
        "quantized output values shapes does not correspond to that of x"},
@@ -82,19 +83,19 @@ void check_kbit_quantize(const IROperation& operation) {
                        "zero_point shape does not correspond to that of x"});
   check_ranks(x, results);
   for (size_t i = 0; i < x.Rank(); ++i) {
-    for (const companion& result : results) result.check_variadic(x);
+    for (const related_tensor& result : results) result.check_fixed_rank(x);
     if (!x.HasFixedRank()) continue;
     const bool has_one_scale = group_size == 0 && static_cast<int64_t>(i) == axis;
     results[0].check_known(x, i);
-    for (const companion& scales : std::span(results).subspan(1)) scales.check_known(x, i, has_one_scale);
+    for (const related_tensor& scales : std::span(results).subspan(1)) scales.check_known(x, i, has_one_scale);
     const int64_t n = x.GetDimensions()[i], packed = results[0].size(i);
     if (n < 0) continue;
-    // Two values of 4 bits share a byte.
-    if (packed != n && !(i + 1 == x.Rank() && packed == (n + 1) / 2)) bad_shape(results[0].other_size);
-    // Without groups the whole axis has one scale.
+    // Two 4-bit values share a byte.
+    if (packed != n && !(i + 1 == x.Rank() && packed == (n + 1) / 2)) bad_shape(results[0].size_error);
+    // Without groups, there is one scale for the whole axis.
     const int64_t groups = group_size == 0 ? 1 : n / group_size + (n % group_size != 0);
     const int64_t scales = results[1].size(i);
-    if (scales != n && !(static_cast<int64_t>(i) == axis && scales == groups)) bad_shape(results[1].other_size);
+    if (scales != n && !(static_cast<int64_t>(i) == axis && scales == groups)) bad_shape(results[1].size_error);
     if (results.size() > 2 && results[2].size(i) != scales)
       bad_shape("zero_point table shape does not correspond to that of x");
   }
@@ -103,43 +104,44 @@ void check_kbit_quantize(const IROperation& operation) {
 void check_kbit_dequantize(const IROperation& operation) {
   const IRTensorValueType& x = argument_type(operation, "x");
   const int64_t rank = static_cast<int64_t>(x.Rank());
-  int64_t axis = scalar_or(operation, "axis", -1);
+  int64_t axis = scalar_or_default(operation, "axis", -1);
   if (axis < 0) axis += rank;
-  const int64_t group_size = scalar_or(operation, "group_size", 0);
+  const int64_t group_size = scalar_or_default(operation, "group_size", 0);
   if (axis < 0 || axis >= rank) bad_value("axis specifies a value that is out of range given shape of x");
   if (group_size < 0) bad_value("group_size must be positive");
-  const auto wanted = operation.GetParameterValue("output_shape").AsTensor().GetDataView<int32_t>();
-  if (wanted.size() != x.Rank()) bad_shape("Shape of x is not compatible with value of output_shape");
+  const auto output_shape = operation.GetParameterValue("output_shape").AsTensor().GetDataView<int32_t>();
+  if (output_shape.size() != x.Rank()) bad_shape("Shape of x is not compatible with value of output_shape");
 
-  const companion scale{&argument_type(operation, "scale"), "scale has different rank to input x",
-                        "scale shape does not correspond to that of x", "scale shape does not correspond to that of x"};
-  const companion output{&result_type(operation, 0), "output has different rank to input x",
-                         "output shape does not correspond to that of x",
-                         "output shape does not correspond to that of x"};
-  std::vector<companion> by_rank = {scale}, by_size = {scale};
+  const related_tensor scale{&argument_type(operation, "scale"), "scale has different rank to input x",
+                             "scale shape does not correspond to that of x",
+                             "scale shape does not correspond to that of x"};
+  const related_tensor output{&result_type(operation, 0), "output has different rank to input x",
+                              "output shape does not correspond to that of x",
+                              "output shape does not correspond to that of x"};
+  std::vector<related_tensor> rank_checked = {scale}, size_checked = {scale};
   if (operation.IsParameterSet("zero_point")) {
-    const companion zero_point{&argument_type(operation, "zero_point"), "zero_point has different rank to input x",
-                               "zero_point shape does not correspond to that of x",
-                               "zero_point shape does not correspond to that of x"};
-    by_rank.push_back(zero_point);
-    by_size.push_back(zero_point);
+    const related_tensor zero_point{&argument_type(operation, "zero_point"), "zero_point has different rank to input x",
+                                    "zero_point shape does not correspond to that of x",
+                                    "zero_point shape does not correspond to that of x"};
+    rank_checked.push_back(zero_point);
+    size_checked.push_back(zero_point);
   }
-  by_rank.push_back(output);
-  check_ranks(x, by_rank);
+  rank_checked.push_back(output);
+  check_ranks(x, rank_checked);
   for (size_t i = 0; i < x.Rank(); ++i) {
-    for (const companion& other : by_rank) other.check_variadic(x);
+    for (const related_tensor& other : rank_checked) other.check_fixed_rank(x);
     if (!x.HasFixedRank()) continue;
     const bool has_one_scale = group_size == 0 && static_cast<int64_t>(i) == axis;
     output.check_known(x, i);
-    for (const companion& scales : by_size) scales.check_known(x, i, has_one_scale);
+    for (const related_tensor& scales : size_checked) scales.check_known(x, i, has_one_scale);
     const int64_t n = x.GetDimensions()[i], o = output.size(i), s = scale.size(i);
     if (n < 0) continue;
-    if (o != wanted[i]) bad_shape("output shape does not match value of output_shape parameter");
-    if (o != n && !(i + 1 == x.Rank() && o >= 2 * n - 1 && o <= 2 * n)) bad_shape(output.other_size);
-    // A scale serves up to group_size elements; without groups the whole axis.
-    const bool grouped = static_cast<int64_t>(i) == axis &&
-                         (group_size == 0 ? s == 1 : o > (s - 1) * group_size && o <= s * group_size);
-    if (o != s && !grouped) bad_shape("output shape does not correspond to that of scale");
+    if (o != output_shape[i]) bad_shape("output shape does not match value of output_shape parameter");
+    if (o != n && !(i + 1 == x.Rank() && o >= 2 * n - 1 && o <= 2 * n)) bad_shape(output.size_error);
+    // Each scale is for up to group_size elements, or for the whole axis if there are no groups.
+    const bool is_grouped = static_cast<int64_t>(i) == axis &&
+                            (group_size == 0 ? s == 1 : o > (s - 1) * group_size && o <= s * group_size);
+    if (o != s && !is_grouped) bad_shape("output shape does not correspond to that of scale");
   }
 }
 
@@ -153,7 +155,7 @@ constexpr auto validate_kbit_quantize = validate<check_kbit_quantize>;
 constexpr auto validate_kbit_dequantize = validate<check_kbit_dequantize>;
 constexpr auto validate_linalg_lstsq = validate<check_linalg_lstsq>;
 
-// The result has the data type of scale and the sizes that output_shape gives.
+// The result has the data type of `scale` and the shape in `output_shape`.
 constexpr auto infer_kbit_dequantize_type = QEF::infer<QEF::shape_rules::kbit_dequantize>;
 
 }  // namespace

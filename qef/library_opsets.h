@@ -1,18 +1,18 @@
-// The operators that this library adds to the common ones.
+// Opsets with operators that only this library has, in addition to the common ones.
 #pragma once
 
 #include "qef/opset.h"
 
 namespace velt::graph {
 
-// kbit_quantize and kbit_dequantize.
+// Contains kbit_quantize and kbit_dequantize.
 class VELTXOpset : public QEF::IROpset {
  public:
   VELTXOpset();
   std::string_view GetName() const override { return "veltx"; }
 };
 
-// linalg_lstsq.
+// Contains linalg_lstsq.
 class VELTLinalgOpset : public QEF::IROpset {
  public:
   VELTLinalgOpset();

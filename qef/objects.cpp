@@ -1,4 +1,4 @@
-// What types, values and program objects answer.
+// Member functions of types, values and the objects of a program.
 #include "foundation/element.h"
 #include "qef/storage.h"
 
@@ -56,8 +56,9 @@ const IRExternal* IRValue::GetExternal() const {
   return tensor ? tensor->external_ : nullptr;
 }
 
-void IRTensorValue::RefuseView(IRDataType wanted) const {
-  throw std::runtime_error("the value is " + GetType().ToString() + ", not " + std::string(FindDataType(wanted)->name));
+void IRTensorValue::RefuseView(IRDataType requested) const {
+  throw std::runtime_error("the value is " + GetType().ToString() + ", not " +
+                           std::string(FindDataType(requested)->name));
 }
 
 // --- Program objects

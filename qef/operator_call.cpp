@@ -5,8 +5,8 @@
 namespace QEF {
 namespace {
 
-// Calls f with the elements of a constant of whole numbers or truth values.
-template <class F> void with_whole_numbers(const IRTensorValue& value, F&& f) {
+// Calls f with a view of a constant's elements, if these are integers or booleans.
+template <class F> void with_int_elements(const IRTensorValue& value, F&& f) {
   const auto call = [&]<class T>(std::type_identity<T>) {
     if (const auto view = value.TryGetDataView<T>()) f(*view);
   };
@@ -22,61 +22,61 @@ template <class F> void with_whole_numbers(const IRTensorValue& value, F&& f) {
 
 }  // namespace
 
-const IRValue* OperatorCall::constant(size_t parameter) const {
-  return given(parameter) ? arguments_[parameter][0].TryGetValue() : nullptr;
+const IRValue* OperatorCall::constant_value(size_t parameter) const {
+  return has_argument(parameter) ? arguments_[parameter][0].TryGetValue() : nullptr;
 }
 
-const shape& OperatorCall::tensor(size_t parameter) {
-  const IRTensorValueType& tensor = type(parameter).AsTensorType();
-  if (!tensor.HasFixedRank()) any_rank_ = true;
+const shape& OperatorCall::tensor_shape(size_t parameter) {
+  const IRTensorValueType& tensor = argument_type(parameter).AsTensorType();
+  if (!tensor.HasFixedRank()) has_unknown_rank_ = true;
   return tensor.GetShape();
 }
 
-shape_rules::shapes OperatorCall::tensors(size_t parameter) {
-  several_.clear();
+shape_rules::shapes OperatorCall::tensor_shapes(size_t parameter) {
+  tensor_shapes_.clear();
   for (const IRArgument& argument : arguments_[parameter]) {
     const IRTensorValueType& tensor = argument.GetType().AsTensorType();
-    if (!tensor.HasFixedRank()) any_rank_ = true;
-    several_.push_back(tensor.GetShape());
+    if (!tensor.HasFixedRank()) has_unknown_rank_ = true;
+    tensor_shapes_.push_back(tensor.GetShape());
   }
-  return several_;
+  return tensor_shapes_;
 }
 
-ints OperatorCall::list(size_t parameter) {
-  if (!given(parameter)) return {};
-  if (const IRValue* value = constant(parameter)) {
-    ints numbers;
-    with_whole_numbers(value->AsTensor(), [&](auto view) { numbers = ints(view); });
-    return numbers;
+ints OperatorCall::int_list(size_t parameter) {
+  if (!has_argument(parameter)) return {};
+  if (const IRValue* value = constant_value(parameter)) {
+    ints list;
+    with_int_elements(value->AsTensor(), [&](auto view) { list = ints(view); });
+    return list;
   }
-  const IRTensorValueType& tensor = type(parameter).AsTensorType();
+  const IRTensorValueType& tensor = argument_type(parameter).AsTensorType();
   if (tensor.GetShape().known())
-    return ints::only_count(tensor.Rank() == 0 ? 1 : static_cast<size_t>(tensor.GetDimensions()[0]));
-  any_rank_ = true;
-  return ints::only_count(0);
+    return ints::unknown_values(tensor.Rank() == 0 ? 1 : static_cast<size_t>(tensor.GetDimensions()[0]));
+  has_unknown_rank_ = true;
+  return ints::unknown_values(0);
 }
 
-int64_t OperatorCall::number(size_t parameter) {
-  if (!given(parameter)) return definition_->GetParameters()[parameter].absent;
-  int64_t number = at_run_time;
-  if (const IRValue* value = constant(parameter))
-    with_whole_numbers(value->AsTensor(), [&](auto view) { number = static_cast<int64_t>(view[0]); });
-  return number;
+int64_t OperatorCall::int_value(size_t parameter) {
+  if (!has_argument(parameter)) return definition_->GetParameters()[parameter].default_value;
+  int64_t result = unknown_value;
+  if (const IRValue* value = constant_value(parameter))
+    with_int_elements(value->AsTensor(), [&](auto view) { result = static_cast<int64_t>(view[0]); });
+  return result;
 }
 
-double OperatorCall::decimal(size_t parameter) const {
-  const IRValue* value = constant(parameter);
-  double decimal = std::nan("");
-  if (!value) return decimal;
+double OperatorCall::float_value(size_t parameter) const {
+  const IRValue* value = constant_value(parameter);
+  double result = std::nan("");
+  if (!value) return result;
   if (const float* fp32 = value->TryGetScalar<float>()) return *fp32;
   if (const Fp16* fp16 = value->TryGetScalar<Fp16>()) return fp16->GetFloat();
   if (const Bf16* bf16 = value->TryGetScalar<Bf16>()) return bf16->GetFloat();
-  with_whole_numbers(value->AsTensor(), [&](auto view) { decimal = static_cast<double>(view[0]); });
-  return decimal;
+  with_int_elements(value->AsTensor(), [&](auto view) { result = static_cast<double>(view[0]); });
+  return result;
 }
 
-std::string_view OperatorCall::word(size_t parameter) const {
-  const IRValue* value = constant(parameter);
+std::string_view OperatorCall::string_value(size_t parameter) const {
+  const IRValue* value = constant_value(parameter);
   return value ? std::string_view(value->GetScalar<std::string>()) : std::string_view();
 }
 

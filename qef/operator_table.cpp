@@ -15,40 +15,42 @@ namespace {
 
 using namespace shape_rules;
 
-// --- Operators whose arguments a shape rule does not take as they are
+// --- Operators whose arguments have to be adapted to their shape rules
 
-// Without axes the program must say which sizes of 1 go or come.
+// For operators that remove or insert dimensions of size 1. Without axes, the declared type of the result determines
+// these dimensions.
 template <auto rule> std::string infer_with_axes(OperatorCall& call) {
-  if (!call.given(1) && !call.declared_tensor(0)) return "without axes the type of the result must be written";
+  if (!call.has_argument(1) && !call.declared_tensor(0)) return "without axes the type of the result must be written";
   return infer<rule>(call);
 }
 
-// The number of elements of a range, and int32 when all three numbers are.
+// Computes the length of the range if it is constant. The result is int32 if all three arguments are.
 std::string infer_range_1d(OperatorCall& call) {
-  bool whole = true, known = true;
+  bool are_ints = true, are_constant = true;
   for (size_t i : {0, 1, 2}) {
-    whole &= call.type(i).AsTensorType().GetDataType() == IRDataType::Int32;
-    known &= call.constant(i) != nullptr;
+    are_ints &= call.argument_type(i).AsTensorType().GetDataType() == IRDataType::Int32;
+    are_constant &= call.constant_value(i) != nullptr;
   }
-  call.sizes[0] = {shape::unknown};
-  if (known) {
-    const auto number = [&](size_t i) { return static_cast<float>(call.decimal(i)); };
-    const auto length = whole ? range_length(call.number(0), call.number(1), call.number(2))
-                              : range_length(number(0), number(1), number(2));
+  call.result_shapes[0] = {shape::unknown};
+  if (are_constant) {
+    const auto read_float = [&](size_t i) { return static_cast<float>(call.float_value(i)); };
+    const auto length = are_ints ? range_length(call.int_value(0), call.int_value(1), call.int_value(2))
+                                 : range_length(read_float(0), read_float(1), read_float(2));
     if (!length) return "no step leads from start to end";
-    call.sizes[0] = {*length};
+    call.result_shapes[0] = {*length};
   }
   const IRTensorValueType* declared = call.declared_tensor(0);
-  call.results[0].data_type = declared ? declared->GetDataType() : whole ? IRDataType::Int32 : IRDataType::Fp32;
+  call.results[0].data_type = declared ? declared->GetDataType() : are_ints ? IRDataType::Int32 : IRDataType::Fp32;
   return {};
 }
 
-// Sizes that are known serve wherever a constant does. A 0 would not: `reshape` takes it for a size that stays.
+// If all sizes are known, the result is a constant. A size of 0 isn't supported, since `reshape` would interpret it as
+// "keep this size".
 std::string infer_shape(OperatorCall& call) {
-  const shape& x = call.tensor(0);
+  const shape& x = call.tensor_shape(0);
   const IRTensorValueType* declared = call.declared_tensor(0);
   const auto is_usable = [](int64_t n) { return n > 0 && n <= std::numeric_limits<int32_t>::max(); };
-  if (!call.any_rank() && std::ranges::all_of(x.sizes(), is_usable) &&
+  if (!call.has_unknown_rank() && std::ranges::all_of(x.sizes(), is_usable) &&
       (!declared || declared->GetDataType() == IRDataType::Int32)) {
     const std::vector<int32_t> sizes(x.sizes().begin(), x.sizes().end());
     Storage& storage = call.storage();
@@ -60,71 +62,73 @@ std::string infer_shape(OperatorCall& call) {
 }
 
 std::string infer_non_maximum_suppression(OperatorCall& call) {
-  const double max_boxes = call.decimal(2);
-  const shape &boxes = call.tensor(0), &scores = call.tensor(1);
-  if (call.any_rank()) return {};
+  const double max_boxes = call.float_value(2);
+  const shape &boxes = call.tensor_shape(0), &scores = call.tensor_shape(1);
+  if (call.has_unknown_rank()) return {};
   if (!(max_boxes >= 0 && max_boxes < 0x1p31)) return "max_boxes is no count";
-  return non_maximum_suppression(boxes, scores, static_cast<int64_t>(max_boxes), call.given(5), call.sizes);
+  return non_maximum_suppression(boxes, scores, static_cast<int64_t>(max_boxes), call.has_argument(5),
+                                 call.result_shapes);
 }
 
 template <int64_t gates> std::string infer_recurrent(OperatorCall& call) {
-  const shape &x = call.tensor(0), &initial_h = call.tensor(1), &weight_ih = call.tensor(2),
-              &weight_hh = call.tensor(3);
-  const shape *bias = call.optional_tensor(4), *input_bias = gates == 3 ? call.optional_tensor(5) : nullptr;
-  if (call.any_rank()) return {};
-  return recurrent(x, initial_h, weight_ih, weight_hh, bias, input_bias, gates, call.number(gates == 3 ? 6 : 5) != 0,
-                   call.sizes);
+  const shape &x = call.tensor_shape(0), &initial_h = call.tensor_shape(1), &weight_ih = call.tensor_shape(2),
+              &weight_hh = call.tensor_shape(3);
+  const shape *bias = call.optional_tensor_shape(4), *input_bias = gates == 3 ? call.optional_tensor_shape(5) : nullptr;
+  if (call.has_unknown_rank()) return {};
+  return recurrent(x, initial_h, weight_ih, weight_hh, bias, input_bias, gates, call.int_value(gates == 3 ? 6 : 5) != 0,
+                   call.result_shapes);
 }
 
 std::string infer_lstm(OperatorCall& call) {
-  const shape &x = call.tensor(0), &initial_h = call.tensor(1), &initial_c = call.tensor(2);
-  const lstm_weights forward{&call.tensor(3), &call.tensor(4), call.optional_tensor(5)};
-  const lstm_weights backward{call.optional_tensor(6), call.optional_tensor(7), call.optional_tensor(8)};
-  if (call.any_rank()) return {};
-  return lstm(x, initial_h, initial_c, forward, backward, call.word(9) == "bidirectional", call.number(10) != 0,
-              call.sizes);
+  const shape &x = call.tensor_shape(0), &initial_h = call.tensor_shape(1), &initial_c = call.tensor_shape(2);
+  const lstm_weights forward{&call.tensor_shape(3), &call.tensor_shape(4), call.optional_tensor_shape(5)};
+  const lstm_weights backward{call.optional_tensor_shape(6), call.optional_tensor_shape(7),
+                              call.optional_tensor_shape(8)};
+  if (call.has_unknown_rank()) return {};
+  return lstm(x, initial_h, initial_c, forward, backward, call.string_value(9) == "bidirectional",
+              call.int_value(10) != 0, call.result_shapes);
 }
 
 std::string infer_sparse_to_dense(OperatorCall& call) {
-  const IRTensorValueType &data = call.type(0).AsTensorType(), &mask = call.type(1).AsTensorType();
+  const IRTensorValueType &data = call.argument_type(0).AsTensorType(), &mask = call.argument_type(1).AsTensorType();
   const IRTensorValueType* result = call.declared_tensor(0);
   if (!result || result->GetDataType() != data.GetDataType()) return "the result must have the type of nonzero_data";
-  return constexpr_sparse_to_dense(mask.GetShape(), FindDataType(mask.GetDataType())->bits, call.sizes[0]);
+  return constexpr_sparse_to_dense(mask.GetShape(), FindDataType(mask.GetDataType())->bits, call.result_shapes[0]);
 }
 
-std::string refuse_const(OperatorCall&) { return "a constant is written as const name = value"; }
+std::string reject_const(OperatorCall&) { return "a constant is written as const name = value"; }
 
-// --- The table. docs/model-format.md shows it to users: keep both alike.
+// --- The table of operators. Keep docs/model-format.md consistent with it.
 
 struct Row {
   std::string_view names, parameters, results;
   IROperator::Infer infer;
-  std::string_view until_tza17 = {};            // the parameters of the older opsets, where they differ
+  std::string_view legacy_parameters = {};      // parameters in older opsets, if they differ
 };
 
 constexpr Row table[] = {
-    {"const", "", "written", refuse_const},
+    {"const", "", "written", reject_const},
 
     // Elementwise
     {"relu relu6 sigmoid silu softsign softplus erf identity abs acos acosh asin asinh atan atanh ceil cos cosh exp "
      "exp2 floor round sign sin sinh sqrt square tan tanh",
-     "x", "x", infer<same>},
-    {"leaky_relu elu thresholded_relu threshold", "x, alpha=f", "x", infer<same>},
-    {"scaled_tanh sigmoid_hard clamped_relu linear_activation clip", "x, alpha=f, beta=f", "x", infer<same>},
-    {"inverse rsqrt log", "x, epsilon=f", "x", infer<same>},
-    {"gelu", "x, mode=s?", "x", infer<same>},
+     "x", "x", infer<same_shape>},
+    {"leaky_relu elu thresholded_relu threshold", "x, alpha=f", "x", infer<same_shape>},
+    {"scaled_tanh sigmoid_hard clamped_relu linear_activation clip", "x, alpha=f, beta=f", "x", infer<same_shape>},
+    {"inverse rsqrt log", "x, epsilon=f", "x", infer<same_shape>},
+    {"gelu", "x, mode=s?", "x", infer<same_shape>},
     {"prelu", "x, alpha", "x", infer<prelu>},
     {"softplus_parametric", "x, alpha, beta", "x", infer<softplus_parametric>},
     {"softmax", "x, axis=i?0", "x", infer<same_along_axis>},
-    {"cast", "x", "written", infer<same>},
+    {"cast", "x", "written", infer<same_shape>},
     {"add floor_div maximum minimum mod mul pow real_div sub", "x, y", "x", infer<binary>},
     {"equal greater greater_equal less less_equal logical_and logical_nand logical_nor logical_or logical_xor "
      "not_equal",
      "x, y", "bool", infer<binary>},
-    {"logical_not", "x", "bool", infer<same>},
+    {"logical_not", "x", "bool", infer<same_shape>},
     {"select", "cond, a, b", "a", infer<select>},
 
-    // Changes of rank and order
+    // Reshaping and permuting
     {"squeeze", "x, axes=i[]?", "x", infer_with_axes<squeeze>},
     {"expand_dims", "x, axes=i[]?", "x", infer_with_axes<expand_dims>},
     {"flatten2d", "x, axis=i?1", "x", infer<flatten2d>},
@@ -133,7 +137,7 @@ constexpr Row table[] = {
     {"reverse_sequence", "x, lengths, seq_axis=i?0, batch_axis=i?0", "x", infer<reverse_sequence>},
     {"reshape", "x, shape~I[]", "x", infer<reshape>},
     {"reshape_like", "x, ref_tensors..., begins, ends, end_masks", "written",
-     [](OperatorCall& call) -> std::string { return reshape_like(call.tensor(0), call.sizes[0]); }},
+     [](OperatorCall& call) -> std::string { return reshape_like(call.tensor_shape(0), call.result_shapes[0]); }},
 
     // Windows and images
     {"conv", "x, weight, bias?, strides=i[]?, dilations=i[]?, pad_type=s, pad=i[]?, groups=i?1", "x", infer<conv>},
@@ -171,7 +175,7 @@ constexpr Row table[] = {
      "boxes, scores, max_boxes=f, iou_threshold=f, per_class_suppression=b?, score_threshold=f?",
      "boxes, scores, int32, int32?", infer_non_maximum_suppression},
 
-    // Products
+    // Matrix products and attention
     {"linear", "x, weight, bias?", "x", infer<linear>},
     {"matmul", "x, y, transpose_x=b?, transpose_y=b?", "x", infer<matmul>},
     {"einsum", "values..., equation=s", "values", infer<einsum>},
@@ -181,7 +185,7 @@ constexpr Row table[] = {
     {"batch_norm", "x, mean, variance, gamma?, beta?, epsilon=f?", "x", infer<batch_norm>},
     {"instance_norm", "x, gamma?, beta?, epsilon=f?", "x", infer<instance_norm>},
     {"layer_norm layer_norm_train", "x, gamma?, beta?, axes=i[]?, epsilon=f?", "x", infer<layer_norm>},
-    {"l2_norm", "x, epsilon=f?", "x", infer<same>},
+    {"l2_norm", "x, epsilon=f?", "x", infer<same_shape>},
     {"local_response_norm", "x, size=i, alpha=f?, beta=f?, k=f?", "x", infer<local_response_norm>},
     {"reduce_l1_norm reduce_l2_norm reduce_log_sum reduce_log_sum_exp reduce_max reduce_mean reduce_min reduce_prod "
      "reduce_sum reduce_sum_square",
@@ -191,7 +195,7 @@ constexpr Row table[] = {
     {"argsort", "x, axis=i?-1, ascending=b?", "int32", infer<same_along_axis>},
     {"topk", "x, k=i?1, axis=i?-1, ascending=b?", "x, int32?", infer<topk>},
 
-    // Indexed, slices, splits
+    // Gathers, scatters, slices, splits
     {"gather", "x, indices, axis=i?0, batch_dims=i?0, validate_indices=b?", "x", infer<gather>},
     {"gather_along_axis", "x, indices, axis=i?0, validate_indices=b?", "x", infer<gather_along_axis>},
     {"gather_nd", "x, indices, batch_dims=i?0, validate_indices=b?", "x", infer<gather_nd>},
@@ -210,7 +214,7 @@ constexpr Row table[] = {
     {"split", "x, axis=i, num_splits=i?, split_sizes=i[]?", "x...", infer<split>},
     {"sliding_windows", "x, axis=i, size=i, stride=i", "x", infer<sliding_windows>},
 
-    // Joining, repeating, padding, blocks
+    // Concatenating, repeating, padding, moving blocks
     {"concat", "values..., axis=i, interleave=b?", "values", infer<concat>},
     {"stack", "values..., axis=i", "values", infer<stack>},
     {"tile", "x, reps~i[]", "x", infer<tile>},
@@ -222,9 +226,9 @@ constexpr Row table[] = {
     {"batch_to_space", "x, block_shape=i[], crops=i[]", "x", infer<batch_to_space>},
     {"space_to_batch", "x, block_shape=i[], paddings=i[]", "x", infer<space_to_batch>},
 
-    // Made from numbers
+    // Creating tensors
     {"fill", "shape~i[], value~e", "value", infer<fill>},
-    {"fill_like", "ref_tensor, value~e?", "value", infer<same>},
+    {"fill_like", "ref_tensor, value~e?", "value", infer<same_shape>},
     {"one_hot", "indices, one_hot_vector_size~i, axis=i, on_value=f, off_value=f", "on_value", infer<one_hot>},
     {"range_1d", "start~f, end~f, step~f", "start", infer_range_1d},
     {"shape", "x", "int32", infer_shape},
@@ -269,7 +273,7 @@ constexpr Row table[] = {
     {"constexpr_blockwise_shift_scale", "data, scale, offset?", "scale", infer<constexpr_blockwise_shift_scale>},
     {"constexpr_affine_dequantize", "@quantized_data, @zero_point, @scale, @axis=i", "scale",
      infer<constexpr_affine_dequantize>},
-    {"constexpr_cast", "source_val", "written", infer<same>, "@source_val"},
+    {"constexpr_cast", "source_val", "written", infer<same_shape>, "@source_val"},
     {"constexpr_sparse_to_dense", "nonzero_data, mask", "written", infer_sparse_to_dense, "@nonzero_data, @mask"},
     {"constexpr_lut_to_dense", "indices, lut, vector_axis=i?", "lut", infer<constexpr_lut_to_dense>},
 };
@@ -277,18 +281,19 @@ constexpr Row table[] = {
 class CommonOpset : public IROpset {
  public:
   explicit CommonOpset(std::string_view name) : name_(name) {
-    const bool older = name != "tza18";
+    const bool is_legacy = name != "tza18";
     for (const Row& row : table) {
-      const IROperator definition = IROperator::Make(
-          older && !row.until_tza17.empty() ? row.until_tza17 : row.parameters, row.results, nullptr, row.infer);
+      const IROperator definition =
+          IROperator::Make(is_legacy && !row.legacy_parameters.empty() ? row.legacy_parameters : row.parameters,
+                           row.results, nullptr, row.infer);
       for (std::string_view names = row.names; !names.empty();) {
-        const size_t blank = names.find(' ');
-        RegisterOp(names.substr(0, blank), definition);
-        names.remove_prefix(blank == names.npos ? names.size() : blank + 1);
+        const size_t name_end = names.find(' ');
+        RegisterOp(names.substr(0, name_end), definition);
+        names.remove_prefix(name_end == names.npos ? names.size() : name_end + 1);
       }
     }
-    // The table of values comes with its result's shape here.
-    if (older)
+    // Older opsets have the shape of the result as an attribute.
+    if (is_legacy)
       RegisterOp("constexpr_lut_to_dense", IROperator::Make("@shape=u[], @lut, @indices", "lut", nullptr, infer<fill>));
   }
   std::string_view GetName() const override { return name_; }

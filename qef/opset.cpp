@@ -10,16 +10,16 @@
 namespace QEF {
 namespace {
 
-constexpr uint32_t bits_of(std::initializer_list<IRDataType> types) {
+constexpr uint32_t type_bits(std::initializer_list<IRDataType> types) {
   uint32_t bits = 0;
   for (IRDataType type : types) bits |= 1u << static_cast<uint32_t>(type);
   return bits;
 }
 
-constexpr uint32_t all_tensors = [] {
+constexpr uint32_t all_tensor_types = [] {
   uint32_t bits = 0;
-  for (const IRDataTypeInfo& row : data_type_table) bits |= bits_of({row.type});
-  return bits & ~bits_of({IRDataType::String});
+  for (const IRDataTypeInfo& row : data_type_table) bits |= type_bits({row.type});
+  return bits & ~type_bits({IRDataType::String});
 }();
 
 struct Kind {
@@ -29,36 +29,36 @@ struct Kind {
 };
 
 constexpr Kind kinds[] = {
-    {'i', IRParameter::Accepts::scalar, bits_of({IRDataType::Int32})},
-    {'I', IRParameter::Accepts::scalar, bits_of({IRDataType::Int8, IRDataType::Int16, IRDataType::Int32})},
+    {'i', IRParameter::Accepts::scalar, type_bits({IRDataType::Int32})},
+    {'I', IRParameter::Accepts::scalar, type_bits({IRDataType::Int8, IRDataType::Int16, IRDataType::Int32})},
     {'n', IRParameter::Accepts::scalar,
-     bits_of({IRDataType::Int8, IRDataType::Int16, IRDataType::Int32, IRDataType::UInt16, IRDataType::UInt32})},
-    {'u', IRParameter::Accepts::scalar, bits_of({IRDataType::UInt32})},
-    {'l', IRParameter::Accepts::scalar, bits_of({IRDataType::Int64})},
-    {'U', IRParameter::Accepts::scalar, bits_of({IRDataType::UInt64})},
-    {'b', IRParameter::Accepts::scalar, bits_of({IRDataType::Bool})},
-    {'s', IRParameter::Accepts::scalar, bits_of({IRDataType::String})},
+     type_bits({IRDataType::Int8, IRDataType::Int16, IRDataType::Int32, IRDataType::UInt16, IRDataType::UInt32})},
+    {'u', IRParameter::Accepts::scalar, type_bits({IRDataType::UInt32})},
+    {'l', IRParameter::Accepts::scalar, type_bits({IRDataType::Int64})},
+    {'U', IRParameter::Accepts::scalar, type_bits({IRDataType::UInt64})},
+    {'b', IRParameter::Accepts::scalar, type_bits({IRDataType::Bool})},
+    {'s', IRParameter::Accepts::scalar, type_bits({IRDataType::String})},
     {'f', IRParameter::Accepts::scalar,
-     bits_of({IRDataType::Fp32, IRDataType::Fp16, IRDataType::Bf16, IRDataType::Int32, IRDataType::UInt16,
-              IRDataType::UInt64, IRDataType::Bool})},
-    {'e', IRParameter::Accepts::scalar, all_tensors},
-    {'F', IRParameter::Accepts::tensor, bits_of({IRDataType::Bf16, IRDataType::Fp16, IRDataType::Fp32})},
-    {'H', IRParameter::Accepts::tensor, bits_of({IRDataType::Fp16})},
-    {'B', IRParameter::Accepts::tensor, bits_of({IRDataType::UInt8})},
+     type_bits({IRDataType::Fp32, IRDataType::Fp16, IRDataType::Bf16, IRDataType::Int32, IRDataType::UInt16,
+                IRDataType::UInt64, IRDataType::Bool})},
+    {'e', IRParameter::Accepts::scalar, all_tensor_types},
+    {'F', IRParameter::Accepts::tensor, type_bits({IRDataType::Bf16, IRDataType::Fp16, IRDataType::Fp32})},
+    {'H', IRParameter::Accepts::tensor, type_bits({IRDataType::Fp16})},
+    {'B', IRParameter::Accepts::tensor, type_bits({IRDataType::UInt8})},
     {'L', IRParameter::Accepts::tensor_list, 0},
     {'S', IRParameter::Accepts::state, 0},
     {'M', IRParameter::Accepts::buffer, 0},
-    {'*', IRParameter::Accepts::any, all_tensors},
+    {'*', IRParameter::Accepts::any, all_tensor_types},
 };
 
-// Cuts the front of a text off, when it begins with this.
-bool skip(std::string_view& text, std::string_view start) {
-  if (!text.starts_with(start)) return false;
-  text.remove_prefix(start.size());
+// Removes a prefix from a text. Returns false if the text doesn't begin with the prefix.
+bool skip_prefix(std::string_view& text, std::string_view prefix) {
+  if (!text.starts_with(prefix)) return false;
+  text.remove_prefix(prefix.size());
   return true;
 }
 
-// Calls f with each entry of a list "a, b, c".
+// Calls f for each entry of a list "a, b, c".
 template <class F> void for_each_entry(std::string_view text, F&& f) {
   while (!text.empty()) {
     const size_t comma = text.find(", ");
@@ -72,15 +72,15 @@ template <class F> void for_each_entry(std::string_view text, F&& f) {
 std::vector<IRParameter> IRParameter::Parse(std::string_view text) {
   std::vector<IRParameter> parameters;
   for_each_entry(text, [&](std::string_view entry) {
-    IRParameter parameter{.data_types = all_tensors};
-    parameter.attribute = skip(entry, "@");
+    IRParameter parameter{.data_types = all_tensor_types};
+    parameter.is_attribute = skip_prefix(entry, "@");
     const size_t end = std::min(entry.find_first_of("=~:.?"), entry.size());
     parameter.name = entry.substr(0, end);
     entry.remove_prefix(end);
     if (parameter.name == "*")
-      parameter = {.name = "*", .accepts = Accepts::any, .data_types = all_tensors, .optional = true};
-    parameter.constant = entry.starts_with('=') || parameter.attribute;
-    if (skip(entry, "=") || skip(entry, "~") || skip(entry, ":")) {
+      parameter = {.name = "*", .accepts = Accepts::any, .data_types = all_tensor_types, .is_optional = true};
+    parameter.must_be_constant = entry.starts_with('=') || parameter.is_attribute;
+    if (skip_prefix(entry, "=") || skip_prefix(entry, "~") || skip_prefix(entry, ":")) {
       for (const Kind& kind : kinds)
         if (entry.starts_with(kind.letter)) {
           parameter.accepts = kind.accepts;
@@ -88,12 +88,12 @@ std::vector<IRParameter> IRParameter::Parse(std::string_view text) {
           entry.remove_prefix(1);
           break;
         }
-      if (skip(entry, "[]")) parameter.accepts = Accepts::list;
+      if (skip_prefix(entry, "[]")) parameter.accepts = Accepts::list;
     }
-    parameter.several = skip(entry, "...");
-    if (skip(entry, "?")) {
-      parameter.optional = true;
-      std::from_chars(entry.data(), entry.data() + entry.size(), parameter.absent);
+    parameter.is_variadic = skip_prefix(entry, "...");
+    if (skip_prefix(entry, "?")) {
+      parameter.is_optional = true;
+      std::from_chars(entry.data(), entry.data() + entry.size(), parameter.default_value);
     }
     parameters.push_back(parameter);
   });
@@ -109,12 +109,12 @@ std::string IRParameter::Describe() const {
     default: break;
   }
   std::string types;
-  if (data_types != all_tensors) {
-    int left = std::popcount(data_types);
+  if (data_types != all_tensor_types) {
+    int remaining = std::popcount(data_types);
     for (const IRDataTypeInfo& row : data_type_table)
-      if (data_types & bits_of({row.type})) {
+      if (data_types & type_bits({row.type})) {
         types += row.name;
-        if (--left > 0) types += left == 1 ? " or " : ", ";
+        if (--remaining > 0) types += remaining == 1 ? " or " : ", ";
       }
   }
   if (accepts == Accepts::tensor) return types.empty() ? "a tensor" : "a tensor of " + types;
@@ -123,29 +123,29 @@ std::string IRParameter::Describe() const {
 }
 
 IROperator IROperator::Make(std::string_view parameters, std::string_view results, Validate validate, Infer infer) {
-  IROperator made;
-  made.parameters_ = IRParameter::Parse(parameters);
-  if (made.parameters_.size() > max_parameters) throw std::length_error("an operator with too many parameters");
+  IROperator definition;
+  definition.parameters_ = IRParameter::Parse(parameters);
+  if (definition.parameters_.size() > max_parameters) throw std::length_error("an operator with too many parameters");
   for_each_entry(results, [&](std::string_view entry) {
     Result result;
     const std::string_view type = entry.substr(0, entry.find_first_of(".?"));
-    result.optional = entry.ends_with('?');
-    result.several = entry.find("...") != entry.npos;
-    const auto parameter = std::ranges::find(made.parameters_, type, &IRParameter::name);
-    if (parameter != made.parameters_.end())
-      result.parameter = static_cast<size_t>(parameter - made.parameters_.begin());
+    result.is_optional = entry.ends_with('?');
+    result.is_variadic = entry.find("...") != entry.npos;
+    const auto parameter = std::ranges::find(definition.parameters_, type, &IRParameter::name);
+    if (parameter != definition.parameters_.end())
+      result.parameter = static_cast<size_t>(parameter - definition.parameters_.begin());
     else if (const IRDataTypeInfo* info = FindDataType(type))
       result.data_type = info->type;
-    made.results_.push_back(result);
+    definition.results_.push_back(result);
   });
-  made.validate_ = validate;
-  made.infer_ = infer;
-  return made;
+  definition.validate_ = validate;
+  definition.infer_ = infer;
+  return definition;
 }
 
 const IRParameter* IROperator::FindParameter(std::string_view name) const {
   for (const IRParameter& parameter : parameters_)
-    if (!parameter.attribute && (parameter.name == name || parameter.name == "*")) return &parameter;
+    if (!parameter.is_attribute && (parameter.name == name || parameter.name == "*")) return &parameter;
   return nullptr;
 }
 
@@ -163,16 +163,17 @@ const IROperator* IROpset::FindOperator(std::string_view canonical_name) const {
 
 namespace {
 
-// How many letters have to be changed, left out or added to make one name of the other.
-size_t edits_between(std::string_view a, std::string_view b) {
-  std::vector<size_t> row(b.size() + 1);                // for the letters of a so far
+// Returns the Levenshtein distance: the number of letters to replace, remove or insert to turn one name into the other.
+size_t edit_distance(std::string_view a, std::string_view b) {
+  std::vector<size_t> row(b.size() + 1);                // distances between the first i letters of a and the beginnings
+                                                        // of b
   std::iota(row.begin(), row.end(), size_t{0});
   for (size_t i = 0; i < a.size(); ++i) {
     size_t diagonal = std::exchange(row[0], i + 1);
     for (size_t j = 0; j < b.size(); ++j) {
-      const size_t changed = diagonal + (a[i] != b[j]);
+      const size_t replaced = diagonal + (a[i] != b[j]);
       diagonal = row[j + 1];
-      row[j + 1] = std::min({changed, diagonal + 1, row[j] + 1});
+      row[j + 1] = std::min({replaced, diagonal + 1, row[j] + 1});
     }
   }
   return row.back();
@@ -182,19 +183,21 @@ size_t edits_between(std::string_view a, std::string_view b) {
 
 std::string IROpset::DescribeUnknown(std::string_view name) const {
   const std::string text = "there is no operator `" + std::string(name) + "`";
-  const std::string_view prefix = name.substr(0, name.find('.') + 1);        // the hint needs it, too
+  const std::string_view prefix = name.substr(0, name.find('.') + 1);        // repeated in the suggestion
   std::string plain(name.substr(prefix.size()));
-  for (char& c : plain) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;       // ReLU, Softmax
-  // Of equally near ones that with which the name begins counts, as `conv` for `conv2d`, else the first in order.
+  // lower case, for names such as ReLU
+  for (char& c : plain) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+  // Distance, whether the name doesn't begin with the candidate, and the candidate. The smallest tuple wins, so for
+  // equal distances, `conv` is suggested for `conv2d`.
   using candidate = std::tuple<size_t, bool, std::string_view>;
-  candidate nearest{std::min<size_t>(plain.size() / 3, 3) + 1, false, {}};
-  for (const auto& [known, definition] : operators_) {
-    // The size alone tells of most names that they are further away.
-    if (std::max(known.size(), plain.size()) - std::min(known.size(), plain.size()) > std::get<0>(nearest)) continue;
-    nearest = std::min(nearest, candidate{edits_between(plain, known), !plain.starts_with(known), known});
+  candidate best{std::min<size_t>(plain.size() / 3, 3) + 1, false, {}};
+  for (const auto& [op_name, definition] : operators_) {
+    // Skip most names by their lengths, which limit the distance from below.
+    if (std::max(op_name.size(), plain.size()) - std::min(op_name.size(), plain.size()) > std::get<0>(best)) continue;
+    best = std::min(best, candidate{edit_distance(plain, op_name), !plain.starts_with(op_name), op_name});
   }
-  const std::string_view found = std::get<2>(nearest);
-  return found.empty() ? text : text + ": did you mean `" + std::string(prefix) + std::string(found) + "`?";
+  const std::string_view suggestion = std::get<2>(best);
+  return suggestion.empty() ? text : text + ": did you mean `" + std::string(prefix) + std::string(suggestion) + "`?";
 }
 
 QEFContext::QEFContext() = default;

@@ -16,14 +16,14 @@ namespace QEF {
 
 NameTable::NameTable(Arena& arena, size_t text_size)
     : arena_(arena), slots_(std::bit_ceil(text_size / 32 + 128)) {
-  for (std::string_view word : reserved_words()) (*this)[word].reserved = true;
+  for (std::string_view word : reserved_words()) (*this)[word].is_reserved = true;
 }
 
-Name*& NameTable::find(size_t hash, std::string_view text) {
-  // By chance a look-up takes a few steps, in the largest programs some dozens.
-  constexpr size_t most_steps = 1000;
+Name*& NameTable::find_slot(size_t hash, std::string_view text) {
+  // Lookups usually take a few steps, and some dozens at most in the largest programs.
+  constexpr size_t max_steps = 1000;
   const size_t mask = slots_.size() - 1;
-  for (size_t step = 0; step < most_steps; ++step) {
+  for (size_t step = 0; step < max_steps; ++step) {
     Name*& name = slots_[(hash + step) & mask];
     if (!name || (name->hash == hash && name->text == text)) return name;
   }
@@ -32,70 +32,71 @@ Name*& NameTable::find(size_t hash, std::string_view text) {
 
 Name& NameTable::operator[](std::string_view text) {
   const size_t hash = std::hash<std::string_view>()(text);
-  Name** name = &find(hash, text);
+  Name** name = &find_slot(hash, text);
   if (!*name) {
     if (2 * ++count_ > slots_.size()) {
       grow();
-      name = &find(hash, text);
+      name = &find_slot(hash, text);
     }
     *name = arena_.make<Name>(Name{.hash = hash});
-    (*name)->text = arena_.copy(text);                // right behind the name: one place in memory to look at
+    (*name)->text = arena_.copy(text);                // allocated after the name itself, so that both are in the same
+                                                      // cache line
   }
   return **name;
 }
 
 void NameTable::grow() {
-  std::vector<Name*> old(2 * slots_.size());
-  old.swap(slots_);
-  for (Name* name : old)
-    if (name) find(name->hash, name->text) = name;
+  std::vector<Name*> old_slots(2 * slots_.size());
+  old_slots.swap(slots_);
+  for (Name* name : old_slots)
+    if (name) find_slot(name->hash, name->text) = name;
 }
 
-void Parser::define(Name& name, position at, const IRNamedValueType& value) {
-  if (name.value && name.block == block_) throw ParseError(at, quote(name.text) + " is defined already");
-  hidden_.push_back({&name, name.value, name.block});
+void Parser::define_name(Name& name, position pos, const IRNamedValueType& value) {
+  if (name.value && name.block_id == block_id_) throw ParseError(pos, quote(name.text) + " is defined already");
+  shadowed_names_.push_back({&name, name.value, name.block_id});
   name.value = &value;
-  name.block = block_;
+  name.block_id = block_id_;
 }
 
-const IRNamedValueType& Parser::known(const Name& name, position at) const {
+const IRNamedValueType& Parser::find_value(const Name& name, position pos) const {
   if (name.value) return *name.value;
-  const char* fault = next_.is('(') ? " is an operation: give its result a name first" : " is not defined";
-  throw ParseError(at, quote(name.text) + fault);
+  const char* reason = next_.is('(') ? " is an operation: give its result a name first" : " is not defined";
+  throw ParseError(pos, quote(name.text) + reason);
 }
 
 // --- Tokens
 
-token Parser::take() {
-  const token taken = next_;
+token Parser::take_token() {
+  const token result = next_;
   advance();
-  return taken;
+  return result;
 }
 
-void Parser::expected(std::string_view what) const {
-  throw ParseError(next_.at, "expected " + std::string(what) + ", found " + next_.describe());
+void Parser::throw_expected(std::string_view what) const {
+  throw ParseError(next_.pos, "expected " + std::string(what) + ", found " + next_.describe());
 }
 
-Name& Parser::checked_name(const token& word) {
+Name& Parser::get_unreserved_name(const token& word) {
   Name& name = names_[word.text];
-  if (name.reserved && word.kind == token::word)
-    throw ParseError(word.at,
+  if (name.is_reserved && word.kind == token::word)
+    throw ParseError(word.pos,
                       quote(word.text) + " is a reserved word; as a name it stands in backquotes");
   return name;
 }
 
-Name& Parser::name(std::string_view what) {
-  if (next_.kind != token::word && next_.kind != token::quoted) expected(what);
-  return checked_name(take());
+Name& Parser::parse_name(std::string_view what) {
+  if (next_.kind != token::word && next_.kind != token::quoted) throw_expected(what);
+  return get_unreserved_name(take_token());
 }
 
-std::string_view Parser::listed_name(uint32_t list, std::string_view what) {
-  if (next_.kind != token::word && next_.kind != token::quoted) expected(what);
-  const position at = next_.at;
-  return listed_name(list, names_[take().text], at);
+std::string_view Parser::parse_unique_name(uint32_t list_id, std::string_view what) {
+  if (next_.kind != token::word && next_.kind != token::quoted) throw_expected(what);
+  const position pos = next_.pos;
+  return check_unique_name(list_id, names_[take_token().text], pos);
 }
-std::string_view Parser::listed_name(uint32_t list, Name& name, position at) const {
-  if (std::exchange(name.list, list) == list) throw ParseError(at, quote(name.text) + " is given already");
+std::string_view Parser::check_unique_name(uint32_t list_id, Name& name, position pos) const {
+  if (std::exchange(name.list_id, list_id) == list_id) throw ParseError(pos, quote(name.text) + " is given already");
   return name.text;
 }
 
@@ -117,79 +118,81 @@ Parser::Parser(const std::shared_ptr<const QEFContext>& context, const ParserOpt
 std::unique_ptr<IRProgram> Parser::parse() {
   next_ = lexer_.next();
   expect("qef");
-  if (next_.kind != token::integer || next_.text != "1") expected("version 1 of the format");
+  if (next_.kind != token::integer || next_.text != "1") throw_expected("version 1 of the format");
   advance();
-  while (next_.kind != token::end) function();
+  while (next_.kind != token::end) parse_function();
   return finish_program();
 }
 
 std::unique_ptr<IRProgram> Parser::finish_program() {
-  for (const Call& call : calls_) check_call(call);
+  for (const FunctionCall& call : function_calls_) check_call(call);
   return std::make_unique<IRProgram>(context_, storage_, objects_, std::move(functions_));
 }
 
-// Names and types up to the closing parenthesis. The names are defined when the block begins, which comes next.
-std::span<const IRNamedValueType> Parser::inputs() {
+// Parses names and types up to the closing parenthesis. The names are defined later, when the block begins.
+std::span<const IRNamedValueType> Parser::parse_inputs() {
   std::vector<IRNamedValueType> inputs;
   input_positions_.clear();
-  entries_or_none(')', [&] {
-    input_positions_.push_back(next_.at);
-    const Name& input = name("the name of an input");
+  parse_entries_or_none(')', [&] {
+    input_positions_.push_back(next_.pos);
+    const Name& input_name = parse_name("the name of an input");
     expect(':');
-    inputs.emplace_back(input.text, type());
+    inputs.emplace_back(input_name.text, parse_type());
   });
   return objects_->copy(std::span<const IRNamedValueType>(inputs));
 }
 
-void Parser::function() {
-  const position at = next_.at;
+void Parser::parse_function() {
+  const position pos = next_.pos;
   expect("function");
-  const position name_at = next_.at;
-  const std::string_view function_name = name("the name of a function").text;
-  check_function_name(function_name, at, name_at);
+  const position name_pos = next_.pos;
+  const std::string_view function_name = parse_name("the name of a function").text;
+  check_function_name(function_name, pos, name_pos);
   expect('(');
-  const auto text_order = inputs();
+  const auto inputs = parse_inputs();
   expect("opset");
-  const position opset_at = next_.at;
-  const std::string_view opset_name = name("the name of an opset").text;
-  select_opset(opset_name, opset_at);
-  const Notes with = notes();
-  add_function(at, function_name, opset_name, text_order, with, *body(text_order));
+  const position opset_pos = next_.pos;
+  const std::string_view opset_name = parse_name("the name of an opset").text;
+  select_opset(opset_name, opset_pos);
+  const Annotations annotations = parse_annotations();
+  add_function(pos, function_name, opset_name, inputs, annotations, *parse_block(inputs));
 }
 
-void Parser::check_function_name(std::string_view name, position at, position name_at) const {
-  if (functions_.contains(name)) throw ParseError(name_at, "function " + quote(name) + " is defined already");
-  if (functions_.size() == 1024) throw ParseError(at, "there are more than 1024 functions");
+void Parser::check_function_name(std::string_view name, position pos, position name_pos) const {
+  if (functions_.contains(name)) throw ParseError(name_pos, "function " + quote(name) + " is defined already");
+  if (functions_.size() == 1024) throw ParseError(pos, "there are more than 1024 functions");
 }
 
-void Parser::select_opset(std::string_view name, position at) {
+void Parser::select_opset(std::string_view name, position pos) {
   opset_ = context_->GetOpset(name);
-  if (!opset_) throw ParseError(at, "there is no opset " + quote(name));
+  if (!opset_) throw ParseError(pos, "there is no opset " + quote(name));
 }
 
-void Parser::add_function(position at, std::string_view name, std::string_view opset,
-                          std::span<const IRNamedValueType> inputs, const Notes& notes, const IRBlock& block) {
-  std::vector<IRNamedValueType> sorted(inputs.begin(), inputs.end());
-  std::ranges::sort(sorted, {}, &IRNamedValueType::GetName);
-  functions_[name] = objects_->make<IRFunction>(location(at, notes.location), notes.attributes, name, opset,
-                                                objects_->copy(std::span<const IRNamedValueType>(sorted)), block);
+void Parser::add_function(position pos, std::string_view name, std::string_view opset,
+                          std::span<const IRNamedValueType> inputs, const Annotations& annotations,
+                          const IRBlock& block) {
+  std::vector<IRNamedValueType> sorted_inputs(inputs.begin(), inputs.end());
+  std::ranges::sort(sorted_inputs, {}, &IRNamedValueType::GetName);
+  functions_[name] =
+      objects_->make<IRFunction>(make_location(pos, annotations.location), annotations.attributes, name, opset,
+                                 objects_->copy(std::span<const IRNamedValueType>(sorted_inputs)), block);
 }
 
-// From the opening brace to the closing one.
-const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs) {
-  const Level level(block_depth_, next_.at, "blocks");
+// Parses a block from its opening brace to the closing one.
+const IRBlock* Parser::parse_block(std::span<const IRNamedValueType> inputs) {
+  const NestingGuard level(block_depth_, next_.pos, "blocks");
   const OpenBlock open = open_block(inputs);
   expect('{');
   while (!next_.is("return")) {
-    if (next_.kind != token::word && next_.kind != token::quoted) expected("a statement or `return`");
-    operations_.push_back(next_.is("const") ? constant() : statement());
+    if (next_.kind != token::word && next_.kind != token::quoted) throw_expected("a statement or `return`");
+    operations_.push_back(next_.is("const") ? parse_constant() : parse_statement());
   }
   advance();
   std::vector<IRNamedValueType> returned;
   if (!next_.is('}')) {
     do {
-      const position value_at = next_.at;
-      returned.push_back(returned_value(name("the name of a value"), value_at));
+      const position value_pos = next_.pos;
+      returned.push_back(returned_value(parse_name("the name of a value"), value_pos));
     } while (accept(','));
   }
   expect('}');
@@ -197,161 +200,164 @@ const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs) {
   return open.block;
 }
 
-const IRNamedValueType& Parser::returned_value(const Name& name, position at) const {
-  const IRNamedValueType& value = known(name, at);
+const IRNamedValueType& Parser::returned_value(const Name& name, position pos) const {
+  const IRNamedValueType& value = find_value(name, pos);
   const IRTensorValueType* tensor = value.GetType().TryAsTensorType();
-  const bool can_leave = tensor ? tensor->GetDataType() != IRDataType::String
-                                : value.GetType().TryAsListType() || value.GetType().TryCastAsMemoryLayoutType();
-  if (!can_leave)
-    throw ParseError(at, quote(value.GetName()) + " is " + value.GetType().ToString() + ", which no block can return");
+  const bool is_returnable = tensor ? tensor->GetDataType() != IRDataType::String
+                                    : value.GetType().TryAsListType() || value.GetType().TryCastAsMemoryLayoutType();
+  if (!is_returnable)
+    throw ParseError(pos, quote(value.GetName()) + " is " + value.GetType().ToString() + ", which no block can return");
   return value;
 }
 
 Parser::OpenBlock Parser::open_block(std::span<const IRNamedValueType> inputs) {
-  IRBlock* block = objects_->make<IRBlock>(inputs, outer_);
-  const OpenBlock open{block, hidden_.size(), operations_.size(), std::exchange(block_, ++last_block_),
-                       std::exchange(outer_, block)};
-  for (size_t i = 0; i < inputs.size(); ++i) define(names_[inputs[i].GetName()], input_positions_[i], inputs[i]);
+  IRBlock* block = objects_->make<IRBlock>(inputs, current_block_);
+  const OpenBlock open{block, shadowed_names_.size(), operations_.size(), std::exchange(block_id_, ++last_block_id_),
+                       std::exchange(current_block_, block)};
+  for (size_t i = 0; i < inputs.size(); ++i) define_name(names_[inputs[i].GetName()], input_positions_[i], inputs[i]);
   return open;
 }
 
 void Parser::close_block(const OpenBlock& open, std::span<const IRNamedValueType> returned) {
-  const auto all = std::span<const IROperation* const>(operations_).subspan(open.first_operation);
-  open.block->Complete(objects_->copy(all), objects_->copy(returned));
+  const auto operations = std::span<const IROperation* const>(operations_).subspan(open.first_operation);
+  open.block->Complete(objects_->copy(operations), objects_->copy(returned));
   operations_.resize(open.first_operation);
-  restore_names(open.first_hidden);
-  block_ = open.outer_block;
-  outer_ = open.outer;
+  restore_names(open.first_shadowed);
+  block_id_ = open.parent_id;
+  current_block_ = open.parent;
 }
 
-void Parser::restore_names(size_t first_hidden) {
-  while (hidden_.size() > first_hidden) {
-    const Hidden& last = hidden_.back();
+void Parser::restore_names(size_t first_shadowed) {
+  while (shadowed_names_.size() > first_shadowed) {
+    const ShadowedName& last = shadowed_names_.back();
     last.name->value = last.value;
-    last.name->block = last.block;
-    hidden_.pop_back();
+    last.name->block_id = last.block_id;
+    shadowed_names_.pop_back();
   }
 }
 
-Parser::Notes Parser::notes(std::optional<IRAttribute> first) {
-  Notes notes;
-  if (first || next_.is("with")) {
+Parser::Annotations Parser::parse_annotations(std::optional<IRAttribute> first_attribute) {
+  Annotations annotations;
+  if (first_attribute || next_.is("with")) {
     std::vector<IRAttribute> attributes;
-    if (first) attributes.push_back(*first);
+    if (first_attribute) attributes.push_back(*first_attribute);
     if (accept("with")) {
       expect('(');
-      const uint32_t list = ++last_list_;
-      if (first) names_[first->name].list = list;
-      entries(')', [&] {
-        const std::string_view attribute = listed_name(list, "the name of an attribute");
+      const uint32_t list_id = ++last_list_id_;
+      if (first_attribute) names_[first_attribute->name].list_id = list_id;
+      parse_entries(')', [&] {
+        const std::string_view name = parse_unique_name(list_id, "the name of an attribute");
         expect(':');
-        attributes.push_back({attribute, &literal()});
+        attributes.push_back({name, &parse_literal()});
       });
     }
-    notes.attributes = NamedSpan(objects_->copy(std::span<const IRAttribute>(attributes)));
+    annotations.attributes = NamedSpan(objects_->copy(std::span<const IRAttribute>(attributes)));
   }
   if (accept("loc")) {
-    if (next_.kind != token::string) expected("the text of a location in \"");
-    notes.location = objects_->copy(take().unescaped());
+    if (next_.kind != token::string) throw_expected("the text of a location in \"");
+    annotations.location = objects_->copy(take_token().unescape());
   }
-  return notes;
+  return annotations;
 }
 
 // --- Statements
 
-const IROperation* Parser::constant() {
-  const position at = take().at, name_at = next_.at;
-  Name& constant = name("the name of a constant");
+const IROperation* Parser::parse_constant() {
+  const position pos = take_token().pos, name_pos = next_.pos;
+  Name& constant = parse_name("the name of a constant");
   expect('=');
-  const IRValue& value = literal();
-  const Notes with = notes(IRAttribute{"val", &value});
-  const IRNamedValueType named(constant.text, value.GetType(), &value);
-  const auto output = objects_->copy(std::span(&named, 1));
-  define(constant, name_at, output[0]);
+  const IRValue& value = parse_literal();
+  const Annotations annotations = parse_annotations(IRAttribute{"val", &value});
+  const IRNamedValueType output_type(constant.text, value.GetType(), &value);
+  const auto output = objects_->copy(std::span(&output_type, 1));
+  define_name(constant, name_pos, output[0]);
   return objects_->make<IROperation>(
-      location(at, with.location), with.attributes,
+      make_location(pos, annotations.location), annotations.attributes,
       IROperation::Parts{.name = "const", .definition = opset_->FindOperator("const"), .outputs = output});
 }
 
-void Parser::result(Name& name, position at) {
-  Result result{&name, at, nullptr, {}};
+void Parser::parse_result(Name& name, position pos) {
+  Result result{&name, pos, nullptr, {}};
   if (accept(':')) {
-    result.type_at = next_.at;
-    result.type = &type();
+    result.type_pos = next_.pos;
+    result.type = &parse_type();
   }
   results_.push_back(result);
 }
 
-const IROperation* Parser::statement() {
+const IROperation* Parser::parse_statement() {
   const size_t first_result = results_.size();
-  const token first = take();
+  const token first = take_token();
   Operator op;
   if (next_.is('(') || next_.is('.')) {
-    op = operator_name(first);
+    op = parse_operator_name(first);
   } else {
-    result(checked_name(first), first.at);
+    parse_result(get_unreserved_name(first), first.pos);
     while (accept(',')) {
-      const position at = next_.at;
-      result(name("the name of a result"), at);
+      const position pos = next_.pos;
+      parse_result(parse_name("the name of a result"), pos);
     }
     expect('=');
-    if (next_.kind != token::word && next_.kind != token::quoted) expected("the name of an operator");
-    op = operator_name(take());
+    if (next_.kind != token::word && next_.kind != token::quoted) throw_expected("the name of an operator");
+    op = parse_operator_name(take_token());
   }
 
-  IROperation::Parts parts{.name = op.written, .opset = op.opset, .definition = op.definition};
+  IROperation::Parts parts{.name = op.name, .opset = op.opset, .definition = op.definition};
   expect('(');
-  parts.parameters = arguments(op.definition);
-  const Notes with = notes();
-  if (op.definition) check_arguments(op, with.attributes);
+  parts.parameters = parse_arguments(op.definition);
+  const Annotations annotations = parse_annotations();
+  if (op.definition) check_arguments(op, annotations.attributes);
   if (next_.is("do")) {
-    const OperatorCall checked = call_;                       // the operations inside need it too
+    const OperatorCall outer_call = operator_call_;           // overwritten by the operations of the blocks
     std::vector<const IRBlock*> blocks;
     while (accept("do")) {
-      const auto block_inputs = accept('(') ? inputs() : std::span<const IRNamedValueType>();
-      blocks.push_back(body(block_inputs));
+      const auto block_inputs = accept('(') ? parse_inputs() : std::span<const IRNamedValueType>();
+      blocks.push_back(parse_block(block_inputs));
     }
     parts.blocks = objects_->copy(std::span<const IRBlock* const>(blocks));
-    call_ = checked;
-    call_.set_blocks(parts.blocks);
+    operator_call_ = outer_call;
+    operator_call_.set_blocks(parts.blocks);
   }
 
-  const IROperation* made = operation(op, parts, first.at, with, std::span(results_).subspan(first_result));
+  const IROperation* operation =
+      make_operation(op, parts, first.pos, annotations, std::span(results_).subspan(first_result));
   results_.resize(first_result);
-  return made;
-}
-
-// The arguments are checked already.
-const IROperation* Parser::operation(const Operator& op, IROperation::Parts& parts, position at, const Notes& notes,
-                                     std::span<const Result> written) {
-  parts.outputs = results(op, written);
-  for (size_t i = 0; i < written.size(); ++i) define(*written[i].name, written[i].at, parts.outputs[i]);
-  const IROperation* operation = objects_->make<IROperation>(location(at, notes.location), notes.attributes, parts);
-  if (op.definition && options_.GetValidate())
-    if (const ValidationResult verdict = op.definition->RunValidate(*operation); !verdict)
-      throw ParseError(op.at, std::string(op.written) + ": " + verdict.text);
-  if (op.definition && op.definition->TakesAnyName()) calls_.push_back({operation, op.at});
   return operation;
 }
 
-// A callee that is missing is reported when the function is read.
-void Parser::check_call(const Call& call) const {
+// Creates an operation whose arguments are checked already, and defines its results.
+const IROperation* Parser::make_operation(const Operator& op, IROperation::Parts& parts, position pos,
+                                          const Annotations& annotations, std::span<const Result> declared) {
+  parts.outputs = infer_results(op, declared);
+  for (size_t i = 0; i < declared.size(); ++i) define_name(*declared[i].name, declared[i].pos, parts.outputs[i]);
+  const IROperation* operation =
+      objects_->make<IROperation>(make_location(pos, annotations.location), annotations.attributes, parts);
+  if (op.definition && options_.GetValidate())
+    if (const ValidationResult validation = op.definition->RunValidate(*operation); !validation)
+      throw ParseError(op.pos, std::string(op.name) + ": " + validation.text);
+  if (op.definition && op.definition->TakesAnyName()) function_calls_.push_back({operation, op.pos});
+  return operation;
+}
+
+// Compares a call with the function that it calls. Missing functions are ignored here, and reported when the calling
+// function is compiled.
+void Parser::check_call(const FunctionCall& call) const {
   const IROperation& operation = *call.operation;
   const std::string& callee_name = operation.GetAttribute("function").GetScalar<std::string>();
   const auto found = functions_.find(callee_name);
   if (found == functions_.end()) return;
   const IRFunction& callee = *found->second;
-  const auto refuse = [&](const std::string& text) { throw ParseError(call.at, "call: " + text); };
+  const auto refuse = [&](const std::string& text) { throw ParseError(call.pos, "call: " + text); };
 
-  // Both are in ascending order of their names.
+  // Arguments and inputs are both sorted by name.
   const IRParameterArguments *argument = operation.GetParameters().begin(), *end = operation.GetParameters().end();
   for (const IRNamedValueType& input : callee.GetInputs()) {
     if (argument == end || argument->name > input.GetName())
       refuse(quote(callee_name) + " needs " + std::string(input.GetName()));
     if (argument->name < input.GetName()) break;
-    const IRValueType& given = (argument++)->arguments[0].GetType();
-    if (!fits(given, input.GetType()))
-      refuse(std::string(input.GetName()) + " is " + given.ToString() + ", " + quote(callee_name) + " takes " +
+    const IRValueType& argument_type = (argument++)->arguments[0].GetType();
+    if (!is_assignable(argument_type, input.GetType()))
+      refuse(std::string(input.GetName()) + " is " + argument_type.ToString() + ", " + quote(callee_name) + " takes " +
              input.GetType().ToString());
   }
   if (argument != end) refuse(quote(callee_name) + " has no input " + quote(argument->name));
@@ -361,7 +367,7 @@ void Parser::check_call(const Call& call) const {
     refuse(quote(callee_name) + " returns " + std::to_string(returned.size()) + " values, not " +
            std::to_string(results.size()));
   for (size_t i = 0; i < results.size(); ++i)
-    if (!fits(returned[i].GetType(), results[i].GetType()))
+    if (!is_assignable(returned[i].GetType(), results[i].GetType()))
       refuse(std::string(results[i].GetName()) + " is " + returned[i].GetType().ToString() + ", not " +
              results[i].GetType().ToString());
 }
@@ -370,28 +376,29 @@ void Parser::check_call(const Call& call) const {
 
 namespace {
 
-constexpr size_t longest_text = size_t{1} << 30;
+constexpr size_t max_text_size = size_t{1} << 30;
 
-// The whole file; false and a text when it can't be read. It is read and not mapped: a text that changes under the
-// parser would be another program.
+// Reads a whole file. Returns false and sets `error` on failure. The file isn't mapped, because its text could change
+// while it is parsed.
 bool read_file(const std::string& path, std::string& content, std::string& error) {
   std::FILE* file = std::fopen(path.c_str(), "rbe");
   struct stat status;
-  bool good = file && fstat(fileno(file), &status) == 0;
+  bool is_read = file && fstat(fileno(file), &status) == 0;
   size_t size = 0, n = 0;
-  if (good) {
-    content.resize(static_cast<size_t>(std::clamp<off_t>(status.st_size, 0, longest_text)) + 1);
+  if (is_read) {
+    content.resize(static_cast<size_t>(std::clamp<off_t>(status.st_size, 0, max_text_size)) + 1);
     do {
-      if (size == content.size()) content.resize(2 * size);               // it has grown, or is no regular file
+      // The file has grown, or isn't a regular file.
+      if (size == content.size()) content.resize(2 * size);
       n = std::fread(content.data() + size, 1, content.size() - size, file);
       size += n;
-    } while (n > 0 && size <= longest_text);
-    good = !std::ferror(file);
+    } while (n > 0 && size <= max_text_size);
+    is_read = !std::ferror(file);
   }
-  if (!good) error = std::strerror(errno);
+  if (!is_read) error = std::strerror(errno);
   if (file) std::fclose(file);
   content.resize(size);
-  return good;
+  return is_read;
 }
 
 }  // namespace
@@ -400,16 +407,17 @@ namespace Text {
 
 std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>& context, ParserOptions& options,
                                         std::string_view text) {
-  const velt::default_fp_environment arithmetic;              // numbers are read by dividing
+  const velt::default_fp_environment arithmetic;              // sets the rounding mode for parsing numbers
   options.SetError({});
   const std::string& path = options.GetPath();
   const std::string file = path.substr(path.rfind('/') + 1);
-  if (constexpr std::string_view mark = "\xef\xbb\xbf"; text.starts_with(mark)) text.remove_prefix(mark.size());
+  if (constexpr std::string_view byte_order_mark = "\xef\xbb\xbf"; text.starts_with(byte_order_mark))
+    text.remove_prefix(byte_order_mark.size());
   try {
-    if (text.size() > longest_text) throw ParseError({}, "the text has more than 1 GiB");
+    if (text.size() > max_text_size) throw ParseError({}, "the text has more than 1 GiB");
     return Parser(context, options, text).parse();
   } catch (const ParseError& error) {
-    options.SetError(IRLocation(file, error.at.line, error.at.column).GetPosition() + ": " + error.what());
+    options.SetError(IRLocation(file, error.pos.line, error.pos.column).GetPosition() + ": " + error.what());
   } catch (const std::bad_alloc&) {
     options.SetError(file + ": there is not enough memory for this program");
   }

@@ -5,8 +5,8 @@
 namespace QEF {
 namespace {
 
-// Whether a type can be what the parameter takes. Unknown sizes pass.
-bool accepts(const IRParameter& parameter, const IRValueType& type) {
+// Whether a parameter accepts a type. Unknown sizes are accepted.
+bool accepts_type(const IRParameter& parameter, const IRValueType& type) {
   using enum IRParameter::Accepts;
   switch (parameter.accepts) {
     case tensor_list: return type.TryAsListType();
@@ -17,35 +17,37 @@ bool accepts(const IRParameter& parameter, const IRValueType& type) {
       break;
     default: break;
   }
-  const IRTensorValueType* found = type.TryAsTensorType();
-  if (!found || !(parameter.data_types >> static_cast<uint32_t>(found->GetDataType()) & 1)) return false;
+  const IRTensorValueType* tensor_type = type.TryAsTensorType();
+  if (!tensor_type || !(parameter.data_types >> static_cast<uint32_t>(tensor_type->GetDataType()) & 1)) return false;
   if (parameter.accepts != scalar && parameter.accepts != list) return true;
-  const bool one_element = std::ranges::all_of(found->GetDimensions(), [](int64_t n) { return n < 0 || n == 1; });
-  return one_element || (parameter.accepts == list && found->Rank() == 1);
+  const bool has_one_element =
+      std::ranges::all_of(tensor_type->GetDimensions(), [](int64_t n) { return n < 0 || n == 1; });
+  return has_one_element || (parameter.accepts == list && tensor_type->Rank() == 1);
 }
 
 }  // namespace
 
-bool fits(const IRValueType& value, const IRValueType& declared) {
-  const auto all_fit = [](std::span<const int64_t> known, std::span<const int64_t> wanted) {
-    return std::ranges::equal(known, wanted, [](int64_t n, int64_t m) { return m < 0 || n == m; });
+bool is_assignable(const IRValueType& value, const IRValueType& declared) {
+  const auto are_assignable = [](std::span<const int64_t> sizes, std::span<const int64_t> declared_sizes) {
+    return std::ranges::equal(sizes, declared_sizes, [](int64_t n, int64_t m) { return m < 0 || n == m; });
   };
-  if (const IRTensorValueType* wanted = declared.TryAsTensorType()) {
+  if (const IRTensorValueType* declared_tensor = declared.TryAsTensorType()) {
     const IRTensorValueType* tensor = value.TryAsTensorType();
-    if (!tensor || tensor->GetDataType() != wanted->GetDataType()) return false;
-    if (!wanted->HasFixedRank()) return true;
-    if (!tensor->HasFixedRank()) return std::ranges::all_of(wanted->GetDimensions(), [](int64_t n) { return n < 0; });
-    return all_fit(tensor->GetDimensions(), wanted->GetDimensions());
+    if (!tensor || tensor->GetDataType() != declared_tensor->GetDataType()) return false;
+    if (!declared_tensor->HasFixedRank()) return true;
+    if (!tensor->HasFixedRank())
+      return std::ranges::all_of(declared_tensor->GetDimensions(), [](int64_t n) { return n < 0; });
+    return are_assignable(tensor->GetDimensions(), declared_tensor->GetDimensions());
   }
-  if (const IRListValueType* wanted = declared.TryAsListType()) {
+  if (const IRListValueType* declared_list = declared.TryAsListType()) {
     const IRListValueType* list = value.TryAsListType();
-    return list && fits(list->GetElementType(), wanted->GetElementType()) &&
-           (wanted->GetLength() < 0 || wanted->GetLength() == list->GetLength());
+    return list && is_assignable(list->GetElementType(), declared_list->GetElementType()) &&
+           (declared_list->GetLength() < 0 || declared_list->GetLength() == list->GetLength());
   }
-  return value.ToString() == declared.ToString();       // states and buffers: the same layout
+  return value.ToString() == declared.ToString();       // states and buffers must have the same layout
 }
 
-// Most operators occur again and again: the name remembers what it meant.
+// Caches the result in the name, since most operators are used many times.
 const IROperator* Parser::find_operator(const IROpset& opset, Name& name) const {
   if (!options_.GetCheck()) return nullptr;
   if (name.opset != &opset) {
@@ -55,176 +57,183 @@ const IROperator* Parser::find_operator(const IROpset& opset, Name& name) const 
   return name.definition;
 }
 
-// The first word is taken; a point may join it to a second one.
-Parser::Operator Parser::operator_name(const token& first) {
-  Name& word = checked_name(first);
-  if (!accept('.')) return {word.text, nullptr, find_operator(*opset_, word), first.at};
-  return prefixed_operator(word, name("the name of an operator"), first.at);
+// Parses the rest of an operator's name. The first word, which is an opset if a point follows, has been read.
+Parser::Operator Parser::parse_operator_name(const token& first) {
+  Name& word = get_unreserved_name(first);
+  if (!accept('.')) return {word.text, nullptr, find_operator(*opset_, word), first.pos};
+  return find_prefixed_operator(word, parse_name("the name of an operator"), first.pos);
 }
 
-Parser::Operator Parser::prefixed_operator(const Name& prefix, Name& plain, position at) {
+Parser::Operator Parser::find_prefixed_operator(const Name& prefix, Name& operator_name, position pos) {
   const IROpset* opset = context_->GetOpset(prefix.text);
-  if (!opset) throw ParseError(at, "there is no opset " + quote(prefix.text));
-  const std::string_view written = names_[std::string(prefix.text) + "." + std::string(plain.text)].text;
-  return {written, opset, find_operator(*opset, plain), at};
+  if (!opset) throw ParseError(pos, "there is no opset " + quote(prefix.text));
+  const std::string_view full_name = names_[std::string(prefix.text) + "." + std::string(operator_name.text)].text;
+  return {full_name, opset, find_operator(*opset, operator_name), pos};
 }
 
-// Behind the opening parenthesis. Answers the arguments by ascending names; arguments_ keeps the text order.
-NamedSpan<IRParameterArguments> Parser::arguments(const IROperator* definition) {
+// Parses arguments after the opening parenthesis. Returns them sorted by name; arguments_ has them in the order of the
+// text.
+NamedSpan<IRParameterArguments> Parser::parse_arguments(const IROperator* definition) {
   arguments_.clear();
-  const auto value = [&] {
+  const auto parse_value = [&] {
     const bool is_word = next_.kind == token::word || next_.kind == token::quoted;
     const Name* name = is_word ? &names_[next_.text] : nullptr;
-    if (name && (!name->reserved || next_.kind == token::quoted)) values_.emplace_back(known(*name, take().at));
-    else values_.emplace_back(literal());
+    if (name && (!name->is_reserved || next_.kind == token::quoted))
+      values_.emplace_back(find_value(*name, take_token().pos));
+    else values_.emplace_back(parse_literal());
   };
-  const uint32_t list = ++last_list_;
-  entries_or_none(')', [&] {
-    const position at = next_.at;
-    const std::string_view name = listed_name(list, "the name of a parameter");
+  const uint32_t list_id = ++last_list_id_;
+  parse_entries_or_none(')', [&] {
+    const position pos = next_.pos;
+    const std::string_view name = parse_unique_name(list_id, "the name of a parameter");
     expect(':');
     values_.clear();
-    if (accept('(')) entries(')', value);
-    else value();
-    add_argument(definition, name, at);
+    if (accept('(')) parse_entries(')', parse_value);
+    else parse_value();
+    add_argument(definition, name, pos);
   });
-  return sorted_arguments();
+  return sort_arguments();
 }
 
-void Parser::add_argument(const IROperator* definition, std::string_view name, position at) {
+void Parser::add_argument(const IROperator* definition, std::string_view name, position pos) {
   arguments_.push_back({{name, objects_->copy(std::span<const IRArgument>(values_))},
-                        definition ? definition->FindParameter(name) : nullptr, at});
+                        definition ? definition->FindParameter(name) : nullptr, pos});
 }
 
-NamedSpan<IRParameterArguments> Parser::sorted_arguments() {
+NamedSpan<IRParameterArguments> Parser::sort_arguments() {
   sorted_arguments_.clear();
   for (const Argument& argument : arguments_) sorted_arguments_.push_back(argument.values);
   std::ranges::sort(sorted_arguments_, {}, &IRParameterArguments::name);
   return NamedSpan(objects_->copy(std::span<const IRParameterArguments>(sorted_arguments_)));
 }
 
-// Checks arguments_ against the operator's parameters and hands them to call_.
+// Checks arguments_ against the operator's parameters, and passes them to operator_call_.
 void Parser::check_arguments(const Operator& op, const NamedSpan<IRAttribute>& attributes) {
   const std::span<const IRParameter> parameters = op.definition->GetParameters();
-  const auto refuse = [&](position at, const std::string& text) {
-    throw ParseError(at, std::string(op.written) + ": " + text);
+  const auto refuse = [&](position pos, const std::string& text) {
+    throw ParseError(pos, std::string(op.name) + ": " + text);
   };
-  call_.start(*storage_, *op.definition);
+  operator_call_.reset(*storage_, *op.definition);
 
-  const auto check_value = [&](const IRParameter& parameter, const IRArgument& value, position at) {
-    if (!accepts(parameter, value.GetType()))
-      refuse(at,
+  const auto check_value = [&](const IRParameter& parameter, const IRArgument& value, position pos) {
+    if (!accepts_type(parameter, value.GetType()))
+      refuse(pos,
              std::string(parameter.name) + " takes " + parameter.Describe() + ", not " + value.GetType().ToString());
-    if (parameter.constant && !value.TryGetValue())
-      refuse(at, std::string(parameter.name) + " must be a constant, " + quote(value.GetName()) + " is none");
+    if (parameter.must_be_constant && !value.TryGetValue())
+      refuse(pos, std::string(parameter.name) + " must be a constant, " + quote(value.GetName()) + " is none");
   };
 
   for (const Argument& argument : arguments_) {
     const IRParameter* parameter = argument.parameter;
     if (!parameter) {
-      std::string known;
+      std::string parameter_names;
       for (const IRParameter& p : parameters)
-        if (!p.attribute) known += (known.empty() ? "" : ", ") + std::string(p.name);
-      refuse(argument.at, "there is no parameter " + quote(argument.values.name) +
-                              (known.empty() ? "" : "; it takes " + known));
+        if (!p.is_attribute) parameter_names += (parameter_names.empty() ? "" : ", ") + std::string(p.name);
+      refuse(argument.pos, "there is no parameter " + quote(argument.values.name) +
+                               (parameter_names.empty() ? "" : "; it takes " + parameter_names));
     }
     const auto values = argument.values.arguments;
-    if (values.size() > 1 && !parameter->several)
-      refuse(argument.at, std::string(parameter->name) + " takes one value");
-    for (const IRArgument& value : values) check_value(*parameter, value, argument.at);
-    call_.set_arguments(static_cast<size_t>(parameter - parameters.data()), values);
+    if (values.size() > 1 && !parameter->is_variadic)
+      refuse(argument.pos, std::string(parameter->name) + " takes one value");
+    for (const IRArgument& value : values) check_value(*parameter, value, argument.pos);
+    operator_call_.set_arguments(static_cast<size_t>(parameter - parameters.data()), values);
   }
 
   for (size_t i = 0; i < parameters.size(); ++i) {
     const IRParameter& parameter = parameters[i];
-    if (parameter.attribute) {
+    if (parameter.is_attribute) {
       if (const IRAttribute* attribute = attributes.find(parameter.name)) {
         const IRArgument value(*attribute->value);
-        check_value(parameter, value, op.at);
-        call_.set_arguments(i, objects_->copy(std::span(&value, 1)));
+        check_value(parameter, value, op.pos);
+        operator_call_.set_arguments(i, objects_->copy(std::span(&value, 1)));
       }
     }
-    if (!parameter.optional && !call_.given(i))
-      refuse(op.at, (parameter.attribute ? "attribute " : "") + std::string(parameter.name) + " is missing");
+    if (!parameter.is_optional && !operator_call_.has_argument(i))
+      refuse(op.pos, (parameter.is_attribute ? "attribute " : "") + std::string(parameter.name) + " is missing");
   }
 }
 
-// Finds the types of an operation's results, as far as the text leaves them out, and checks those that it states.
-std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<const Result> written) {
+// Infers the types of an operation's results, and checks the declared ones.
+std::span<const IRNamedValueType> Parser::infer_results(const Operator& op, std::span<const Result> declared) {
   std::vector<IRNamedValueType>& outputs = outputs_;
   outputs.clear();
   if (!op.definition) {
-    for (const Result& result : written) {
+    for (const Result& result : declared) {
       if (!result.type && !options_.GetCheck())
-        throw ParseError(result.at, "the type of " + quote(result.name->text) + " must be written");
-      if (!result.type) throw ParseError(op.at, (op.opset ? op.opset : opset_)->DescribeUnknown(op.written));
+        throw ParseError(result.pos, "the type of " + quote(result.name->text) + " must be written");
+      if (!result.type) throw ParseError(op.pos, (op.opset ? op.opset : opset_)->DescribeUnknown(op.name));
       outputs.emplace_back(result.name->text, *result.type);
     }
     return objects_->copy(std::span<const IRNamedValueType>(outputs));
   }
 
   const std::span<const IROperator::Result> definitions = op.definition->GetResults();
-  const size_t most = definitions.size(),
-               least = most - std::ranges::count_if(definitions, &IROperator::Result::optional);
-  const bool several = most > 0 && definitions.back().several;
-  if (written.size() < least || (written.size() > most && !several))
-    throw ParseError(op.at, std::string(op.written) + " has " + std::to_string(least) +
-                                 (several       ? " or more"
-                                  : least < most ? " to " + std::to_string(most)
-                                                 : "") +
-                                 " results, not " + std::to_string(written.size()));
-  for (size_t i = 0; i < written.size(); ++i) {
-    const IRTensorValueType* tensor = written[i].type ? written[i].type->TryAsTensorType() : nullptr;
-    if (!written[i].type && definitions[std::min(i, most - 1)].written())
-      throw ParseError(written[i].at, std::string(op.written) + " needs the type of its result: " +
-                                           std::string(written[i].name->text) + ": type = ...");
-    call_.results.push_back({written[i].type, nullptr, nullptr, {}});
-    call_.sizes.push_back(tensor && tensor->HasFixedRank() ? tensor->GetShape() : shape());
+  const size_t max_count = definitions.size(),
+               min_count = max_count - std::ranges::count_if(definitions, &IROperator::Result::is_optional);
+  const bool is_variadic = max_count > 0 && definitions.back().is_variadic;
+  if (declared.size() < min_count || (declared.size() > max_count && !is_variadic))
+    throw ParseError(op.pos, std::string(op.name) + " has " + std::to_string(min_count) +
+                                  (is_variadic             ? " or more"
+                                   : min_count < max_count ? " to " + std::to_string(max_count)
+                                                           : "") +
+                                  " results, not " + std::to_string(declared.size()));
+  for (size_t i = 0; i < declared.size(); ++i) {
+    const IRTensorValueType* tensor = declared[i].type ? declared[i].type->TryAsTensorType() : nullptr;
+    if (!declared[i].type && definitions[std::min(i, max_count - 1)].needs_declared_type())
+      throw ParseError(declared[i].pos, std::string(op.name) + " needs the type of its result: " +
+                                             std::string(declared[i].name->text) + ": type = ...");
+    operator_call_.results.push_back({declared[i].type, nullptr, nullptr, {}});
+    operator_call_.result_shapes.push_back(tensor && tensor->HasFixedRank() ? tensor->GetShape() : shape());
   }
 
-  if (const std::string problem = op.definition->GetInfer()(call_); !problem.empty())
-    throw ParseError(op.at, std::string(op.written) + ": " + problem);
-  for (size_t i = 0; i < written.size(); ++i) {
-    const IROperator::Result& definition = definitions[std::min(i, most - 1)];
-    outputs.emplace_back(written[i].name->text, result_type(definition, i, written[i]), call_.results[i].value);
+  if (const std::string problem = op.definition->GetInfer()(operator_call_); !problem.empty())
+    throw ParseError(op.pos, std::string(op.name) + ": " + problem);
+  for (size_t i = 0; i < declared.size(); ++i) {
+    const IROperator::Result& definition = definitions[std::min(i, max_count - 1)];
+    outputs.emplace_back(declared[i].name->text, infer_result_type(definition, i, declared[i]),
+                         operator_call_.results[i].value);
   }
   return objects_->copy(std::span<const IRNamedValueType>(outputs));
 }
 
-const IRValueType& Parser::result_type(const IROperator::Result& definition, size_t i, const Result& written) {
-  const auto mismatch = [&](const IRValueType& found) {
-    return ParseError(written.type_at, std::string(written.name->text) + " is " + found.ToString() + ", not " +
-                                            written.type->ToString());
+const IRValueType& Parser::infer_result_type(const IROperator::Result& definition, size_t i, const Result& declared) {
+  const auto mismatch = [&](const IRValueType& inferred) {
+    return ParseError(declared.type_pos, std::string(declared.name->text) + " is " + inferred.ToString() + ", not " +
+                                              declared.type->ToString());
   };
-  // A stated type says no more than what is found, but for the rank.
-  if (const IRValueType* found = call_.results[i].type) {
-    if (written.type && !fits(*found, *written.type)) throw mismatch(*found);
-    const IRTensorValueType* tensor = found->TryAsTensorType();
-    return written.type && tensor && !tensor->HasFixedRank() ? *written.type : *found;
+  // The inferred type is at least as specific as the declared one, except if its rank is unknown.
+  if (const IRValueType* inferred = operator_call_.results[i].type) {
+    if (declared.type && !is_assignable(*inferred, *declared.type)) throw mismatch(*inferred);
+    const IRTensorValueType* tensor = inferred->TryAsTensorType();
+    return declared.type && tensor && !tensor->HasFixedRank() ? *declared.type : *inferred;
   }
 
-  // The data types of plain tensors are checked where the operator is compiled.
-  const IRTensorValueType* wanted = written.type ? written.type->TryAsTensorType() : nullptr;
-  if (!wanted && definition.written())
-    throw ParseError(written.type_at,
-                     std::string(written.name->text) + " is a tensor, not " + written.type->ToString());
-  const IRTensorValueType* like = nullptr;              // a type at hand that may do
+  // Declared data types are only checked when the operator is compiled.
+  const IRTensorValueType* declared_tensor = declared.type ? declared.type->TryAsTensorType() : nullptr;
+  if (!declared_tensor && definition.needs_declared_type())
+    throw ParseError(declared.type_pos,
+                     std::string(declared.name->text) + " is a tensor, not " + declared.type->ToString());
+  const IRTensorValueType* argument_tensor = nullptr;   // type of an argument, which is reused if it equals the
+                                                        // result's
   if (definition.parameter) {
-    const size_t parameter = call_.given(*definition.parameter) ? *definition.parameter : 0;
-    like = call_.type(parameter).TryAsTensorType();
+    const size_t parameter = operator_call_.has_argument(*definition.parameter) ? *definition.parameter : 0;
+    argument_tensor = operator_call_.argument_type(parameter).TryAsTensorType();
   }
-  const IRDataType data_type = wanted                          ? wanted->GetDataType()
-                               : call_.results[i].data_type ? *call_.results[i].data_type
-                               : like                       ? like->GetDataType()
-                                                            : *definition.data_type;
-  const shape& sizes = call_.sizes[i];
-  const IRTensorValueType found = call_.any_rank() ? IRTensorValueType(data_type) : IRTensorValueType(data_type, sizes);
-  if (written.type && !fits(found, *written.type)) throw mismatch(found);
-  if (call_.any_rank()) return written.type ? *written.type : keep(found);
-  if (like && like->GetDataType() == data_type && like->HasFixedRank() && like->GetShape() == sizes) return *like;
+  const IRDataType data_type = declared_tensor                       ? declared_tensor->GetDataType()
+                               : operator_call_.results[i].data_type ? *operator_call_.results[i].data_type
+                               : argument_tensor                     ? argument_tensor->GetDataType()
+                                                                     : *definition.data_type;
+  const shape& sizes = operator_call_.result_shapes[i];
+  const IRTensorValueType inferred =
+      operator_call_.has_unknown_rank() ? IRTensorValueType(data_type) : IRTensorValueType(data_type, sizes);
+  if (declared.type && !is_assignable(inferred, *declared.type)) throw mismatch(inferred);
+  if (operator_call_.has_unknown_rank()) return declared.type ? *declared.type : intern_type(inferred);
+  if (argument_tensor && argument_tensor->GetDataType() == data_type && argument_tensor->HasFixedRank() &&
+      argument_tensor->GetShape() == sizes)
+    return *argument_tensor;
   if (!fits_in_memory(sizes, data_type))
-    throw ParseError(written.at, quote(written.name->text) + " has more than 2^62 bits");
-  return keep(found);
+    throw ParseError(declared.pos, quote(declared.name->text) + " has more than 2^62 bits");
+  return intern_type(inferred);
 }
 
 }  // namespace QEF

@@ -11,23 +11,25 @@
 namespace QEF {
 namespace {
 
-constexpr uint64_t largest_tensor = uint64_t{1} << 62;                  // bits
-constexpr size_t most_filled_bytes = size_t{64} << 20;
+constexpr uint64_t max_tensor_bits = uint64_t{1} << 62;
+constexpr size_t max_filled_bytes = size_t{64} << 20;
 
-// The number of elements; none when an element type of this width makes the tensor too large. Unknown sizes count as 1.
+// Returns the number of elements, where unknown sizes count as 1. Returns nullopt if the tensor is too large with
+// elements of `bits` bits.
 std::optional<uint64_t> count_elements(const shape& sizes, unsigned bits) {
-  uint64_t total = std::max(bits, 1u), count = 1;
+  uint64_t total_bits = std::max(bits, 1u), count = 1;
   for (int64_t n : sizes.sizes()) {
     if (n < 0) continue;
-    count *= static_cast<uint64_t>(n);                                  // at most the total, which has no factor 0
-    const auto product = velt::checked_mul(total, static_cast<uint64_t>(std::max<int64_t>(n, 1)));
-    if (!product || *product > largest_tensor) return std::nullopt;
-    total = *product;
+    // can't overflow: it is at most `total_bits`, which ignores factors of 0
+    count *= static_cast<uint64_t>(n);
+    const auto product = velt::checked_mul(total_bits, static_cast<uint64_t>(std::max<int64_t>(n, 1)));
+    if (!product || *product > max_tensor_bits) return std::nullopt;
+    total_bits = *product;
   }
   return count;
 }
 
-// One element per common scalar, so that not every number brings a type of its own.
+// Returns a shared type for scalars, so that constants needn't have types of their own.
 const IRTensorValueType& scalar_type(IRDataType type) {
   const auto& types = velt::platform::lazy_static<[] {
     std::array<std::optional<IRTensorValueType>, 32> all;
@@ -45,8 +47,8 @@ bool is_scalar(const token& t) {
   return is_number(t) || t.kind == token::string || t.is("true") || t.is("false");
 }
 
-// False where the number is too large for T, or isn't all of the text.
-template <class T> bool read_number(std::string_view text, T& value) {
+// Returns false if the value is out of range for T, or if the text contains more than a number.
+template <class T> bool parse_number(std::string_view text, T& value) {
   const char* const end = text.data() + text.size();
   const auto [last, error] = std::from_chars(text.data(), end, value);
   return error == std::errc() && last == end;
@@ -68,36 +70,36 @@ uint64_t byte_count(const IRTensorValueType& type) {
 
 // --- Types
 
-int64_t Parser::whole_number(std::string_view what) {
+int64_t Parser::parse_int(std::string_view what) {
   int64_t value = 0;
-  if (next_.kind != token::integer) expected(what);
-  if (!read_number(next_.text, value)) throw ParseError(next_.at, next_.describe() + " is too large");
+  if (next_.kind != token::integer) throw_expected(what);
+  if (!parse_number(next_.text, value)) throw ParseError(next_.pos, next_.describe() + " is too large");
   advance();
   return value;
 }
 
-int64_t Parser::size() {
+int64_t Parser::parse_size() {
   if (accept('?')) return shape::unknown;
-  const position at = next_.at;
-  const int64_t n = whole_number("a size or `?`");
-  if (n < 0) throw ParseError(at, "a size can't be negative");
+  const position pos = next_.pos;
+  const int64_t n = parse_int("a size or `?`");
+  if (n < 0) throw ParseError(pos, "a size can't be negative");
   return n;
 }
 
-// Behind the opening bracket.
-shape Parser::sizes() {
+// Parses sizes after the opening bracket.
+shape Parser::parse_sizes() {
   shape result;
-  entries(']', [&] {
-    const position at = next_.at;
-    if (!result.add(size())) throw ParseError(at, "a tensor has at most 8 dimensions");
+  parse_entries(']', [&] {
+    const position pos = next_.pos;
+    if (!result.add(parse_size())) throw ParseError(pos, "a tensor has at most 8 dimensions");
   });
   return result;
 }
 
-IRTensorValueType Parser::tensor_type() {
+IRTensorValueType Parser::parse_tensor_type() {
   const token element = next_;
   const IRDataTypeInfo* info = element.kind == token::word ? FindDataType(element.text) : nullptr;
-  if (!info) expected("a type");
+  if (!info) throw_expected("a type");
   advance();
   if (!accept('[')) return {info->type, shape()};
   if (next_.is('.')) {
@@ -105,106 +107,108 @@ IRTensorValueType Parser::tensor_type() {
     expect(']');
     return IRTensorValueType(info->type);
   }
-  const shape result = sizes();
-  if (!fits_in_memory(result, info->type)) throw ParseError(element.at, "this tensor has more than 2^62 bits");
+  const shape result = parse_sizes();
+  if (!fits_in_memory(result, info->type)) throw ParseError(element.pos, "this tensor has more than 2^62 bits");
   return {info->type, result};
 }
 
-IRTensorValueType Parser::plain_tensor_type() {
-  const position at = next_.at;
-  const IRTensorValueType result = tensor_type();
-  if (result.GetDataType() == IRDataType::String) throw ParseError(at, "only constants hold strings");
+IRTensorValueType Parser::parse_non_string_tensor_type() {
+  const position pos = next_.pos;
+  const IRTensorValueType result = parse_tensor_type();
+  if (result.GetDataType() == IRDataType::String) throw ParseError(pos, "only constants hold strings");
   return result;
 }
 
-const IRTensorValueType& Parser::keep(const IRTensorValueType& type) {
+const IRTensorValueType& Parser::intern_type(const IRTensorValueType& type) {
   if (type.Rank() == 0) return scalar_type(type.GetDataType());
   size_t hash = static_cast<size_t>(type.GetDataType()) + type.HasFixedRank();
   for (int64_t n : type.GetDimensions()) hash = hash * 31 + static_cast<size_t>(n);
   const IRTensorValueType*& recent = recent_types_[hash % recent_types_.size()];
-  const bool same = recent && recent->GetDataType() == type.GetDataType() &&
-                    recent->HasFixedRank() == type.HasFixedRank() && recent->GetShape() == type.GetShape();
-  if (!same) recent = storage_->make<IRTensorValueType>(type);
+  const bool is_same = recent && recent->GetDataType() == type.GetDataType() &&
+                       recent->HasFixedRank() == type.HasFixedRank() &&
+                       recent->GetShape() == type.GetShape();
+  if (!is_same) recent = storage_->make<IRTensorValueType>(type);
   return *recent;
 }
 
-const IRValueType& Parser::type() {
-  const position at = next_.at;
+const IRValueType& Parser::parse_type() {
+  const position pos = next_.pos;
   if (accept("list")) {
     expect('(');
-    const IRTensorValueType element = plain_tensor_type();
-    if (element.Rank() == shape::capacity) throw ParseError(at, "the elements of a list have at most 7 dimensions");
+    const IRTensorValueType element = parse_non_string_tensor_type();
+    if (element.Rank() == shape::capacity) throw ParseError(pos, "the elements of a list have at most 7 dimensions");
     expect(',');
-    const int64_t length = size();
+    const int64_t length = parse_size();
     expect(')');
     return *storage_->make<IRListValueType>(element, length);
   }
   if (accept("state")) {
     expect('(');
-    const IRValueType& wrapped = next_.is("buffer") ? buffer_type() : keep(plain_tensor_type());
+    const IRValueType& wrapped = next_.is("buffer") ? parse_buffer_type() : intern_type(parse_non_string_tensor_type());
     expect(')');
     return *storage_->make<IRStateValueType>(wrapped);
   }
-  if (next_.is("buffer")) return buffer_type();
-  if (accept("pixels")) return pixel_type(at);
-  return keep(plain_tensor_type());
+  if (next_.is("buffer")) return parse_buffer_type();
+  if (accept("pixels")) return parse_pixel_type(pos);
+  return intern_type(parse_non_string_tensor_type());
 }
 
-const IRValueType& Parser::buffer_type() {
+const IRValueType& Parser::parse_buffer_type() {
   expect("buffer");
   expect('(');
-  const IRTensorValueType tensor = plain_tensor_type();
+  const IRTensorValueType tensor = parse_non_string_tensor_type();
   IRTensorBufferType::Layout layout;
-  for (const uint32_t list = ++last_list_; accept(',');) {
+  for (const uint32_t list_id = ++last_list_id_; accept(',');) {
     const token property = next_;
-    listed_name(list, "a property: `interleave`, `strides` or `row_alignment`");
+    parse_unique_name(list_id, "a property: `interleave`, `strides` or `row_alignment`");
     expect(':');
-    const auto copy = [&](std::array<IRProperty, shape::capacity>& values, uint8_t& count) {
+    const auto parse_values = [&](std::array<IRProperty, shape::capacity>& values, uint8_t& count) {
       expect('[');
-      const shape numbers = sizes();
+      const shape numbers = parse_sizes();
       std::ranges::copy(numbers.sizes(), values.begin());
       count = numbers.rank;
       return numbers;
     };
     if (property.text == "interleave") {
-      const shape factors = copy(layout.interleave, layout.interleave_count);
+      const shape factors = parse_values(layout.interleave, layout.interleave_count);
       for (int64_t factor : factors.sizes())
-        if (factor == 0 || factor > 255) throw ParseError(property.at, "interleave factors lie between 1 and 255");
+        if (factor == 0 || factor > 255) throw ParseError(property.pos, "interleave factors lie between 1 and 255");
       if (tensor.HasFixedRank() && factors.rank > tensor.Rank())
-        throw ParseError(property.at, "there are more interleave factors than dimensions");
+        throw ParseError(property.pos, "there are more interleave factors than dimensions");
     } else if (property.text == "strides") {
-      const shape strides = copy(layout.strides, layout.stride_count);
+      const shape strides = parse_values(layout.strides, layout.stride_count);
       if (tensor.HasFixedRank() && strides.rank != tensor.Rank())
-        throw ParseError(property.at, "there must be one stride per dimension");
+        throw ParseError(property.pos, "there must be one stride per dimension");
     } else if (property.text == "row_alignment") {
-      layout.row_alignment = size();
+      layout.row_alignment = parse_size();
     } else {
-      throw ParseError(property.at, "a buffer has the properties `interleave`, `strides` and `row_alignment`, not " +
-                                         property.describe());
+      throw ParseError(property.pos, "a buffer has the properties `interleave`, `strides` and `row_alignment`, not " +
+                                          property.describe());
     }
   }
   expect(')');
   return *storage_->make<IRTensorBufferType>(tensor, layout);
 }
 
-const IRValueType& Parser::pixel_type(position at) {
+const IRValueType& Parser::parse_pixel_type(position pos) {
   expect('(');
-  const int64_t format = whole_number("the code of a pixel format");
+  const int64_t format = parse_int("the code of a pixel format");
   expect(',');
   expect('[');
-  const shape pixels = sizes();
+  const shape pixels = parse_sizes();
   expect(')');
   const IRPixelBufferType* type = storage_->make<IRPixelBufferType>(format, pixels);
-  shape all = pixels;
-  if (type->GetChannels() > 0 && !all.add(type->GetChannels()))
-    throw ParseError(at, "a pixel buffer has at most 8 dimensions, its channels included");
-  if (!fits_in_memory(all, type->GetDataType())) throw ParseError(at, "this buffer has more than 2^62 bits");
+  shape sizes_with_channels = pixels;
+  if (type->GetChannels() > 0 && !sizes_with_channels.add(type->GetChannels()))
+    throw ParseError(pos, "a pixel buffer has at most 8 dimensions, its channels included");
+  if (!fits_in_memory(sizes_with_channels, type->GetDataType()))
+    throw ParseError(pos, "this buffer has more than 2^62 bits");
   return *type;
 }
 
 // --- Elements
 
-void Parser::Elements::start(IRDataType data_type) {
+void Parser::Elements::reset(IRDataType data_type) {
   type = FindDataType(data_type);
   count = 0;
   bytes.clear();
@@ -217,7 +221,8 @@ template <class T> void Parser::Elements::append_bytes(T value) {
   std::memcpy(bytes.data() + end, &value, sizeof value);
 }
 
-// The stream of packed elements: lowest bit of the first byte first.
+// Appends the bits of an element whose type is smaller than a byte. Elements are packed from the lowest bit of the
+// first byte on.
 void Parser::Elements::append_bits(unsigned value) {
   size_t bit = count * type->bits;
   for (unsigned left = type->bits; left > 0; --left, ++bit, value >>= 1) {
@@ -227,46 +232,47 @@ void Parser::Elements::append_bits(unsigned value) {
 }
 
 void Parser::Elements::append(const token& element) {
-  const auto wrong = [&](const char* wanted) {
-    return ParseError(element.at, std::string("expected ") + wanted + ", found " + element.describe());
+  const auto expected_error = [&](const char* expected) {
+    return ParseError(element.pos, std::string("expected ") + expected + ", found " + element.describe());
   };
-  const auto does_not_fit = [&] {
-    return ParseError(element.at, element.describe() + " does not fit " + std::string(type->name));
+  const auto range_error = [&] {
+    return ParseError(element.pos, element.describe() + " does not fit " + std::string(type->name));
   };
 
   if (type->type == IRDataType::String) {
-    if (element.kind != token::string) throw wrong("a string");
-    texts.push_back(element.unescaped());
+    if (element.kind != token::string) throw expected_error("a string");
+    texts.push_back(element.unescape());
   } else if (type->type == IRDataType::Bool) {
-    if (!element.is("true") && !element.is("false")) throw wrong("`true` or `false`");
+    if (!element.is("true") && !element.is("false")) throw expected_error("`true` or `false`");
     append_bytes(element.is("true"));
   } else if (velt::find_element(type->velt)->kind == velt::element_class::floating || type->type == IRDataType::Bf16) {
-    if (!is_number(element)) throw wrong("a number");
+    if (!is_number(element)) throw expected_error("a number");
     float value = 0;
-    if (!read_number(element.text, value)) {
-      double wide = 0;
-      if (!read_number(element.text, wide) || std::abs(wide) > 1) throw does_not_fit();
-      value = static_cast<float>(wide);                 // 0, which is nearer than the smallest float
+    if (!parse_number(element.text, value)) {
+      double value_as_double = 0;
+      if (!parse_number(element.text, value_as_double) || std::abs(value_as_double) > 1) throw range_error();
+      value = static_cast<float>(value_as_double);      // The value is too small for a float, so it is rounded to 0.
     }
-    const auto append_rounded = [&](auto rounded) {
-      if (std::isinf(velt::to_float(rounded)) && !std::isinf(value)) throw does_not_fit();
+    const auto append_float = [&](auto rounded) {
+      if (std::isinf(velt::to_float(rounded)) && !std::isinf(value)) throw range_error();
       append_bytes(rounded);
     };
-    if (type->type == IRDataType::Fp32) append_rounded(value);
-    else if (type->type == IRDataType::Fp16) append_rounded(velt::to_half(value));
-    else append_rounded(velt::to_bf16(value));
+    if (type->type == IRDataType::Fp32) append_float(value);
+    else if (type->type == IRDataType::Fp16) append_float(velt::to_half(value));
+    else append_float(velt::to_bf16(value));
   } else {
-    if (element.kind != token::integer) throw wrong("a whole number");
-    const auto append_integer = [&]<class T>(T value, uint64_t low, uint64_t high) {
-      if (!read_number(element.text, value) || value < static_cast<T>(low) || value > static_cast<T>(high))
-        throw does_not_fit();
+    if (element.kind != token::integer) throw expected_error("a whole number");
+    const auto append_integer = [&]<class T>(T value, uint64_t min, uint64_t max) {
+      if (!parse_number(element.text, value) || value < static_cast<T>(min) || value > static_cast<T>(max))
+        throw range_error();
       if (type->bits < 8) append_bits(static_cast<unsigned>(value));
-      else std::memcpy(&*bytes.insert(bytes.end(), type->bits / 8, {}), &value, type->bits / 8);    // little-endian
+      // assumes little-endian
+      else std::memcpy(&*bytes.insert(bytes.end(), type->bits / 8, {}), &value, type->bits / 8);
     };
     const bool is_signed = velt::find_element(type->velt)->kind == velt::element_class::signed_integer;
-    const uint64_t all = ~uint64_t{0};
-    if (is_signed) append_integer(int64_t{}, all << (type->bits - 1), ~(all << (type->bits - 1)));
-    else append_integer(uint64_t{}, 0, all >> (64 - type->bits));
+    const uint64_t all_bits = ~uint64_t{0};
+    if (is_signed) append_integer(int64_t{}, all_bits << (type->bits - 1), ~(all_bits << (type->bits - 1)));
+    else append_integer(uint64_t{}, 0, all_bits >> (64 - type->bits));
   }
   ++count;
 }
@@ -275,170 +281,172 @@ void Parser::Elements::repeat(size_t total) {
   if (type->type == IRDataType::String) {
     texts.resize(total, std::string(texts[0]));
   } else {
-    // Eight elements fill whole bytes for every width; the pattern then goes on by itself.
+    // Eight elements of any width fill whole bytes, which can then be copied.
     if (type->bits < 8) {
       const unsigned value = static_cast<unsigned>(bytes[0]);
       while (count < 8) append_bits(value), ++count;
     }
-    const size_t pattern = bytes.size(), size = (total * type->bits + 7) / 8;
+    const size_t pattern_size = bytes.size(), size = (total * type->bits + 7) / 8;
     bytes.resize(size);
-    for (size_t i = pattern; i < size; i += std::min(i, size - i))
+    for (size_t i = pattern_size; i < size; i += std::min(i, size - i))
       std::memcpy(bytes.data() + i, bytes.data(), std::min(i, size - i));
-    if (const size_t used = total * type->bits % 8) bytes.back() &= static_cast<std::byte>((1 << used) - 1);
+    if (const size_t used_bits = total * type->bits % 8) bytes.back() &= static_cast<std::byte>((1 << used_bits) - 1);
   }
   count = total;
 }
 
 // --- Literals
 
-const IRValue& Parser::literal() {
-  const Level level(literal_depth_, next_.at, "literals");
+const IRValue& Parser::parse_literal() {
+  const NestingGuard level(literal_depth_, next_.pos, "literals");
   if (is_scalar(next_)) {
     const IRDataType type = next_.kind == token::integer  ? IRDataType::Int32
                             : next_.kind == token::string ? IRDataType::String
                             : is_number(next_)            ? IRDataType::Fp32
                                                           : IRDataType::Bool;
-    elements_.start(type);
-    elements_.append(take());
-    return finish(scalar_type(type));
+    elements_.reset(type);
+    elements_.append(take_token());
+    return make_constant(scalar_type(type));
   }
-  if (accept('[')) return plain_list();
-  if (accept("list")) return list_or_tuple(false);
-  if (accept("tuple")) return list_or_tuple(true);
-  if (accept("dict")) return dictionary();
-  if (next_.kind != token::word || !FindDataType(next_.text)) expected("a value");
-  return typed_literal();
+  if (accept('[')) return parse_untyped_list();
+  if (accept("list")) return parse_list_or_tuple(false);
+  if (accept("tuple")) return parse_list_or_tuple(true);
+  if (accept("dict")) return parse_dictionary();
+  if (next_.kind != token::word || !FindDataType(next_.text)) throw_expected("a value");
+  return parse_typed_literal();
 }
 
-// The elements of elements_, moved to where the program keeps them.
-const IRValue& Parser::finish(const IRTensorValueType& type, bool filled) {
+// Creates a constant from elements_.
+const IRValue& Parser::make_constant(const IRTensorValueType& type, bool is_filled) {
   if (type.GetDataType() == IRDataType::String) {
-    const std::span<const std::string> texts = storage_->keep(std::move(elements_.texts));
-    return *storage_->make<IRTensorValue>(*storage_, type, texts.data(), texts.size(), nullptr, filled);
+    const std::span<const std::string> texts = storage_->store_strings(std::move(elements_.texts));
+    return *storage_->make<IRTensorValue>(*storage_, type, texts.data(), texts.size(), nullptr, is_filled);
   }
-  return copy_elements(type, elements_.bytes, elements_.count, filled);
+  return copy_constant(type, elements_.bytes, elements_.count, is_filled);
 }
 
-const IRValue& Parser::copy_elements(const IRTensorValueType& type, std::span<const std::byte> bytes, size_t count,
-                                     bool filled) {
-  // Aligned for vectors, but a single number need not take a cache line.
+const IRValue& Parser::copy_constant(const IRTensorValueType& type, std::span<const std::byte> bytes, size_t count,
+                                     bool is_filled) {
+  // Aligned for vector loads. Small constants have less alignment, to save memory.
   const size_t alignment = std::clamp(std::bit_ceil(bytes.size()), size_t{8}, Storage::data_alignment);
   const auto data = storage_->copy(bytes, alignment);
-  return *storage_->make<IRTensorValue>(*storage_, type, data.data(), count, nullptr, filled);
+  return *storage_->make<IRTensorValue>(*storage_, type, data.data(), count, nullptr, is_filled);
 }
 
-// Behind the opening bracket. The first pass finds the common type.
-const IRValue& Parser::plain_list() {
-  const Lexer begin = lexer_;
-  const token first = next_;
+// Parses a list after the opening bracket. The type of its elements isn't declared, so a first pass determines it.
+const IRValue& Parser::parse_untyped_list() {
+  const Lexer first_element = lexer_;
+  const token first_token = next_;
   IRDataType type = next_.kind == token::string                    ? IRDataType::String
                     : next_.is("true") || next_.is("false")        ? IRDataType::Bool
                                                                    : IRDataType::Int32;
   if (type == IRDataType::Int32)
-    for (; is_number(next_) || next_.is(','); take())
+    for (; is_number(next_) || next_.is(','); take_token())
       if (is_number(next_) && next_.kind != token::integer) type = IRDataType::Fp32;
-  lexer_ = begin;
-  next_ = first;
+  lexer_ = first_element;
+  next_ = first_token;
 
-  elements_.start(type);
-  entries_or_none(']', [&] {
-    if (!is_scalar(next_)) expected("a number, a string, `true` or `false`");
-    elements_.append(take());
+  elements_.reset(type);
+  parse_entries_or_none(']', [&] {
+    if (!is_scalar(next_)) throw_expected("a number, a string, `true` or `false`");
+    elements_.append(take_token());
   });
-  return finish(keep({type, {static_cast<int64_t>(elements_.count)}}));
+  return make_constant(intern_type({type, {static_cast<int64_t>(elements_.count)}}));
 }
 
-const IRValue& Parser::typed_literal() {
-  const position at = next_.at;
-  const IRTensorValueType parsed = tensor_type();
-  if (!parsed.HasFixedRank() || !parsed.GetShape().known()) throw ParseError(at, "a constant needs all its sizes");
-  const IRTensorValueType& type = keep(parsed);
-  if (accept("from")) return external(type, at);
-  if (!next_.is('{')) expected("`{` or `from`");
+const IRValue& Parser::parse_typed_literal() {
+  const position pos = next_.pos;
+  const IRTensorValueType parsed_type = parse_tensor_type();
+  if (!parsed_type.HasFixedRank() || !parsed_type.GetShape().known())
+    throw ParseError(pos, "a constant needs all its sizes");
+  const IRTensorValueType& type = intern_type(parsed_type);
+  if (accept("from")) return parse_external_data(type, pos);
+  if (!next_.is('{')) throw_expected("`{` or `from`");
   advance();
 
-  elements_.start(type.GetDataType());
-  const uint64_t wanted = element_count(type);
-  entries_or_none('}', [&] {
-    if (!is_scalar(next_)) expected("a value");
-    if (elements_.count == std::max<uint64_t>(wanted, 1))
-      throw ParseError(next_.at, "there are more values than the " + std::to_string(wanted) + " of the type");
-    elements_.append(take());
+  elements_.reset(type.GetDataType());
+  const uint64_t expected_count = element_count(type);
+  parse_entries_or_none('}', [&] {
+    if (!is_scalar(next_)) throw_expected("a value");
+    if (elements_.count == std::max<uint64_t>(expected_count, 1))
+      throw ParseError(next_.pos, "there are more values than the " + std::to_string(expected_count) + " of the type");
+    elements_.append(take_token());
   });
-  const bool filled = elements_.count == 1 && wanted != 1;
-  if (filled) {
+  const bool is_filled = elements_.count == 1 && expected_count != 1;
+  if (is_filled) {
     const uint64_t bits = elements_.type->bits ? elements_.type->bits : 8 * sizeof(std::string);
-    if (wanted > (most_filled_bytes - filled_bytes_) * 8 / bits)
-      throw ParseError(at, "single values fill more than 64 MiB; put large constants into a file");
-    filled_bytes_ += (wanted * bits + 7) / 8;
-    elements_.repeat(wanted);
+    if (expected_count > (max_filled_bytes - filled_bytes_) * 8 / bits)
+      throw ParseError(pos, "single values fill more than 64 MiB; put large constants into a file");
+    filled_bytes_ += (expected_count * bits + 7) / 8;
+    elements_.repeat(expected_count);
   }
-  if (elements_.count != wanted)
-    throw ParseError(at, type.ToString() + " needs " + std::to_string(wanted) + " values, not " +
-                              std::to_string(elements_.count));
-  return finish(type, filled && wanted > 0);           // nothing that is filled is as good as nothing
+  if (elements_.count != expected_count)
+    throw ParseError(pos, type.ToString() + " needs " + std::to_string(expected_count) + " values, not " +
+                               std::to_string(elements_.count));
+  return make_constant(type, is_filled && expected_count > 0);  // an empty constant isn't marked as filled
 }
 
-// Behind "from": data that stays where it is.
-const IRValue& Parser::external(const IRTensorValueType& type, position at) {
-  if (next_.kind != token::string) expected("the name of a file in \"");
-  const token name = take();
-  const position offset_at = next_.at;
-  const int64_t offset = accept("at") ? whole_number("an offset in bytes") : 0;
+// Makes a constant whose data is in a file, which is mapped and not copied. The keyword "from" has been read.
+const IRValue& Parser::parse_external_data(const IRTensorValueType& type, position pos) {
+  if (next_.kind != token::string) throw_expected("the name of a file in \"");
+  const token name = take_token();
+  const position offset_pos = next_.pos;
+  const int64_t offset = accept("at") ? parse_int("an offset in bytes") : 0;
   const IRDataTypeInfo& info = *FindDataType(type.GetDataType());
-  if (info.type == IRDataType::String) throw ParseError(at, "strings can't come from a file");
+  if (info.type == IRDataType::String) throw ParseError(pos, "strings can't come from a file");
 
   std::string error;
-  Storage::File* file = storage_->map(folder_, name.unescaped(), error);
-  if (!file) throw ParseError(name.at, error);
-  const size_t element = std::max(info.bits / 8, 1u);
-  if (offset < 0 || static_cast<size_t>(offset) % element != 0)
-    throw ParseError(offset_at, "the offset must be a multiple of " + std::to_string(element));
+  Storage::File* file = storage_->map_file(folder_, name.unescape(), error);
+  if (!file) throw ParseError(name.pos, error);
+  const size_t element_size = std::max(info.bits / 8, 1u);
+  if (offset < 0 || static_cast<size_t>(offset) % element_size != 0)
+    throw ParseError(offset_pos, "the offset must be a multiple of " + std::to_string(element_size));
   const uint64_t count = element_count(type), bytes = byte_count(type);
   const uint64_t size = file->bytes.size(), begin = static_cast<uint64_t>(offset);
   if (begin > size || bytes > size - begin)
-    throw ParseError(at, std::string(name.text) + " has " + std::to_string(size) + " bytes, " +
-                              std::to_string(begin + bytes) + " are needed");
-  if (info.type == IRDataType::Bool && !file->holds_truth_values(begin, begin + bytes))
-    throw ParseError(at, std::string(name.text) + " holds other bytes than 0 and 1 here");
-  const IRExternal* place = storage_->make<IRExternal>(IRExternal{file->path, begin, bytes});
-  return *storage_->make<IRTensorValue>(*storage_, type, file->bytes.data() + begin, count, place);
+    throw ParseError(pos, std::string(name.text) + " has " + std::to_string(size) + " bytes, " +
+                               std::to_string(begin + bytes) + " are needed");
+  if (info.type == IRDataType::Bool && !file->contains_only_booleans(begin, begin + bytes))
+    throw ParseError(pos, std::string(name.text) + " holds other bytes than 0 and 1 here");
+  const IRExternal* source = storage_->make<IRExternal>(IRExternal{file->path, begin, bytes});
+  return *storage_->make<IRTensorValue>(*storage_, type, file->bytes.data() + begin, count, source);
 }
 
-const IRValue& Parser::list_or_tuple(bool tuple) {
+const IRValue& Parser::parse_list_or_tuple(bool is_tuple) {
   std::vector<const IRValue*> values;
   const IRTensorValueType* element = nullptr;
   expect('(');
-  entries_or_none(')', [&] {
-    const position at = next_.at;
-    values.push_back(&literal());
-    if (tuple) return;
+  parse_entries_or_none(')', [&] {
+    const position pos = next_.pos;
+    values.push_back(&parse_literal());
+    if (is_tuple) return;
     const IRTensorValueType* type = values.back()->GetType().TryAsTensorType();
-    if (!type) throw ParseError(at, "the elements of a list are tensors; a tuple holds anything");
+    if (!type) throw ParseError(pos, "the elements of a list are tensors; a tuple holds anything");
     if (!element) element = type;
     if (type->GetDataType() != element->GetDataType() || type->Rank() != element->Rank())
-      throw ParseError(at, "this is " + type->ToString() + ", the list began with " + element->ToString());
-    if (!(type->GetShape() == element->GetShape())) {           // different sizes: unknown to the list
-      shape common = element->GetShape();
-      for (size_t i = 0; i < common.rank; ++i)
-        if (common[i] != type->GetShape()[i]) common[i] = shape::unknown;
-      element = &keep({element->GetDataType(), common});
+      throw ParseError(pos, "this is " + type->ToString() + ", the list began with " + element->ToString());
+    if (!(type->GetShape() == element->GetShape())) {           // sizes that differ between elements are unknown in the
+                                                                // list's type
+      shape common_shape = element->GetShape();
+      for (size_t i = 0; i < common_shape.rank; ++i)
+        if (common_shape[i] != type->GetShape()[i]) common_shape[i] = shape::unknown;
+      element = &intern_type({element->GetDataType(), common_shape});
     }
   });
-  const auto kept = storage_->copy(std::span<const IRValue* const>(values));
-  if (tuple) return *storage_->make<IRListValue>(*storage_, IRValueType::Tuple(), kept);
+  const auto elements = storage_->copy(std::span<const IRValue* const>(values));
+  if (is_tuple) return *storage_->make<IRListValue>(*storage_, IRValueType::Tuple(), elements);
   if (!element) element = &scalar_type(IRDataType::Int32);
   const auto* type = storage_->make<IRListValueType>(*element, static_cast<int64_t>(values.size()));
-  return *storage_->make<IRListValue>(*storage_, *type, kept);
+  return *storage_->make<IRListValue>(*storage_, *type, elements);
 }
 
-const IRValue& Parser::dictionary() {
+const IRValue& Parser::parse_dictionary() {
   std::vector<IRDictionaryValue::Entry> values;
   expect('(');
-  entries_or_none(')', [&] {
-    const IRValue& key = literal();
+  parse_entries_or_none(')', [&] {
+    const IRValue& key = parse_literal();
     expect(':');
-    values.push_back({&key, &literal()});
+    values.push_back({&key, &parse_literal()});
   });
   return *storage_->make<IRDictionaryValue>(*storage_, IRValueType::Dictionary(),
                                             storage_->copy(std::span<const IRDictionaryValue::Entry>(values)));

@@ -1,10 +1,11 @@
-// What the shape of an operator's result is, one function per operator (or per group of operators that share it).
-// Parser, op classes and run-time shape routines all ask here.
+// Shape rules: functions that infer the shapes of an operator's results and check those of its operands. Operators with
+// the same rule share a function. The parser, the compiler and the runtime all call these functions.
 //
-// Every function takes the operands' shapes, then the numbers that shape the result, in the order in which
-// docs/model-format.md lists the operator's parameters. It answers with an empty text and writes the result, or says
-// what does not fit and leaves the result as it was. Unknown sizes fit everywhere; a size that depends on one is
-// unknown. Where a comment says "declared", the result holds the wanted shape on entry and is checked.
+// Their parameters are the shapes of the operands, and then the values that determine the results, in the order of the
+// operator's parameters in docs/model-format.md. On success, they write the results and return an empty text. On
+// failure, they return an error text and leave the results unchanged. Unknown sizes are compatible with all sizes, and
+// sizes that depend on unknown ones are unknown. Where a comment says "declared", the result contains the declared
+// shape at first, which is checked.
 #pragma once
 
 #include <velt/qef/shape.h>
@@ -19,10 +20,10 @@
 
 namespace QEF {
 
-// Stands for a number that is known only at run time.
-inline constexpr int64_t at_run_time = std::numeric_limits<int64_t>::min();
+// Stands for an integer that isn't known before the execution.
+inline constexpr int64_t unknown_value = std::numeric_limits<int64_t>::min();
 
-// Whole numbers of any integer type as a caller holds them: known, known only at run time, or not given.
+// A view of a list of integers of any type. The list can be known, have unknown values, or be missing.
 class ints {
  public:
   constexpr ints() = default;
@@ -32,14 +33,14 @@ class ints {
         }) {}
   template <class List> requires std::integral<typename List::value_type>
   constexpr ints(const List& values) : ints(values.data(), values.size()) {}
-  static constexpr ints only_count(size_t count) {
+  static constexpr ints unknown_values(size_t count) {
     ints list;
     list.size_ = count;
-    list.read_ = [](const void*, size_t) { return at_run_time; };
+    list.read_ = [](const void*, size_t) { return unknown_value; };
     return list;
   }
 
-  constexpr bool given() const { return read_ != nullptr; }
+  constexpr bool is_given() const { return read_ != nullptr; }
   constexpr size_t size() const { return size_; }
   constexpr int64_t operator[](size_t i) const { return read_(data_, i); }
 
@@ -51,7 +52,7 @@ class ints {
 
 namespace shape_rules {
 
-// What does not fit; empty, and false, when all is good.
+// An error text. It converts to false if it is empty, which means success.
 struct problem : std::string {
   using std::string::string;
   problem(std::string text) : std::string(std::move(text)) {}
@@ -60,39 +61,40 @@ struct problem : std::string {
 using shapes = std::span<const shape>;
 using text = std::string_view;
 
-// The place of an axis that may count from the end; none when it lies outside the rank.
-constexpr std::optional<size_t> find_axis(int64_t axis, size_t rank) {
-  const int64_t at = axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
-  return at >= 0 && at < static_cast<int64_t>(rank) ? std::optional<size_t>(at) : std::nullopt;
+// Returns the index of an axis that may be negative, counted from the end. Returns nullopt if it is out of range.
+constexpr std::optional<size_t> normalize_axis(int64_t axis, size_t rank) {
+  const int64_t dim = axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
+  return dim >= 0 && dim < static_cast<int64_t>(rank) ? std::optional<size_t>(dim) : std::nullopt;
 }
 
-// The number of elements; negative when unknown, the largest number when it does not fit.
-int64_t count(std::span<const int64_t> sizes);
+// Returns the number of elements, a negative value if it is unknown, or `too_large` if it overflows.
+int64_t count_elements(std::span<const int64_t> sizes);
 
 inline constexpr int64_t too_large = std::numeric_limits<int64_t>::max();
 inline constexpr text too_many_dimensions = "the result would have more than 8 dimensions";
 
-// "5", "?"
-std::string print(int64_t size);
-std::string print(const shape& x);
+// Return a size or shape for messages, with "?" for unknown sizes.
+std::string describe(int64_t size);
+std::string describe(const shape& x);
 
 constexpr bool may_equal(int64_t a, int64_t b) { return a < 0 || b < 0 || a == b; }
-// Of two sizes that must be equal: known only when both are, so that whoever works with them at run time compares.
-constexpr int64_t common(int64_t a, int64_t b) { return a < 0 || b < 0 ? shape::unknown : a; }
+// Returns the common value of two sizes that must be equal. If one of them is unknown, the result is unknown, too, so
+// that the sizes are compared at run time.
+constexpr int64_t common_size(int64_t a, int64_t b) { return a < 0 || b < 0 ? shape::unknown : a; }
 
-// A size from exact arithmetic, back in 64 bits.
-using wide = __int128;
-constexpr int64_t narrow(wide n) { return n > too_large ? too_large : static_cast<int64_t>(n); }
+// For exact arithmetic with sizes. `saturate` converts a result back to 64 bits.
+using int128 = __int128;
+constexpr int64_t saturate(int128 n) { return n > too_large ? too_large : static_cast<int64_t>(n); }
 
-inline std::string outside(text name, int64_t axis, size_t rank) {
+inline std::string axis_out_of_range(text name, int64_t axis, size_t rank) {
   return std::string(name) + " " + std::to_string(axis) + " lies outside the " + std::to_string(rank) + " dimensions";
 }
 
-inline std::string wrong_rank(text name, const shape& found, text wanted) {
-  return std::string(name) + " is " + print(found) + ", not " + std::string(wanted);
+inline std::string wrong_shape(text name, const shape& actual, text expected) {
+  return std::string(name) + " is " + describe(actual) + ", not " + std::string(expected);
 }
 
-// Marks the axes of a list, or all of them without one. They must differ.
+// Sets the bits of all axes in a list, or of all dimensions if the list is missing. Fails if an axis occurs twice.
 problem mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked);
 
 }  // namespace shape_rules

@@ -1,11 +1,11 @@
-// Gathers and scatters, slices and splits.
+// Shape rules of gathers and scatters, slices and splits.
 #pragma once
 
 #include "qef/shape_rule_parts.h"
 
 namespace QEF::shape_rules {
 
-// Indexed
+// Gathers and scatters
 problem gather(const shape& x, const shape& indices, int64_t axis, int64_t batch_dims, shape& result);
 problem gather_along_axis(const shape& x, const shape& indices, int64_t axis, shape& result);
 problem gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shape& result);
@@ -13,7 +13,7 @@ problem scatter(const shape& data, const shape& indices, const shape& updates, i
 problem scatter_along_axis(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result);
 problem scatter_nd(const shape& data, const shape& indices, const shape& updates, shape& result);
 
-// Slices. Masks hold a truth value per axis
+// Slices. Masks have a boolean for each axis.
 problem slice_by_index(const shape& x, ints begin, ints end, ints stride, ints begin_mask, ints end_mask,
                        ints squeeze_mask, shape& result);
 problem slice_update(const shape& x, const shape& update, ints begin, ints end, ints stride, ints begin_mask,
@@ -22,7 +22,7 @@ problem slice_by_index_grad(const shape& dy, const shape& x, ints begin, ints en
                             ints end_mask, ints squeeze_mask, shape& result);
 problem slice_by_size(const shape& x, ints begin, ints size, shape& result);
 problem slice_by_size_grad(const shape& dy, const shape& x, ints begin, ints size, shape& result);
-// Equal pieces without sizes; num_splits, when given, is the number of results.
+// Without `split_sizes`, all results have the same size. If `num_splits` is given, it must equal the number of results.
 problem split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, ints split_sizes,
               std::span<shape> results);
 problem sliding_windows(const shape& x, int64_t axis, int64_t size, int64_t stride, shape& result);

@@ -1,15 +1,15 @@
-// Products, normalization, reductions, recurrent layers and quantized data.
+// Shape rules of matrix products, normalizations, reductions, recurrent layers, and operators on quantized data.
 #pragma once
 
 #include "qef/shape_rule_parts.h"
 
 namespace QEF::shape_rules {
 
-// Elementwise, with values for each channel
+// Elementwise, with parameters for each channel
 problem prelu(const shape& x, const shape& alpha, shape& result);
 problem softplus_parametric(const shape& x, const shape& alpha, const shape& beta, shape& result);
 
-// Products
+// Matrix products and attention
 problem linear(const shape& x, const shape& weight, const shape* bias, shape& result);
 problem matmul(const shape& x, const shape& y, bool transpose_x, bool transpose_y, shape& result);
 problem einsum(shapes values, text equation, shape& result);
@@ -26,11 +26,12 @@ problem reduce(const shape& x, ints axes, bool keep_dims, shape& result);
 problem reduce_arg(const shape& x, int64_t axis, bool keep_dims, shape& result);
 problem topk(const shape& x, int64_t k, int64_t axis, std::span<shape> results);
 
-// Recurrent layers; `gates` is 1, 3 or 4. Results: the sequence, the last hidden state, of lstm the last cell state
+// Recurrent layers. `gates` is 1 for rnn, 3 for gru and 4 for lstm. Results: the output sequence, the last hidden
+// state, and for lstm the last cell state.
 problem recurrent(const shape& x, const shape& initial_h, const shape& weight_ih, const shape& weight_hh,
                   const shape* bias, const shape* input_bias, int64_t gates, bool output_sequence,
                   std::span<shape> results);
-struct lstm_weights { const shape *ih, *hh, *bias; };                      // null: not given
+struct lstm_weights { const shape *ih, *hh, *bias; };                      // null if missing
 problem lstm(const shape& x, const shape& initial_h, const shape& initial_c, const lstm_weights& forward,
              const lstm_weights& backward, bool bidirectional, bool output_sequence, std::span<shape> results);
 
@@ -42,9 +43,10 @@ problem constexpr_affine_dequantize(const shape& data, const shape& zero_point, 
                                     shape& result);
 problem constexpr_lut_to_dense(const shape& indices, const shape& lut, std::optional<int64_t> vector_axis,
                                shape& result);
-// Declared. The mask holds a bit per element, in elements of `mask_width` bits.
+// Declared. The mask has one bit for each element of the result, and is stored in integers of `mask_width` bits.
 problem constexpr_sparse_to_dense(const shape& mask, int64_t mask_width, shape& result);
-// Results: packed values, scale and, when there are three, zero point. A group size of 0 is the whole axis.
+// Results: packed values, scales, and zero points if there are three results. A group size of 0 means one group for the
+// whole axis.
 problem kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int64_t axis, std::span<shape> results);
 problem kbit_dequantize(const shape& x, const shape& scale, const shape* zero_point, int64_t bits, int64_t group_size,
                         int64_t axis, ints output_shape, shape& result);

@@ -5,53 +5,54 @@
 namespace QEF::shape_rules {
 namespace {
 
-// What all spatial dimensions of a window operator have: a stride, a dilation and two pads each.
+// Parameters of an operator with windows: a stride, a dilation and two paddings for each spatial dimension.
 struct windows {
   ints strides, dilations, pad;
   text pad_type;
 
-  int64_t stride(size_t i) const { return strides.given() ? strides[i] : 1; }
-  int64_t dilation(size_t i) const { return dilations.given() ? dilations[i] : 1; }
-  wide pads(size_t i) const { return custom() && pad.given() ? wide{pad[2 * i]} + pad[2 * i + 1] : 0; }
-  bool same() const { return pad_type == "same" || pad_type == "same_lower"; }
-  bool custom() const { return pad_type == "custom"; }
-  bool known() const { return same() || custom() || pad_type == "valid"; }
+  int64_t stride(size_t i) const { return strides.is_given() ? strides[i] : 1; }
+  int64_t dilation(size_t i) const { return dilations.is_given() ? dilations[i] : 1; }
+  int128 pads(size_t i) const { return is_custom() && pad.is_given() ? int128{pad[2 * i]} + pad[2 * i + 1] : 0; }
+  bool is_same() const { return pad_type == "same" || pad_type == "same_lower"; }
+  bool is_custom() const { return pad_type == "custom"; }
+  bool has_known_type() const { return is_same() || is_custom() || pad_type == "valid"; }
 
   problem check(size_t spatial) const {
-    const struct { text name; ints list; size_t count; int64_t least; } lists[] = {
+    const struct { text name; ints list; size_t count; int64_t min; } lists[] = {
         {"strides", strides, spatial, 1}, {"dilations", dilations, spatial, 1}, {"pad", pad, 2 * spatial, 0}};
-    for (const auto& [name, list, count, least] : lists) {
-      if (!list.given()) continue;
+    for (const auto& [name, list, count, min] : lists) {
+      if (!list.is_given()) continue;
       if (list.size() != count)
         return std::string(name) + " has " + std::to_string(list.size()) + " entries, " + std::to_string(count) +
                " are needed";
       for (size_t i = 0; i < count; ++i)
-        if (list[i] < least) return std::string(name) + " holds " + std::to_string(list[i]);
+        if (list[i] < min) return std::string(name) + " holds " + std::to_string(list[i]);
     }
     return {};
   }
 };
 
-constexpr int64_t divide_up(int64_t n, int64_t by) { return n / by + (n % by != 0); }
+constexpr int64_t ceil_div(int64_t n, int64_t divisor) { return n / divisor + (n % divisor != 0); }
 
-// The number of elements that a window of k elements spans.
-wide extent(int64_t k, int64_t dilation) { return (wide{k} - 1) * dilation + 1; }
+// Returns the number of input elements from the first to the last tap of a window.
+int128 window_span(int64_t k, int64_t dilation) { return (int128{k} - 1) * dilation + 1; }
 
-problem check_weight(const shape& x, const shape& weight, text wanted) {
-  if (x.rank < 2) return wrong_rank("x", x, "[N, C, ...]");
-  if (weight.rank != x.rank) return wrong_rank("weight", weight, wanted);
+problem check_weight(const shape& x, const shape& weight, text expected) {
+  if (x.rank < 2) return wrong_shape("x", x, "[N, C, ...]");
+  if (weight.rank != x.rank) return wrong_shape("weight", weight, expected);
   const auto windows = weight.sizes().subspan(2);
-  if (std::ranges::find(windows, 0) != windows.end()) return "the windows of weight " + print(weight) + " are empty";
+  if (std::ranges::find(windows, 0) != windows.end()) return "the windows of weight " + describe(weight) + " are empty";
   return {};
 }
 
 problem check_bias(const shape* bias, int64_t outputs) {
-  if (bias && !may_equal(count(bias->sizes()), outputs)) return wrong_rank("bias", *bias, "[" + print(outputs) + "]");
+  if (bias && !may_equal(count_elements(bias->sizes()), outputs))
+    return wrong_shape("bias", *bias, "[" + describe(outputs) + "]");
   return {};
 }
 
-std::string does_not_fit(int64_t k, int64_t n) {
-  return "a window of " + print(k) + " does not fit into size " + print(n) + " with its pads";
+std::string window_too_large(int64_t k, int64_t n) {
+  return "a window of " + describe(k) + " does not fit into size " + describe(n) + " with its pads";
 }
 
 }  // namespace
@@ -59,30 +60,30 @@ std::string does_not_fit(int64_t k, int64_t n) {
 problem conv(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations, text pad_type,
              ints pad, int64_t groups, shape& result) {
   const windows window{strides, dilations, pad, pad_type};
-  problem found = check_weight(x, weight, "[O, C / groups, ...] for x " + print(x));
-  if (!found) found = window.check(x.rank - size_t{2});
-  if (!found) found = check_bias(bias, weight[0]);
-  if (found) return found;
+  problem error = check_weight(x, weight, "[O, C / groups, ...] for x " + describe(x));
+  if (!error) error = window.check(x.rank - size_t{2});
+  if (!error) error = check_bias(bias, weight[0]);
+  if (error) return error;
   if (groups < 1) return "groups is " + std::to_string(groups);
-  if (x[1] >= 0 && weight[1] >= 0 && wide{weight[1]} * groups != x[1])
-    return "x has " + print(x[1]) + " channels, weight " + print(weight[1]) + " for each of " + std::to_string(groups) +
-           " groups";
+  if (x[1] >= 0 && weight[1] >= 0 && int128{weight[1]} * groups != x[1])
+    return "x has " + describe(x[1]) + " channels, weight " + describe(weight[1]) + " for each of " +
+           std::to_string(groups) + " groups";
   if (weight[0] >= 0 && weight[0] % groups != 0)
-    return print(weight[0]) + " outputs can't be shared by " + std::to_string(groups) + " groups";
+    return describe(weight[0]) + " outputs can't be shared by " + std::to_string(groups) + " groups";
 
   shape out{x[0], weight[0]};
   for (size_t i = 2; i < x.rank; ++i) {
     const int64_t n = x[i], k = weight[i], stride = window.stride(i - 2);
-    if (!window.known()) {
+    if (!window.has_known_type()) {
       out.add(i < result.rank ? result[i] : shape::unknown);
-    } else if (window.same()) {
-      out.add(n < 0 ? shape::unknown : divide_up(n, stride));
+    } else if (window.is_same()) {
+      out.add(n < 0 ? shape::unknown : ceil_div(n, stride));
     } else if (n < 0 || k < 0) {
       out.add(shape::unknown);
     } else {
-      const wide room = n + window.pads(i - 2) - extent(k, window.dilation(i - 2));
-      if (room < 0) return does_not_fit(k, n);
-      out.add(narrow(room / stride + 1));
+      const int128 slack = n + window.pads(i - 2) - window_span(k, window.dilation(i - 2));
+      if (slack < 0) return window_too_large(k, n);
+      out.add(saturate(slack / stride + 1));
     }
   }
   result = out;
@@ -92,42 +93,44 @@ problem conv(const shape& x, const shape& weight, const shape* bias, ints stride
 problem conv_transpose(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations,
                        text pad_type, ints pad, int64_t groups, ints output_shape, shape& result) {
   const windows window{strides, dilations, pad, pad_type};
-  problem found = check_weight(x, weight, "[C, O / groups, ...] for x " + print(x));
-  if (!found) found = window.check(x.rank - size_t{2});
-  if (found) return found;
+  problem error = check_weight(x, weight, "[C, O / groups, ...] for x " + describe(x));
+  if (!error) error = window.check(x.rank - size_t{2});
+  if (error) return error;
   if (groups < 1) return "groups is " + std::to_string(groups);
-  if (!may_equal(x[1], weight[0])) return "x has " + print(x[1]) + " channels, weight " + print(weight[0]);
+  if (!may_equal(x[1], weight[0])) return "x has " + describe(x[1]) + " channels, weight " + describe(weight[0]);
   if (x[1] >= 0 && x[1] % groups != 0)
-    return print(x[1]) + " channels can't be shared by " + std::to_string(groups) + " groups";
-  const int64_t outputs = weight[1] < 0 ? shape::unknown : narrow(wide{weight[1]} * groups);
-  if (const problem wrong = check_bias(bias, outputs)) return wrong;
-  if (output_shape.given() && output_shape.size() != x.rank)
+    return describe(x[1]) + " channels can't be shared by " + std::to_string(groups) + " groups";
+  const int64_t outputs = weight[1] < 0 ? shape::unknown : saturate(int128{weight[1]} * groups);
+  if (const problem bias_error = check_bias(bias, outputs)) return bias_error;
+  if (output_shape.is_given() && output_shape.size() != x.rank)
     return "output_shape has " + std::to_string(output_shape.size()) + " entries, " + std::to_string(x.rank) +
            " are needed";
 
-  shape out{x[0], outputs};
+  shape output{x[0], outputs};
   for (size_t i = 2; i < x.rank; ++i) {
     const int64_t n = x[i], k = weight[i], stride = window.stride(i - 2);
-    if (!window.known()) {
-      out.add(i < result.rank ? result[i] : shape::unknown);
-    } else if (n < 0 || (k < 0 && !window.same())) {
-      out.add(shape::unknown);
+    if (!window.has_known_type()) {
+      output.add(i < result.rank ? result[i] : shape::unknown);
+    } else if (n < 0 || (k < 0 && !window.is_same())) {
+      output.add(shape::unknown);
     } else {
-      const wide size = window.same() ? wide{n} * stride
-                                      : (wide{n} - 1) * stride + extent(k, window.dilation(i - 2)) - window.pads(i - 2);
+      const int128 size = window.is_same()
+                              ? int128{n} * stride
+                              : (int128{n} - 1) * stride + window_span(k, window.dilation(i - 2)) - window.pads(i - 2);
       if (size < 0) return "the pads take more than the result has in dimension " + std::to_string(i);
-      out.add(narrow(size));
+      output.add(saturate(size));
     }
   }
-  for (size_t i = 0; output_shape.given() && i < x.rank; ++i) {
-    const int64_t more = i < 2 ? 0 : window.stride(i - 2) - 1;
-    if (out[i] >= 0 && (output_shape[i] < out[i] || output_shape[i] > out[i] + wide{more}))
-      return "output_shape asks for size " + std::to_string(output_shape[i]) + " where " + print(out[i]) + " results";
-    if (out[i] < 0 && i >= 2 && output_shape[i] >= 0)
+  for (size_t i = 0; output_shape.is_given() && i < x.rank; ++i) {
+    const int64_t max_extra = i < 2 ? 0 : window.stride(i - 2) - 1;
+    if (output[i] >= 0 && (output_shape[i] < output[i] || output_shape[i] > output[i] + int128{max_extra}))
+      return "output_shape asks for size " + std::to_string(output_shape[i]) + " where " + describe(output[i]) +
+             " results";
+    if (output[i] < 0 && i >= 2 && output_shape[i] >= 0)
       return "output_shape is for known sizes, dimension " + std::to_string(i) + " is open";
-    if (out[i] >= 0) out[i] = output_shape[i];
+    if (output[i] >= 0) output[i] = output_shape[i];
   }
-  result = out;
+  result = output;
   return {};
 }
 
@@ -135,11 +138,12 @@ problem conv_grad(const shape& dy, const shape& x, const shape& weight, bool has
                   bool has_bias_grad, ints strides, ints dilations, text pad_type, ints pad, int64_t groups,
                   std::span<shape> results) {
   shape forward = dy;
-  if (const problem found = conv(x, weight, nullptr, strides, dilations, pad_type, pad, groups, forward)) return found;
-  if (!std::ranges::equal(forward.sizes(), dy.sizes(), may_equal)) return wrong_rank("dy", dy, print(forward));
-  const size_t enabled = size_t{has_input_grad} + has_weight_grad + has_bias_grad;
-  if (results.size() != enabled)
-    return std::to_string(enabled) + " gradients are enabled, there are " + std::to_string(results.size()) + " results";
+  if (const problem error = conv(x, weight, nullptr, strides, dilations, pad_type, pad, groups, forward)) return error;
+  if (!std::ranges::equal(forward.sizes(), dy.sizes(), may_equal)) return wrong_shape("dy", dy, describe(forward));
+  const size_t gradient_count = size_t{has_input_grad} + has_weight_grad + has_bias_grad;
+  if (results.size() != gradient_count)
+    return std::to_string(gradient_count) + " gradients are enabled, there are " + std::to_string(results.size()) +
+           " results";
   size_t next = 0;
   if (has_input_grad) results[next++] = x;
   if (has_weight_grad) results[next++] = weight;
@@ -149,9 +153,9 @@ problem conv_grad(const shape& dy, const shape& x, const shape& weight, bool has
 
 problem pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, ints pad, bool ceil_mode, shape& result) {
   const windows window{strides, {}, pad, pad_type};
-  if (x.rank < 3) return wrong_rank("x", x, "[N, C, ...] with something to pool");
+  if (x.rank < 3) return wrong_shape("x", x, "[N, C, ...] with something to pool");
   const size_t spatial = x.rank - size_t{2};
-  if (const problem found = window.check(spatial)) return found;
+  if (const problem error = window.check(spatial)) return error;
   if (kernel_sizes.size() != spatial)
     return "kernel_sizes has " + std::to_string(kernel_sizes.size()) + " entries, " + std::to_string(spatial) +
            " are needed";
@@ -163,17 +167,17 @@ problem pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, int
     const int64_t declared = result.rank == x.rank ? result[i + 2] : shape::unknown;
     if (n < 0) {
       out.add(shape::unknown);
-    } else if (declared >= 0 || !window.known()) {
+    } else if (declared >= 0 || !window.has_known_type()) {
       out.add(declared);
-    } else if (window.same()) {
-      out.add(divide_up(n, stride));
+    } else if (window.is_same()) {
+      out.add(ceil_div(n, stride));
     } else {
-      // Rounded up, the last window may reach behind the padding, but none begins behind the elements.
-      const wide room = n + window.pads(i) - k + (ceil_mode ? stride - 1 : 0);
-      if (room < 0) return does_not_fit(k, n);
-      const int64_t before = window.custom() && pad.given() ? pad[2 * i] : 0;
-      const wide all = room / stride + 1, begin_inside = (wide{n} + before + stride - 1) / stride;
-      out.add(narrow(ceil_mode ? std::min(all, begin_inside) : all));
+      // If the division rounds up, the last window may extend beyond the padding, but must begin before the end of x.
+      const int128 slack = n + window.pads(i) - k + (ceil_mode ? stride - 1 : 0);
+      if (slack < 0) return window_too_large(k, n);
+      const int64_t pad_before = window.is_custom() && pad.is_given() ? pad[2 * i] : 0;
+      const int128 window_count = slack / stride + 1, max_window_count = (int128{n} + pad_before + stride - 1) / stride;
+      out.add(saturate(ceil_mode ? std::min(window_count, max_window_count) : window_count));
     }
   }
   result = out;
@@ -183,62 +187,62 @@ problem pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, int
 // --- Images
 
 problem crop(const shape& x, ints crop_height, ints crop_width, shape& result) {
-  if (x.rank < 2) return wrong_rank("x", x, "an image");
+  if (x.rank < 2) return wrong_shape("x", x, "an image");
   shape cropped = x;
   const struct {
     text name;
     ints amounts;
-    size_t at;
+    size_t dim;
   } sides[] = {{"crop_height", crop_height, x.rank - size_t{2}}, {"crop_width", crop_width, x.rank - size_t{1}}};
-  for (const auto& [name, amounts, at] : sides) {
+  for (const auto& [name, amounts, dim] : sides) {
     if (amounts.size() != 2) return std::string(name) + " needs 2 amounts";
     if (amounts[0] < 0 || amounts[1] < 0)
       return std::string(name) + " holds " + std::to_string(std::min(amounts[0], amounts[1]));
-    if (x[at] < 0) continue;
-    const wide left = wide{x[at]} - amounts[0] - amounts[1];
-    if (left < 0) return std::string(name) + " takes more than the " + print(x[at]) + " that there are";
-    cropped[at] = narrow(left);
+    if (x[dim] < 0) continue;
+    const int128 remaining = int128{x[dim]} - amounts[0] - amounts[1];
+    if (remaining < 0) return std::string(name) + " takes more than the " + describe(x[dim]) + " that there are";
+    cropped[dim] = saturate(remaining);
   }
   result = cropped;
   return {};
 }
 
-static problem with_image_size(const shape& x, int64_t height, int64_t width, shape& result) {
-  if (x.rank < 2) return wrong_rank("x", x, "an image");
-  shape sized = x;
-  sized[x.rank - size_t{2}] = height < 0 ? shape::unknown : height;
-  sized[x.rank - size_t{1}] = width < 0 ? shape::unknown : width;
-  result = sized;
+static problem set_image_size(const shape& x, int64_t height, int64_t width, shape& result) {
+  if (x.rank < 2) return wrong_shape("x", x, "an image");
+  shape output = x;
+  output[x.rank - size_t{2}] = height < 0 ? shape::unknown : height;
+  output[x.rank - size_t{1}] = width < 0 ? shape::unknown : width;
+  result = output;
   return {};
 }
 
 problem upsample(const shape& x, double scale_factor_height, double scale_factor_width, shape& result) {
-  if (x.rank < 2) return wrong_rank("x", x, "an image");
+  if (x.rank < 2) return wrong_shape("x", x, "an image");
   if (!(scale_factor_height > 0 && scale_factor_width > 0)) return "the scale factors must be above 0";
   const auto scaled = [](int64_t n, double factor) {
-    // 0.7 as fp32 is a little less than that: 10 times this is 7 where the product is rounded as well.
+    // The factor 0.7 is slightly smaller as fp32. 10 * 0.7 is still 7 if the product is also rounded to fp32.
     const double product = static_cast<double>(n) * factor,
                  size = std::floor(product < 0x1p24 ? static_cast<float>(product) : product);
     return n < 0 ? shape::unknown : size < 0x1p62 ? static_cast<int64_t>(size) : too_large;
   };
-  return with_image_size(x, scaled(x[x.rank - size_t{2}], scale_factor_height),
-                         scaled(x[x.rank - size_t{1}], scale_factor_width), result);
+  return set_image_size(x, scaled(x[x.rank - size_t{2}], scale_factor_height),
+                        scaled(x[x.rank - size_t{1}], scale_factor_width), result);
 }
 
 problem resize_to(const shape& x, int64_t target_size_height, int64_t target_size_width, shape& result) {
   if (target_size_height < 1 || target_size_width < 1) return "the target sizes must be 1 or more";
-  return with_image_size(x, target_size_height, target_size_width, result);
+  return set_image_size(x, target_size_height, target_size_width, result);
 }
 
 problem resize(const shape& x, ints target, int64_t resized_dims, shape& result) {
-  if (x.rank < 2) return wrong_rank("x", x, "an image");
+  if (x.rank < 2) return wrong_shape("x", x, "an image");
   if (target.size() < 2) return "shape needs 2 values or more";
   if (resized_dims < 0 || resized_dims > x.rank || resized_dims > static_cast<int64_t>(target.size()))
     return "resized_dims is " + std::to_string(resized_dims) + ", more than x or shape have";
   shape resized = x;
   for (size_t i = 1; i <= static_cast<size_t>(resized_dims); ++i) {
     const int64_t n = target[target.size() - i];
-    if (n < 0 && n != at_run_time) return "shape holds " + std::to_string(n);
+    if (n < 0 && n != unknown_value) return "shape holds " + std::to_string(n);
     if (n != 0) resized[x.rank - i] = n < 0 ? shape::unknown : n;
   }
   result = resized;
@@ -247,37 +251,37 @@ problem resize(const shape& x, ints target, int64_t resized_dims, shape& result)
 
 problem crop_resize(const shape& x, const shape* roi, const shape* boxes, const shape* box_indices,
                     int64_t target_height, int64_t target_width, shape& result) {
-  if (x.rank != 4) return wrong_rank("x", x, "[B, C, H, W]");
+  if (x.rank != 4) return wrong_shape("x", x, "[B, C, H, W]");
   if (target_height < 0 || target_width < 0) return "the target sizes must not be negative";
   if (roi) {
     const shape& r = *roi;
     if (r.rank != 5 || !may_equal(r[1], 1) || (r[2] >= 0 && r[2] != 4 && r[2] != 5) || !may_equal(r[3], 1) ||
         !may_equal(r[4], 1))
-      return wrong_rank("roi", r, "[n, 1, 4 or 5, 1, 1]");
+      return wrong_shape("roi", r, "[n, 1, 4 or 5, 1, 1]");
     result = {r[0], r[2] < 0 ? shape::unknown : r[2] == 5 ? 1 : x[0], x[1], target_height, target_width};
     return {};
   }
   if (!boxes) return "roi or boxes are needed";
-  if (boxes->rank != 2 || !may_equal((*boxes)[1], 4)) return wrong_rank("boxes", *boxes, "[n, 4]");
+  if (boxes->rank != 2 || !may_equal((*boxes)[1], 4)) return wrong_shape("boxes", *boxes, "[n, 4]");
   if (box_indices && (box_indices->rank != 1 || !may_equal((*box_indices)[0], (*boxes)[0])))
-    return wrong_rank("box_indices", *box_indices, "[" + print((*boxes)[0]) + "]");
-  result = {box_indices ? common((*boxes)[0], (*box_indices)[0]) : (*boxes)[0], x[1], target_height, target_width};
+    return wrong_shape("box_indices", *box_indices, "[" + describe((*boxes)[0]) + "]");
+  result = {box_indices ? common_size((*boxes)[0], (*box_indices)[0]) : (*boxes)[0], x[1], target_height, target_width};
   return {};
 }
 
 problem resample(const shape& x, const shape& coordinates, shape& result) {
-  if (x.rank != 4) return wrong_rank("x", x, "[N, C, H, W]");
+  if (x.rank != 4) return wrong_shape("x", x, "[N, C, H, W]");
   if (coordinates.rank != 4 || !may_equal(coordinates[0], x[0]) || !may_equal(coordinates[3], 2))
-    return wrong_rank("coordinates", coordinates, "[" + print(x[0]) + ", h, w, 2]");
-  result = {common(x[0], coordinates[0]), x[1], coordinates[1], coordinates[2]};
+    return wrong_shape("coordinates", coordinates, "[" + describe(x[0]) + ", h, w, 2]");
+  result = {common_size(x[0], coordinates[0]), x[1], coordinates[1], coordinates[2]};
   return {};
 }
 
 problem affine(const shape& x, const shape& transform_matrix, int64_t output_height, int64_t output_width,
                shape& result) {
-  if (x.rank != 4) return wrong_rank("x", x, "[N, C, H, W]");
+  if (x.rank != 4) return wrong_shape("x", x, "[N, C, H, W]");
   if (transform_matrix.rank != 2 || transform_matrix[0] == 0 || !may_equal(transform_matrix[1], 6))
-    return wrong_rank("transform_matrix", transform_matrix, "[m, 6]");
+    return wrong_shape("transform_matrix", transform_matrix, "[m, 6]");
   if (output_height < 0 || output_width < 0) return "the output sizes must be 1 or more";
   result = {x[0], x[1], output_height ? output_height : x[2], output_width ? output_width : x[3]};
   return {};
@@ -285,20 +289,20 @@ problem affine(const shape& x, const shape& transform_matrix, int64_t output_hei
 
 problem non_maximum_suppression(const shape& boxes, const shape& scores, int64_t max_boxes, bool has_score_threshold,
                                 std::span<shape> results) {
-  // With a threshold the boxes come one after the other, without one their coordinates do.
-  const size_t count_at = has_score_threshold ? 1 : 2, parts_at = has_score_threshold ? 2 : 1;
-  if (boxes.rank != 3 || !may_equal(boxes[parts_at], 4))
-    return wrong_rank("boxes", boxes, has_score_threshold ? "[B, N, 4]" : "[B, 4, N]");
-  if (scores.rank != 3 || !may_equal(scores[0], boxes[0]) || !may_equal(scores[count_at], boxes[count_at]))
-    return wrong_rank("scores", scores, has_score_threshold ? "[B, N, C]" : "[B, C, N]");
+  // With a threshold, the last dimension has the coordinates of a box; without one, the boxes.
+  const size_t box_dim = has_score_threshold ? 1 : 2, coordinate_dim = has_score_threshold ? 2 : 1;
+  if (boxes.rank != 3 || !may_equal(boxes[coordinate_dim], 4))
+    return wrong_shape("boxes", boxes, has_score_threshold ? "[B, N, 4]" : "[B, 4, N]");
+  if (scores.rank != 3 || !may_equal(scores[0], boxes[0]) || !may_equal(scores[box_dim], boxes[box_dim]))
+    return wrong_shape("scores", scores, has_score_threshold ? "[B, N, C]" : "[B, C, N]");
   if (max_boxes < 0) return "max_boxes is " + std::to_string(max_boxes);
-  const size_t wanted = has_score_threshold ? 4 : 3;
-  if (results.size() != wanted)
-    return std::to_string(wanted) + " results are needed, not " + std::to_string(results.size());
-  const int64_t batch = common(boxes[0], scores[0]);
+  const size_t expected_count = has_score_threshold ? 4 : 3;
+  if (results.size() != expected_count)
+    return std::to_string(expected_count) + " results are needed, not " + std::to_string(results.size());
+  const int64_t batch = common_size(boxes[0], scores[0]);
   results[0] = results[1] = {batch, max_boxes, max_boxes};
-  results[0][parts_at] = 4;
-  results[1][parts_at] = scores[parts_at];
+  results[0][coordinate_dim] = 4;
+  results[1][coordinate_dim] = scores[coordinate_dim];
   results[2] = {batch, max_boxes};
   if (has_score_threshold) results[3] = {batch};
   return {};

@@ -1,5 +1,5 @@
-// Where a program lies: its objects and names in one arena, its types and constants in a storage of their own, which
-// outlives the program for whoever needs a value.
+// Memory of a program. Its objects and names are in an arena. Its types and constants are in a separate storage, which
+// stays valid as long as any value of it is shared.
 #pragma once
 
 #include <cstddef>
@@ -16,7 +16,7 @@
 
 namespace QEF {
 
-// Memory for objects that are freed all together.
+// Allocates objects that are all freed at once.
 class Arena {
  public:
   Arena() = default;
@@ -30,9 +30,9 @@ class Arena {
   template <class T> std::span<const T> copy(std::span<const T> elements, size_t alignment = alignof(T)) {
     static_assert(std::is_trivially_destructible_v<T>, "the arena runs no destructors");
     if (elements.empty()) return {};
-    T* place = static_cast<T*>(allocate(elements.size_bytes(), alignment));
-    std::uninitialized_copy(elements.begin(), elements.end(), place);
-    return {place, elements.size()};
+    T* copied = static_cast<T*>(allocate(elements.size_bytes(), alignment));
+    std::uninitialized_copy(elements.begin(), elements.end(), copied);
+    return {copied, elements.size()};
   }
   std::string_view copy(std::string_view text) {
     const auto copied = copy(std::span<const char>(text.data(), text.size()));
@@ -42,10 +42,11 @@ class Arena {
  private:
   struct Block { std::byte* start; size_t size; };
   void* allocate(size_t size, size_t alignment) {
-    std::byte* place = next_ + (-reinterpret_cast<uintptr_t>(next_) & (alignment - 1));
-    if (!next_ || size > static_cast<size_t>(end_ - next_) || place > end_ - size) place = begin_block(size, alignment);
-    next_ = place + size;
-    return place;
+    std::byte* address = next_ + (-reinterpret_cast<uintptr_t>(next_) & (alignment - 1));
+    if (!next_ || size > static_cast<size_t>(end_ - next_) || address > end_ - size)
+      address = begin_block(size, alignment);
+    next_ = address + size;
+    return address;
   }
   std::byte* begin_block(size_t size, size_t alignment);
 
@@ -53,8 +54,7 @@ class Arena {
   std::vector<Block> blocks_;
 };
 
-// Types, values, the texts of string constants, and the data files, mapped. Whoever holds the storage may use all of
-// it.
+// Holds types, constants, strings, and memory-mapped data files. Everyone who owns the storage can use all of them.
 class Storage : public Arena, public std::enable_shared_from_this<Storage> {
  public:
   static constexpr size_t data_alignment = 64;
@@ -62,22 +62,26 @@ class Storage : public Arena, public std::enable_shared_from_this<Storage> {
   Storage() = default;
   ~Storage();
 
-  std::span<const std::string> keep(std::vector<std::string> texts) { return texts_.emplace_back(std::move(texts)); }
+  std::span<const std::string> store_strings(std::vector<std::string> strings) {
+    return strings_.emplace_back(std::move(strings));
+  }
 
   struct File {
     std::string path;
     std::span<const std::byte> bytes;
 
-    // Whether all bytes from begin to end are 0 or 1. Each is looked at once, however many constants use it.
-    bool holds_truth_values(size_t begin, size_t end);
-    std::map<size_t, size_t> truth_values;            // begins and ends of parts known to be good
+    // Whether all bytes from `begin` to `end` are 0 or 1. The result is cached in `checked_ranges`, so each byte is
+    // read only once, however many constants use it.
+    bool contains_only_booleans(size_t begin, size_t end);
+    std::map<size_t, size_t> checked_ranges;          // begin and end of each range that contains only 0 and 1
   };
-  // The file of this name in the folder, mapped read-only at the first call. On failure null, and a text for `error`.
-  File* map(const std::string& folder, std::string_view name, std::string& error);
+  // Returns a file in this folder, which is mapped read-only by the first call. On failure, sets `error` and returns
+  // null.
+  File* map_file(const std::string& folder, std::string_view name, std::string& error);
 
  private:
-  std::deque<std::vector<std::string>> texts_;
-  std::map<std::string, File, std::less<>> files_;        // by name
+  std::deque<std::vector<std::string>> strings_;
+  std::map<std::string, File, std::less<>> files_;        // by file name
 };
 
 }  // namespace QEF

@@ -1,5 +1,5 @@
-// The cost of a parallel loop beside the compiler's OpenMP runtime: an empty one, and one with work while another
-// process keeps a core busy. OpenMP runs with as many threads as there are cores.
+// The overhead of parallel loops, compared with the OpenMP runtime of the compiler: for an empty loop, and for a loop
+// with work while another process keeps a core busy. OpenMP uses as many threads as there are cores.
 #include "platform/cores.h"
 #include "platform/parallel.h"
 
@@ -26,7 +26,7 @@ void empty_loop_openmp(benchmark::State& state) {
 BENCHMARK(empty_loop_velt)->UseRealTime();
 BENCHMARK(empty_loop_openmp)->UseRealTime();
 
-// Loops that follow each other after a while: the threads sleep in between.
+// Loops with pauses in between, in which the worker threads go to sleep.
 void rare_loop_velt(benchmark::State& state) {
   for (auto _ : state) {
     state.PauseTiming();
@@ -37,15 +37,15 @@ void rare_loop_velt(benchmark::State& state) {
 }
 BENCHMARK(rare_loop_velt)->UseRealTime();
 
-void work(size_t steps) {
+void do_work(size_t steps) {
   for (size_t i = 0; i < steps; ++i) benchmark::DoNotOptimize(i);
 }
 
 class busy_process {
  public:
-  explicit busy_process(bool wanted) {
-    if (wanted && (id_ = fork()) == 0)
-      for (;;) work(1000);
+  explicit busy_process(bool is_active) {
+    if (is_active && (id_ = fork()) == 0)
+      for (;;) do_work(1000);
   }
   ~busy_process() {
     if (id_ <= 0) return;
@@ -56,17 +56,17 @@ class busy_process {
   pid_t id_ = -1;
 };
 
-constexpr size_t pieces = 512, steps = 200000;
+constexpr size_t task_count = 512, steps_per_task = 200000;
 void even_work_velt(benchmark::State& state) {
   const busy_process other(state.range(0));
-  for (auto _ : state) velt::parallel_apply(pieces, [](size_t) { work(steps); });
+  for (auto _ : state) velt::parallel_apply(task_count, [](size_t) { do_work(steps_per_task); });
 }
 void even_work_openmp(benchmark::State& state) {
   const busy_process other(state.range(0));
   const int threads = static_cast<int>(velt::platform::physical_core_count());
   for (auto _ : state) {
 #pragma omp parallel for num_threads(threads)
-    for (size_t i = 0; i < pieces; ++i) work(steps);
+    for (size_t i = 0; i < task_count; ++i) do_work(steps_per_task);
   }
 }
 BENCHMARK(even_work_velt)->ArgName("busy_core")->Arg(0)->Arg(1)->UseRealTime();

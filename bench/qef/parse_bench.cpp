@@ -1,4 +1,4 @@
-// How fast programs are read: bytes of text per second, for many operations and for many numbers.
+// The speed of the model parser in bytes of text per second, for models with many operations or many constants.
 #include <velt/qef/text.h>
 
 #include <benchmark/benchmark.h>
@@ -8,8 +8,8 @@
 namespace QEF {
 namespace {
 
-// A chain of operations of several kinds; each uses values from close by, as networks do.
-std::string many_operations(int64_t count) {
+// Returns a chain of operations of several kinds, each of which uses recent results as networks do.
+std::string make_operations(int64_t count) {
   std::mt19937 random(1);
   std::string text = "qef 1\n\nfunction main(h0: fp32[16, 64]) opset tza18 {\n";
   const auto recent = [&](int64_t i) {
@@ -28,14 +28,14 @@ std::string many_operations(int64_t count) {
   return text + "    return h" + std::to_string(count) + "\n}\n";
 }
 
-std::string many_numbers(int64_t count) {
+std::string make_numbers(int64_t count) {
   std::mt19937 random(1);
   std::string text = "qef 1 function main() opset tza18 { const w = fp32[" + std::to_string(count) + "]{0";
   for (int64_t i = 1; i < count; ++i) text += ", " + std::to_string(static_cast<float>(random()) * 0x1p-32f - 0.5f);
   return text + "} return w }";
 }
 
-void parse(benchmark::State& state, const std::string& text) {
+void measure_parsing(benchmark::State& state, const std::string& text) {
   const auto context = QEFContext::Make();
   const auto options = ParserOptions::Make();
   for (auto _ : state)
@@ -43,10 +43,10 @@ void parse(benchmark::State& state, const std::string& text) {
   state.SetBytesProcessed(state.iterations() * static_cast<int64_t>(text.size()));
 }
 
-void operations(benchmark::State& state) { parse(state, many_operations(state.range(0))); }
+void operations(benchmark::State& state) { measure_parsing(state, make_operations(state.range(0))); }
 BENCHMARK(operations)->Arg(1000)->Arg(10000)->Arg(100000)->Arg(1000000)->Unit(benchmark::kMillisecond);
 
-void numbers(benchmark::State& state) { parse(state, many_numbers(state.range(0))); }
+void numbers(benchmark::State& state) { measure_parsing(state, make_numbers(state.range(0))); }
 BENCHMARK(numbers)->Arg(1000000)->Unit(benchmark::kMillisecond);
 
 void context(benchmark::State& state) {

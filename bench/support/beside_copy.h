@@ -1,4 +1,4 @@
-// The measure of everything that moves data: a plain copy of as many bytes on as many threads, in the same run.
+// Compares functions that move data with memcpy of the same number of bytes on the same number of threads.
 #pragma once
 
 #include "platform/parallel.h"
@@ -12,41 +12,43 @@
 
 namespace velt::bench {
 
-// Memory that was written before, so that no page is new.
-struct memory {
+// A buffer that was written before it is measured, so that page faults aren't measured.
+struct initialized_buffer {
   std::vector<std::byte> bytes;
-  explicit memory(size_t n) : bytes(n + 64, std::byte{1}) {}
+  explicit initialized_buffer(size_t n) : bytes(n + 64, std::byte{1}) {}
   std::byte* data() { return bytes.data() + (-reinterpret_cast<uintptr_t>(bytes.data()) & 63); }
 };
 
-template <class F> double seconds(F&& f) {
+template <class F> double measure_seconds(F&& f) {
   const auto start = std::chrono::steady_clock::now();
   f();
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-inline void copy_bytes(std::byte* to, const std::byte* from, size_t n, bool single_thread) {
-  constexpr size_t piece = size_t{1} << 20;
-  if (single_thread || n < 2 * piece) {
-    std::memcpy(to, from, n);
+inline void copy_bytes(std::byte* out, const std::byte* in, size_t n, bool single_thread) {
+  constexpr size_t chunk_size = size_t{1} << 20;
+  if (single_thread || n < 2 * chunk_size) {
+    std::memcpy(out, in, n);
     return;
   }
-  parallel_apply((n - 1) / piece + 1,
-                 [&](size_t i) { std::memcpy(to + i * piece, from + i * piece, std::min(piece, n - i * piece)); });
+  parallel_apply((n - 1) / chunk_size + 1, [&](size_t i) {
+    std::memcpy(out + i * chunk_size, in + i * chunk_size, std::min(chunk_size, n - i * chunk_size));
+  });
 }
 
-// `bytes` are those that f reads and writes.
+// Reports the throughput of f, which reads and writes `bytes` altogether, and its ratio to the throughput of a copy.
 template <class F> void compare_with_copy(benchmark::State& state, size_t bytes, bool single_thread, F&& f) {
-  memory from(bytes / 2), to(bytes / 2);
-  double copy = 1e9, best = 1e9;
+  initialized_buffer in(bytes / 2), out(bytes / 2);
+  double copy_time = 1e9, best_time = 1e9;
   for (auto _ : state) {
-    copy = std::min(copy, seconds([&] { copy_bytes(to.data(), from.data(), bytes / 2, single_thread); }));
-    const double time = seconds(f);
-    best = std::min(best, time);
+    copy_time =
+        std::min(copy_time, measure_seconds([&] { copy_bytes(out.data(), in.data(), bytes / 2, single_thread); }));
+    const double time = measure_seconds(f);
+    best_time = std::min(best_time, time);
     state.SetIterationTime(time);
   }
-  state.counters["GB/s"] = static_cast<double>(bytes) * 1e-9 / best;
-  state.counters["of_copy"] = copy / best;
+  state.counters["GB/s"] = static_cast<double>(bytes) * 1e-9 / best_time;
+  state.counters["of_copy"] = copy_time / best_time;
 }
 
 }  // namespace velt::bench

@@ -1,4 +1,5 @@
-// A model written into a benchmark, with one output and inputs of ones.
+// Compiles and runs a model that a benchmark has as text. The model has one output, and all elements of its inputs are
+// 1.
 #pragma once
 
 #include <velt/velt.h>
@@ -12,9 +13,9 @@ namespace velt::bench {
 
 class model {
  public:
-  // `text` is the function "main"; `sizes` has an entry for every fp32 input.
-  model(const std::string& text, const std::vector<std::vector<int64_t>>& sizes, bool single_thread)
-      : arguments_(1 + sizes.size()), data_(sizes.size()) {
+  // `text` is the function "main". `input_shapes` has a shape for each fp32 input.
+  model(const std::string& text, const std::vector<std::vector<int64_t>>& input_shapes, bool single_thread)
+      : arguments_(1 + input_shapes.size()), data_(input_shapes.size()) {
     const std::string path = "/tmp/velt-bench-" + std::to_string(reinterpret_cast<uintptr_t>(this)) + ".qef";
     std::ofstream(path) << "qef 1\n" << text << "\n";
     const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
@@ -26,12 +27,12 @@ class model {
     VELTGraphContextSetArgumentType(context_, VELTGraphArgumentTypeTensor);
     std::vector<const char*> names(arguments_.size());
     VELTGraphGetArgumentNames(graph_, "main", names.size(), names.data());
-    for (size_t i = 0; i < sizes.size(); ++i) {
+    for (size_t i = 0; i < input_shapes.size(); ++i) {
       VELTTensor& tensor = arguments_[i + 1];
       VELTGraphGetTensor(graph_, "main", names[i + 1], false, &tensor);
       int64_t count = 1;
-      for (size_t k = sizes[i].size(); k-- > 0; count *= sizes[i][k])
-        tensor.size[k] = sizes[i][k], tensor.stride[k] = count;
+      for (size_t k = input_shapes[i].size(); k-- > 0; count *= input_shapes[i][k])
+        tensor.size[k] = input_shapes[i][k], tensor.stride[k] = count;
       data_[i].resize(static_cast<size_t>(count), 1);
       tensor.data = data_[i].data();
       tensor.data_size_in_bytes = data_[i].size() * sizeof(float);
@@ -43,13 +44,13 @@ class model {
   }
   model(const model&) = delete;
 
-  // Bytes of the output; 0 when the run failed.
+  // Returns the size of the output in bytes, or 0 after an error.
   size_t run() {
     arguments_[0] = {};
-    std::vector<velt_graph_argument_t> bound;
-    for (VELTTensor& tensor : arguments_) bound.push_back({&tensor, sizeof tensor});
-    const int result = VELTGraphContextExecute_v2(context_, "main", bound.size(), bound.data(), 0, nullptr);
-    return result == 0 ? arguments_[0].data_size_in_bytes : 0;
+    std::vector<velt_graph_argument_t> arguments;
+    for (VELTTensor& tensor : arguments_) arguments.push_back({&tensor, sizeof tensor});
+    const int status = VELTGraphContextExecute_v2(context_, "main", arguments.size(), arguments.data(), 0, nullptr);
+    return status == 0 ? arguments_[0].data_size_in_bytes : 0;
   }
 
  private:

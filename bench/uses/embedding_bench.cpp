@@ -1,4 +1,4 @@
-// Tables of words: looked up, kept short, trained and stored in few bits.
+// Embedding tables: lookups, norm limits, gradients, and quantized tables.
 #include "bench/uses/uses.h"
 
 #include <algorithm>
@@ -7,104 +7,104 @@
 namespace velt::bench {
 namespace {
 
-constexpr size_t words = 20000;
+constexpr size_t vocabulary_size = 20000;
 
-// What an embedding layer is asked for `count` words of a text, where some are frequent.
-struct text {
+// An embedding layer for `count` words of a text, some of which are frequent.
+struct lookup_shape {
   size_t count, width;
-  float greatest_norm = 0;
+  float max_norm = 0;
 
-  std::vector<int32_t> places() const {
-    const float* const random = numbers(count);
-    std::vector<int32_t> all(count);
+  std::vector<int32_t> random_indices() const {
+    const float* const random = random_floats(count);
+    std::vector<int32_t> indices(count);
     for (size_t i = 0; i < count; ++i)
-      all[i] = static_cast<int32_t>(std::abs(random[i]) * static_cast<float>(i % 3 ? 500 : words - 1));
-    return all;
+      indices[i] = static_cast<int32_t>(std::abs(random[i]) * static_cast<float>(i % 3 ? 500 : vocabulary_size - 1));
+    return indices;
   }
-  embedding_layer_parameters layer(float* table, float* out) const {
+  embedding_layer_parameters make_parameters(float* table, float* out) const {
     embedding_layer_parameters p{};
-    p.padding_index = -1, p.max_item_norm = greatest_norm;
+    p.padding_index = -1, p.max_item_norm = max_norm;
     p.i_desc = tensor(VELTDataLayoutVector, {count}, nullptr, VELTDataTypeInt32);
     p.o_desc = tensor(VELTDataLayout2DLastMajor, {width, count}, out);
-    p.dictionary = tensor(VELTDataLayout2DLastMajor, {width, words}, table);
+    p.dictionary = tensor(VELTDataLayout2DLastMajor, {width, vocabulary_size}, table);
     return p;
   }
   size_t size() const { return count * width; }
 };
 
-use look_up(std::string name, text of) {
-  return layer(std::move(name), [=]() -> calls {
-    float *const table = numbers(words * of.width), *const y = numbers(of.size());
-    const std::vector<int32_t> places = of.places();
-    const auto library = [=](size_t threads) -> work {
-      return [=, filter = make_filter(VELTFilterCreateLayerEmbedding, of.layer(table, y), threads)] {
-        VELTFilterApplyBatch(filter.get(), 1, places.data(), of.count, y, of.size());
+use_case lookup_case(std::string name, lookup_shape shape) {
+  return layer_case(std::move(name), [=]() -> layer_calls {
+    float *const table = random_floats(vocabulary_size * shape.width), *const y = random_floats(shape.size());
+    const std::vector<int32_t> indices = shape.random_indices();
+    const auto make_task = [=](size_t threads) -> task {
+      return [=, filter = make_filter(VELTFilterCreateLayerEmbedding, shape.make_parameters(table, y), threads)] {
+        VELTFilterApplyBatch(filter.get(), 1, indices.data(), shape.count, y, shape.size());
       };
     };
-    const auto plain = [=] {
-      for (size_t i = 0; i < of.count; ++i) {
-        float* const item = table + static_cast<size_t>(places[i]) * of.width;
-        if (of.greatest_norm > 0) {
+    const auto run_baseline = [=] {
+      for (size_t i = 0; i < shape.count; ++i) {
+        float* const row = table + static_cast<size_t>(indices[i]) * shape.width;
+        if (shape.max_norm > 0) {
           float squares = 0;
-          for (size_t k = 0; k < of.width; ++k) squares += item[k] * item[k];
+          for (size_t k = 0; k < shape.width; ++k) squares += row[k] * row[k];
           const float norm = std::sqrt(squares);
-          if (norm > of.greatest_norm)
-            for (size_t k = 0; k < of.width; ++k) item[k] *= of.greatest_norm / norm;
+          if (norm > shape.max_norm)
+            for (size_t k = 0; k < shape.width; ++k) row[k] *= shape.max_norm / norm;
         }
-        std::copy_n(item, of.width, y + i * of.width);
+        std::copy_n(row, shape.width, y + i * shape.width);
       }
     };
-    return {library, plain, 2 * of.size() * sizeof(float)};
+    return {make_task, run_baseline, 2 * shape.size() * sizeof(float)};
   });
 }
 
-use mean_gradients(std::string name, text of) {
-  return layer(std::move(name), [=]() -> calls {
-    float *const dy = numbers(of.size()), *const gradient = numbers(words * of.width);
-    const std::vector<int32_t> places = of.places();
-    const auto library = [=](size_t threads) -> work {
-      embedding_layer_parameters p = of.layer(numbers(words * of.width), dy);
+use_case mean_gradient_case(std::string name, lookup_shape shape) {
+  return layer_case(std::move(name), [=]() -> layer_calls {
+    float *const dy = random_floats(shape.size()), *const gradient = random_floats(vocabulary_size * shape.width);
+    const std::vector<int32_t> indices = shape.random_indices();
+    const auto make_task = [=](size_t threads) -> task {
+      embedding_layer_parameters p = shape.make_parameters(random_floats(vocabulary_size * shape.width), dy);
       p.flags = VELTEmbeddingFlagScaleByFrequency;
       return [=, filter = make_filter(VELTFilterCreateLayerEmbedding, p, threads),
-              to = tensor(p.dictionary.layout, {of.width, words}, gradient)] {
-        VELTFilterApplyBackwardBatch(filter.get(), 1, places.data(), of.count, nullptr, 0, nullptr, 0, &p.o_desc,
-                                     of.size(), &to, nullptr);
+              gradient_desc = tensor(p.dictionary.layout, {shape.width, vocabulary_size}, gradient)] {
+        VELTFilterApplyBackwardBatch(filter.get(), 1, indices.data(), shape.count, nullptr, 0, nullptr, 0, &p.o_desc,
+                                     shape.size(), &gradient_desc, nullptr);
       };
     };
-    const auto plain = [=, counts = std::vector<float>(words)]() mutable {
-      std::fill_n(gradient, words * of.width, 0.0f);
+    const auto run_baseline = [=, counts = std::vector<float>(vocabulary_size)]() mutable {
+      std::fill_n(gradient, vocabulary_size * shape.width, 0.0f);
       std::ranges::fill(counts, 0.0f);
-      for (const int32_t place : places) ++counts[static_cast<size_t>(place)];
-      for (size_t i = 0; i < of.count; ++i) {
-        const auto place = static_cast<size_t>(places[i]);
-        const float part = 1 / counts[place];
-        for (size_t k = 0; k < of.width; ++k) gradient[place * of.width + k] += part * dy[i * of.width + k];
+      for (const int32_t index : indices) ++counts[static_cast<size_t>(index)];
+      for (size_t i = 0; i < shape.count; ++i) {
+        const auto index = static_cast<size_t>(indices[i]);
+        const float weight = 1 / counts[index];
+        for (size_t k = 0; k < shape.width; ++k) gradient[index * shape.width + k] += weight * dy[i * shape.width + k];
       }
     };
-    return {library, plain, (of.size() + words * of.width) * sizeof(float)};
+    return {make_task, run_baseline, (shape.size() + vocabulary_size * shape.width) * sizeof(float)};
   });
 }
 
-const uses embeddings{
-    look_up("embedding of 512 words, 768 wide", {512, 768}),
-    look_up("embedding with a greatest norm, 8192 x 16", {8192, 16, 1000}),
-    look_up("embedding with a greatest norm, 8192 x 64", {8192, 64, 1000}),
-    look_up("embedding with a greatest norm, 8192 x 256", {8192, 256, 1000}),
-    mean_gradients("mean gradients of an embedding, 8192 x 16", {8192, 16}),
-    mean_gradients("mean gradients of an embedding, 8192 x 64", {8192, 64}),
-    mean_gradients("mean gradients of an embedding, 8192 x 256", {8192, 256}),
-    graph("512 words from a table in bytes, 30000 x 768", "x: fp32[512]",
-          "place = mul(x: x, y: 29999.0)\n"
-          "  i: int32[512] = cast(x: place)\n"
-          "  table = constexpr_blockwise_shift_scale(data: int8[30000, 768]{4}, scale: fp32[30000, 1]{0.5})\n"
-          "  y = gather(x: table, indices: i, axis: 0)",
-          [](float* y, inputs x) {
-            static const std::vector<int8_t> codes(30000 * 768, 4);
+const use_case_list embeddings{
+    lookup_case("embedding of 512 words, 768 wide", {512, 768}),
+    lookup_case("embedding with a greatest norm, 8192 x 16", {8192, 16, 1000}),
+    lookup_case("embedding with a greatest norm, 8192 x 64", {8192, 64, 1000}),
+    lookup_case("embedding with a greatest norm, 8192 x 256", {8192, 256, 1000}),
+    mean_gradient_case("mean gradients of an embedding, 8192 x 16", {8192, 16}),
+    mean_gradient_case("mean gradients of an embedding, 8192 x 64", {8192, 64}),
+    mean_gradient_case("mean gradients of an embedding, 8192 x 256", {8192, 256}),
+    graph_case("512 words from a table in bytes, 30000 x 768", "x: fp32[512]",
+               "place = mul(x: x, y: 29999.0)\n"
+               "  i: int32[512] = cast(x: place)\n"
+               "  table = constexpr_blockwise_shift_scale(data: int8[30000, 768]{4}, scale: fp32[30000, 1]{0.5})\n"
+               "  y = gather(x: table, indices: i, axis: 0)",
+               [](float* y, inputs x) {
+            static const std::vector<int8_t> quantized_table(30000 * 768, 4);
             static const std::vector<float> scales(30000, 0.5f);
             for (size_t i = 0; i < 512; ++i) {
-              const int at = static_cast<int>(x[0][i] * 29999);
-              const auto place = static_cast<size_t>(at < 0 ? at + 30000 : at);
-              for (size_t k = 0; k < 768; ++k) y[i * 768 + k] = codes[place * 768 + k] * scales[place];
+              const int signed_index = static_cast<int>(x[0][i] * 29999);
+              const auto index = static_cast<size_t>(signed_index < 0 ? signed_index + 30000 : signed_index);
+              for (size_t k = 0; k < 768; ++k) y[i * 768 + k] = quantized_table[index * 768 + k] * scales[index];
             }
           },
           true),

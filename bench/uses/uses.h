@@ -1,9 +1,9 @@
-// What people do with the library, in the shapes that they have, beside what they would write themselves. Each file of
-// this folder holds the uses of a family, and a use is a line:
+// Typical workloads of the library, each compared with a naive loop or another baseline. Each source file of this
+// folder has the use cases of an operator family, and a use case is a line:
 //
-//   graph("points turned", "x: fp32[4096, 3]", "matmul(x: x, y: fp32[3, 3]{0.5})", loop)
+//   graph_case("points turned", "x: fp32[4096, 3]", "matmul(x: x, y: fp32[3, 3]{0.5})", loop)
 //
-// `./dev bench uses` prints them all as a table, the worst first.
+// `./dev bench uses` prints a table of all use cases. Those that are slowest relative to their baselines come first.
 #pragma once
 
 #include <velt/velt.h>
@@ -16,73 +16,76 @@
 
 namespace velt::bench {
 
-using work = std::function<void()>;
+using task = std::function<void()>;
 
-// The ways in which a use is measured: the plain one first, then each of the others on its own.
-struct way { bool half = false, open = false, all_threads = false; };
+// The modes in which a use case is measured: without options first, then with each option alone.
+struct run_mode { bool is_fp16 = false, has_dynamic_size = false, uses_all_threads = false; };
 
-// What is measured of a use.
+// The functions that are measured for a use case.
 struct comparison {
-  std::function<work(way)> library;              // answers nothing where there is no such way
-  work instead;                                  // the plain loop, on one thread; nothing: a copy of as many bytes
-  size_t bytes = 0;                              // that have to be read and written
+  std::function<task(run_mode)> library;         // returns an empty function if the mode isn't supported
+  task baseline;                                 // on one thread; if empty, a copy of `bytes / 2` bytes
+  size_t bytes = 0;                              // number of bytes that must be read and written
 };
-struct use { std::string name; std::function<comparison()> prepare; };
+struct use_case { std::string name; std::function<comparison()> prepare; };
 
-// Numbers between -1 and 1. They live until the use has been measured.
-float* numbers(size_t n);
-_Float16* halves(size_t n);
+// Allocate arrays of random numbers between -1 and 1. The arrays are valid until the use case has been measured.
+float* random_floats(size_t n);
+_Float16* random_halves(size_t n);
 
-// A plain loop from the inputs of a model, in the order of their names, to its result.
+// A naive loop that computes the result y of a model from its inputs, which are sorted by name.
 using inputs = const float* const*;
-using loop = std::function<void(float* y, inputs x)>;
+using reference_loop = std::function<void(float* y, inputs x)>;
 
-// One operation of the model format. All inputs are fp32 and of known sizes; other ways follow from the texts: fp16 in
-// place of fp32, the first size of every input open. An operation with several results names them: "y, more = ...".
-// `is_small` asks for a small graph, which restores weights at each run.
-use graph(std::string name, std::string arguments, std::string operation, loop instead = {}, bool is_small = false);
+// An operation in the model format. `arguments` declares the inputs, which have static shapes. For other modes, fp32 is
+// replaced by fp16 in both texts, or the first dimension of each input becomes dynamic. An operation with several
+// results names them: "y, more = ...". `is_small` requests a small graph, which dequantizes weights in each execution.
+use_case graph_case(std::string name, std::string arguments, std::string operation, reference_loop baseline = {},
+                    bool is_small = false);
 
-// Calls of a classic layer. `make` answers one for a number of threads, 0 for all of them.
-struct calls { std::function<work(size_t threads)> make; work instead; size_t bytes; };
-use layer(std::string name, std::function<calls()> prepare);
+// Calls of a classic layer. `make` returns a function that runs the layer on a number of threads, where 0 means all
+// threads.
+struct layer_calls { std::function<task(size_t threads)> make; task baseline; size_t bytes; };
+use_case layer_case(std::string name, std::function<layer_calls()> prepare);
 
-// A tensor of a classic layer. In most layouts the first size is the fastest.
+// Returns the descriptor of a tensor for classic layers. In most layouts the first dimension is contiguous.
 VELTNDArrayDescriptor tensor(VELTDataLayout layout, const std::vector<size_t>& sizes, void* data = nullptr,
                              VELTDataType type = VELTDataTypeFloat32);
 
-// A layer as its creator makes it, for as long as it is used.
+// Creates a classic layer with its creation function, and destroys it after the last use.
 template <class P>
-std::shared_ptr<void> make_filter(VELTFilter create(const P*, const filter_parameters*), const P& of, size_t threads,
-                                  VELTFlags flags = 0) {
+std::shared_ptr<void> make_filter(VELTFilter create(const P*, const filter_parameters*), const P& layer_parameters,
+                                  size_t threads, VELTFlags flags = 0) {
   const filter_parameters parameters{flags, threads, nullptr, nullptr};
-  return {create(&of, &parameters), VELTFilterDestroy};
+  return {create(&layer_parameters, &parameters), VELTFilterDestroy};
 }
 
-// A use that has its like in the library: it should take no longer than the other one does in `times` runs, which stand
-// in the place of the plain loop. The name tells both.
-use beside(use one, const std::string& what, use other, size_t times = 1);
+// Compares a use case with `repetitions` executions of another one, instead of a naive loop. Both names appear in the
+// table. `tested` should take no longer.
+use_case relative_to(use_case tested, const std::string& baseline_name, use_case baseline, size_t repetitions = 1);
 
-// The uses of a file.
-struct uses { uses(std::initializer_list<use> some); };
+// Registers the use cases of a source file.
+struct use_case_list { use_case_list(std::initializer_list<use_case> cases); };
 
-// --- Plain loops, whose sizes the compiler knows --------------------------------------------------------------------
+// --- Naive loops, with sizes that the compiler knows ----------------------------------------------------------------
 
-// y[i][k] = f(x, i, k) for all rows of n numbers.
-template <size_t count, size_t n, class F> loop rows(F f) {
+// Returns a loop that computes y[i][k] = f(x, i, k) for all rows.
+template <size_t row_count, size_t row_length, class F> reference_loop elementwise_loop(F f) {
   return [=](float* y, inputs x) {
-    for (size_t i = 0; i < count; ++i)
-      for (size_t k = 0; k < n; ++k) y[i * n + k] = f(x, i, k);
+    for (size_t i = 0; i < row_count; ++i)
+      for (size_t k = 0; k < row_length; ++k) y[i * row_length + k] = f(x, i, k);
   };
 }
 
-// y[a][b] = f over x[a][.][b], n numbers that lie `inner` apart, from `first` on.
-template <size_t outer, size_t n, size_t inner, class F> loop folds(float first, F f) {
+// Returns a loop that reduces the middle dimension of x[0], which has n elements, with f. Its result has the shape
+// [outer][inner].
+template <size_t outer, size_t n, size_t inner, class F> reference_loop reduction_loop(float initial, F f) {
   return [=](float* y, inputs x) {
     for (size_t a = 0; a < outer; ++a) {
-      float* const to = y + a * inner;
-      for (size_t b = 0; b < inner; ++b) to[b] = first;
+      float* const out = y + a * inner;
+      for (size_t b = 0; b < inner; ++b) out[b] = initial;
       for (size_t i = 0; i < n; ++i)
-        for (size_t b = 0; b < inner; ++b) to[b] = f(to[b], x[0][(a * n + i) * inner + b]);
+        for (size_t b = 0; b < inner; ++b) out[b] = f(out[b], x[0][(a * n + i) * inner + b]);
     }
   };
 }

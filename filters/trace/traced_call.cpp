@@ -7,7 +7,7 @@
 namespace velt {
 namespace {
 
-bool wants_summaries() { return std::getenv("SOLVANE_965A44538097E") != nullptr; }
+bool are_summaries_enabled() { return std::getenv("SOLVANE_965A44538097E") != nullptr; }
 
 text<400> summarize_call(const char* layer, const char* direction, size_t batch_size, const summary_text& summary) {
   return text<400>("%s %s BS:%zu %s", layer, direction, batch_size, summary.c_str());
@@ -15,8 +15,8 @@ text<400> summarize_call(const char* layer, const char* direction, size_t batch_
 
 }  // namespace
 
-void dump_filter(const filter_record& filter, const filter_call& call, const char* about) {
-  if (const auto dump = family_of(filter).dump) return dump(filter, call, about);
+void dump_filter(const filter_record& filter, const filter_call& call, const char* call_text) {
+  if (const auto dump = find_family(filter).dump) return dump(filter, call, call_text);
   refuse("VELT Log Filter: invalid one input filter id %u", static_cast<uint32_t>(filter.type));
 }
 
@@ -27,7 +27,7 @@ void dump_call(const filter_record& filter, const filter_call& call, const filte
 
 summary_text filter_summary(const filter_record& filter) {
   summary_text summary;
-  if (const auto summarize = family_of(filter).summarize) summarize(filter, summary);
+  if (const auto summarize = find_family(filter).summarize) summarize(filter, summary);
   else summary.append("<No summary info id %u>", static_cast<uint32_t>(filter.type));
   return summary;
 }
@@ -37,20 +37,21 @@ traced_call::traced_call(const char* interval, const filter_record* filter, cons
   end_name_ = interval;
   id_ = platform::mark_id(filter);
   const char* const layer = filter_type_name(filter);
-  const text<400> about = wants_summaries()
-                              ? summarize_call(layer, direction, batch_size, filter_summary(*filter))
-                              : text<400>("%s %s", layer, direction);
-  platform::mark(platform::mark_kind::begin, id_, interval, about.c_str());
+  const text<400> description = are_summaries_enabled()
+                                    ? summarize_call(layer, direction, batch_size, filter_summary(*filter))
+                                    : text<400>("%s %s", layer, direction);
+  platform::mark(platform::mark_kind::begin, id_, interval, description.c_str());
 }
 
 traced_call::traced_call(const direct_function& function, const void* argument) {
   if (!platform::marks_enabled()) return;
   end_name_ = "VELTDirectApply";
   id_ = platform::mark_id(argument);
-  const bool in_full = wants_summaries();
-  const text<400> about = in_full ? summarize_call(function.layer, function.direction, 1, function.summarize(argument))
-                                  : text<400>("%s %s", function.layer, function.direction);
-  platform::mark(platform::mark_kind::begin, id_, in_full ? function.name : end_name_, about.c_str());
+  const bool has_summary = are_summaries_enabled();
+  const text<400> description =
+      has_summary ? summarize_call(function.layer, function.direction, 1, function.summarize(argument))
+                  : text<400>("%s %s", function.layer, function.direction);
+  platform::mark(platform::mark_kind::begin, id_, has_summary ? function.name : end_name_, description.c_str());
 }
 
 traced_call::traced_call(const char* layer, const char* direction, const void* id) {

@@ -1,5 +1,5 @@
-// Traces of the classic interface: marks around every call while somebody listens, and one line about it where the
-// dump switch is on.
+// Traces of calls of the C functions for classic layers: trace marks if a tracer is attached, and a line in the log if
+// parameter dumps are on.
 #pragma once
 
 #include "filters/families.h"
@@ -8,15 +8,15 @@
 
 namespace velt {
 
-// Writes the line of a layer's family.
+// Log a call, in the format of the filter's family. `dump_call` only does so if parameter dumps are on.
 void dump_call(const filter_record& filter, const filter_call& call, const filter_gradients& gradients = {},
                call_marks marks = {});
-void dump_filter(const filter_record& filter, const filter_call& call, const char* about);
+void dump_filter(const filter_record& filter, const filter_call& call, const char* call_text);
 
 using summary_text = text<200>;
 summary_text filter_summary(const filter_record& filter);
 
-// Direct functions are told apart by name only where summaries are wanted.
+// A C function that needs no filter. Its name only appears in traces if summaries are enabled.
 struct direct_function {
   const char* name;
   const char* layer;
@@ -24,18 +24,19 @@ struct direct_function {
   const char* direction = "DA ";
 };
 
-// Lives as long as the call: the interval that it opens is closed on every path, and its arithmetic is the usual.
+// Emits trace marks at the beginning and the end of a call. Also sets the default floating-point environment during the
+// call.
 class traced_call {
  public:
   traced_call(const char* interval, const filter_record* filter, const char* direction, size_t batch_size);
   traced_call(const direct_function& function, const void* argument);
-  traced_call(const char* layer, const char* direction, const void* id);     // a direct function without a summary
+  traced_call(const char* layer, const char* direction, const void* id);     // for functions without a summary
   ~traced_call();
   traced_call(const traced_call&) = delete;
 
  private:
   const default_fp_environment arithmetic_;
-  const char* end_name_ = nullptr;           // null: nobody listens
+  const char* end_name_ = nullptr;           // null if no tracer is attached
   uint64_t id_ = 0;
 };
 

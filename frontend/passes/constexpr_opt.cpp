@@ -1,4 +1,4 @@
-// Constant folding: operations whose results are known now become constants, which are computed when the graph is
+// Constant folding: replaces operations whose results are known by constants. Their data is computed when the graph is
 // written.
 #include "frontend/passes/passes.h"
 #include "ops/data_movement/insert_copy.h"
@@ -11,18 +11,19 @@ namespace velt::graph_compiler {
 
 namespace {
 
-using operations = arena_set<const Operation*>;
+using operation_set = arena_set<const Operation*>;
 
-// What the bitmaps of a small graph are made of. They have no kernel, so none of this can wait for a run.
-operations sources_of_bitmaps(const Function& function) {
+// Returns the operations that sparse weights with bitmaps are computed from, if the graph is optimized for size. There
+// is no kernel for these weights, so all of them must be folded.
+operation_set find_bitmap_sources(const Function& function) {
   std::vector<const Operation*> readers;
   if (function.options()->wants_small_graph())
-    pre_order(function, [&](const Subgraph& block) {
+    visit_pre_order(function, [&](const Subgraph& block) {
       for (const Operation* op : block.all_operations())
         if (dynamic_cast<const op::sparse_to_dense*>(op)) readers.push_back(op);
       return true;
     });
-  operations sources;
+  operation_set sources;
   while (!readers.empty()) {
     const Operation* const reader = readers.back();
     readers.pop_back();
@@ -33,52 +34,54 @@ operations sources_of_bitmaps(const Function& function) {
   return sources;
 }
 
-class folding {
+class constant_folder {
  public:
-  folding(Subgraph& block, const operations& for_bitmaps)
-      : block_(block), for_bitmaps_(for_bitmaps), small_graph_(block.options()->wants_small_graph()) {}
+  constant_folder(Subgraph& block, const operation_set& bitmap_sources)
+      : block_(block), bitmap_sources_(bitmap_sources), small_graph_(block.options()->wants_small_graph()) {}
 
   bool run() {
-    block_.visit_operations([&](Operation* op) { return consider(op), 0; });
-    // A folded operation may have been the last obstacle for those that read it.
+    block_.visit_operations([&](Operation* op) { return enqueue_if_foldable(op), 0; });
+    // Folding an operation may make its consumers foldable.
     const bool changed = !queue_.empty();
     for (; !queue_.empty(); queue_.pop_front()) fold(queue_.front());
     return changed;
   }
 
  private:
-  void consider(Operation* op) {
-    if (accepted_.contains(op) || !may_go(*op)) return;
-    if (op->must_constexpr_replace()) accept(op);
+  void enqueue_if_foldable(Operation* op) {
+    if (accepted_.contains(op) || !can_replace(*op)) return;
+    if (op->must_constexpr_replace()) enqueue(op);
     else if (!can_fold(*op)) return;
-    else if (small_graph_ && !for_bitmaps_.contains(op)) accept_if_smaller(op);
-    else if (has_room_for(*op)) accept(op);
+    else if (small_graph_ && !bitmap_sources_.contains(op)) enqueue_if_smaller(op);
+    else if (take_from_budget(*op)) enqueue(op);
   }
 
-  // A function's results get a copy of the constant; those of a block are written by the operation itself. Weights of
-  // few bits stay as they are in a small graph.
-  bool may_go(const Operation& op) const {
-    if (small_graph_ && op.restores_weights() && !op.must_constexpr_replace() && !for_bitmaps_.contains(&op))
+  // Whether the operation may be replaced by constants. Outputs of a function get a copy of the constant, but outputs
+  // of a nested block must be written by the operation itself. Graphs that are optimized for size keep compressed
+  // weights.
+  bool can_replace(const Operation& op) const {
+    if (small_graph_ && op.decompresses_weights() && !op.must_constexpr_replace() && !bitmap_sources_.contains(&op))
       return false;
-    // Blocks inside this one may read a tensor: they get the constant.
-    const auto is_result = [&](const auto& entry) { return block_.hands_on(entry.second); };
+    // Nested blocks may also use the tensor: they get the constant.
+    const auto is_result = [&](const auto& entry) { return block_.is_visible_outside(entry.second); };
     return !block_.parent || std::ranges::none_of(op.outputs(), is_result);
   }
 
-  // Broadcasts and joins let a few constants stand for results of any size. Beyond a multiple of what the program
-  // brought along they are computed when it runs.
-  bool has_room_for(const Operation& op) {
-    std::optional<int64_t>& room = block_.program()->room_for_folding;
-    if (!room) room = usual_room + 16 * std::min(bytes_of_constants(), int64_t{1} << 56);
+  // Takes the size of the results from the budget for folded constants. Returns false if it doesn't suffice; then the
+  // results are computed at run time. Without a limit, broadcasts and concatenations could produce huge results from a
+  // few constants.
+  bool take_from_budget(const Operation& op) {
+    std::optional<int64_t>& budget = block_.program()->folding_budget;
+    if (!budget) budget = min_budget + 16 * std::min(constant_bytes(), int64_t{1} << 56);
     int64_t bytes = 0;
     for (const auto& [name, result] : op.outputs()) {
-      bytes += std::min(result->data_size_in_bytes(), *room + 1);
-      if (bytes > *room) return false;
+      bytes += std::min(result->data_size_in_bytes(), *budget + 1);
+      if (bytes > *budget) return false;
     }
-    *room -= bytes;
+    *budget -= bytes;
     return true;
   }
-  int64_t bytes_of_constants() const {
+  int64_t constant_bytes() const {
     int64_t bytes = 0;
     for (const auto& function : block_.program()->functions)
       for (const auto& tensor : function->tensors)
@@ -86,41 +89,42 @@ class folding {
           return size_overflow;
     return bytes;
   }
-  void accept(Operation* op) {
+  void enqueue(Operation* op) {
     if (accepted_.insert(op).second) queue_.push_back(op);
   }
 
-  // Constants only go away when nobody reads them any more, so operations that share some are folded together,
-  // or not at all: when their results take more room than the constants that disappear.
-  void accept_if_smaller(Operation* first) {
+  // For graphs that are optimized for size. A constant is only removed if all of its consumers are folded. So
+  // operations that share constants are folded together, if their results aren't larger than the constants that this
+  // removes.
+  void enqueue_if_smaller(Operation* first) {
     if (rejected_.contains(first)) return;
     std::vector<Operation*> group{first};
-    operations members{first};
+    operation_set members{first};
     TensorSet constants;
-    int64_t saved = 0;
+    int64_t saved_bytes = 0;
     for (size_t i = 0; i < group.size(); ++i) {
-      for (const auto& [name, tensor] : group[i]->outputs()) saved -= tensor->data_size_in_bytes();
+      for (const auto& [name, tensor] : group[i]->outputs()) saved_bytes -= tensor->data_size_in_bytes();
       for (const auto& [name, tensor] : group[i]->inputs()) {
-        if (!constants.insert(tensor).second || !block_.keeps_to_itself(tensor)) continue;
+        if (!constants.insert(tensor).second || !block_.is_private(tensor)) continue;
         const OperationList& users = block_.users_of(tensor);
-        const auto folds = [&](const Operation* user) {
-          return members.contains(user) || accepted_.contains(user) || (may_go(*user) && can_fold(*user));
+        const auto will_be_folded = [&](const Operation* user) {
+          return members.contains(user) || accepted_.contains(user) || (can_replace(*user) && can_fold(*user));
         };
-        if (!std::all_of(users.begin(), users.end(), folds)) continue;
-        saved += tensor->data_size_in_bytes();
+        if (!std::all_of(users.begin(), users.end(), will_be_folded)) continue;
+        saved_bytes += tensor->data_size_in_bytes();
         for (Operation* user : users)
           if (!accepted_.contains(user) && members.insert(user).second) group.push_back(user);
       }
     }
     for (Operation* op : group)
-      if (saved >= 0) accept(op);
+      if (saved_bytes >= 0) enqueue(op);
       else rejected_.insert(op);
   }
 
   void fold(Operation* op) {
     std::vector<Tensor*> results;
-    for (auto& [old, made] : op->constexpr_replace_op()) {
-      Tensor* constant = block_.add_tensor(std::move(made));
+    for (auto& [old, replacement] : op->constexpr_replace_op()) {
+      Tensor* constant = block_.add_tensor(std::move(replacement));
       block_.replace_tensor(old, constant, false);
       if (storage_root(old)->is_function_output)
         insert_copy(block_, {"copy_constant", "internal.copy_constant", op->location}, constant, old);
@@ -128,16 +132,16 @@ class folding {
     }
     block_.drop_operation(op);
     for (const Tensor* constant : results)
-      for (Operation* user : block_.users_of(constant)) consider(user);
+      for (Operation* user : block_.users_of(constant)) enqueue_if_foldable(user);
   }
 
-  static constexpr int64_t usual_room = 64 << 20;
+  static constexpr int64_t min_budget = 64 << 20;
 
   Subgraph& block_;
-  const operations& for_bitmaps_;
+  const operation_set& bitmap_sources_;
   const bool small_graph_;
-  operations accepted_, rejected_;
-  std::deque<Operation*> queue_;           // accepted, still to be replaced
+  operation_set accepted_, rejected_;
+  std::deque<Operation*> queue_;           // operations that will be replaced
 };
 
 }  // namespace
@@ -145,8 +149,9 @@ class folding {
 int constexpr_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
-    const operations for_bitmaps = sources_of_bitmaps(*function);
-    post_order(*function, [&](Subgraph& block) { return changed |= folding(block, for_bitmaps).run(), true; });
+    const operation_set bitmap_sources = find_bitmap_sources(*function);
+    visit_post_order(*function,
+                     [&](Subgraph& block) { return changed |= constant_folder(block, bitmap_sources).run(), true; });
   }
   return changed;
 }

@@ -1,4 +1,4 @@
-// Runs the fusions of all families.
+// Applies the fusions of all families.
 #include "graph/compiler/fusion.h"
 
 #include "frontend/passes/passes.h"
@@ -8,7 +8,8 @@
 
 namespace velt::graph_compiler {
 
-// A family per line, here and in `all_fusions`. Where two patterns fit the same operations, the first one has them.
+// The fusions of each family. If several patterns match the same operations, the first one is applied, in the order of
+// `all_fusions`.
 Fusions attention_block_fusions();
 Fusions attention_fusions();
 Fusions device_fusions();
@@ -28,18 +29,19 @@ Fusions all_fusions() {
   return fusions;
 }
 
-// What a function wants, by the kind of operation that produces the root. Nearly all operations have nothing here.
-class wanted_fusions {
+// The fusions that are enabled for a function, by the kind of operation that produces the root. A bit mask quickly
+// excludes most kinds, which have none.
+class enabled_fusions {
  public:
   using list = std::vector<const Fusion*>;
 
-  explicit wanted_fusions(const Function& function) {
+  explicit enabled_fusions(const Function& function) {
     for (const Fusion& fusion : platform::lazy_static<all_fusions>())
-      if (fusion.is_wanted(function))
+      if (fusion.is_enabled(function))
         for (const std::string_view kind : fusion.pattern->kinds) add(kind, fusion);
   }
   const list* find(std::string_view kind) const {
-    if (!(marks_ & mark_of(kind))) return nullptr;
+    if (!(kind_filter_ & filter_bit(kind))) return nullptr;
     const auto found = fusions_.find(kind);
     return found == fusions_.end() ? nullptr : &found->second;
   }
@@ -47,29 +49,29 @@ class wanted_fusions {
  private:
   void add(std::string_view kind, const Fusion& fusion) {
     fusions_[kind].push_back(&fusion);
-    marks_ |= mark_of(kind);
+    kind_filter_ |= filter_bit(kind);
   }
-  static uint64_t mark_of(std::string_view kind) {
+  static uint64_t filter_bit(std::string_view kind) {
     return kind.empty() ? 0 : uint64_t{1} << (size_t(kind.front()) * 7 + size_t(kind.back()) + kind.size()) % 64;
   }
 
   std::map<std::string_view, list> fusions_;
-  uint64_t marks_ = 0;
+  uint64_t kind_filter_ = 0;
 };
 
-// All matches are found before the first rewrite changes anything.
-class fusing {
+// Finds all matches in a block before the first rewrite changes it.
+class fusion_matcher {
  public:
-  fusing(const Subgraph& block, const wanted_fusions& wanted) : block_(block), wanted_(wanted) {}
+  fusion_matcher(const Subgraph& block, const enabled_fusions& enabled) : block_(block), enabled_(enabled) {}
 
   bool run() {
     block_.visit_operations([&](const Operation* op) {
-      if (const auto* fusions = wanted_.find(op->kind)) match_outputs(*op, *fusions);
+      if (const auto* fusions = enabled_.find(op->kind)) match_outputs(*op, *fusions);
       return 0;
     });
     bool changed = false;
     for (const auto& [fusion, match] : matches_) {
-      // An earlier rewrite may have taken some of its operations. What is left has another chance in the next round.
+      // An earlier rewrite may have removed an operation of this match. The next run of the pass tries again.
       const auto is_here = [&](const Operation* op) { return block_.owns(op); };
       if (std::ranges::all_of(match.operations, is_here)) changed |= fusion->rewrite(match);
     }
@@ -77,55 +79,57 @@ class fusing {
   }
 
  private:
-  void match_outputs(const Operation& op, const wanted_fusions::list& fusions) {
+  void match_outputs(const Operation& op, const enabled_fusions::list& fusions) {
     const auto is_consumed = [&](const Tensor* tensor) { return consumed_.contains(tensor); };
     for (const auto& [name, output] : op.outputs()) {
       if (output->owner != &block_ || is_consumed(output)) continue;
       for (const Fusion* fusion : fusions) {
-        if (!fusion->pattern->seems_to_fit(output)) continue;
+        if (!fusion->pattern->might_match(output)) continue;
         PatternMatchResult match = fusion->pattern->match(output);
-        if (!match || std::ranges::any_of(match.internal_tensors, is_consumed) || !can_keep(match)) continue;
+        if (!match || std::ranges::any_of(match.internal_tensors, is_consumed) || !can_produce_kept_tensors(match))
+          continue;
         consumed_.insert(match.internal_tensors.begin(), match.internal_tensors.end());
         matches_.emplace_back(fusion, std::move(match));
       }
     }
   }
 
-  // One operation will compute the root and the kept tensors: these differ, and none may lead to what it reads. Two
-  // matches that overlap in the order of execution could need each other's results, so that the second has to wait for a
-  // round.
-  bool can_keep(const PatternMatchResult& match) {
+  // Whether one operation can compute the root and the kept tensors. They must be different tensors, and none of its
+  // operands may depend on a kept tensor. If the match overlaps another such match in the order of execution, each
+  // could need a result of the other one. So the second is left for the next run of the pass.
+  bool can_produce_kept_tensors(const PatternMatchResult& match) {
     if (match.kept_tensors.empty()) return true;
     const auto is_read = [&](const Tensor* tensor) { return std::ranges::count(match.operands, tensor) != 0; };
     if (TensorSet(match.kept_tensors.begin(), match.kept_tensors.end()).size() != match.kept_tensors.size() ||
         std::ranges::any_of(match.internal_tensors, is_read))
       return false;
-    if (places_.empty())
-      for (const Operation* op : block_.dag.dependency_order()) places_.emplace(op, places_.size() + 1);
-    const size_t end = place_of(match.root);
-    std::vector<Tensor*> open = match.kept_tensors;
-    const bool overlaps = std::ranges::any_of(open, [&](Tensor* tensor) { return place_of(tensor) <= last_keeping_; });
+    if (positions_.empty())
+      for (const Operation* op : block_.dag.dependency_order()) positions_.emplace(op, positions_.size() + 1);
+    const size_t root_position = position_of(match.root);
+    std::vector<Tensor*> worklist = match.kept_tensors;
+    const bool overlaps =
+        std::ranges::any_of(worklist, [&](Tensor* tensor) { return position_of(tensor) <= last_keeping_position_; });
     if (overlaps) return false;
-    arena_set<const Operation*> passed(match.operations.begin(), match.operations.end());
-    while (!open.empty()) {
-      const Tensor* tensor = open.back();
-      open.pop_back();
+    arena_set<const Operation*> visited(match.operations.begin(), match.operations.end());
+    while (!worklist.empty()) {
+      const Tensor* tensor = worklist.back();
+      worklist.pop_back();
       if (is_read(tensor)) return false;
       for (const Operation* user : block_.users_of(tensor)) {
-        const auto place = places_.find(user);
-        if (place == places_.end() || place->second > end || !passed.insert(user).second) continue;
-        for (const auto& [name, output] : user->outputs()) open.push_back(output);
+        const auto position = positions_.find(user);
+        if (position == positions_.end() || position->second > root_position || !visited.insert(user).second) continue;
+        for (const auto& [name, output] : user->outputs()) worklist.push_back(output);
       }
     }
-    last_keeping_ = end;
+    last_keeping_position_ = root_position;
     return true;
   }
-  size_t place_of(const Tensor* tensor) const { return places_.at(block_.sole_producer_of(tensor)); }
+  size_t position_of(const Tensor* tensor) const { return positions_.at(block_.sole_producer_of(tensor)); }
 
   const Subgraph& block_;
-  const wanted_fusions& wanted_;
-  arena_map<const Operation*, size_t> places_;         // in the order of execution
-  size_t last_keeping_ = 0;                            // the place of the last root that keeps tensors
+  const enabled_fusions& enabled_;
+  arena_map<const Operation*, size_t> positions_;      // in the order of execution
+  size_t last_keeping_position_ = 0;                   // of the root of the last match with kept tensors
   arena_set<const Tensor*> consumed_;
   std::vector<std::pair<const Fusion*, PatternMatchResult>> matches_;
 };
@@ -135,8 +139,9 @@ class fusing {
 int fusion_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
-    const wanted_fusions wanted(*function);
-    post_order(*function, [&](const Subgraph& block) { return changed |= fusing(block, wanted).run(), true; });
+    const enabled_fusions enabled(*function);
+    visit_post_order(*function,
+                     [&](const Subgraph& block) { return changed |= fusion_matcher(block, enabled).run(), true; });
   }
   return changed;
 }

@@ -1,4 +1,4 @@
-// The pass that describes the compiled program to the writer of the serialized graph, and has it written.
+// Describes the compiled program for the writer of the serialized graph, and writes the graph.
 #include "frontend/passes/passes.h"
 #include "graph/compiler/subgraph.h"
 #include "graph/ir/output_image.h"
@@ -11,8 +11,7 @@ namespace {
 
 using IR::Storage;
 
-// Describes one function after the other. Records stand in this order: outputs, inputs, constants, intermediate
-// tensors, views.
+// Describes a function. Its tensors are stored in this order: outputs, inputs, constants, intermediate tensors, views.
 class FunctionWriter {
  public:
   FunctionWriter(IR::gen::Builder& builder, Function& function) : builder_(builder), function_(function) {}
@@ -26,7 +25,7 @@ class FunctionWriter {
     for (const Tensor* constant : contents.constants)
       add(*constant, dynamic_cast<const TensorConstant*>(constant) ? Storage::constant : Storage::no_data,
           constant->owner);
-    for (const Tensor* tensor : FetchedAhead(contents.others)) add_intermediate(*tensor);
+    for (const Tensor* tensor : PrefetchedList(contents.storage_roots)) add_intermediate(*tensor);
     add_shape_hints();
     return add_operations();
   }
@@ -45,11 +44,11 @@ class FunctionWriter {
       builder_.add_function_attribute(IR::FunctionAttribute::streaming);
   }
 
-  // Numbers the blocks depth first, each before those nested in it. A block's parent may stand behind it in the
-  // lists of children, so all entries are made before any is linked.
+  // Numbers the blocks depth-first, so that each block comes before the blocks nested in it. A block may be visited
+  // before its parent, so all entries are created before they are linked.
   void add_subgraphs() {
     std::vector<Subgraph*> blocks;
-    pre_order<Subgraph>(function_, [&](Subgraph& block) { return blocks.push_back(&block), true; });
+    visit_pre_order<Subgraph>(function_, [&](Subgraph& block) { return blocks.push_back(&block), true; });
     for (Subgraph* block : blocks) {
       auto entry = std::make_unique<IR::gen::Subgraph>();
       entry->is_control_flow_body = block->is_control_flow_body;
@@ -80,8 +79,9 @@ class FunctionWriter {
         parent->last_nested = std::max(parent->last_nested, block->ir->last_nested);
   }
 
-  // The part of the function that writes an output: its shape may depend on values from the parts before.
-  const Subgraph* writer_of(const Tensor& output) const {
+  // Returns the partition of the function that writes an output. The shape of the output may depend on values from
+  // earlier partitions.
+  const Subgraph* find_writer(const Tensor& output) const {
     const auto writes = [&](const Entry& entry) { return entry.block->id == int64_t(output.dynamic_part_id); };
     const auto found = std::ranges::find_if(blocks_, writes);
     return output.dynamic_part_id == 0 || found == blocks_.end() ? &function_ : found->block;
@@ -99,15 +99,15 @@ class FunctionWriter {
 
   void add_outputs() {
     for (const Tensor* output : function_.output_list) {
-      if (output->as_mutable()) continue;              // a state: it stands among the inputs
-      builder_.outputs.push_back({output->name(), add(*output, Storage::user_output, writer_of(*output))});
+      if (output->as_mutable()) continue;              // a state is listed as an input
+      builder_.outputs.push_back({output->name(), add(*output, Storage::user_output, find_writer(*output))});
       ++builder_.functions.back().output_count;
     }
   }
   void add_inputs() {
     for (const Tensor* input : function_.inputs) {
       const Storage storage = input->as_mutable() ? Storage::user_in_out : Storage::user_input;
-      builder_.inputs.push_back({input->own_name(), add(*input, storage, &function_)});
+      builder_.inputs.push_back({input->unversioned_name(), add(*input, storage, &function_)});
       ++builder_.functions.back().input_count;
     }
   }
@@ -125,19 +125,19 @@ class FunctionWriter {
     ir->alignment = tensor.required_alignment(tensor.in_shape_workspace);
   }
 
-  // Whether a view is the same as the tensor that it looks into.
-  static bool shows_all(const TensorView& view) {
-    return !view.has_dynamic_shape() && view.byte_offset == 0 && view.shape == view.viewed->shape &&
-           view.strides == view.viewed->strides && view.data_type == view.viewed->data_type;
+  // Whether a view has the same elements and shape as its target.
+  static bool is_identity_view(const TensorView& view) {
+    return !view.has_dynamic_shape() && view.byte_offset == 0 && view.shape == view.target->shape &&
+           view.strides == view.target->strides && view.data_type == view.target->data_type;
   }
 
-  // A view gets its record when the first operation binds it, behind that of what it looks into.
+  // Views are added when the first operation uses them, after their targets.
   IR::gen::Tensor* find_or_add_view(const Tensor& tensor) {
-    if (IR::gen::Tensor* known = map_.find(&tensor)) return known;
+    if (IR::gen::Tensor* ir = map_.find(&tensor)) return ir;
     const auto* view = dynamic_cast<const TensorView*>(&tensor);
-    if (!view) return map_.at(&tensor);                // throws
-    IR::gen::Tensor* const viewed = find_or_add_view(*view->viewed);
-    if (shows_all(*view)) return map_.add(&tensor, viewed), viewed;
+    if (!view) return map_.at(&tensor);                // throws, since it is missing
+    IR::gen::Tensor* const target = find_or_add_view(*view->target);
+    if (is_identity_view(*view)) return map_.add(&tensor, target), target;
     IR::gen::Tensor ir;
     ir.storage = Storage::view;
     if (builder_.needs_tensor_names) ir.name = tensor.name();
@@ -145,7 +145,7 @@ class FunctionWriter {
     ir.sizes = tensor.shape;
     ir.set_strides(tensor.strides);
     ir.sd_available = tensor.sd_available;
-    ir.target = viewed;
+    ir.target = target;
     ir.data_offset = view->byte_offset;
     IR::gen::Tensor* added = builder_.add_tensor(std::move(ir));
     map_.add(&tensor, added);
@@ -160,7 +160,7 @@ class FunctionWriter {
       for (const auto& [lower, upper] : ranges) bounds.insert(bounds.end(), {uint64_t(lower), uint64_t(upper)});
       builder_.shape_hints.push_back({IR::ShapeHint::range, map_.at(input), std::move(bounds)});
     }
-    // With defaults for the inputs, the other sizes that are not known start as unknown.
+    // If inputs have default shapes, all other dynamic sizes are initially unknown.
     if (function_.default_shapes.empty()) return;
     for (const Tensor* tensor : function_.tensors_by_id())
       if (const IR::gen::Tensor* ir = map_.find(tensor);
@@ -171,7 +171,7 @@ class FunctionWriter {
   int add_operations() {
     for (const auto& [entry, block] : blocks_) {
       builder_.current_subgraph = entry;
-      for (Operation* op : FetchedAhead(block->operations)) {
+      for (Operation* op : PrefetchedList(block->operations)) {
         for (const auto* bindings : {&op->inputs(), &op->outputs()})
           for (const auto& [name, tensor] : *bindings) find_or_add_view(*tensor);
         if (const auto* loop = dynamic_cast<const op::while_loop*>(op))
@@ -189,8 +189,8 @@ class FunctionWriter {
   IR::gen::Builder& builder_;
   Function& function_;
   TensorMap map_;
-  arena_map<const Subgraph*, Entry> entries_;   // looked up, never iterated
-  std::vector<Entry> blocks_;                            // by index
+  arena_map<const Subgraph*, Entry> entries_;   // never iterated, since the order depends on addresses
+  std::vector<Entry> blocks_;                            // index: number of the block
 };
 
 }  // namespace
@@ -209,9 +209,9 @@ int generate_ir_pass(Program& program) {
     if (FunctionWriter(builder, *function).run() != 0) return -1;
     last = function;
   }
-  // From here on the description is all that is needed: the image can take the graph's memory.
+  // Only the description is needed from here on. Free the graph, so that its memory can be reused for the image.
   for (const auto& function : program.functions) {
-    function->plans_when_shapes_are_known = function->has_unbounded_dynamic_input();
+    function->plans_memory_at_run_time = function->has_unbounded_dynamic_input();
     function->clear();
   }
   if (last && options.shape_bounding) builder.add_function_attribute(IR::FunctionAttribute::shape_bounding);

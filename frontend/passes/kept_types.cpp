@@ -18,131 +18,145 @@ bool is_one_of(std::initializer_list<std::string_view> kinds, const Operation& o
   return std::ranges::find(kinds, std::string_view(op.kind)) != kinds.end();
 }
 
-bool counts_far(VELTDataType type) { return element_bytes(type) > 1 && !is_floating(type); }
+bool is_wide_integer(VELTDataType type) { return element_bytes(type) > 1 && !is_floating(type); }
 
-bool is_size(const Tensor& tensor) { return uint64_t(tensor.num_elements()) <= max_rank; }
+bool is_shape_sized(const Tensor& tensor) { return uint64_t(tensor.num_elements()) <= max_rank; }
 
-// --- Exact operands --------------------------------------------------------------------------------------------------
-// Where fp16 has room for a result but not for all that leads to it, that is made in the old type: `reason_of` tells
-// which operations need it, and `is_beginning` how far back. Few numbers cost nothing.
+// --- Operations that must be exact ------------------------------------------------------------------
+// Some results fit into fp16, though intermediate values don't. Then the intermediate values are computed in the old
+// type. `reason_of` tells which operations need this, and `is_chain_start` where their computation begins. Operands
+// with few elements keep their type more often, since that costs almost nothing.
 
-// What an operation reads, if it is of this kind and alone makes a tensor.
-const Tensor* operand_behind(const Tensor* result, std::string_view kind, const char* name = "input") {
-  const Operation* const maker = result && result->owner ? result->owner->sole_producer_of(result) : nullptr;
-  return maker && maker->kind == kind ? maker->find_input(name) : nullptr;
+// Returns an operand of the operation that produces `result`, or null if there are several producers or it isn't of
+// this kind.
+const Tensor* producer_operand(const Tensor* result, std::string_view kind, const char* name = "input") {
+  const Operation* const producer = result && result->owner ? result->owner->sole_producer_of(result) : nullptr;
+  return producer && producer->kind == kind ? producer->find_input(name) : nullptr;
 }
 
-// Written-out softmaxes subtract the largest number before `exp`: fp16 has room for the sum of up to 65504 powers.
-bool sums_softmax(const Tensor& sum) {
-  const Tensor* const powers = operand_behind(&sum, "reduce_sum");
-  return operand_behind(operand_behind(operand_behind(powers, "exp"), "sub", "input1"), "reduce_max") &&
-         float(powers->num_elements()) / float(sum.num_elements()) <= largest_fp16;
+// Whether the tensor is the sum in a softmax that the model writes as single operations. They subtract the maximum
+// before `exp`, so up to 65504 terms fit into fp16.
+bool is_softmax_sum(const Tensor& sum) {
+  const Tensor* const exponentials = producer_operand(&sum, "reduce_sum");
+  return producer_operand(producer_operand(producer_operand(exponentials, "exp"), "sub", "input1"), "reduce_max") &&
+         float(exponentials->num_elements()) / float(sum.num_elements()) <= max_fp16;
 }
 
-bool computes_elements(const Operation& op) {
-  return op.moves_elements() || (op.is_elementwise() && !takes_any_type(op));
+bool is_elementwise_arithmetic(const Operation& op) {
+  return op.forwards_elements() || (op.is_elementwise() && !supports_any_type(op));
 }
 
-// Reductions, and what computes with their results alone.
-bool makes_few(const Operation& op, const TensorSet& few) {
-  const auto is_few = [&](const auto& operand) { return few.contains(operand.second); };
-  const auto fits = [&](const auto& operand) { return is_few(operand) || operand.second->is_constant(); };
-  if (dynamic_cast<const op::reduce*>(&op)) return !sums_softmax(*op.output("output"));
-  return computes_elements(op) && std::ranges::any_of(op.inputs(), is_few) && std::ranges::all_of(op.inputs(), fits);
+// Whether the operation is a reduction, or an elementwise operation that only reads constants and results of
+// reductions.
+bool computes_reduced_values(const Operation& op, const TensorSet& reduced) {
+  const auto is_reduced = [&](const auto& operand) { return reduced.contains(operand.second); };
+  const auto is_reduced_or_constant = [&](const auto& operand) {
+    return is_reduced(operand) || operand.second->is_constant();
+  };
+  if (dynamic_cast<const op::reduce*>(&op)) return !is_softmax_sum(*op.output("output"));
+  return is_elementwise_arithmetic(op) && std::ranges::any_of(op.inputs(), is_reduced) &&
+         std::ranges::all_of(op.inputs(), is_reduced_or_constant);
 }
 
-// Also as a product: a mean may be written as a sum times 1 / n.
-bool divides(const Operation& op) {
-  const auto is_share = [](const auto& operand) { return std::abs(scalar_constant(operand.second).value_or(1)) < 1; };
-  return op.kind == "real_div" || (op.kind == "mul" && std::ranges::any_of(op.inputs(), is_share));
+// Whether the operation divides, or multiplies by a constant less than 1: a mean may be written as a sum times 1 / n.
+bool is_division(const Operation& op) {
+  const auto is_fraction = [](const auto& operand) {
+    return std::abs(scalar_constant(operand.second).value_or(1)) < 1;
+  };
+  return op.kind == "real_div" || (op.kind == "mul" && std::ranges::any_of(op.inputs(), is_fraction));
 }
 
-enum class reason { none, whole_numbers, range, quotient };
+enum class reason { none, integers, range, quotient };
 
-reason reason_of(const Operation& op, const TensorSet& few) {
-  // Sizes, places, and the rounded sums of quantized layers.
-  if (dynamic_cast<const op::copy*>(&op) && counts_far(op.output("output")->data_type)) return reason::whole_numbers;
-  // Squares are infinite in fp16 from 256 on, though their roots are not. Angles lie a radian apart from 1024 on.
-  if (is_one_of({"cos", "log", "sin"}, op) || takes_root(op)) return reason::range;
-  // Sums over images are infinite, and those of powers, though their quotients are not.
+reason reason_of(const Operation& op, const TensorSet& reduced) {
+  // Casts to integers: sizes, indices, and the rounded sums of quantized layers.
+  if (dynamic_cast<const op::copy*>(&op) && is_wide_integer(op.output("output")->data_type)) return reason::integers;
+  // The squares of numbers from 256 on are infinite in fp16, even if their roots would fit. From 1024 on, fp16 rounds
+  // angles to a multiple of a radian.
+  if (is_one_of({"cos", "log", "sin"}, op) || computes_root(op)) return reason::range;
+  // Sums over images, and sums of powers, may be infinite in fp16, even if the quotients would fit.
   const bool is_quotient =
-      divides(op) && (few.contains(op.output("output")) ||
-                      (few.contains(op.input("input1")) && operand_behind(op.input("input0"), "exp")));
+      is_division(op) && (reduced.contains(op.output("output")) ||
+                          (reduced.contains(op.input("input1")) && producer_operand(op.input("input0"), "exp")));
   return is_quotient ? reason::quotient : reason::none;
 }
 
-// What soon is too large or too small for fp16, though nothing is that it reads.
-bool grows(const Operation& op) {
+// Whether results may be too large or too small for fp16, though the operands are not.
+bool may_leave_range(const Operation& op) {
   return is_one_of({"conv", "cumsum", "exp", "linear", "matmul", "mul", "pow", "real_div", "reduce_l1_norm",
                     "reduce_sum", "reduce_sum_square", "sigmoid", "softmax", "square"}, op);
 }
 
-// What grows begins with numbers that fp16 has room for, unless it only adds up or scales them, or computes a size.
-// Masks of -1e9 before `exp` and its like have to stay in that room for their other readers.
-bool is_beginning(const Operation& op, const Tensor& result, reason why) {
+// Whether the exact computation that leads to `result` can begin with this operation, because its operands fit into
+// fp16. Not if it only adds or scales, or if the result may be a shape. Operands of `exp` and similar functions may be
+// masks of -1e9. They must be converted to values that fit, because other operations read them, too.
+bool is_chain_start(const Operation& op, const Tensor& result, reason cause) {
   const auto is_constant = [](const auto& operand) { return operand.second->is_constant(); };
   const bool adds_or_divides = is_one_of({"cumsum", "real_div", "reduce_l1_norm", "reduce_sum"}, op),
              scales = is_one_of({"matmul", "mul"}, op) && std::ranges::any_of(op.inputs(), is_constant),
-             reads_masks = why != reason::whole_numbers && is_one_of({"exp", "sigmoid", "softmax"}, op);
-  return reads_masks || (grows(op) && !adds_or_divides && !scales && !is_size(result));
+             reads_masks = cause != reason::integers && is_one_of({"exp", "sigmoid", "softmax"}, op);
+  return reads_masks || (may_leave_range(op) && !adds_or_divides && !scales && !is_shape_sized(result));
 }
 
-// Such as places and quantized numbers. Masks are made of integers as well, by factors that fp16 has no number for.
+// Whether the operation scales integers, such as indices and quantized values. Masks are also computed from integers,
+// but with factors that don't fit into fp16.
 bool scales_integers(const Operation& op) {
-  const auto fits = [](const auto& operand) {
-    return std::abs(scalar_constant(operand.second).value_or(0)) <= largest_fp16;
+  const auto is_in_range = [](const auto& operand) {
+    return std::abs(scalar_constant(operand.second).value_or(0)) <= max_fp16;
   };
   const auto was_integer = [&](const auto& operand) {
-    return casts_integers(op.owner->sole_producer_of(operand.second)) &&
+    return casts_wide_integers(op.owner->sole_producer_of(operand.second)) &&
            operand.second->shape == op.output("output")->shape;
   };
-  return op.kind == "mul" && std::ranges::all_of(op.inputs(), fits) && std::ranges::any_of(op.inputs(), was_integer);
+  return op.kind == "mul" && std::ranges::all_of(op.inputs(), is_in_range) &&
+         std::ranges::any_of(op.inputs(), was_integer);
 }
 
 }  // namespace
 
-bool can_keep_from_0(const Operation& op) { return is_one_of({"add", "maximum", "real_div", "select", "sub"}, op); }
+bool can_avoid_zero(const Operation& op) { return is_one_of({"add", "maximum", "real_div", "select", "sub"}, op); }
 
-bool takes_root(const Operation& op) {
+bool computes_root(const Operation& op) {
   return is_one_of({"rsqrt", "sqrt"}, op) ||
          (op.kind == "pow" && std::abs(scalar_constant(op.input("input1")).value_or(1)) < 1);
 }
 
-bool is_tiny(const Tensor* operand) {
-  const float number = scalar_constant(operand).value_or(0);
-  return number != 0 && std::abs(number) < smallest_fp16;
+bool rounds_to_fp16_zero(const Tensor* operand) {
+  const float value = scalar_constant(operand).value_or(0);
+  return value != 0 && std::abs(value) < min_positive_fp16;
 }
 
-bool casts_integers(const Operation* op) {
+bool casts_wide_integers(const Operation* op) {
   const auto* cast = dynamic_cast<const op::copy*>(op);
-  return cast && counts_far(cast->input("input")->data_type);
+  return cast && is_wide_integer(cast->input("input")->data_type);
 }
 
-bool takes_any_type(const Operation& op) {
+bool supports_any_type(const Operation& op) {
   return dynamic_cast<const op::control_flow*>(&op) || dynamic_cast<const op::copy*>(&op);
 }
 
-Function* callee_of(const Operation& op) {
+Function* find_callee(const Operation& op) {
   const std::string* name = op.called_function();
   return name ? op.owner->program()->find_function(*name) : nullptr;
 }
 
-// The values that a loop's variables have one after the other: all of them keep their type, or none.
+// The values of loop variables: the initial value, the value in the blocks, and the next one. Either all values of a
+// variable keep their type, or none.
 class kept_types::loop_variables {
  public:
   struct variable {
     const op::while_loop* loop;
-    Tensor *first, *inside, *next;
+    Tensor *initial, *current, *next;
   };
 
   explicit loop_variables(const Function& function) {
-    post_order(function, [&](const Subgraph& block) {
+    visit_post_order(function, [&](const Subgraph& block) {
       block.visit_operations([&](const Operation* op) {
         const auto* loop = dynamic_cast<const op::while_loop*>(op);
         for (size_t i = 0; loop && i < loop->body_results.size(); ++i) {
-          const variable of{loop, op->input(op::numbered("loop_var", i)), op->output(op::numbered("output", i)),
-                            loop->body_results[i]};
-          for (const Tensor* value : {of.first, of.inside, of.next}) variables_.emplace(value, of);
+          const variable entry{loop, op->input(op::numbered_name("loop_var", i)),
+                               op->output(op::numbered_name("output", i)), loop->body_results[i]};
+          for (const Tensor* value : {entry.initial, entry.current, entry.next}) variables_.emplace(value, entry);
         }
         return 0;
       });
@@ -150,157 +164,165 @@ class kept_types::loop_variables {
     });
   }
 
-  auto with_value(const Tensor* value) const {
+  auto variables_with_value(const Tensor* value) const {
     const auto [begin, end] = variables_.equal_range(value);
     return std::ranges::subrange(begin, end) | std::views::values;
   }
 
-  // Whether the loop's blocks hand a variable on, compare or cast it, rather than only compute with it.
-  bool is_needed(const variable& of) {
-    const auto [known, is_new] = needed_.try_emplace(of.loop);
-    TensorSet& needed = known->second;
-    const auto is_needed = [&](const auto& operand) { return needed.contains(operand.second); };
+  // Whether the blocks of the loop copy, compare or cast the variable, instead of only computing with it.
+  bool is_forwarded_or_compared(const variable& entry) {
+    const auto [cached, is_new] = relevant_values_.try_emplace(entry.loop);
+    TensorSet& relevant = cached->second;
+    const auto is_relevant = [&](const auto& operand) { return relevant.contains(operand.second); };
     if (is_new)
-      for (const Subgraph* block : {of.loop->cond_block, of.loop->body_block})
+      for (const Subgraph* block : {entry.loop->cond_block, entry.loop->body_block})
         for (const Operation* op : block->dag.dependency_order() | std::views::reverse)
-          if (op->moves_elements() ? std::ranges::any_of(op->outputs(), is_needed)
-                                   : op->compares_elements() || takes_any_type(*op))
-            for (const auto& [name, input] : op->inputs()) needed.insert(input);
-    return needed.contains(of.inside);
+          if (op->forwards_elements() ? std::ranges::any_of(op->outputs(), is_relevant)
+                                      : op->compares_elements() || supports_any_type(*op))
+            for (const auto& [name, input] : op->inputs()) relevant.insert(input);
+    return relevant.contains(entry.current);
   }
 
  private:
-  std::multimap<const Tensor*, variable> variables_;   // by each of their values
-  std::map<const op::while_loop*, TensorSet> needed_;
+  std::multimap<const Tensor*, variable> variables_;   // key: each value of the variable
+  std::map<const op::while_loop*, TensorSet> relevant_values_;
 };
 
-void kept_types::find() {
+void kept_types::apply_rules() {
   loop_variables loops(function_);
-  if (change_.down) find_exact_operations();
+  if (change_.is_narrowing) find_exact_operations();
   find_tensors(loops, false);
   for (Tensor* output : function_.outputs)
-    if (contains(output)) function_.counts->insert(output);
+    if (contains(output)) function_.unconverted_results->insert(output);
   find_tensors(loops, true);
 }
 
 void kept_types::find_exact_operations() {
-  using wanted = std::pair<Tensor*, reason>;
-  std::set<wanted> known;
-  std::vector<wanted> found;
-  TensorSet few;
-  const auto add = [&](Tensor* tensor, reason why) {
-    if (tensor->data_type == change_.from && known.emplace(tensor, why).second) found.emplace_back(tensor, why);
+  using request = std::pair<Tensor*, reason>;
+  std::set<request> seen;
+  std::vector<request> worklist;
+  TensorSet reduced;
+  const auto add = [&](Tensor* tensor, reason cause) {
+    if (tensor->data_type == change_.old_type && seen.emplace(tensor, cause).second)
+      worklist.emplace_back(tensor, cause);
   };
-  post_order(function_, [&](const Subgraph& block) {
+  visit_post_order(function_, [&](const Subgraph& block) {
     block.visit_operations([&](const Operation* op) {
-      if (makes_few(*op, few))
-        for (const auto& [name, result] : op->outputs()) few.insert(result);
-      const reason why = reason_of(*op, few);
-      const bool scales = scales_integers(*op);        // by factors that are exact where they are few
-      if (why != reason::none || scales) exact_operations_.insert(op);
+      if (computes_reduced_values(*op, reduced))
+        for (const auto& [name, result] : op->outputs()) reduced.insert(result);
+      const reason cause = reason_of(*op, reduced);
+      const bool is_scaling = scales_integers(*op);    // the factors are kept exact if there are few
+      if (cause != reason::none || is_scaling) exact_operations_.insert(op);
       for (const auto& [name, input] : op->inputs())
-        if (why != reason::none) add(input, why);
-        else if (is_size(*input) && (scales || op->stays_fp32(name, VELTDataTypeFloat16))) add(input, reason::range);
+        if (cause != reason::none) add(input, cause);
+        else if (is_shape_sized(*input) && (is_scaling || op->requires_fp32(name, VELTDataTypeFloat16)))
+          add(input, reason::range);
       return 0;
     });
     return true;
   });
-  while (!found.empty()) {
-    const auto [tensor, why] = found.back();
-    found.pop_back();
-    for (const Operation* op : function_.bound_by(tensor)) {
-      // Whole numbers may change with the last bits of a layer.
-      const bool can_be_exact = computes_elements(*op) || makes_few(*op, few) ||
+  while (!worklist.empty()) {
+    const auto [tensor, cause] = worklist.back();
+    worklist.pop_back();
+    for (const Operation* op : function_.operations_binding(tensor)) {
+      // A small rounding error in a layer may change an integer.
+      const bool can_be_exact = is_elementwise_arithmetic(*op) || computes_reduced_values(*op, reduced) ||
                                 is_one_of({"cumsum", "matmul", "softmax"}, *op) ||
-                                (why == reason::whole_numbers && is_one_of({"conv", "linear"}, *op));
+                                (cause == reason::integers && is_one_of({"conv", "linear"}, *op));
       if (!op->writes(tensor) || !can_be_exact) continue;
       exact_operations_.insert(op);
       for (const auto& [name, input] : op->inputs())
-        if (why == reason::quotient ? few.contains(input) : !is_beginning(*op, *tensor, why)) add(input, why);
+        if (cause == reason::quotient ? reduced.contains(input) : !is_chain_start(*op, *tensor, cause))
+          add(input, cause);
     }
   }
 }
 
-// fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved or compared, also out of a block, and
-// from run to run in a state. What a streaming function reads from its states keeps its type, too, fp32 or fp16: they
-// would not stream if all of them had to be converted. So does what may be such numbers. As it may also be large, it
-// comes last: variables of loops that only compute with it take the new type.
-void kept_types::find_tensors(loop_variables& loops, bool with_possible) {
-  std::vector<Tensor*> found;                      // whose readers are still to be looked at
-  // States and resulting buffers are arguments themselves; other results are cast from what computes them.
-  const auto changes = [&](const Tensor& tensor) {
-    return change_.with_arguments && (tensor.as_mutable() || (tensor.is_buffer() && tensor.is_function_output));
+// Finds tensors that keep their type, because they may contain counts: integers such as class numbers, which fp16 only
+// represents exactly up to 2048.
+// - Counts stay fp32 as long as they are only copied or compared, also in the results of blocks and in states.
+// - Values that a streaming function reads from its states keep their type, fp32 or fp16. If whole states had to be
+//   converted, the function couldn't stream.
+// - With `include_possible_counts`, values that may be counts also keep their type. As they may be large tensors, this
+//   step comes last: then loop variables that are only used in computations are converted.
+void kept_types::find_tensors(loop_variables& loops, bool include_possible_counts) {
+  std::vector<Tensor*> worklist;                   // tensors whose consumers haven't been visited
+  // States and output buffers are arguments themselves, so their own type changes. Other outputs are cast.
+  const auto changes_type = [&](const Tensor& tensor) {
+    return change_.converts_arguments && (tensor.as_mutable() || (tensor.is_buffer() && tensor.is_function_output));
   };
   const auto add = [&](Tensor* tensor) {
-    if (tensor->data_type != change_.from || contains(tensor) || changes(*tensor)) return;
+    if (tensor->data_type != change_.old_type || contains(tensor) || changes_type(*tensor)) return;
     MutableTensor* state = tensor->as_mutable();
-    if (!state) tensors_.insert(tensor), found.push_back(tensor);
+    if (!state) tensors_.insert(tensor), worklist.push_back(tensor);
     else
-      for (state = state->first(); state; state = state->next()) tensors_.insert(state), found.push_back(state);
+      for (state = state->first(); state; state = state->next()) tensors_.insert(state), worklist.push_back(state);
   };
-  if (function_.options()->state_mode == StateMode::streaming && !change_.with_arguments)
+  if (function_.options()->state_mode == StateMode::streaming && !change_.converts_arguments)
     for (const Tensor* input : function_.inputs)
       if (input->as_mutable())
         for (Operation* user : function_.users_of(input))
           if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) add(read);
-  post_order(function_, [&](Subgraph& block) {
+  visit_post_order(function_, [&](Subgraph& block) {
     block.visit_operations([&](Operation* op) {
       for (const auto& [name, tensor] : op->outputs())
-        if ((with_possible && may_count(*op)) || (change_.down && op->stays_fp32(name, VELTDataTypeFloat16)) ||
-            returns_count(*op, name))
+        if ((include_possible_counts && may_return_counts(*op)) ||
+            (change_.is_narrowing && op->requires_fp32(name, VELTDataTypeFloat16)) || returns_count(*op, name))
           add(tensor);
       return 0;
     });
     return true;
   });
-  while (!found.empty()) {
-    const Tensor* count = found.back();
-    found.pop_back();
-    for (const Operation* reader : function_.bound_by(count))
-      if (hands_on(*reader) && reader->reads(count))
+  while (!worklist.empty()) {
+    const Tensor* count = worklist.back();
+    worklist.pop_back();
+    for (const Operation* reader : function_.operations_binding(count))
+      if (propagates_type(*reader) && reader->reads(count))
         for (const auto& [name, result] : reader->outputs()) add(result);
-    for (const auto& variable : loops.with_value(count))
-      if (count != variable.first || !with_possible || loops.is_needed(variable))
-        add(variable.inside), add(variable.next);
+    for (const auto& variable : loops.variables_with_value(count))
+      if (count != variable.initial || !include_possible_counts || loops.is_forwarded_or_compared(variable))
+        add(variable.current), add(variable.next);
   }
 }
 
-// Divisors that a tiny number keeps from 0 get the new type, in which that number is rounded up.
-bool kept_types::hands_on(const Operation& op) const {
-  const auto is_bound = [](const auto& operand) { return is_tiny(operand.second); };
-  const bool is_divisor =
-      change_.to == VELTDataTypeFloat16 && op.kind == "maximum" && std::ranges::any_of(op.inputs(), is_bound);
-  return exact_operations_.contains(&op) || (op.moves_elements() && !is_divisor);
+// A divisor that a tiny constant prevents from being 0 is converted, because the constant is rounded up in the new
+// type.
+bool kept_types::propagates_type(const Operation& op) const {
+  const auto is_tiny_bound = [](const auto& operand) { return rounds_to_fp16_zero(operand.second); };
+  const bool is_divisor = change_.new_type == VELTDataTypeFloat16 && op.kind == "maximum" &&
+                          std::ranges::any_of(op.inputs(), is_tiny_bound);
+  return exact_operations_.contains(&op) || (op.forwards_elements() && !is_divisor);
 }
 
-// Another function may take the place of a called one, and whole numbers were exact before a cast.
-bool kept_types::may_count(const Operation& op) const {
-  return contains_arguments_of(op) || (change_.down && casts_integers(&op)) ||
-         (exact_operations_.contains(&op) && (grows(op) || reads_argument(op)));
+// Other functions may replace a called one, so its results may be counts. So may integers that are cast.
+bool kept_types::may_return_counts(const Operation& op) const {
+  return contains_arguments_of(op) || (change_.is_narrowing && casts_wide_integers(&op)) ||
+         (exact_operations_.contains(&op) && (may_leave_range(op) || reads_function_input(op)));
 }
 
-// Such as ids and amounts, which nothing has rounded yet. Blocks get them as they are rounded.
-bool kept_types::reads_argument(const Operation& op) const {
+// Arguments, such as ids and amounts, haven't been rounded yet. Nested blocks read them after rounding.
+bool kept_types::reads_function_input(const Operation& op) const {
   const auto is_argument = [](const auto& operand) { return operand.second->is_function_input; };
-  return !change_.with_arguments && op.owner == &function_ && std::ranges::any_of(op.inputs(), is_argument);
+  return !change_.converts_arguments && op.owner == &function_ && std::ranges::any_of(op.inputs(), is_argument);
 }
 
 bool kept_types::returns_count(const Operation& op, std::string_view result) const {
-  const Function* callee = callee_of(op);
+  const Function* callee = find_callee(op);
   if (!callee || !contains_arguments_of(op)) return false;
   const auto& results = static_cast<const op::call&>(op).results;
-  return callee->counts->contains(callee->output_list[size_t(std::ranges::find(results, result) - results.begin())]);
+  return callee->unconverted_results->contains(
+      callee->output_list[size_t(std::ranges::find(results, result) - results.begin())]);
 }
 
 bool kept_types::contains_operand(const Operation& op, std::string_view name) const {
-  constexpr std::string_view first_value = "loop_var";             // which becomes the output of this number
-  if (name.starts_with(first_value))
-    return contains(op.output("output" + std::string(name.substr(first_value.size()))));
+  constexpr std::string_view loop_var_prefix = "loop_var";         // "loop_var3" becomes the output "output3"
+  if (name.starts_with(loop_var_prefix))
+    return contains(op.output("output" + std::string(name.substr(loop_var_prefix.size()))));
   const auto is_kept = [&](const auto& other) { return contains(other.second); };
-  const bool hands_them_on = op.moves_elements() || exact_operations_.contains(&op);
-  return (hands_them_on && std::ranges::any_of(op.outputs(), is_kept)) ||
+  const bool propagates = op.forwards_elements() || exact_operations_.contains(&op);
+  return (propagates && std::ranges::any_of(op.outputs(), is_kept)) ||
          (op.compares_elements() && std::ranges::any_of(op.inputs(), is_kept)) ||
-         (change_.down && op.stays_fp32(name, change_.to));
+         (change_.is_narrowing && op.requires_fp32(name, change_.new_type));
 }
 
 }  // namespace velt::graph_compiler

@@ -1,4 +1,4 @@
-// Rewrites that operations know themselves, and the removal of what nothing depends on any more.
+// Two passes: rewrites that operations implement themselves, and dead code elimination.
 #include "frontend/passes/passes.h"
 
 #include <algorithm>
@@ -6,19 +6,20 @@
 namespace velt::graph_compiler {
 namespace {
 
-// The copies that hand a branch's results on write tensors of the blocks around it: they stay as they are.
+// Whether the outputs belong to the block of the operation. Otherwise it copies the results of a branch to the
+// enclosing block, and must not be changed.
 bool writes_own_tensors(const Operation& op) {
   return std::ranges::all_of(op.outputs(), [&](const auto& entry) { return entry.second->owner == op.owner; });
 }
 
-bool rewrite(const Subgraph& block) {
+bool rewrite_block(const Subgraph& block) {
   std::vector<Operation*> candidates;
   block.visit_operations([&](Operation* op) {
     if (writes_own_tensors(*op) && op->find_fusion()) candidates.push_back(op);
     return 0;
   });
   bool changed = false;
-  // An earlier rewrite may have removed the operation or done its work.
+  // An earlier rewrite may have removed the operation, or made this one unnecessary.
   for (Operation* op : candidates)
     if (block.owns(op) && op->find_fusion()) changed |= op->apply_fusion();
   return changed;
@@ -29,17 +30,17 @@ bool rewrite(const Subgraph& block) {
 int local_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions)
-    post_order(*function, [&](const Subgraph& block) { return changed |= rewrite(block), true; });
+    visit_post_order(*function, [&](const Subgraph& block) { return changed |= rewrite_block(block), true; });
   return changed;
 }
 
 int dead_code_elimination(Subgraph& root) {
   int changed = 0;
-  post_order(root, [&](Subgraph& block) {
+  visit_post_order(root, [&](Subgraph& block) {
     for (Operation* op : block.dag.unreachable_operations()) {
-      const std::vector<Operation::Carried> blocks = op->carried_tensors();
+      const std::vector<Operation::NestedBlock> blocks = op->carried_tensors();
       block.drop_operation(op);
-      for (const Operation::Carried& carried : blocks) block.remove_child(carried.subgraph);
+      for (const Operation::NestedBlock& nested : blocks) block.remove_child(nested.subgraph);
       changed = 1;
     }
     return true;

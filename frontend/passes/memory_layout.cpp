@@ -1,5 +1,5 @@
-// Where memory lies that outlives an execution, and where workspace tensors lie during one, as `memory_plan.h` places
-// them.
+// Assigns offsets to persistent memory, which outlives an execution, and to tensors in the workspace. `memory_plan.h`
+// plans the workspace.
 #include "frontend/passes/passes.h"
 #include "graph/ir/access.h"
 #include "graph/ir/memory_plan.h"
@@ -17,7 +17,7 @@ int persistent_memory_layout_pass(Program& program) {
     base = align_up(base, uint64_t{256});
     uint64_t size = 0;
     const bool compact = function->options()->wants_small_graph();
-    post_order(*function, [&](Subgraph& block) {
+    visit_post_order(*function, [&](Subgraph& block) {
       std::set<const Tensor*> placed;
       for (Operation* op : block.operations) {
         Tensor* memory = op->get_persistent_memory();
@@ -37,19 +37,20 @@ int persistent_memory_layout_pass(Program& program) {
 
 namespace {
 
-// Small values that shape deduction computes have a place of their own, for all functions together.
-uint64_t place_shape_workspace(const WorkspacePlan& graph) {
+// Assigns offsets to the small tensors that shape deduction computes. All functions share this memory. Returns its size
+// in bytes.
+uint64_t plan_shape_workspace(const WorkspacePlan& plan) {
   uint64_t size = 0;
-  for (IR::SerializedTensor& tensor : graph.tensors) {
+  for (IR::SerializedTensor& tensor : plan.tensors) {
     if (tensor.id.storage() != IR::Storage::shape_workspace) continue;
     size = align_up(size, std::max<uint64_t>(1, tensor.target_or_alignment));
     tensor.data_offset = size;
-    size += uint64_t(compute_byte_size(get_tensor_declared_shape(graph.view, tensor)));
+    size += uint64_t(compute_byte_size(get_tensor_declared_shape(plan.view, tensor)));
   }
   return size;
 }
 
-// Nobody would open the graph: some operation has parameters that it doesn't allow.
+// Reports an operation whose parameters its kernel doesn't allow: the graph would be rejected when it is loaded.
 int report_fault(const GraphView& graph, const ImageFault& fault, const GraphOptionsInternal& options) {
   const bool is_described = std::string_view(fault.record_kind) == "operation" && !graph.debug_operations.empty();
   options.report(error, ("the model can't be compiled, its " + std::string(fault.record_kind) + " " +
@@ -60,7 +61,7 @@ int report_fault(const GraphView& graph, const ImageFault& fault, const GraphOpt
 
 }  // namespace
 
-// Works on the written graph, which nobody can read before it is complete.
+// Changes the graph after it was written, but before it becomes visible to other processes.
 int workspace_layout_pass(Program& program) {
   GraphView graph;
   std::byte* image = program.image->data();
@@ -69,15 +70,15 @@ int workspace_layout_pass(Program& program) {
   if (const std::optional<ImageFault> fault = verify_image(graph, true))
     return report_fault(graph, *fault, *program.options());
   std::vector<uint64_t> capacities;
-  const WorkspacePlan planned = make_image_plan(graph, capacities, *program.options());
-  reinterpret_cast<IR::SerializedHeader*>(image)->shape_workspace_size = place_shape_workspace(planned);
+  const WorkspacePlan plan = make_image_plan(graph, capacities, *program.options());
+  reinterpret_cast<IR::SerializedHeader*>(image)->shape_workspace_size = plan_shape_workspace(plan);
 
   for (size_t k = 0; k < program.functions.size(); ++k) {
     auto& record = const_cast<IR::SerializedFunction&>(graph.functions[k]);
-    record.workspace_size = IR::none;      // planned when its shapes are known
-    if (record.has_dynamic_sizes() || program.functions[k]->plans_when_shapes_are_known) continue;
+    record.workspace_size = IR::none;      // planned at run time, when the shapes are known
+    if (record.has_dynamic_sizes() || program.functions[k]->plans_memory_at_run_time) continue;
     record.workspace_size =
-        plan_subgraph_workspace(planned, record.top_subgraph, uint32_t(program.options()->workspace_planning_mode));
+        plan_subgraph_workspace(plan, record.top_subgraph, uint32_t(program.options()->workspace_planning_mode));
     if (record.workspace_size == IR::none) {
       program.functions[k]->report_message(error, "func " + program.functions[k]->name,
                                            "the memory for intermediate results does not fit into 63 bits",

@@ -1,5 +1,5 @@
-// The first pass: written states become outputs, what nobody needs goes, and constant outputs get a copy that writes
-// them.
+// The first pass. States that are written become outputs, dead code is removed, and constant outputs get an operation
+// that copies the constant to the output.
 #include "frontend/passes/passes.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/insert_copy.h"
@@ -9,32 +9,33 @@ namespace velt::graph_compiler {
 int normalize(Function& function) {
   for (Tensor* input : function.inputs)
     if (MutableTensor* state = input->as_mutable())
-      if (MutableTensor* newest = state->newest(); newest->version() != 0) function.add_output(newest);
+      if (MutableTensor* newest = state->newest_version(); newest->version() != 0) function.add_output(newest);
 
-  // The constants come back from the program, which owns outputs.
+  // Outputs belong to the program, but constants must belong to the function.
   std::vector<std::unique_ptr<Tensor>>& outputs = function.program()->output_tensors;
   for (std::unique_ptr<Tensor>& output : outputs)
     if (output->owner == &function && output->is_function_output && output->is_constant())
       function.add_tensor(std::move(output));
   std::erase(outputs, nullptr);
 
-  // What nobody needs is not looked at from now on, but the blocks of an operation would be.
+  // Remove dead code first: the passes skip dead operations, but not their nested blocks.
   int changed = dead_code_elimination(function);
   for (Tensor*& output : function.output_list) {
     if (!output->is_constant()) continue;
     Tensor* constant = output;
-    std::unique_ptr<Tensor> written = constant->plain_copy();
-    written->set_shape(constant->shape);
+    std::unique_ptr<Tensor> output_copy = constant->plain_copy();
+    output_copy->set_shape(constant->shape);
     constant->set_name("literal(" + constant->name() + ")");
     constant->is_function_output = false;
     function.outputs.erase(constant);
-    output = function.add_tensor(std::move(written));
+    output = function.add_tensor(std::move(output_copy));
     function.outputs.insert(output);
     insert_copy(function, {"manifest_literal", "internal.manifest_literal", ""}, constant, output);
     changed = 1;
   }
-  // Variables of a loop may be larger on the way than in the end, when they have to fit into the caller's memory. So do
-  // buffers whose sizes only a called function finds: they are moved there by their strides and groups.
+  // The result of a loop may temporarily be larger than the output, whose memory the caller provides. So it is computed
+  // in an intermediate tensor, and copied. The same applies to buffers whose sizes are determined by a called function:
+  // the copy handles their strides and interleaving.
   for (Tensor* output : function.output_list) {
     const Operation* producer = function.sole_producer_of(output);
     const bool is_called = output->is_buffer() && dynamic_cast<const op::call*>(producer);

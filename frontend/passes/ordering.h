@@ -1,5 +1,5 @@
-// An order of a subgraph's operations that grows with new demands: whether one operation may wait for another, or
-// whether that would close a cycle. Only the operations between the two are looked at.
+// A topological order of a subgraph's operations that supports new dependencies. Tells whether a dependency would close
+// a cycle, and only visits the operations between both ends.
 #pragma once
 
 #include "foundation/arena.h"
@@ -14,28 +14,28 @@ class Ordering {
  public:
   explicit Ordering(const Subgraph& block);
 
-  // True, and remembered, when `later` can run after `earlier` along with all that was demanded before. The caller
-  // then makes it so. False, too, once the answers have taken very long: thousands of reads and writes of one state
-  // would go on for ever.
-  bool demand(const Operation* earlier, const Operation* later);
+  // Returns whether `later` can run after `earlier`, given all dependencies that were accepted before. If so, updates
+  // the order, and the caller must add this dependency to the graph. Also returns false once the calls have visited too
+  // many operations: thousands of reads and writes of one state would take quadratic time.
+  bool try_order(const Operation* earlier, const Operation* later);
 
-  // A new operation, to run right after another.
-  void insert_after(const Operation* neighbour, const Operation* added);
+  // Adds a new operation, right after `previous`.
+  void insert_after(const Operation* previous, const Operation* added);
 
-  // Larger for operations that run later; 0 for those that no output depends on.
+  // Returns a number that increases in the order of execution, or 0 for dead operations.
   uint64_t position(const Operation* op) const;
 
  private:
-  template <class Next> std::vector<const Operation*> reach(const Operation* from, Next&& next);
-  void move(std::vector<const Operation*> before, std::vector<const Operation*> after);
-  void put(int64_t id, uint64_t position);
-  void spread();
+  template <class Next> std::vector<const Operation*> find_reachable(const Operation* start, Next&& visit_next);
+  void reorder(std::vector<const Operation*> before, std::vector<const Operation*> after);
+  void set_position(int64_t id, uint64_t position);
+  void renumber();
 
   const Subgraph& block_;
-  uint64_t steps_left_;                              // operations that may still be looked at
-  std::vector<uint64_t> positions_;                  // by the operations' ids
-  // The same the other way round. Made when the first operation is inserted: many programs never need it.
-  std::map<uint64_t, int64_t, std::less<>, arena_allocator<std::pair<const uint64_t, int64_t>>> order_;
+  uint64_t visit_budget_;                            // how many operations may still be visited
+  std::vector<uint64_t> positions_;                  // index: id of the operation
+  // Ids by position. Empty until the first operation is inserted, since many programs never need it.
+  std::map<uint64_t, int64_t, std::less<>, arena_allocator<std::pair<const uint64_t, int64_t>>> ids_by_position_;
 };
 
 }  // namespace velt::graph_compiler

@@ -1,6 +1,6 @@
-// Shapes that depend on computed values. Such a function cannot be planned in one piece: it becomes a chain of parts,
-// each nested in the one before it, run by an operation of its own and planned right before that. What shape deduction
-// can compute by itself needs no new part.
+// Handles shapes that depend on computed values. The memory of such a function can't be planned at once. So the
+// function is split into partitions, each nested in the one before it. An operation executes the next partition, and
+// another one plans it right before that. Values that shape deduction can compute don't require a new partition.
 #include "frontend/passes/passes.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/control/control_op.h"
@@ -12,210 +12,222 @@
 namespace velt::graph_compiler {
 namespace {
 
-constexpr int64_t small_value = 64;        // bytes that shape deduction keeps at most for one tensor
+constexpr int64_t max_deduced_bytes = 64;  // maximum size of a tensor that shape deduction computes
 
-const op::while_loop* dynamic_loop(const Operation* op) {
+const op::while_loop* as_dynamic_loop(const Operation* op) {
   const auto* loop = dynamic_cast<const op::while_loop*>(op);
   return loop && loop->has_dynamic_loop_vars() ? loop : nullptr;
 }
-// Whether the sizes of a tensor are known only once the operation that makes it has run.
-bool has_found_sizes(const Subgraph& block, const Tensor* tensor) {
+// Whether the sizes of a tensor are only known after its producer has run.
+bool has_computed_sizes(const Subgraph& block, const Tensor* tensor) {
   return tensor->has_dynamic_shape() && std::ranges::any_of(block.producers_of(tensor), [](const Operation* op) {
     const auto* call = dynamic_cast<const op::call*>(op);
-    return call ? call->finds_sizes : dynamic_loop(op) != nullptr;
+    return call ? call->computes_sizes : as_dynamic_loop(op) != nullptr;
   });
 }
 
-// Everything that has to be there before an operation runs, constants aside.
-template <class F> bool all_needed(const Operation& op, F&& f) {
-  const auto holds = [&](Tensor* tensor) { return tensor->is_constant() || f(tensor); };
-  return std::ranges::all_of(op.inputs(), [&](const auto& entry) { return holds(entry.second); }) &&
-         std::ranges::all_of(op.order_after(), holds);
+// Whether f returns true for all inputs and control dependencies of an operation that aren't constant.
+template <class F> bool all_dependencies(const Operation& op, F&& f) {
+  const auto matches = [&](Tensor* tensor) { return tensor->is_constant() || f(tensor); };
+  return std::ranges::all_of(op.inputs(), [&](const auto& entry) { return matches(entry.second); }) &&
+         std::ranges::all_of(op.control_dependencies(), matches);
 }
 
-std::unique_ptr<Operation> named(std::unique_ptr<Operation> op, const char* kind) {
+std::unique_ptr<Operation> with_kind(std::unique_ptr<Operation> op, const char* kind) {
   op->kind = kind;
   op->type = std::string("internal.") + kind;
   op->location = "at undefined location";
   return op;
 }
 
-// The operation that plans a part. It comes behind all that the part reads: a size that shape deduction computes may
-// depend on a branch, and is an estimate until that has run.
-void make_dynamic_plan(Subgraph& part, Tensor* plan) {
-  auto op = named(std::make_unique<op::subgraph_dynamic_plan>(&part), "subgraph_dynamic_plan");
+// Adds the operation that plans a partition. It runs after the producers of everything that the partition reads: a size
+// may depend on a branch, and shape deduction only estimates it before the branch has run.
+void add_plan_operation(Subgraph& partition, Tensor* plan) {
+  auto op = with_kind(std::make_unique<op::subgraph_dynamic_plan>(&partition), "subgraph_dynamic_plan");
   op->set_output("output", plan);
-  TensorSet values;                        // that its shapes depend on
-  part.visit_operations([&](const Operation* user) { return values.merge(shape_inputs_if_dynamic(*user)), 0; });
-  int values_count = 0, others_count = 0;
-  for (Tensor* tensor : part.captured_tensors(false)) {
-    if (values.contains(tensor)) op->set_input("data_input" + std::to_string(values_count++), tensor);
-    else if (!part.outputs.contains(tensor)) op->set_input("shape_input" + std::to_string(others_count++), tensor);
+  TensorSet shape_inputs;                  // tensors whose values determine shapes in the partition
+  partition.visit_operations(
+      [&](const Operation* user) { return shape_inputs.merge(shape_inputs_if_dynamic(*user)), 0; });
+  int data_count = 0, shape_count = 0;
+  for (Tensor* tensor : partition.captured_tensors(false)) {
+    if (shape_inputs.contains(tensor)) op->set_input("data_input" + std::to_string(data_count++), tensor);
+    else if (!partition.outputs.contains(tensor)) op->set_input("shape_input" + std::to_string(shape_count++), tensor);
   }
-  part.parent->add_operation(std::move(op));
+  partition.parent->add_operation(std::move(op));
 }
 
 struct partition_result { int status; bool partitioned; };
-using told_values = arena_set<const Tensor*>;
-// `told`: inputs whose values are known whenever the block is planned. `moves` counts operations that went on to a
-// further part: each part takes along all that is left.
-partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const told_values& told,
-                                    uint64_t& moves);
-constexpr uint64_t most_moves = 1 << 21;
+using value_set = arena_set<const Tensor*>;
+// `valued_inputs` are inputs whose values are known whenever the block is planned. `move_count` counts how often
+// operations were moved to a further partition. Each new partition takes all remaining operations, so this number can
+// grow quadratically.
+partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& valued_inputs,
+                                    uint64_t& move_count);
+constexpr uint64_t max_moves = 1 << 21;
 
-class partition {
+class partitioner {
  public:
-  partition(Subgraph& block, const std::vector<Tensor*>& inputs, const told_values& told, uint64_t& moves)
-      : block_(block), part_(&block), told_(told), moves_(moves), state_{{inputs.begin(), inputs.end()}, {}, {}} {}
+  partitioner(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& valued_inputs, uint64_t& move_count)
+      : block_(block), partition_(&block), valued_inputs_(valued_inputs), move_count_(move_count),
+        state_{{inputs.begin(), inputs.end()}, {}, {}} {}
 
   partition_result run() {
     for (;;) {
       if (!choose_operations()) return {-1, result_.partitioned};
       if (deferred_.empty()) break;
-      if (!part_->extra_scheduling_successors->empty())
-        return refuse(
+      if (!partition_->extra_scheduling_successors->empty())
+        return report_unsupported(
             "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
             "to share input/output pointers?");
-      // Even without an operation a part helps the next one, when values that it has seen are known there.
-      if (deferred_.size() == part_->operation_count() && state_.known.size() == state_.available.size())
-        return refuse("VELT cannot find an order in which the shapes of this function are known");
-      if ((moves_ += deferred_.size()) > most_moves)
-        return refuse("VELT does not support functions whose shapes become known in so many steps");
-      begin_part();
+      // A partition without operations is only useful if it makes values known for the next one.
+      if (deferred_.size() == partition_->operation_count() && state_.known_values.size() == state_.available.size())
+        return report_unsupported("VELT cannot find an order in which the shapes of this function are known");
+      if ((move_count_ += deferred_.size()) > max_moves)
+        return report_unsupported("VELT does not support functions whose shapes become known in so many steps");
+      begin_partition();
     }
-    if (plan_) make_dynamic_plan(*part_, plan_);
+    if (plan_) add_plan_operation(*partition_, plan_);
     return result_;
   }
 
  private:
-  partition_result refuse(const char* text) const {
-    part_->report_message(unsupported, "", text, ~uint64_t{0});
+  partition_result report_unsupported(const char* text) const {
+    partition_->report_message(unsupported, "", text, ~uint64_t{0});
     return {-1, true};
   }
 
-  // Decides what belongs to the current part; the rest is deferred. An operation that writes a tensor together with a
-  // deferred one is deferred too, which may take away what others were accepted for: then all decide again.
+  // Selects the operations of the current partition, and defers all others. If an operation is deferred, all operations
+  // that write the same tensors are deferred, too. If one of these was selected before, the selection starts again.
   bool choose_operations() {
     deferred_.clear();
-    const knowledge before = state_;
+    const tensor_state previous_state = state_;
     do {
-      state_ = before;
+      state_ = previous_state;
       shape_values_.clear();
       accepted_.clear();
-      decide_again_ = false;
+      needs_retry_ = false;
       std::vector<Operation*> loops;
-      part_->visit_operations([&](Operation* op) {
+      partition_->visit_operations([&](Operation* op) {
         if (deferred_.contains(op)) return 0;
-        // A loop whose variables change their shapes runs before everything else in its part. What stands before it may
-        // still be deferred.
-        if (dynamic_loop(op) && !accepted_.empty()) loops.push_back(op);
-        else decide(op);
+        // A loop whose variables change their shapes must be the first operation of its partition. Operations before it
+        // may still be deferred, so loops are decided last.
+        if (as_dynamic_loop(op) && !accepted_.empty()) loops.push_back(op);
+        else accept_or_defer(op);
         return 0;
       });
-      if (decide_again_) continue;
+      if (needs_retry_) continue;
       for (Operation* loop : loops) defer(loop);
-    } while (decide_again_);
-    // Blocks are cut once, when it is settled where they run.
-    const auto cut = [&](const Operation* op) { return accepted_.contains(op) && !partition_blocks(*op) ? -1 : 0; };
-    if (part_->visit_operations(cut) < 0) return false;
+    } while (needs_retry_);
+    // Partition nested blocks only once, after the selection is final.
+    const auto partition_blocks_of = [&](const Operation* op) {
+      return accepted_.contains(op) && !partition_nested_blocks(*op) ? -1 : 0;
+    };
+    if (partition_->visit_operations(partition_blocks_of) < 0) return false;
     for (Tensor* tensor : shape_values_) {
       tensor->base()->in_shape_workspace = true;
-      tensor->sd_available = state_.known.contains(tensor);
+      tensor->sd_available = state_.known_values.contains(tensor);
     }
     return true;
   }
 
-  void decide(Operation* op) {
+  void accept_or_defer(Operation* op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
     if (!can_run_here(*op, shape_inputs)) return defer(op);
     accepted_.insert(op);
-    const bool deducible = is_deducible(*op);
+    const bool can_deduce = is_deducible(*op);
     for (const auto& [name, binding] : op->outputs()) {
       Tensor* output = binding;
       state_.available.insert(output);
-      if (!deducible) continue;
+      if (!can_deduce) continue;
       shape_values_.push_back(output);
-      if (part_->producers_of(output).has(++state_.producers_seen[output])) state_.known.insert(output);
+      if (partition_->producers_of(output).has_exactly(++state_.visited_producers[output]))
+        state_.known_values.insert(output);
     }
-    // Otherwise nobody knows the sizes before the block is planned.
-    result_.partitioned |= !std::ranges::all_of(
-        shape_inputs, [&](const Tensor* tensor) { return tensor->is_constant() || state_.known.contains(tensor); });
+    // Otherwise the sizes aren't known before the block is planned.
+    result_.partitioned |= !std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
+      return tensor->is_constant() || state_.known_values.contains(tensor);
+    });
   }
 
   bool is_available(const Tensor* tensor) const {
-    // A view that nobody produces is there as soon as its memory is.
-    while (tensor->is_view() && !state_.available.contains(tensor) && part_->producers_of(tensor).empty())
+    // A view without a producer is available as soon as its target is.
+    while (tensor->is_view() && !state_.available.contains(tensor) && partition_->producers_of(tensor).empty())
       tensor = tensor->base();
     return state_.available.contains(tensor) || tensor->is_constant();
   }
 
-  // Also in another shape. The memory of a view doesn't tell: the next value of a loop's variable may lie there, too.
-  bool is_told(const Tensor* tensor) const {
-    while (!told_.contains(tensor)) {
-      const auto* shown = dynamic_cast<const op::alias_view_of*>(part_->sole_producer_of(tensor));
-      if (!shown) return false;
-      tensor = shown->input("input");
+  // Whether the value is an input whose value is known, possibly reshaped. The storage root doesn't tell, since the
+  // next value of a loop variable may use the same memory.
+  bool has_input_value(const Tensor* tensor) const {
+    while (!valued_inputs_.contains(tensor)) {
+      const auto* alias = dynamic_cast<const op::alias_view_of*>(partition_->sole_producer_of(tensor));
+      if (!alias) return false;
+      tensor = alias->input("input");
     }
     return true;
   }
 
   bool can_run_here(const Operation& op, const TensorSet& shape_inputs) const {
-    const bool shapes_known = std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
-      return tensor->is_constant() || state_.known.contains(tensor) || is_told(tensor);
+    const bool has_known_shapes = std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
+      return tensor->is_constant() || state_.known_values.contains(tensor) || has_input_value(tensor);
     });
-    return shapes_known && all_needed(op, [&](const Tensor* tensor) {
-      return is_available(tensor) && !has_found_sizes(*op.owner, tensor);
+    return has_known_shapes && all_dependencies(op, [&](const Tensor* tensor) {
+      return is_available(tensor) && !has_computed_sizes(*op.owner, tensor);
     });
   }
 
-  // Results of a block belong to the operation around it: which block writes them is known in the run alone.
-  bool belongs_here(const Tensor& tensor) const {
+  // Whether the tensor belongs to the block or a nested one. Otherwise it is the result of an enclosing operation, and
+  // only known at run time which block writes it.
+  bool is_inside_block(const Tensor& tensor) const {
     const Subgraph* owner = tensor.owner;
     while (owner && owner != &block_) owner = owner->parent;
     return owner != nullptr;
   }
 
-  // Whether shape deduction can compute the results: small values, from what it knows. It reads and writes no buffers.
+  // Whether shape deduction can compute the outputs: small tensors that only depend on known values. It doesn't access
+  // buffers and states.
   bool is_deducible(const Operation& op) const {
     const auto is_small = [&](const auto& entry) {
       const Tensor *output = entry.second, *base = output->base();
-      return belongs_here(*base) && !output->has_dynamic_shape() && !base->has_dynamic_shape() &&
-             base->data_size_in_bytes() <= small_value && !base->is_function_output &&
+      return is_inside_block(*base) && !output->has_dynamic_shape() && !base->has_dynamic_shape() &&
+             base->data_size_in_bytes() <= max_deduced_bytes && !base->is_function_output &&
              !output->is_buffer() && !storage_root(output)->as_mutable();
     };
     return op.can_partition() && std::ranges::all_of(op.outputs(), is_small) &&
            (dynamic_cast<const op::shape*>(&op) ||
-            all_needed(op, [&](Tensor* tensor) { return state_.known.contains(tensor); }));
+            all_dependencies(op, [&](Tensor* tensor) { return state_.known_values.contains(tensor); }));
   }
 
-  // Blocks are planned along with what is around them; those of a loop whose variables change their shapes in each
-  // round, when all that they are given has its value.
-  bool partition_blocks(const Operation& op) {
-    for (const Operation::Carried& carried : op.carried_tensors()) {
+  // Partitions the blocks of an operation. Most blocks are planned together with the enclosing block. Blocks of a loop
+  // whose variables change their shapes are planned in each iteration, when the values of all their inputs are known.
+  bool partition_nested_blocks(const Operation& op) {
+    for (const Operation::NestedBlock& block : op.carried_tensors()) {
       std::vector<Tensor*> inputs;
       for (const auto& [name, tensor] : op.inputs()) inputs.push_back(tensor);
-      inputs.insert(inputs.end(), carried.tensors.begin(), carried.tensors.end());
-      told_values told;
+      inputs.insert(inputs.end(), block.tensors.begin(), block.tensors.end());
+      value_set valued_inputs;
       for (const Tensor* tensor : inputs)
-        if (dynamic_loop(&op) || state_.known.contains(tensor) || is_told(tensor)) told.insert(tensor);
-      const partition_result nested = partition_subgraph(*carried.subgraph, inputs, told, moves_);
-      if (nested.status < 0) return false;
-      result_.status |= nested.status;
-      result_.partitioned |= nested.partitioned;
+        if (as_dynamic_loop(&op) || state_.known_values.contains(tensor) || has_input_value(tensor))
+          valued_inputs.insert(tensor);
+      const partition_result result = partition_subgraph(*block.subgraph, inputs, valued_inputs, move_count_);
+      if (result.status < 0) return false;
+      result_.status |= result.status;
+      result_.partitioned |= result.partitioned;
     }
     return true;
   }
 
-  // Along with all that write the same memory, pieces of pieces included: it will be there only then.
+  // Defers an operation, and all operations that write the same memory, including views of views: the memory isn't
+  // allocated before the next partition.
   void defer(Operation* first) {
-    std::vector<Operation*> open{first};
-    while (!open.empty()) {
-      Operation* op = open.back();
-      open.pop_back();
+    std::vector<Operation*> worklist{first};
+    while (!worklist.empty()) {
+      Operation* op = worklist.back();
+      worklist.pop_back();
       if (!deferred_.insert(op).second) continue;
-      decide_again_ |= accepted_.contains(op);
+      needs_retry_ |= accepted_.contains(op);
       const auto add_writers = [&](const Tensor* tensor) {
-        for (Operation* writer : part_->producers_of(tensor)) open.push_back(writer);
+        for (Operation* writer : partition_->producers_of(tensor)) worklist.push_back(writer);
       };
       for (const auto& [name, output] : op->outputs()) add_writers(output);
       if (!dynamic_cast<op::alias_target_of*>(op)) continue;
@@ -223,62 +235,63 @@ class partition {
     }
   }
 
-  // Moves the deferred operations into a new part, run by an operation of the current one.
-  void begin_part() {
+  // Moves the deferred operations to a new partition, and adds an operation to the current one that executes it.
+  void begin_partition() {
     result_ = {1, true};
-    state_.known = state_.available;
+    state_.known_values = state_.available;
 
-    Subgraph* next = part_->children.emplace_back(std::make_unique<Subgraph>(part_)).get();
-    next->move_operations(deferred_);
-    auto invocation = named(std::make_unique<op::subgraph_invocation>(next), "subgraph");
+    Subgraph* next_partition = partition_->children.emplace_back(std::make_unique<Subgraph>(partition_)).get();
+    next_partition->move_operations(deferred_);
+    auto invocation = with_kind(std::make_unique<op::subgraph_invocation>(next_partition), "subgraph");
     int count = 0;
-    for (Tensor* output : next->outputs) {
+    for (Tensor* output : next_partition->outputs) {
       invocation->set_output("output" + std::to_string(count++), output);
-      output->dynamic_part_id = std::max(output->dynamic_part_id, uint32_t(next->id));
+      output->dynamic_part_id = std::max(output->dynamic_part_id, uint32_t(next_partition->id));
     }
     count = 0;
-    for (Tensor* input : next->captured_tensors(false))
-      if (!next->outputs.contains(input)) invocation->set_input("input" + std::to_string(count++), input);
+    for (Tensor* input : next_partition->captured_tensors(false))
+      if (!next_partition->outputs.contains(input)) invocation->set_input("input" + std::to_string(count++), input);
 
-    Tensor* plan =
-        part_->add_tensor(std::make_unique<Tensor>("dynamic_subgraph_plan(" + std::to_string(part_->id) + ")"));
+    Tensor* plan = partition_->add_tensor(
+        std::make_unique<Tensor>("dynamic_subgraph_plan(" + std::to_string(partition_->id) + ")"));
     invocation->set_input("plan", plan);
-    part_->add_operation(std::move(invocation));
-    // The current part is complete now, and with it what it reads from outside.
-    if (part_ != &block_) make_dynamic_plan(*part_, plan_);
+    partition_->add_operation(std::move(invocation));
+    // The current partition is complete now, so all tensors that it reads from outside are known.
+    if (partition_ != &block_) add_plan_operation(*partition_, plan_);
     plan_ = plan;
-    part_ = next;
+    partition_ = next_partition;
   }
 
-  struct knowledge {
-    arena_set<const Tensor*> available, known;             // computed; its value known when the part is planned
-    arena_map<const Tensor*, size_t> producers_seen;       // of those that shape deduction computes
+  struct tensor_state {
+    arena_set<const Tensor*> available, known_values;      // computed; and also known to the planner
+    arena_map<const Tensor*, size_t> visited_producers;    // number, for tensors that shape deduction computes
   };
 
   Subgraph& block_;
-  Subgraph* part_;
-  const told_values& told_;
-  uint64_t& moves_;
-  Tensor* plan_ = nullptr;                 // of the current part
-  knowledge state_;
+  Subgraph* partition_;
+  const value_set& valued_inputs_;
+  uint64_t& move_count_;
+  Tensor* plan_ = nullptr;                 // of the current partition
+  tensor_state state_;
   OperationSet deferred_;
   arena_set<const Operation*> accepted_;
-  bool decide_again_ = false;
-  std::vector<Tensor*> shape_values_;      // that shape deduction computes
+  bool needs_retry_ = false;
+  std::vector<Tensor*> shape_values_;      // tensors that shape deduction computes
   partition_result result_{0, false};
 };
 
-partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const told_values& told,
-                                    uint64_t& moves) {
-  return partition(block, inputs, told, moves).run();
+partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& valued_inputs,
+                                    uint64_t& move_count) {
+  return partitioner(block, inputs, valued_inputs, move_count).run();
 }
 
-// Functions in an order in which each stands behind those that it calls.
-void add_in_order(const Program& program, Function& function, std::vector<Function*>& order) {
+// Appends a function to `order`, after all functions that it calls.
+void append_after_callees(const Program& program, Function& function, std::vector<Function*>& order) {
   if (std::ranges::count(order, &function)) return;
-  pre_order(function, [&](const Subgraph& block) {
+  visit_pre_order(function, [&](const Subgraph& block) {
     block.visit_operations([&](const Operation* op) {
-      if (const std::string* name = op->called_function()) add_in_order(program, *program.find_function(*name), order);
+      if (const std::string* name = op->called_function())
+        append_after_callees(program, *program.find_function(*name), order);
       return 0;
     });
     return true;
@@ -286,12 +299,12 @@ void add_in_order(const Program& program, Function& function, std::vector<Functi
   order.push_back(&function);
 }
 
-// Notes which calls answer with sizes that only the called function can tell.
-void mark_calls(const Program& program, Function& function) {
-  post_order(function, [&](Subgraph& block) {
+// Marks calls of functions that determine the sizes of their results.
+void mark_size_computing_calls(const Program& program, Function& function) {
+  visit_post_order(function, [&](Subgraph& block) {
     block.visit_operations([&](Operation* op) {
       if (auto* call = dynamic_cast<op::call*>(op))
-        call->finds_sizes = program.find_function(call->function_name)->has_dynamic_partition;
+        call->computes_sizes = program.find_function(call->function_name)->has_dynamic_partition;
       return 0;
     });
     return true;
@@ -301,31 +314,32 @@ void mark_calls(const Program& program, Function& function) {
 }  // namespace
 
 int dynamic_shape_subgraph_partition_pass(Program& program) {
-  int largest = 0;
-  uint64_t moves = 0;
+  int max_status = 0;
+  uint64_t move_count = 0;
   std::vector<Function*> order;
-  for (const auto& function : program.functions) add_in_order(program, *function, order);
-  place_restored_weights(program);
+  for (const auto& function : program.functions) append_after_callees(program, *function, order);
+  schedule_weight_decompression(program);
   for (Function* function : order) {
     if (!function->has_dynamic_shapes()) continue;
-    mark_calls(program, *function);
-    const partition_result result = partition_subgraph(*function, function->inputs, {}, moves);
+    mark_size_computing_calls(program, *function);
+    const partition_result result = partition_subgraph(*function, function->inputs, {}, move_count);
     function->has_dynamic_partition = result.partitioned;
     if (result.status < 0) return result.status;
-    largest = std::max(largest, result.status);
+    max_status = std::max(max_status, result.status);
   }
-  return largest;
+  return max_status;
 }
 
-// A loop whose variables change their shapes has its blocks planned for every iteration, in memory of their own.
+// The blocks of a loop whose variables change their shapes are planned in each iteration, and get separate memory. For
+// this, they are moved to a subgraph of their own.
 int handle_dynamic_while_loops(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
     std::vector<op::while_loop*> loops;
-    post_order(*function, [&](Subgraph& block) {
-      if (block.children.empty()) return true;         // no loop without blocks
+    visit_post_order(*function, [&](Subgraph& block) {
+      if (block.children.empty()) return true;         // a loop has nested blocks
       block.visit_operations([&](Operation* op) {
-        if (dynamic_loop(op)) loops.push_back(static_cast<op::while_loop*>(op));
+        if (as_dynamic_loop(op)) loops.push_back(static_cast<op::while_loop*>(op));
         return 0;
       });
       return true;

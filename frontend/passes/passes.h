@@ -1,5 +1,5 @@
-// The passes, one file each. All take the program, and answer a negative number when the compilation has to end
-// (after a message), 0 when nothing changed, and a positive number otherwise.
+// The compiler passes, one in each file. A pass returns a positive number if it changed the program, 0 if it didn't,
+// and a negative number after reporting an error that ends the compilation.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -11,17 +11,17 @@
 namespace velt::graph_compiler {
 
 struct compiler_pass {
-  std::function<int(Program&)> pass;
+  std::function<int(Program&)> run;
   std::string name;
 };
 
-// All passes in their order; the last ones write the serialized graph into the program's image.
+// Returns all passes in their order. The last ones write the serialized graph to the program's image.
 std::vector<compiler_pass> compiler_passes();
 
-// Runs passes until one fails: false. With `mark_id`, each is an interval among the trace marks.
+// Runs passes in order. Returns false if one fails. If `mark_id` isn't 0, each pass is traced as an interval.
 bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint64_t mark_id = 0);
 
-// One pass that sweeps over the list until a sweep changes nothing, or a pass fails.
+// Returns a pass that runs the given ones in turn until none of them changes anything, or one fails.
 compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes);
 
 int validate_graph_pass(Program& program);
@@ -41,15 +41,16 @@ int persistent_memory_layout_pass(Program& program);
 int generate_ir_pass(Program& program);
 int workspace_layout_pass(Program& program);
 
-// Steps of one function or block, nested blocks included. They answer like passes; the first two answer nonzero when an
-// operation refuses, and `validate` goes on to the others unless it is to stop.
+// Parts of the passes, for a single function or block including nested blocks. They return the same values as passes,
+// except that `validate` and `detect_streaming` return a nonzero value if an operation reports an error. Without
+// `stop_at_first`, `validate` checks the remaining operations nevertheless.
 int validate(Subgraph& root, bool stop_at_first);
 int detect_streaming(Subgraph& root);
 int dead_code_elimination(Subgraph& root);
 int normalize(Function& function);
 int transform_precision(Function& function);
 
-// A step of the partition.
-void place_restored_weights(Program& program);
+// A part of the partition pass: decides where compressed weights are decompressed.
+void schedule_weight_decompression(Program& program);
 
 }  // namespace velt::graph_compiler

@@ -6,22 +6,24 @@
 namespace velt::graph_compiler {
 namespace {
 
-// A step that every function takes: the first negative result, else the largest.
-template <class Step> compiler_pass largest_of_functions(std::string name, Step step) {
+// Returns a pass that calls `step` for each function. The pass returns the first negative result, otherwise the largest
+// one.
+template <class Step> compiler_pass changing_function_pass(std::string name, Step step) {
   return {[step](Program& program) {
-            int largest = 0;
+            int max_result = 0;
             for (const auto& function : program.functions) {
               const int result = std::invoke(step, *function);
               if (result < 0) return result;
-              largest = std::max(largest, result);
+              max_result = std::max(max_result, result);
             }
-            return largest;
+            return max_result;
           },
           std::move(name)};
 }
 
-// A step that answers 0 for success: the first other result, else 1.
-template <class Step> compiler_pass every_function(std::string name, Step step) {
+// Returns a pass that calls `step` for each function until one returns a nonzero value, which is an error. Otherwise
+// the pass returns 1.
+template <class Step> compiler_pass checked_function_pass(std::string name, Step step) {
   return {[step](Program& program) {
             for (const auto& function : program.functions)
               if (const int result = std::invoke(step, *function)) return result;
@@ -30,10 +32,10 @@ template <class Step> compiler_pass every_function(std::string name, Step step) 
           std::move(name)};
 }
 
-// The same for the operations of one subgraph, in their order of execution and nested blocks first.
-template <class Step> int every_operation(Subgraph& root, Step step) {
+// Calls `step` for all operations, nested blocks first and in the order of execution. Returns the first nonzero result.
+template <class Step> int for_each_operation(Subgraph& root, Step step) {
   int result = 0;
-  post_order(root, [&](Subgraph& block) {
+  visit_post_order(root, [&](Subgraph& block) {
     for (Operation* op : block.operations)
       if ((result = std::invoke(step, *op, block.target_unit_of(op)))) return false;
     return true;
@@ -41,21 +43,22 @@ template <class Step> int every_operation(Subgraph& root, Step step) {
   return result;
 }
 
-// Nobody outside says how the buffers between operations lie. Where their sizes are known, no run would, either. Called
-// functions expect the strides that a run takes for the type that the elements have in the end.
-int settle_types(Function& function) {
+// Converts the floating-point types, and then replaces dynamic strides of buffers whose sizes are static. Callers can't
+// set the strides of intermediate buffers. Called functions expect the strides that the runtime would choose for the
+// final type.
+int convert_types_and_strides(Function& function) {
   const int result = transform_precision(function);
-  post_order(function, [](Subgraph& block) {
+  visit_post_order(function, [](Subgraph& block) {
     for (const auto& tensor : block.tensors)
       if (tensor->is_buffer() && tensor->has_dynamic_strides() && !tensor->has_dynamic_shape())
-        static_cast<TensorBuffer&>(*tensor).settle_strides();
+        static_cast<TensorBuffer&>(*tensor).resolve_dynamic_strides();
     return true;
   });
   return result;
 }
 
-int finalize_kernels(Subgraph& root) { return every_operation(root, &Operation::finalize_kernel); }
-int repack_data(Subgraph& root) { return every_operation(root, &Operation::repack_data); }
+int finalize_kernels(Subgraph& root) { return for_each_operation(root, &Operation::finalize_kernel); }
+int repack_data(Subgraph& root) { return for_each_operation(root, &Operation::repack_data); }
 
 }  // namespace
 
@@ -63,8 +66,8 @@ compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes) {
   return {[passes = std::move(passes)](Program& program) {
             for (bool changed = true; changed;) {
               changed = false;
-              for (const compiler_pass& entry : passes) {
-                const int result = entry.pass(program);
+              for (const compiler_pass& pass : passes) {
+                const int result = pass.run(program);
                 program.free_retired();
                 if (result < 0) return result;
                 changed |= result != 0;
@@ -76,28 +79,28 @@ compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes) {
 }
 
 std::vector<compiler_pass> compiler_passes() {
-  const compiler_pass clean_up{dead_code_elimination_pass, "dead_code_elimination"};
+  const compiler_pass dead_code_elimination{dead_code_elimination_pass, "dead_code_elimination"};
   return {
-      largest_of_functions("normalize_graph_pass", normalize),
-      largest_of_functions("transform_precision_pass", settle_types),
+      changing_function_pass("normalize_graph_pass", normalize),
+      changing_function_pass("transform_precision_pass", convert_types_and_strides),
       {validate_graph_pass, "validate_graph_pass"},
       {streaming_detection_pass, "streaming_detection_pass"},
       repeat_until_no_change({
-          repeat_until_no_change({{local_opt_pass, "local_opt_pass"}, clean_up}),
+          repeat_until_no_change({{local_opt_pass, "local_opt_pass"}, dead_code_elimination}),
           {constexpr_opt_pass, "constexpr_opt_pass"},
           {fusion_opt_pass, "fusion_opt_pass"},
           {shape_op_replacement_pass, "shape_op_replacement_pass"},
-          clean_up,
+          dead_code_elimination,
       }),
       {slice_slide_pass, "slice_slide_pass"},
-      clean_up,
+      dead_code_elimination,
       {aliasing_opt_pass, "aliasing_opt_pass"},
       {reorder_for_io_overwrites, "reorder_for_io_overwrites"},
       {dynamic_shape_subgraph_partition_pass, "dynamic_shape_subgraph_partition_pass"},
       {handle_dynamic_while_loops, "handle_dynamic_while_loops"},
       {scheduler_pass, "scheduler_pass"},
-      every_function("finalize_kernel_pass", finalize_kernels),
-      every_function("repack_data_pass", repack_data),
+      checked_function_pass("finalize_kernel_pass", finalize_kernels),
+      checked_function_pass("repack_data_pass", repack_data),
       {persistent_memory_layout_pass, "persistent_memory_layout_pass"},
       {generate_ir_pass, "generate_ir_pass"},
       {workspace_layout_pass, "workspace_layout_pass"},
@@ -108,7 +111,7 @@ bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint
   for (size_t i = 0; i < passes.size(); ++i) {
     const std::string text = mark_id ? std::to_string(i) + ": " + passes[i].name : std::string();
     const platform::marked_interval interval(mark_id, "compiler_pass", text.c_str());
-    const int result = passes[i].pass(program);
+    const int result = passes[i].run(program);
     program.free_retired();
     if (result < 0) return false;
   }

@@ -1,6 +1,6 @@
-// Changes the floating-point type that a function computes in: an fp32 model runs in half precision, or an fp16 model
-// in fp32. Intermediate tensors get the new type, constants are converted when they are written, and casts keep the
-// types of the function's arguments.
+// Converts a function to another floating-point type: from fp32 to fp16 or bf16, or from fp16 to fp32. Changes the type
+// of intermediate tensors, converts constants when they are written, and adds casts for the function's arguments, which
+// keep their types.
 #include "foundation/element.h"
 #include "foundation/target.h"
 #include "frontend/passes/kept_types.h"
@@ -21,166 +21,171 @@
 namespace velt::graph_compiler {
 namespace {
 
-// A mode is a data type with two flags.
-constexpr uint32_t convert_arguments = 1u << 31;   // arguments change their types too
-constexpr uint32_t compute_in_fp32 = 1u << 30;     // only storage gets smaller
+// A conversion mode is a data type, combined with these flags.
+constexpr uint32_t convert_arguments = 1u << 31;   // also change the types of arguments
+constexpr uint32_t compute_in_fp32 = 1u << 30;     // only store tensors in the smaller type
 
-// What fp16 has no number for takes the nearest one: masks of -1e9 would become infinite, and their products with 0 no
-// numbers.
-template <bool keeps_from_0>
+// Converts constants to fp16. Values out of range become the largest or, with `avoids_zero`, the smallest fp16 number.
+// Otherwise masks of -1e9 would become infinite, and their products with 0 NaN.
+template <bool avoids_zero>
 bool round_to_fp16(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                    const GeneratorRecord*) {
-  const auto* wide = reinterpret_cast<const float*>(inputs[0].data);
-  auto* narrow = reinterpret_cast<half*>(output.data);
-  const size_t count = tensor_storage_byte_size(output) / sizeof *narrow;
-  if (convert_elements(count, VELTDataTypeFloat32, wide, VELTDataTypeFloat16, narrow) != 0) return false;
+  const auto* values = reinterpret_cast<const float*>(inputs[0].data);
+  auto* rounded = reinterpret_cast<half*>(output.data);
+  const size_t count = tensor_storage_byte_size(output) / sizeof *rounded;
+  if (convert_elements(count, VELTDataTypeFloat32, values, VELTDataTypeFloat16, rounded) != 0) return false;
   for (size_t i = 0; i < count; ++i) {
-    const float size = std::abs(wide[i]);
-    if (size > largest_fp16 && std::isfinite(size)) narrow[i] = to_half(std::copysign(largest_fp16, wide[i]));
-    if (keeps_from_0 && size > 0 && size < smallest_fp16) narrow[i] = to_half(std::copysign(smallest_fp16, wide[i]));
+    const float magnitude = std::abs(values[i]);
+    if (magnitude > max_fp16 && std::isfinite(magnitude)) rounded[i] = to_half(std::copysign(max_fp16, values[i]));
+    if (avoids_zero && magnitude > 0 && magnitude < min_positive_fp16)
+      rounded[i] = to_half(std::copysign(min_positive_fp16, values[i]));
   }
   return true;
 }
 
-class precision_change {
+class precision_converter {
  public:
-  precision_change(Function& function, uint32_t mode, bool down)
-      : function_(function), computes_in_fp32_(down && (mode & compute_in_fp32)),
-        change_{.from = down ? VELTDataTypeFloat32 : VELTDataTypeFloat16,
-                .to = mode & ~(convert_arguments | compute_in_fp32),
-                .down = down,
-                .with_arguments = (mode & convert_arguments) != 0} {}
+  precision_converter(Function& function, uint32_t mode, bool is_narrowing)
+      : function_(function), computes_in_fp32_(is_narrowing && (mode & compute_in_fp32)),
+        change_{.old_type = is_narrowing ? VELTDataTypeFloat32 : VELTDataTypeFloat16,
+                .new_type = mode & ~(convert_arguments | compute_in_fp32),
+                .is_narrowing = is_narrowing,
+                .converts_arguments = (mode & convert_arguments) != 0} {}
 
   int run() {
-    if (!is_floating(change_.to)) {
+    if (!is_floating(change_.new_type)) {
       function_.report_message(error, "func " + function_.name, "Precision can only change to fp16, bf16 or fp32",
                                ~uint64_t{0});
       return -1;
     }
-    if (change_.to == change_.from) return 0;
-    if (!settle_callees()) return -1;
+    if (change_.new_type == change_.old_type) return 0;
+    if (!convert_callees()) return -1;
     find_boundary();
-    kept_.find();
+    kept_.apply_rules();
     const auto is_both = [](const Tensor* t) {
       return storage_root(t)->is_function_input && storage_root(t)->is_function_output;
     };
     if (std::any_of(inputs_.begin(), inputs_.end(), is_both) || std::any_of(outputs_.begin(), outputs_.end(), is_both))
       return 0;
 
-    if (change_.to == VELTDataTypeFloat16)
-      post_order(function_, [&](Subgraph& block) { return raise_bounds(block), true; });
-    post_order(function_, [&](Subgraph& block) {
-      block.visit_operations([&](Operation* op) { return convert(block, *op), 0; });
+    if (change_.new_type == VELTDataTypeFloat16)
+      visit_post_order(function_, [&](Subgraph& block) { return raise_lower_bounds(block), true; });
+    visit_post_order(function_, [&](Subgraph& block) {
+      block.visit_operations([&](Operation* op) { return convert_operation(block, *op), 0; });
       return true;
     });
-    if (change_.with_arguments)
-      for (Tensor* input : function_.inputs) retype(*input);
+    if (change_.converts_arguments)
+      for (Tensor* input : function_.inputs) convert_type(*input);
     else
       for (Tensor* input : inputs_) cast_input(input);
     for (Tensor* output : outputs_)
-      if (kept_.contains(output) == change_.with_arguments) cast_output(output);
-    if (change_.down || !kept_.empty())
-      post_order(function_, [&](Subgraph& block) { return keep_types(block), true; });
-    post_order(function_, [&](Subgraph& block) { return match_calls(block), true; });
-    post_order(function_, [&](Subgraph& block) { return cast_beside_groups(block), true; });
+      if (kept_.contains(output) == change_.converts_arguments) cast_output(output);
+    if (change_.is_narrowing || !kept_.empty())
+      visit_post_order(function_, [&](Subgraph& block) { return restore_kept_types(block), true; });
+    visit_post_order(function_, [&](Subgraph& block) { return cast_call_arguments(block), true; });
+    visit_post_order(function_, [&](Subgraph& block) { return cast_around_interleaving(block), true; });
     return 1;
   }
 
  private:
   using Replacements = std::map<Tensor*, Tensor*, TensorById>;
 
-  std::string verb() const { return change_.down ? "downconvert" : "upconvert"; }
-  std::string reverse_verb() const { return change_.down ? "upconvert" : "downconvert"; }
+  std::string verb() const { return change_.is_narrowing ? "downconvert" : "upconvert"; }
+  std::string reverse_verb() const { return change_.is_narrowing ? "upconvert" : "downconvert"; }
   copy_description cast(const std::string& what) const { return {"cast", "internal.cast", "autogenerated " + what}; }
 
-  bool retype(Tensor& tensor) const {
-    if (tensor.data_type != change_.from) return false;
-    tensor.data_type = change_.to;
+  bool convert_type(Tensor& tensor) const {
+    if (tensor.data_type != change_.old_type) return false;
+    tensor.data_type = change_.new_type;
     return true;
   }
 
-  // What is copied into a buffer may be a constant or an input, which no result can be cast into.
+  // A constant or an input can also be copied to an output buffer, but isn't a result that can be cast.
   static bool is_computed(const Tensor& tensor) { return !tensor.is_constant() && !tensor.is_function_input; }
 
-  // Called functions come first, as they know which of their results are class numbers.
-  bool settle_callees() {
-    bool settled = true;
-    pre_order(function_, [&](Subgraph& block) {
+  // Converts called functions first, since their conversion determines which of their results are counts.
+  bool convert_callees() {
+    bool succeeded = true;
+    visit_pre_order(function_, [&](Subgraph& block) {
       block.visit_operations([&](Operation* op) {
-        Function* callee = callee_of(*op);
-        return int(callee && !callee->counts && !(settled = transform_precision(*callee) >= 0));
+        Function* callee = find_callee(*op);
+        return int(callee && !callee->unconverted_results && !(succeeded = transform_precision(*callee) >= 0));
       });
-      return settled;
+      return succeeded;
     });
-    return settled;
+    return succeeded;
   }
 
-  // Where the function's own type begins. A buffer is copied into a tensor of its type first, and out of one last; a
-  // state keeps its type, and the copies that read and write it convert.
+  // Collects the inputs and outputs where the function's own type begins. Buffers are copied to and from tensors of the
+  // function's type, so those tensors are collected instead. States keep their type: the copies that read and write
+  // them convert the elements.
   void find_boundary() {
     for (Tensor* input : function_.inputs) {
       if (input->as_mutable()) continue;
       if (!input->is_buffer()) inputs_.insert(input);
       else
         for (Operation* user : function_.users_of(input))
-          if (Tensor* plain = user->find_output("output")) inputs_.insert(plain);
+          if (Tensor* value = user->find_output("output")) inputs_.insert(value);
     }
     for (Tensor* output : function_.outputs) {
       if (output->as_mutable()) continue;
       if (!output->is_buffer()) outputs_.insert(output);
       else
         for (Operation* producer : function_.producers_of(output))
-          if (Tensor* plain = producer->find_input("input"); plain && is_computed(*plain)) outputs_.insert(plain);
+          if (Tensor* value = producer->find_input("input"); value && is_computed(*value)) outputs_.insert(value);
     }
   }
 
-  bool keeps_type(Tensor* tensor) const {
+  bool must_keep_type(Tensor* tensor) const {
     if (kept_.contains(tensor)) return true;
-    return !change_.with_arguments &&
+    return !change_.converts_arguments &&
            (storage_root(tensor)->is_function_output || storage_root(tensor)->as_mutable() ||
             inputs_.contains(tensor) || outputs_.contains(tensor));
   }
 
-  void convert(Subgraph& block, Operation& op) {
+  void convert_operation(Subgraph& block, Operation& op) {
     bool changed = false;
-    op.set_precision(change_.to);
-    for (const Operation::Carried& part : op.carried_tensors()) runners_[part.subgraph] = &op;
+    op.set_precision(change_.new_type);
+    for (const Operation::NestedBlock& nested : op.carried_tensors()) executing_operations_[nested.subgraph] = &op;
     for (const auto& [name, tensor] : op.outputs())
-      if (!keeps_type(tensor)) changed |= retype(*tensor);
+      if (!must_keep_type(tensor)) changed |= convert_type(*tensor);
     for (const auto& [name, tensor] : op.inputs())
-      if (tensor->is_constant() && tensor->data_type == change_.from && !kept_.contains_operand(op, name))
+      if (tensor->is_constant() && tensor->data_type == change_.old_type && !kept_.contains_operand(op, name))
         convert_constant(block, tensor), changed = true;
     if (computes_in_fp32_ && changed) op.compute_type = VELTDataTypeFloat32;
   }
 
-  // Whether an operation takes a number of the old type in the new one.
-  bool rounds(const Operation& op, Tensor* number) const {
+  // Whether the tensor keeps its type, but the operation needs it in the new one.
+  bool rounds_operand(const Operation& op, Tensor* tensor) const {
     const auto is_rounded = [&](const auto& operand) {
-      return operand.second == number && !kept_.contains_operand(op, operand.first);
+      return operand.second == tensor && !kept_.contains_operand(op, operand.first);
     };
-    return kept_.contains(number) && std::ranges::any_of(op.inputs(), is_rounded);
+    return kept_.contains(tensor) && std::ranges::any_of(op.inputs(), is_rounded);
   }
 
-  // In fp16 the reciprocal of the root of 1e-12 is infinite, and a row of zeros that is scaled by it no numbers. What
-  // stays fp32 for a logarithm would be 0 for a division.
-  bool has_low_bound(const Subgraph& block, const Operation& op) const {
+  // Whether a lower bound must be raised because fp16 rounds it to 0. For example, the reciprocal root of 1e-12 is
+  // infinite in fp16, and multiplying a row of zeros by it gives NaN. A bound that stays fp32 for a logarithm would
+  // still be 0 for a division in fp16.
+  bool needs_raised_bound(const Subgraph& block, const Operation& op) const {
     Tensor* const result = op.find_output("output");
-    const auto needs_more = [&](const Operation* reader) { return takes_root(*reader) || rounds(*reader, result); };
-    return result && result->data_type == change_.from &&
-           (takes_root(op) || (can_keep_from_0(op) && std::ranges::any_of(block.users_of(result), needs_more)));
+    const auto needs_more = [&](const Operation* reader) {
+      return computes_root(*reader) || rounds_operand(*reader, result);
+    };
+    return result && result->data_type == change_.old_type &&
+           (computes_root(op) || (can_avoid_zero(op) && std::ranges::any_of(block.users_of(result), needs_more)));
   }
 
-  // Before constants are converted, which other operations may read, too.
-  void raise_bounds(Subgraph& block) const {
+  // Runs before constants are converted, because other operations may read the same constants.
+  void raise_lower_bounds(Subgraph& block) const {
     block.visit_operations([&](Operation* op) {
-      if (!has_low_bound(block, *op)) return 0;
+      if (!needs_raised_bound(block, *op)) return 0;
       if (auto* root = dynamic_cast<op::unary_arithmetic*>(op); root && root->epsilon > 0)
-        root->epsilon = std::max(root->epsilon, smallest_fp16);
+        root->epsilon = std::max(root->epsilon, min_positive_fp16);
       for (const char* name : {"epsilon", "input0", "input1", "input2"}) {
-        const Tensor* given = op->find_input(name);
-        if (!given || !is_tiny(given)) continue;
-        auto bound = std::make_unique<TensorConstant>(*given);
-        bound->set_constant_from_bytes(std::as_bytes(std::span(&smallest_fp16, 1)));
+        const Tensor* operand = op->find_input(name);
+        if (!operand || !rounds_to_fp16_zero(operand)) continue;
+        auto bound = std::make_unique<TensorConstant>(*operand);
+        bound->set_constant_from_bytes(std::as_bytes(std::span(&min_positive_fp16, 1)));
         op->set_input(name, block.add_tensor(std::move(bound)));
       }
       return 0;
@@ -191,11 +196,11 @@ class precision_change {
     const auto* source = static_cast<const TensorConstant*>(old);
     auto converted = std::make_unique<TensorConstant>(*old);
     converted->set_name(verb() + "(" + old->name() + ")");
-    converted->data_type = change_.to;
-    const auto guards = [](const Operation* op) { return can_keep_from_0(*op); };
-    if (change_.to != VELTDataTypeFloat16)
-      set_copies(*converted, {{source, copy_between(view_of(*converted), view_of(*source))}});
-    else if (old->num_elements() == 1 && std::ranges::any_of(block.users_of(old), guards))
+    converted->data_type = change_.new_type;
+    const auto avoids_zero = [](const Operation* op) { return can_avoid_zero(*op); };
+    if (change_.new_type != VELTDataTypeFloat16)
+      set_copy_generator(*converted, {{source, plan_static_copy(view_of(*converted), view_of(*source))}});
+    else if (old->num_elements() == 1 && std::ranges::any_of(block.users_of(old), avoids_zero))
       converted->set_generator(round_to_fp16<true>, {source->source});
     else
       converted->set_generator(round_to_fp16<false>, {source->source});
@@ -205,20 +210,21 @@ class precision_change {
   }
 
   void cast_input(Tensor* input) {
-    if (input->data_type != change_.from) return;
-    Tensor* converted = add_clone(function_, *input, input->name() + "_" + verb(), change_.to);
+    if (input->data_type != change_.old_type) return;
+    Tensor* converted = add_tensor_like(function_, *input, input->name() + "_" + verb(), change_.new_type);
     function_.replace_uses(input, converted);
     insert_copy(function_, cast(verb()), input, converted);
     originals_[converted] = input;
   }
 
   void cast_output(Tensor* output) {
-    if (output->data_type != change_.from) return;
-    const bool counts = kept_.contains(output);
-    Tensor* computed = add_clone(function_, *output, output->name() + "_" + verb(), counts ? change_.from : change_.to);
-    if (counts) {
+    if (output->data_type != change_.old_type) return;
+    const bool is_count = kept_.contains(output);
+    Tensor* computed = add_tensor_like(function_, *output, output->name() + "_" + verb(),
+                                       is_count ? change_.old_type : change_.new_type);
+    if (is_count) {
       kept_.add(computed);
-      retype(*output);
+      convert_type(*output);
     }
     const bool is_result = function_.outputs.contains(output);
     function_.replace_tensor(output, computed, true);
@@ -226,64 +232,67 @@ class precision_change {
     insert_copy(function_, cast(reverse_verb()), computed, output);
   }
 
-  // What a block computes with in place of a count. Results of called functions may be large: what comes from outside
-  // is converted there, once for all rounds and blocks. Whole numbers are cast at once.
-  Tensor* rounded(Subgraph& block, Tensor* count) {
-    Tensor*& found = rounded_[&block][count];
-    if (found) return found;
-    Operation* runner = count->owner == &block || count->as_mutable() ? nullptr : runners_.at(&block);
+  // Returns a count in the new type, for the operations of a block. Counts from an enclosing block are converted there,
+  // once for all iterations and blocks, since results of called functions may be large. Integers are cast directly to
+  // the new type.
+  Tensor* get_rounded_count(Subgraph& block, Tensor* count) {
+    Tensor*& rounded = rounded_[&block][count];
+    if (rounded) return rounded;
+    Operation* runner = count->owner == &block || count->as_mutable() ? nullptr : executing_operations_.at(&block);
     if (runner && !runner->writes(count)) {
-      found = rounded(*block.parent, count);
+      rounded = get_rounded_count(*block.parent, count);
       const auto is_captured = [](const auto& operand) { return operand.first.starts_with("input"); };
-      if (!runner->reads(found))
-        runner->set_input(op::numbered("input", std::ranges::count_if(runner->inputs(), is_captured)), found);
+      if (!runner->reads(rounded))
+        runner->set_input(op::numbered_name("input", std::ranges::count_if(runner->inputs(), is_captured)), rounded);
     } else {
-      found = add_clone(block, *count, count->name() + "_" + verb(), change_.to);
-      const Operation* maker = block.sole_producer_of(count);
-      const bool was_whole = change_.down && casts_integers(maker);
-      insert_copy(block, cast(verb()), was_whole ? maker->input("input") : count, found);
+      rounded = add_tensor_like(block, *count, count->name() + "_" + verb(), change_.new_type);
+      const Operation* producer = block.sole_producer_of(count);
+      const bool was_integer = change_.is_narrowing && casts_wide_integers(producer);
+      insert_copy(block, cast(verb()), was_integer ? producer->input("input") : count, rounded);
     }
-    return found;
+    return rounded;
   }
 
-  // Gives the operands that keep their type what they need. Casts to other types read it, too, where it is at hand, and
-  // so do operands that prefer fp32.
-  void keep_types(Subgraph& block) {
-    Replacements widened;
+  // Adds casts for operands that keep their type. Casts to other types, and operands that prefer fp32, also read the
+  // original tensor if it is available in the block.
+  void restore_kept_types(Subgraph& block) {
+    Replacements unconverted;
     block.visit_operations([&](Operation* op) {
-      const bool is_open = op->called_function() ? !kept_.contains_arguments_of(*op) : !takes_any_type(*op);
+      const bool has_converted_operands =
+          op->called_function() ? !kept_.contains_arguments_of(*op) : !supports_any_type(*op);
       for (const auto& [name, binding] : op->outputs()) {
-        Tensor* narrow = binding;
-        const bool stays = kept_.contains_operand(*op, name);
-        if (kept_.contains(narrow) && is_open && !stays) {
-          Tensor* computed = add_clone(block, *narrow, narrow->name() + "_" + verb(), change_.to);
+        Tensor* converted = binding;
+        const bool is_kept = kept_.contains_operand(*op, name);
+        if (kept_.contains(converted) && has_converted_operands && !is_kept) {
+          Tensor* computed = add_tensor_like(block, *converted, converted->name() + "_" + verb(), change_.new_type);
           op->set_output(name, computed);
-          insert_copy(block, cast(reverse_verb()), computed, narrow);
+          insert_copy(block, cast(reverse_verb()), computed, converted);
         }
-        if (narrow->data_type != change_.to || !stays) continue;
-        Tensor* wide = add_clone(block, *narrow, narrow->name() + "_" + reverse_verb(), change_.from);
-        op->set_output(name, wide);
-        insert_copy(block, cast(verb()), wide, narrow);
-        originals_[narrow] = wide;
+        if (converted->data_type != change_.new_type || !is_kept) continue;
+        Tensor* original =
+            add_tensor_like(block, *converted, converted->name() + "_" + reverse_verb(), change_.old_type);
+        op->set_output(name, original);
+        insert_copy(block, cast(verb()), original, converted);
+        originals_[converted] = original;
       }
       for (const auto& [name, binding] : op->inputs()) {
-        Tensor* narrow = binding;
-        const bool stays = kept_.contains_operand(*op, name);
-        if (kept_.contains(narrow) && !stays && (is_open || name.starts_with("loop_var"))) {
-          op->set_input(name, rounded(block, narrow));
+        Tensor* converted = binding;
+        const bool is_kept = kept_.contains_operand(*op, name);
+        if (kept_.contains(converted) && !is_kept && (has_converted_operands || name.starts_with("loop_var"))) {
+          op->set_input(name, get_rounded_count(block, converted));
           continue;
         }
-        const bool is_cast = dynamic_cast<const op::copy*>(op) && op->output("output")->data_type != change_.to;
-        const bool reads_original = stays || is_cast || (change_.down && op->prefers_fp32(name));
-        if (narrow->data_type != change_.to || !reads_original) continue;
-        Tensor* original = original_of(*narrow, block);
-        if (!original && stays) {
-          Tensor*& wide = widened[narrow];
-          if (!wide) {
-            wide = add_clone(block, *narrow, narrow->name() + "_" + reverse_verb(), change_.from);
-            insert_copy(block, cast(reverse_verb()), narrow, wide);
+        const bool is_cast = dynamic_cast<const op::copy*>(op) && op->output("output")->data_type != change_.new_type;
+        const bool reads_original = is_kept || is_cast || (change_.is_narrowing && op->prefers_fp32(name));
+        if (converted->data_type != change_.new_type || !reads_original) continue;
+        Tensor* original = original_of(*converted, block);
+        if (!original && is_kept) {
+          Tensor*& cast_back = unconverted[converted];
+          if (!cast_back) {
+            cast_back = add_tensor_like(block, *converted, converted->name() + "_" + reverse_verb(), change_.old_type);
+            insert_copy(block, cast(reverse_verb()), converted, cast_back);
           }
-          original = wide;
+          original = cast_back;
         }
         if (original) op->set_input(name, original);
       }
@@ -291,47 +300,47 @@ class precision_change {
     });
   }
 
-  // Copies into groups of neighbours, and out of them, change no type.
-  void cast_beside_groups(Subgraph& block) {
+  // Copies from and to interleaved buffers can't convert types, so a cast is added before or after them.
+  void cast_around_interleaving(Subgraph& block) {
     block.visit_operations([&](Operation* op) {
-      Tensor *from = op->find_input("input"), *to = op->find_output("output");
-      if (!dynamic_cast<const op::copy_interleave*>(op) || from->data_type == to->data_type) return 0;
-      if (op::copy_interleave::has_groups(*from)) {
-        Tensor* read = add_clone(block, *to, to->name() + "_from_groups", from->data_type);
-        op->set_output("output", read);
-        insert_copy(block, cast("conversion behind groups"), read, to);
+      Tensor *input = op->find_input("input"), *output = op->find_output("output");
+      if (!dynamic_cast<const op::copy_interleave*>(op) || input->data_type == output->data_type) return 0;
+      if (op::copy_interleave::is_interleaved(*input)) {
+        Tensor* ungrouped = add_tensor_like(block, *output, output->name() + "_from_groups", input->data_type);
+        op->set_output("output", ungrouped);
+        insert_copy(block, cast("conversion behind groups"), ungrouped, output);
       } else {
-        Tensor* written = add_clone(block, *from, from->name() + "_for_groups", to->data_type);
-        insert_copy(block, cast("conversion for groups"), from, written);
-        op->set_input("input", written);
+        Tensor* cast_input = add_tensor_like(block, *input, input->name() + "_for_groups", output->data_type);
+        insert_copy(block, cast("conversion for groups"), input, cast_input);
+        op->set_input("input", cast_input);
       }
       return 0;
     });
   }
 
-  // A called function has types of its own: those of its arguments, which may have changed already.
-  void match_calls(Subgraph& block) {
+  // Casts the arguments of calls to the types that the called function has now.
+  void cast_call_arguments(Subgraph& block) {
     block.visit_operations([&](Operation* op) {
-      const Function* callee = callee_of(*op);
+      const Function* callee = find_callee(*op);
       if (!callee) return 0;
       for (const Tensor* argument : callee->inputs) {
         const VELTDataType type = argument->data_type;
-        Tensor* given = op->find_input(argument->name());
-        if (!given || given->data_type == type) continue;
-        Tensor* fitting = original_of(*given, block);
-        if (!fitting || fitting->data_type != type) {
-          fitting = add_clone(block, *given, given->name() + "_for_call", type);
-          insert_copy(block, cast("conversion for a call"), given, fitting);
+        Tensor* operand = op->find_input(argument->name());
+        if (!operand || operand->data_type == type) continue;
+        Tensor* matching = original_of(*operand, block);
+        if (!matching || matching->data_type != type) {
+          matching = add_tensor_like(block, *operand, operand->name() + "_for_call", type);
+          insert_copy(block, cast("conversion for a call"), operand, matching);
         }
-        op->set_input(argument->name(), fitting);
+        op->set_input(argument->name(), matching);
       }
       return 0;
     });
   }
 
-  // What a narrowed tensor was made from, where the block can read that.
-  Tensor* original_of(Tensor& narrow, const Subgraph& block) const {
-    const auto found = originals_.find(&narrow);
+  // Returns the tensor that a converted one was cast from, if the block can read it. Otherwise returns null.
+  Tensor* original_of(Tensor& converted, const Subgraph& block) const {
+    const auto found = originals_.find(&converted);
     return found != originals_.end() && (found->second->is_constant() || found->second->owner == &block) ? found->second
                                                                                                          : nullptr;
   }
@@ -341,30 +350,31 @@ class precision_change {
   const type_change change_;
   kept_types kept_{function_, change_};
   TensorSet inputs_, outputs_;
-  Replacements originals_;                             // by what they became
-  std::map<const Subgraph*, Replacements> rounded_;    // counts, for the operations of each block
-  std::map<const Subgraph*, Operation*> runners_;      // of the blocks
+  Replacements originals_;                             // key: the converted tensor
+  std::map<const Subgraph*, Replacements> rounded_;    // converted counts, for each block
+  std::map<const Subgraph*, Operation*> executing_operations_;  // operation that executes each block
 };
 
 }  // namespace
 
 int transform_precision(Function& function) {
-  if (function.counts) return 0;                         // a caller had to know
-  function.counts.emplace();
+  if (function.unconverted_results) return 0;            // already converted for a caller
+  function.unconverted_results.emplace();
   const target_hardware hardware = get_target_hardware(function.target());
-  const auto down = uint32_t(function.options()->downconvert_mode);
-  auto up = uint32_t(function.options()->upconvert_mode);
-  // Without its conversion instructions a processor is faster in fp32.
-  if (up == 0 && hardware.host && !(hardware.features & target_hardware::half_conversion)) up = VELTDataTypeFloat32;
-  if (down == 0 && up == 0) return 0;
-  if ((down & ~compute_in_fp32) == VELTDataTypeBFloat16 && hardware.vxa_generation < 3) return 0;
-  if (down == 0 && (hardware.features & target_hardware::full_record)) {
+  const auto downconvert = uint32_t(function.options()->downconvert_mode);
+  auto upconvert = uint32_t(function.options()->upconvert_mode);
+  // Without conversion instructions for fp16, a processor is faster in fp32.
+  if (upconvert == 0 && hardware.host && !(hardware.features & target_hardware::half_conversion))
+    upconvert = VELTDataTypeFloat32;
+  if (downconvert == 0 && upconvert == 0) return 0;
+  if ((downconvert & ~compute_in_fp32) == VELTDataTypeBFloat16 && hardware.vxa_generation < 3) return 0;
+  if (downconvert == 0 && (hardware.features & target_hardware::full_record)) {
     function.report_message(error, "func " + function.name,
                             "Upconversion to fp32 is only allowed when targeting devices without fp16 support",
                             ~uint64_t{0});
     return -1;
   }
-  return precision_change(function, down ? down : up, down != 0).run();
+  return precision_converter(function, downconvert ? downconvert : upconvert, downconvert != 0).run();
 }
 
 }  // namespace velt::graph_compiler

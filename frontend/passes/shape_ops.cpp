@@ -1,6 +1,6 @@
-// The shape of a result follows from the shapes of the operands: asking for it should not need the result itself.
-// Shape operations move backwards through the graph, as companions of the operations they pass, until they stand
-// at function inputs.
+// Replaces `shape` operations whose operand is computed. The shape of a result can be computed from the shapes of the
+// operands, without the result itself. So each `shape` operation is replaced by an operation for shape deduction and
+// the shapes of the operands, until only shapes of function inputs remain.
 #include "frontend/passes/passes.h"
 #include "ops/data_movement/shape_op.h"
 
@@ -15,7 +15,7 @@ class shape_replacement {
   bool run() {
     std::vector<Operation*> shapes;
     block_.visit_operations([&](Operation* op) {
-      if (dynamic_cast<op::shape*>(op)) shapes.push_back(op), shape_of_[op->input("input")] = op;
+      if (dynamic_cast<op::shape*>(op)) shapes.push_back(op), shape_operations_[op->input("input")] = op;
       return 0;
     });
     bool changed = false;
@@ -23,50 +23,50 @@ class shape_replacement {
       for (stack_.push_back(first); !stack_.empty();) {
         Operation* next = stack_.back();
         stack_.pop_back();
-        if (block_.owns(next)) changed |= replace(next);
+        if (block_.owns(next)) changed |= replace_shape_operation(next);
       }
     return changed;
   }
 
  private:
-  bool replace(Operation* shape) {
-    Tensor* measured = shape->input("input");
-    if (!measured->has_dynamic_shape() || storage_root(measured)->is_function_input || measured->is_constant() ||
-        measured->is_view())
+  bool replace_shape_operation(Operation* shape) {
+    Tensor* tensor = shape->input("input");
+    if (!tensor->has_dynamic_shape() || storage_root(tensor)->is_function_input || tensor->is_constant() ||
+        tensor->is_view())
       return false;
-    const Operation* producer = block_.sole_producer_of(measured);
+    const Operation* producer = block_.sole_producer_of(tensor);
     if (!producer) return false;
-    Operation::ShapeCompanion companion = producer->make_shape_deduce_op();
-    if (!companion.op) return false;
+    Operation::ShapeDeduction deduction = producer->make_shape_deduce_op();
+    if (!deduction.op) return false;
 
-    for (const auto& [operand, name] : companion.inputs) {
-      Operation* operand_shape = shape_operation(producer->input(operand));
-      companion.op->set_input(name, operand_shape->outputs().begin()->second);
+    for (const auto& [operand, name] : deduction.inputs) {
+      Operation* operand_shape = get_shape_operation(producer->input(operand));
+      deduction.op->set_input(name, operand_shape->outputs().begin()->second);
       if (dynamic_cast<op::shape*>(operand_shape)) stack_.push_back(operand_shape);
     }
-    companion.op->set_output("output", shape->output("output"));
-    shape_of_[measured] = block_.replace_operation(shape, std::move(companion.op));
+    deduction.op->set_output("output", shape->output("output"));
+    shape_operations_[tensor] = block_.replace_operation(shape, std::move(deduction.op));
     return true;
   }
 
-  // What gives the shape of a tensor: made when nobody has asked for it yet.
-  Operation* shape_operation(Tensor* measured) {
-    Operation*& known = shape_of_[measured];
-    if (known) return known;
-    auto sizes = std::make_unique<Tensor>("shape_of_" + measured->name());
+  // Returns the operation that computes the shape of a tensor, and adds it if it doesn't exist.
+  Operation* get_shape_operation(Tensor* tensor) {
+    Operation*& operation = shape_operations_[tensor];
+    if (operation) return operation;
+    auto sizes = std::make_unique<Tensor>("shape_of_" + tensor->name());
     sizes->qef_name = sizes->name();
     sizes->data_type = VELTDataTypeInt32;
-    sizes->set_shape({int64_t(measured->rank())});
+    sizes->set_shape({int64_t(tensor->rank())});
     auto shape = std::make_unique<op::shape>();
     shape->kind = "shape";
     shape->type = "internal.shape";
-    shape->set_input("input", measured);
+    shape->set_input("input", tensor);
     shape->set_output("output", block_.add_tensor(std::move(sizes)));
-    return known = block_.add_operation(std::move(shape));
+    return operation = block_.add_operation(std::move(shape));
   }
 
   Subgraph& block_;
-  arena_map<const Tensor*, Operation*> shape_of_;
+  arena_map<const Tensor*, Operation*> shape_operations_;
   std::vector<Operation*> stack_;
 };
 
@@ -75,7 +75,7 @@ class shape_replacement {
 int shape_op_replacement_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions)
-    post_order(*function, [&](Subgraph& block) {
+    visit_post_order(*function, [&](Subgraph& block) {
       changed |= shape_replacement(block).run();
       return true;
     });

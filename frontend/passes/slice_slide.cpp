@@ -1,4 +1,4 @@
-// Slices move up past operations that compute each element on its own, so that these compute no more than is needed.
+// Moves slices before elementwise operations, so that these only compute the elements that are needed.
 #include "frontend/passes/passes.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/arithmetic/binary_op.h"
@@ -13,21 +13,22 @@ namespace {
 
 using op::slice_expression;
 
-// Whether a slice takes all of a dimension, as far as can be told.
-bool is_whole(const slice_expression::axis_bounds& axis, int64_t size) {
-  const auto is_at = [](const slice_expression::bound& bound, int64_t place) {
-    return bound.kind == slice_bound_kind::whole || (bound.is_constant() && place >= 0 && bound.value == place);
+// Whether a slice is known to contain the whole dimension.
+bool covers_dimension(const slice_expression::axis_bounds& axis, int64_t size) {
+  const auto equals = [](const slice_expression::bound& bound, int64_t position) {
+    return bound.kind == slice_bound_kind::omitted || (bound.is_constant() && position >= 0 && bound.value == position);
   };
-  return is_at(axis.begin, 0) && is_at(axis.end, size) && axis.stride == 1;
+  return equals(axis.begin, 0) && equals(axis.end, size) && axis.stride == 1;
 }
 
-// For each dimension of an operand that of the result which goes along with it; `repeated` for those of size 1 that
-// have none, or serve all of its elements.
-constexpr size_t repeated = ~size_t{0};
+// Maps each dimension of an operand to a dimension of the result. `broadcast` stands for dimensions of size 1 that the
+// result lacks, or for which the operand is broadcast.
+constexpr size_t broadcast = ~size_t{0};
 using DimensionMap = std::vector<size_t>;
 
-// Sizes that are not known may turn out to be 1: then others decide how large the result is.
-bool decides_alone(const Operation& op, const Tensor& operand, size_t from_end) {
+// Whether the operand alone determines a size of the result. A dynamic size may turn out to be 1, and then another
+// operand determines the size.
+bool determines_size(const Operation& op, const Tensor& operand, size_t from_end) {
   return std::ranges::all_of(op.inputs(), [&](const auto& input) {
     const Tensor* other = input.second;
     return other == &operand || other->rank() < from_end || other->shape[other->rank() - from_end] == 1;
@@ -39,49 +40,49 @@ std::optional<DimensionMap> map_elementwise(const Operation& op, const Tensor& o
   for (size_t from_end = operand.rank(); from_end > 0; --from_end) {
     const int64_t size = operand.shape[operand.rank() - from_end];
     const size_t k = result.rank() - from_end;
-    if (size == 1 && result.shape[k] != 1) map.push_back(repeated);
-    else if (size == result.shape[k] && (size >= 0 || decides_alone(op, operand, from_end))) map.push_back(k);
+    if (size == 1 && result.shape[k] != 1) map.push_back(broadcast);
+    else if (size == result.shape[k] && (size >= 0 || determines_size(op, operand, from_end))) map.push_back(k);
     else return std::nullopt;
   }
   return map;
 }
 
-// Copies add and drop dimensions of size 1, which the slice has to leave as they are. The run finds those that are added
-// by their size: the result has to tell it.
+// Returns the dimensions of a copy, which may add and drop dimensions of size 1. The slice must not change these. At
+// run time, added dimensions are identified by their size, so the result must have a static size of 1 there.
 std::optional<DimensionMap> map_copy(const op::copy& copy, const slice_expression& slice) {
-  const Tensor &from = *copy.input("input"), &to = *copy.output("output");
-  DimensionMap map(from.rank(), repeated);
+  const Tensor &input = *copy.input("input"), &output = *copy.output("output");
+  DimensionMap map(input.rank(), broadcast);
   size_t k = 0;
-  const auto skip_units = [&] {
-    for (; k < to.rank() && to.shape[k] == 1; ++k)
-      if (!is_whole(slice.axes[k], 1) || slice.output("output")->shape[k] != 1) return false;
+  const auto skip_unit_dimensions = [&] {
+    for (; k < output.rank() && output.shape[k] == 1; ++k)
+      if (!covers_dimension(slice.axes[k], 1) || slice.output("output")->shape[k] != 1) return false;
     return true;
   };
-  for (size_t i = 0; i < from.rank(); ++i) {
-    if (from.shape[i] == 1 || (copy.dropped >> i & 1)) continue;
-    if (!skip_units() || k == to.rank() || to.shape[k] != from.shape[i]) return std::nullopt;
+  for (size_t i = 0; i < input.rank(); ++i) {
+    if (input.shape[i] == 1 || (copy.dropped_axes >> i & 1)) continue;
+    if (!skip_unit_dimensions() || k == output.rank() || output.shape[k] != input.shape[i]) return std::nullopt;
     map[i] = k++;
   }
-  return skip_units() && k == to.rank() ? std::optional(map) : std::nullopt;
+  return skip_unit_dimensions() && k == output.rank() ? std::optional(map) : std::nullopt;
 }
 
-class sliding {
+class slice_mover {
  public:
-  explicit sliding(Function& function) : function_(function) {}
+  explicit slice_mover(Function& function) : function_(function) {}
 
   bool run() {
     function_.visit_operations([&](Operation* op) {
       auto* slice = dynamic_cast<slice_expression*>(op);
-      const Operation* producer = slice ? producer_before(*slice) : nullptr;
-      if (producer && producer->is_elementwise()) open_.push_back(slice);
+      const Operation* producer = slice ? find_movable_producer(*slice) : nullptr;
+      if (producer && producer->is_elementwise()) worklist_.push_back(slice);
       return 0;
     });
     bool changed = false;
-    while (!open_.empty()) {
-      slice_expression& slice = *open_.back();
-      open_.pop_back();
-      Operation* producer = producer_before(slice);
-      changed |= producer && slide_past(*producer, slice);
+    while (!worklist_.empty()) {
+      slice_expression& slice = *worklist_.back();
+      worklist_.pop_back();
+      Operation* producer = find_movable_producer(slice);
+      changed |= producer && move_before(*producer, slice);
     }
     return changed;
   }
@@ -89,68 +90,72 @@ class sliding {
  private:
   struct SlicedOperand { std::string name; Tensor* tensor; DimensionMap map; };
 
-  // What computes the slice's input for the slice alone.
-  Operation* producer_before(const slice_expression& slice) const {
+  // Returns the operation that computes the input of the slice, or null if the input has other consumers or the slice
+  // drops dimensions.
+  Operation* find_movable_producer(const slice_expression& slice) const {
     const Tensor* input = slice.input("input");
     const bool squeezes = std::ranges::any_of(
         slice.axes, [](const auto& axis) { return axis.end.kind == slice_bound_kind::squeeze; });
     return !squeezes && sole_user(input) == &slice ? function_.sole_producer_of(input) : nullptr;
   }
 
-  bool slide_past(Operation& op, slice_expression& slice) {
+  bool move_before(Operation& op, slice_expression& slice) {
     const auto* copy = dynamic_cast<const op::copy*>(&op);
     if (!copy && !op.is_elementwise()) return false;
-    // An add that took over casts needs known sizes.
+    // A binary operation with fused casts requires static sizes.
     const auto* binary = dynamic_cast<const op::binary_arithmetic*>(&op);
     if (binary && binary->mixed_precision && slice.output("output")->has_dynamic_shape()) return false;
     std::vector<SlicedOperand> operands;
-    for (const auto& [name, bound] : op.inputs()) {
-      Tensor* tensor = bound;
+    for (const auto& [name, binding] : op.inputs()) {
+      Tensor* tensor = binding;
       if (!name.starts_with("input") || tensor->rank() == 0) continue;
       auto map = copy ? map_copy(*copy, slice) : map_elementwise(op, *tensor, *slice.input("input"));
       if (!map) return false;
-      const bool is_cut = std::ranges::any_of(
-          *map, [&](size_t k) { return k != repeated && !is_whole(slice.axes[k], slice.input("input")->shape[k]); });
-      if (is_cut && !is_arranged_type(tensor->data_type)) return false;
-      if (is_cut) operands.push_back({name, tensor, std::move(*map)});
+      const bool is_sliced = std::ranges::any_of(*map, [&](size_t k) {
+        return k != broadcast && !covers_dimension(slice.axes[k], slice.input("input")->shape[k]);
+      });
+      if (is_sliced && !is_movable_type(tensor->data_type)) return false;
+      if (is_sliced) operands.push_back({name, tensor, std::move(*map)});
     }
-    const std::string ending = copy ? ", op=" + std::to_string(op.id) + "}" : "}";
-    for (const SlicedOperand& operand : operands) op.set_input(operand.name, add_slice(slice, operand, ending));
+    const std::string name_suffix = copy ? ", op=" + std::to_string(op.id) + "}" : "}";
+    for (const SlicedOperand& operand : operands) op.set_input(operand.name, add_slice(slice, operand, name_suffix));
     Tensor* result = slice.output("output");
     function_.drop_operation(&slice);
     op.set_output("output", result);
     return true;
   }
 
-  // The part of an operand that the slice needs.
-  Tensor* add_slice(const slice_expression& slice, const SlicedOperand& operand, const std::string& ending) {
-    auto made = std::make_unique<slice_expression>();
-    made->kind = slice.kind;
-    made->type = slice.type;
-    made->location = slice.location;
-    made->set_input("input", operand.tensor);
+  // Adds a slice of an operand that contains the elements that the original slice needs.
+  Tensor* add_slice(const slice_expression& slice, const SlicedOperand& operand, const std::string& name_suffix) {
+    auto added = std::make_unique<slice_expression>();
+    added->kind = slice.kind;
+    added->type = slice.type;
+    added->location = slice.location;
+    added->set_input("input", operand.tensor);
     size_list sizes;
     for (const size_t k : operand.map) {
-      sizes.push_back(k == repeated ? 1 : slice.output("output")->shape[k]);
-      auto& axis = made->axes.emplace_back();
-      if (k == repeated) {
-        axis.begin.kind = axis.end.kind = slice_bound_kind::whole;
+      sizes.push_back(k == broadcast ? 1 : slice.output("output")->shape[k]);
+      auto& axis = added->axes.emplace_back();
+      if (k == broadcast) {
+        axis.begin.kind = axis.end.kind = slice_bound_kind::omitted;
         continue;
       }
       axis = slice.axes[k];
       for (slice_expression::bound* bound : {&axis.begin, &axis.end})
-        if (bound->refers())
-          bound->tensor = made->bound_input(slice.input(slice_expression::bound_name(bound->tensor)));
+        if (bound->depends_on_input())
+          bound->input_index =
+              added->add_bound_input(slice.input(slice_expression::bound_input_name(bound->input_index)));
     }
-    Tensor* part = add_clone(function_, *operand.tensor, "sliced{" + std::string(operand.tensor->name()) + ending);
-    part->set_shape(std::move(sizes));
-    made->set_output("output", part);
-    open_.push_back(function_.add(std::move(made)));
-    return part;
+    Tensor* sliced =
+        add_tensor_like(function_, *operand.tensor, "sliced{" + std::string(operand.tensor->name()) + name_suffix);
+    sliced->set_shape(std::move(sizes));
+    added->set_output("output", sliced);
+    worklist_.push_back(function_.add(std::move(added)));
+    return sliced;
   }
 
   Function& function_;
-  std::vector<slice_expression*> open_;            // they may move further up
+  std::vector<slice_expression*> worklist_;        // slices that may move further
 };
 
 }  // namespace
@@ -158,9 +163,9 @@ class sliding {
 int slice_slide_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
-    const uint32_t wanted = function->options()->get_predefined_optimizations();
-    if (wanted == PredefinedOptimization::KORV || wanted == PredefinedOptimization::KORV_noint4)
-      changed |= sliding(*function).run();
+    const uint32_t preset = function->options()->get_predefined_optimizations();
+    if (preset == PredefinedOptimization::KORV || preset == PredefinedOptimization::KORV_noint4)
+      changed |= slice_mover(*function).run();
   }
   return changed;
 }

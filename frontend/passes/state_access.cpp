@@ -9,13 +9,13 @@
 namespace velt::graph_compiler {
 namespace {
 
-// A copy that moves elements as they are: no cast, no other rank, and not one that somebody needs.
-op::copy* plain_copy(Operation* op) {
+// Returns the operation if it is a copy that changes neither type nor rank and may be removed, otherwise null.
+op::copy* as_plain_copy(Operation* op) {
   auto* copy = dynamic_cast<op::copy*>(op);
   return copy && !copy->no_alias && input_output_tensors_match(*copy) ? copy : nullptr;
 }
 
-// Blocks of a conditional or loop read and write the tensors of their operation themselves.
+// Whether the operation is a conditional or a loop. Their blocks access the operands directly.
 bool has_blocks(const Operation& op) { return !op.carried_tensors().empty(); }
 
 class state_accesses {
@@ -25,110 +25,113 @@ class state_accesses {
   bool run(MutableTensor* first) {
     for (MutableTensor* version = first; version->next(); version = version->next())
       write_in_place(version, version->next());
-    for (MutableTensor* version = first; version; version = version->next()) read_directly(version);
+    for (MutableTensor* version = first; version; version = version->next()) bypass_snapshots(version);
     return changed_;
   }
 
  private:
-  // The operation that computes the next version writes it itself, after all readers of the version before.
-  void write_in_place(MutableTensor* before, MutableTensor* next) {
-    op::copy* write = plain_copy(function_.sole_producer_of(next));
+  // Lets the operation that computes the next version of a state write it directly, after all readers of the previous
+  // version.
+  void write_in_place(MutableTensor* previous, MutableTensor* next) {
+    op::copy* write = as_plain_copy(function_.sole_producer_of(next));
     if (!write) return;
     Tensor* value = write->input("input");
     Operation* source = value->as_mutable() ? nullptr : function_.sole_producer_of(value);
     if (!source || has_blocks(*source) || !(next->is_contiguous() || source->can_use_view(*value, *next))) return;
-    if (source->writes(before)) return;    // both versions at once, in the same memory
+    if (source->writes(previous)) return;  // writes both versions, in the same memory
 
-    TensorSet earlier;                     // what exists before the state may change
-    for (Tensor* tensor : write->order_after()) earlier.insert(tensor);
-    for (Operation* reader : function_.users_of(before)) {
-      if (reader == write || !reader->reads(before)) continue;
+    TensorSet prerequisites;               // must be computed before the state changes
+    for (Tensor* tensor : write->control_dependencies()) prerequisites.insert(tensor);
+    for (Operation* reader : function_.users_of(previous)) {
+      if (reader == write || !reader->reads(previous)) continue;
       if (!dynamic_cast<op::copy*>(reader)) return;
-      earlier.insert(reader->output("output"));
+      prerequisites.insert(reader->output("output"));
     }
-    earlier.erase(value);                  // the source itself may be such a reader
-    const Operation::can_wait can_wait = [&](const Operation& op) {
-      return std::all_of(earlier.begin(), earlier.end(), [&](Tensor* tensor) {
+    prerequisites.erase(value);            // the source may be one of the readers
+    const Operation::CanDelay can_delay = [&](const Operation& op) {
+      return std::all_of(prerequisites.begin(), prerequisites.end(), [&](Tensor* tensor) {
         const OperationList& producers = function_.producers_of(tensor);
         return std::all_of(producers.begin(), producers.end(),
-                           [&](Operation* producer) { return producer == &op || order_.demand(producer, &op); });
+                           [&](Operation* producer) { return producer == &op || order_.try_order(producer, &op); });
       });
     };
-    if (!can_wait(*source)) return;
+    if (!can_delay(*source)) return;
 
-    const bool read_by_others = sole_user(value) != write;
+    const bool has_other_readers = sole_user(value) != write;
     const std::string location = write->location;
     function_.drop_operation(write);
     source->rebind_outputs(value, next);
-    read_in_place(*source, before);
-    std::vector<Operation*> writers = source->make_in_place(before, can_wait);
+    read_state_directly(*source, previous);
+    std::vector<Operation*> writers = source->make_in_place(previous, can_delay);
     if (writers.empty()) writers.push_back(source);
     for (Operation* writer : writers)
-      for (Tensor* tensor : earlier)
-        if (!writer->writes(tensor)) writer->add_order_after(tensor);
-    // New operations run one after the other: those that write, what marks the result, and who reads it.
+      for (Tensor* tensor : prerequisites)
+        if (!writer->writes(tensor)) writer->add_control_dependency(tensor);
+    // Add the new operations to the order: the writers, the operations that mark aliases, and the reader.
     const Operation* last = source;
-    const auto place = [&](const Operation* op) {
+    const auto add_to_order = [&](const Operation* op) {
       if (order_.position(op) == 0) order_.insert_after(last, op);
       if (order_.position(op) > order_.position(last)) last = op;
     };
-    std::ranges::for_each(writers, place);
-    std::ranges::for_each(function_.producers_of(next), place);
-    if (read_by_others) {
-      place(insert_copy(function_, {"read_state", "internal.read_state", location}, next, value));
+    std::ranges::for_each(writers, add_to_order);
+    std::ranges::for_each(function_.producers_of(next), add_to_order);
+    if (has_other_readers) {
+      add_to_order(insert_copy(function_, {"read_state", "internal.read_state", location}, next, value));
       if (next->next())
         for (Operation* overwriting : function_.producers_of(next->next()).snapshot())
-          overwriting->add_order_after(value);
+          overwriting->add_control_dependency(value);
     }
     writers_[next] = std::move(writers);
     changed_ = true;
   }
 
-  // What writes the next version where it reads the one before needs no snapshot of that.
-  void read_in_place(Operation& source, MutableTensor* before) const {
+  // If the operation can overwrite the previous version, it reads that version, not a snapshot of it.
+  void read_state_directly(Operation& source, MutableTensor* previous) const {
     const Operation::Bindings inputs = source.inputs();
     for (const auto& [name, tensor] : inputs) {
-      const op::copy* read = source.works_in_place_on(name) ? plain_copy(function_.sole_producer_of(tensor)) : nullptr;
-      if (read && read->input("input") == before) return source.set_input(name, before);
+      const op::copy* read =
+          source.can_overwrite_input(name) ? as_plain_copy(function_.sole_producer_of(tensor)) : nullptr;
+      if (read && read->input("input") == previous) return source.set_input(name, previous);
     }
   }
 
   std::vector<Operation*> writers_of(const MutableTensor* version) const {
-    if (const auto known = writers_.find(version); known != writers_.end()) return known->second;
+    if (const auto entry = writers_.find(version); entry != writers_.end()) return entry->second;
     return function_.producers_of(version).snapshot();
   }
 
-  // Readers of a snapshot read the version itself when they can run before the next one is written. A snapshot that
-  // nobody needs any more goes away; one that has to stay must not become a view of the state.
-  void read_directly(MutableTensor* version) {
+  // Lets readers of a snapshot read the version itself, if they can run before the next version is written. Removes
+  // snapshots that become dead. The others must not become views of the state.
+  void bypass_snapshots(MutableTensor* version) {
     const std::vector<Operation*> overwriting =
         version->next() ? writers_of(version->next()) : std::vector<Operation*>{};
     for (Operation* reader : function_.users_of(version).snapshot()) {
-      op::copy* copy = reader->reads(version) ? plain_copy(reader) : nullptr;
+      op::copy* copy = reader->reads(version) ? as_plain_copy(reader) : nullptr;
       Tensor* snapshot = copy ? copy->output("output") : nullptr;
-      if (!snapshot || storage_root(snapshot)->as_mutable()) continue;      // written into a state, or a part of it
-      bool needed = storage_root(snapshot)->is_function_output || function_.outputs.contains(snapshot);
+      if (!snapshot || storage_root(snapshot)->as_mutable()) continue;      // copied to a state or a part of one
+      bool is_needed = storage_root(snapshot)->is_function_output || function_.outputs.contains(snapshot);
       const std::vector<Operation*> users = function_.users_of(snapshot).snapshot();
       for (Operation* user : users)
-        if (user->reads(snapshot) && !read_instead(user, snapshot, version, overwriting)) needed = true;
-      copy->no_alias = needed;
-      if (needed) continue;
-      for (Operation* user : users) user->rebind_inputs(snapshot, version);   // who waited for it waits for the version
+        if (user->reads(snapshot) && !try_read_version(user, snapshot, version, overwriting)) is_needed = true;
+      copy->no_alias = is_needed;
+      if (is_needed) continue;
+      // Control dependencies on the snapshot become dependencies on the version.
+      for (Operation* user : users) user->rebind_inputs(snapshot, version);
       function_.drop_operation(copy);
       changed_ = true;
     }
   }
 
-  bool read_instead(Operation* user, Tensor* snapshot, MutableTensor* version,
-                    const std::vector<Operation*>& overwriting) {
+  bool try_read_version(Operation* user, Tensor* snapshot, MutableTensor* version,
+                        const std::vector<Operation*>& overwriting) {
     if (has_blocks(*user) || !(version->is_contiguous() || user->can_use_view(*snapshot, *version))) return false;
     for (Operation* writer : overwriting)
-      if (!order_.demand(user, writer)) return false;
+      if (!order_.try_order(user, writer)) return false;
     const Operation::Bindings inputs = user->inputs();
     for (const auto& [name, tensor] : inputs)
       if (tensor == snapshot) user->set_input(name, version);
     for (Operation* writer : overwriting)
-      if (!user->outputs().empty()) writer->add_order_after(user->outputs().begin()->second);
+      if (!user->outputs().empty()) writer->add_control_dependency(user->outputs().begin()->second);
     changed_ = true;
     return true;
   }

@@ -1,13 +1,13 @@
-// Reads and writes of states without copies.
+// Removes copies when states are read and written.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
 
 namespace velt::graph_compiler {
 
-// A model reads a state into a snapshot and writes it by a copy. Where nobody can tell the difference, the value is
-// computed straight into the state, and readers read the state itself; the order in which this happens is kept by
-// `order_after`. Answers whether something changed.
+// In a model, operations read a copy of a state, and write the state by another copy. This function removes copies if
+// that doesn't change any result: values are computed directly in the memory of the state, and read from there. Control
+// dependencies preserve the order. Returns whether anything changed.
 bool optimize_mutable_accesses(Function& function);
 
 }  // namespace velt::graph_compiler

@@ -1,5 +1,5 @@
-// What can be refused before anything is rewritten: operations that cannot be compiled, sizes that no machine has,
-// operations that wait for themselves, functions called from two places, and states that cannot stream.
+// Rejects programs that can't be compiled, before any pass changes them: unsupported operations, sizes that overflow,
+// cycles, functions that are called twice, and states that don't support streaming.
 #include "frontend/passes/passes.h"
 
 #include <algorithm>
@@ -8,38 +8,39 @@
 namespace velt::graph_compiler {
 namespace {
 
-int refuse_sizes(const Operation& op) {
+int check_sizes(const Operation& op) {
   for (const auto& [name, tensor] : op.outputs())
     if (tensor->data_size_in_bytes() == size_overflow)
-      return invalid(op, error, "the size of " + tensor->name() + " does not fit into 63 bits");
+      return reject(op, error, "the size of " + tensor->name() + " does not fit into 63 bits");
   return 0;
 }
 
-// Calls f on the operations of a function and of its blocks; the first nonzero answer ends the walk.
-template <class F> int visit_all(const Subgraph& root, F&& f) {
+// Calls f for the operations of a function, including nested blocks, until f returns a nonzero value. Returns that
+// value or 0.
+template <class F> int visit_nested_operations(const Subgraph& root, F&& f) {
   int result = 0;
-  pre_order(root, [&](const Subgraph& block) {
+  visit_pre_order(root, [&](const Subgraph& block) {
     if (!result) result = block.visit_operations(f);
     return result == 0;
   });
   return result;
 }
 
-// No function is reached twice on the calls that start at `function`, and all exist.
+// Whether all functions that are called from `function`, directly or indirectly, exist and are called only once.
 bool every_call_has_at_most_one_instance(const Program& program, const Function& function,
-                                         std::set<std::string>& in_use) {
-  return !visit_all(function, [&](const Operation* op) {
+                                         std::set<std::string>& called_functions) {
+  return !visit_nested_operations(function, [&](const Operation* op) {
     const std::string* name = op->called_function();
     if (!name) return 0;
     const auto report = [&](const std::string& text) {
       function.report_message(unsupported, op->location, text, op->qef_op_id);
       return 1;
     };
-    if (!in_use.insert(*name).second)
+    if (!called_functions.insert(*name).second)
       return report("QEF program calls function " + *name + " multiple times. This is not yet supported");
     const Function* callee = program.find_function(*name);
     if (!callee) return report("Could not find " + *name + " in program!");
-    return int(!every_call_has_at_most_one_instance(program, *callee, in_use));
+    return int(!every_call_has_at_most_one_instance(program, *callee, called_functions));
   });
 }
 
@@ -47,18 +48,19 @@ bool every_call_has_at_most_one_instance(const Program& program, const Function&
 
 int validate(Subgraph& root, bool stop_at_first) {
   int result = 0;
-  post_order(root, [&](const Subgraph& block) {
+  visit_post_order(root, [&](const Subgraph& block) {
     if (const Operation* op = block.dag.find_cycle()) {
-      invalid(*op, error, "operation depends on its own result");
+      reject(*op, error, "operation depends on its own result");
       result = -1;
       return !stop_at_first;
     }
     const auto check = [&](Operation* op) {
-      const bool refused = refuse_sizes(*op) || op->validate();
-      if (refused) result = -1;
-      return int(refused && stop_at_first);
+      const bool is_invalid = check_sizes(*op) || op->validate();
+      if (is_invalid) result = -1;
+      return int(is_invalid && stop_at_first);
     };
-    // States are no results yet: what only they need counts, too, when everything is asked for.
+    // Written states aren't outputs yet. So if all errors are requested, operations that no output depends on are
+    // checked, too.
     if (!stop_at_first) std::ranges::for_each(block.all_operations(), check);
     return !stop_at_first || !block.visit_operations(check);
   });
@@ -76,7 +78,7 @@ int validate_graph_pass(Program& program) {
 
 int detect_streaming(Subgraph& root) {
   int result = 0;
-  post_order(root, [&](const Subgraph& block) {
+  visit_post_order(root, [&](const Subgraph& block) {
     result = block.visit_operations([](Operation* op) { return op->detect_streaming(); });
     return result == 0;
   });

@@ -3,29 +3,30 @@
 namespace velt::graph_compiler {
 namespace {
 
-std::unique_ptr<Tensor> make_constant(const Tensor& like, const QEF::IRTensorValue& value) {
+std::unique_ptr<Tensor> make_constant(const Tensor& prototype, const QEF::IRTensorValue& value) {
   if (const auto strings = value.TryGetDataView<std::string>()) {
-    auto literal = std::make_unique<TensorStringLiteral>(like.name());
-    literal->qef_name = like.qef_name;
-    literal->set_shape(like.shape);
-    literal->data_type = like.data_type;
+    auto literal = std::make_unique<TensorStringLiteral>(prototype.name());
+    literal->qef_name = prototype.qef_name;
+    literal->set_shape(prototype.shape);
+    literal->data_type = prototype.data_type;
     literal->strings.assign(strings->begin(), strings->end());
     return literal;
   }
-  auto constant = std::make_unique<TensorConstant>(like);
+  auto constant = std::make_unique<TensorConstant>(prototype);
   set_constant_from_qef_value(*constant, value);
   return constant;
 }
 
-// A constant becomes a tensor of the block, not an operation.
+// Constants become tensors of the block, not operations.
 int parse_const(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext&) {
-  return attempt(context, source, [&] {
+  return catch_read_failure(context, source, [&] {
     const QEF::IRNamedValueType& result = source.GetOutputs()[0];
-    const auto like = read_value_type(result.GetName(), result.GetType(), source.GetLocation(), context.get_options());
-    if (!like) return -1;
+    const auto prototype =
+        read_value_type(result.GetName(), result.GetType(), source.GetLocation(), context.get_options());
+    if (!prototype) return -1;
     const QEF::IRTensorValue* const value = source.GetAttribute("val").TryAsTensor();
     if (!value) fail_reading("a constant can't be a list: make_list makes those that operations take");
-    std::unique_ptr<Tensor> constant = make_constant(*like, *value);
+    std::unique_ptr<Tensor> constant = make_constant(*prototype, *value);
     constant->attribute_strings = read_string_set_attribute(source);
     context.add_tensor(std::move(constant));
     return 0;

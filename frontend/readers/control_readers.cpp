@@ -11,9 +11,9 @@ namespace {
 
 // --- cond ---
 
-// Has the branch write its result into the operation's output.
-void deliver_result(ParserSubgraphContext& branch, const QEF::IRBlock& block, size_t i, Tensor* output,
-                    const std::string& location) {
+// Makes a branch copy result i to the output of the operation.
+void copy_result_to_output(ParserSubgraphContext& branch, const QEF::IRBlock& block, size_t i, Tensor* output,
+                           const std::string& location) {
   if (i >= block.GetOutputs().size()) throw ReadFailure{MessageLevel::error, "a branch returns too few values"};
   Tensor* result = branch.find_tensor(block.GetOutputs()[i].GetName());
   insert_copy(branch.subgraph(), {"copy", "internal::copy", location}, result, output);
@@ -22,32 +22,32 @@ void deliver_result(ParserSubgraphContext& branch, const QEF::IRBlock& block, si
 }
 
 int parse_cond(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return attempt(context, source, [&] {
-    Reading<op::cond> reading(context, source, names);
-    reading.input("pred", "pred");
+  return catch_read_failure(context, source, [&] {
+    OperationParser<op::cond> parser(context, source, names);
+    parser.input("pred", "pred");
     const auto blocks = source.GetBlocks();
-    if (blocks.size() != 2) reading.fail("Expected exactly two attached blocks");
+    if (blocks.size() != 2) parser.fail("Expected exactly two attached blocks");
     ParserSubgraphContext* branches[2];
     for (size_t i = 0; i < 2; ++i) {
       branches[i] = &context.make_child_context();
       branches[i]->subgraph().is_control_flow_body = true;
       if (const int result = parse_block(*branches[i], *blocks[i], names)) return result;
     }
-    reading->then_branch = &branches[0]->subgraph();
-    reading->else_branch = &branches[1]->subgraph();
-    op::bind_captured_tensors(*reading.op, {reading->then_branch, reading->else_branch});
+    parser->then_branch = &branches[0]->subgraph();
+    parser->else_branch = &branches[1]->subgraph();
+    op::bind_captured_tensors(*parser.op, {parser->then_branch, parser->else_branch});
     for (size_t i = 0; i < source.GetOutputs().size(); ++i) {
-      Tensor* output = reading.output_now(op::numbered("output", i), i);
+      Tensor* output = parser.add_output(op::numbered_name("output", i), i);
       for (size_t branch = 0; branch < 2; ++branch)
-        deliver_result(*branches[branch], *blocks[branch], i, output, reading->location);
+        copy_result_to_output(*branches[branch], *blocks[branch], i, output, parser->location);
     }
-    return reading.finish();
+    return parser.finish();
   });
 }
 
 // --- while_loop ---
 
-// A block of a loop with its variables and what it returns.
+// One of the two blocks of a loop, with its variables and results.
 struct LoopBlock {
   ParserSubgraphContext& context;
   const QEF::IRBlock& source;
@@ -55,106 +55,108 @@ struct LoopBlock {
 
   Subgraph& subgraph() const { return context.subgraph(); }
 
-  void read_inputs(const Reading<op::while_loop>& reading, const char* block_name, size_t count) {
+  void read_inputs(const OperationParser<op::while_loop>& parser, const char* block_name, size_t count) {
     for (size_t i = 0; i < count; ++i) {
-      if (i >= source.GetInputs().size()) reading.fail(std::string("too few inputs of the ") + block_name);
+      if (i >= source.GetInputs().size()) parser.fail(std::string("too few inputs of the ") + block_name);
       const QEF::IRNamedValueType& input = source.GetInputs()[i];
       auto tensor =
-          read_value_type(input.GetName(), input.GetType(), reading.source.GetLocation(), context.get_options());
-      if (!tensor) reading.fail("Failed to parse argument '" + std::string(input.GetName()) + "' to " + block_name);
+          read_value_type(input.GetName(), input.GetType(), parser.source.GetLocation(), context.get_options());
+      if (!tensor) parser.fail("Failed to parse argument '" + std::string(input.GetName()) + "' to " + block_name);
       inputs.push_back(context.add_tensor(std::move(tensor)));
     }
   }
 
-  // The loop overwrites its variables with the results, and its flag with that of the condition. So every result has
-  // to be written by the block itself, into memory of its own: one that comes from outside (a variable handed on
-  // unchanged, or swapped with another), a constant, or one returned twice gets a copy.
-  void own_results() {
+  // The loop overwrites its variables with the results of the body, and its flag with the result of the condition. So
+  // each result must be written by the block itself, to separate memory. This function adds a copy for results from
+  // outside (a variable that is returned unchanged, or swapped with another one), for constants, and for a result that
+  // is returned twice.
+  void copy_foreign_results() {
     for (const QEF::IRNamedValueType& output : source.GetOutputs())
       results.push_back(context.find_tensor(output.GetName()));
     for (size_t i = 0; i < results.size(); ++i) {
-      const bool repeated = std::find(results.begin(), results.begin() + i, results[i]) != results.begin() + i;
+      const bool is_repeated = std::find(results.begin(), results.begin() + i, results[i]) != results.begin() + i;
       const Operation* producer = subgraph().sole_producer_of(results[i]);
-      const bool produced =
+      const bool is_computed_here =
           producer && !producer->must_constexpr_replace() && !dynamic_cast<const op::sparse_to_dense*>(producer);
-      if (repeated || !produced) results[i] = copy_result(results[i], !repeated);
+      if (is_repeated || !is_computed_here) results[i] = copy_result(results[i], !is_repeated);
     }
   }
 
  private:
-  Tensor* copy_result(Tensor* result, bool replaces) {
+  Tensor* copy_result(Tensor* result, bool replaces_output) {
     std::unique_ptr<Tensor> copy = result->plain_copy();
     copy->is_function_input = copy->is_function_output = false;
-    const bool literal = result->is_constant() && result->owner == &subgraph();
-    if (literal) context.rename_tensor(result, "literal(" + result->name() + ")");
+    const bool is_literal = result->is_constant() && result->owner == &subgraph();
+    if (is_literal) context.rename_tensor(result, "literal(" + result->name() + ")");
     Tensor* output = subgraph().add_tensor(std::move(copy));
-    const std::string kind = literal ? "manifest_literal" : "copy";
+    const std::string kind = is_literal ? "manifest_literal" : "copy";
     Operation* inserted = insert_copy(subgraph(), {kind, "internal." + kind, ""}, result, output);
     static_cast<op::copy*>(inserted)->no_alias = true;
-    if (replaces) subgraph().outputs.erase(result);
+    if (replaces_output) subgraph().outputs.erase(result);
     subgraph().outputs.insert(output);
     return output;
   }
 };
 
 int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return attempt(context, source, [&] {
-    Reading<op::while_loop> reading(context, source, names);
+  return catch_read_failure(context, source, [&] {
+    OperationParser<op::while_loop> parser(context, source, names);
     const size_t n = source.GetArgumentCount("loop_vars");
     for (size_t i = 0; i < n; ++i)
-      reading.input(op::numbered("loop_var", i), "loop_vars", i,
-                    "Failed to find loop_var '" + std::string(source.GetArgumentName("loop_vars", i)) + "'");
+      parser.input(op::numbered_name("loop_var", i), "loop_vars", i,
+                   "Failed to find loop_var '" + std::string(source.GetArgumentName("loop_vars", i)) + "'");
     if (source.GetOutputs().size() != n)
-      reading.fail("while_loop has " + std::to_string(source.GetOutputs().size()) +
-                   " outputs, but loop_var only contains " + std::to_string(n) + " tensors");
-    if (source.GetBlocks().size() != 2) reading.fail("while_loop expected exactly two attached blocks");
+      parser.fail("while_loop has " + std::to_string(source.GetOutputs().size()) +
+                  " outputs, but loop_var only contains " + std::to_string(n) + " tensors");
+    if (source.GetBlocks().size() != 2) parser.fail("while_loop expected exactly two attached blocks");
 
     LoopBlock condition{context.make_child_context(), *source.GetBlocks()[0], {}, {}};
     LoopBlock body{context.make_child_context(), *source.GetBlocks()[1], {}, {}};
-    condition.read_inputs(reading, "condition block", n);
-    body.read_inputs(reading, "body block", n);
+    condition.read_inputs(parser, "condition block", n);
+    body.read_inputs(parser, "body block", n);
     for (LoopBlock* block : {&condition, &body}) {
       if (const int result = parse_block(block->context, block->source, names)) return result;
-      block->own_results();
+      block->copy_foreign_results();
       block->subgraph().is_control_flow_body = true;
     }
     if (condition.results.empty() || body.results.size() < n)
-      reading.fail("a block of while_loop returns too few values");
-    reading->cond_block = &condition.subgraph();
-    reading->body_block = &body.subgraph();
-    op::bind_captured_tensors(*reading.op, {reading->cond_block, reading->body_block});
+      parser.fail("a block of while_loop returns too few values");
+    parser->cond_block = &condition.subgraph();
+    parser->body_block = &body.subgraph();
+    op::bind_captured_tensors(*parser.op, {parser->cond_block, parser->body_block});
 
-    // The variables live in the operation's own outputs; both blocks read them there.
+    // The variables are stored in the outputs of the operation, and both blocks read them there.
     for (size_t i = 0; i < n; ++i) {
       Tensor* variable =
           condition.context.hand_tensor_to_parent(condition.inputs[i], std::string(source.GetOutputs()[i].GetName()));
-      reading->set_output(op::numbered("output", i), variable);
+      parser->set_output(op::numbered_name("output", i), variable);
       body.subgraph().replace_tensor(body.inputs[i], variable, true);
-      reading->body_results.push_back(
+      parser->body_results.push_back(
           body.context.rename_tensor(body.results[i], "{body output for while_loop:" + variable->name() + "}"));
     }
     Tensor* flag = condition.results[0];
-    const std::string first = n ? reading->output("output0")->name() : "";
-    reading->cond_var = condition.context.rename_tensor(flag, flag->name() + "{cond_var for while_loop:" + first + "}");
+    const std::string first_output = n ? parser->output("output0")->name() : "";
+    parser->cond_var =
+        condition.context.rename_tensor(flag, flag->name() + "{cond_var for while_loop:" + first_output + "}");
     op::add_outputs_sink(condition.subgraph());
     op::add_outputs_sink(body.subgraph());
-    return reading.finish();
+    return parser.finish();
   });
 }
 
 // --- call ---
 
 int parse_call(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return attempt(context, source, [&] {
-    Reading<op::call> reading(context, source, names);
-    reading->function_name = source.GetAttribute("function").GetScalar<std::string>();
+  return catch_read_failure(context, source, [&] {
+    OperationParser<op::call> parser(context, source, names);
+    parser->function_name = source.GetAttribute("function").GetScalar<std::string>();
     for (const QEF::IRParameterArguments& parameter : source.GetParameters())
-      reading.input(parameter.name, parameter.name);
+      parser.input(parameter.name, parameter.name);
     for (size_t i = 0; i < source.GetOutputs().size(); ++i) {
-      reading->results.emplace_back(source.GetOutputs()[i].GetName());
-      reading.output(reading->results.back(), i);
+      parser->results.emplace_back(source.GetOutputs()[i].GetName());
+      parser.output(parser->results.back(), i);
     }
-    return reading.finish();
+    return parser.finish();
   });
 }
 

@@ -1,4 +1,4 @@
-// Operators that copy, join and arrange tensors.
+// Readers of operators that copy, concatenate and permute tensors.
 #include "frontend/readers/readers.h"
 #include "ops/data_movement/concat_op.h"
 #include "ops/data_movement/copy_op.h"
@@ -13,143 +13,148 @@
 namespace velt::graph_compiler {
 namespace {
 
-// The result's type says which dimensions are gone, as long as their size is known to be 1.
-void read_squeezed_axes(Reading<op::copy>& reading) {
-  const size_list& sizes = reading->input("input")->shape;
+// Reads the axes that are removed. They are only needed if their size is dynamic. Otherwise the type of the result is
+// sufficient.
+void read_squeezed_axes(OperationParser<op::copy>& parser) {
+  const size_list& sizes = parser->input("input")->shape;
   uint8_t squeezed = 0;
-  bool any_unknown = false;
-  for (int64_t axis : reading.ints("axes")) {
+  bool has_dynamic_size = false;
+  for (int64_t axis : parser.ints("axes")) {
     if (axis < 0) axis += int64_t(sizes.size());
     squeezed |= uint8_t(1u << axis);
-    any_unknown |= sizes[size_t(axis)] < 0;
+    has_dynamic_size |= sizes[size_t(axis)] < 0;
   }
-  if (any_unknown) reading->dropped = squeezed;
+  if (has_dynamic_size) parser->dropped_axes = squeezed;
 }
 
-// The sizes come from the result's type; where any is unknown, the run has to be told.
-void read_shape(Reading<op::reshape>& reading) {
-  if (any_operand_dynamic(*reading.op)) reading.input("shape", "shape");
+// The sizes come from the type of the result. If some are dynamic, the shape is also an input.
+void read_shape(OperationParser<op::reshape>& parser) {
+  if (has_dynamic_operand(*parser.op)) parser.input("shape", "shape");
 }
 
-void read_reference_shapes(Reading<op::reshape_like>& reading) {
-  if (!any_operand_dynamic(*reading.op)) return;
-  for (size_t i = 0; i < reading.source.GetArgumentCount("ref_tensors"); ++i)
-    reading.input("ref_tensor" + std::to_string(i), "ref_tensors", i);
-  for (const char* name : {"begins", "ends", "end_masks"}) reading.input(name, name);
+void read_reference_shapes(OperationParser<op::reshape_like>& parser) {
+  if (!has_dynamic_operand(*parser.op)) return;
+  for (size_t i = 0; i < parser.source.GetArgumentCount("ref_tensors"); ++i)
+    parser.input("ref_tensor" + std::to_string(i), "ref_tensors", i);
+  for (const char* name : {"begins", "ends", "end_masks"}) parser.input(name, name);
 }
 
-void read_perm(Reading<op::permute>& reading) {
-  reading->perm = reading.ints("perm");
-  for (int64_t& axis : reading->perm)
-    if (axis < 0) axis += int64_t(reading->perm.size());
+void read_perm(OperationParser<op::permute>& parser) {
+  parser->perm = parser.ints("perm");
+  for (int64_t& axis : parser->perm)
+    if (axis < 0) axis += int64_t(parser->perm.size());
 }
 
-void read_reversed_axes(Reading<op::reverse>& reading) {
-  const auto rank = int32_t(reading->input("input")->rank());
-  if (reading.value("axes")) {
-    for (const int64_t axis : reading.ints("axes")) reading->axes.push_back(int32_t(axis < 0 ? axis + rank : axis));
+void read_reversed_axes(OperationParser<op::reverse>& parser) {
+  const auto rank = int32_t(parser->input("input")->rank());
+  if (parser.value("axes")) {
+    for (const int64_t axis : parser.ints("axes")) parser->axes.push_back(int32_t(axis < 0 ? axis + rank : axis));
   } else {
-    reading->axes.resize(size_t(rank));
-    std::iota(reading->axes.begin(), reading->axes.end(), 0);
+    parser->axes.resize(size_t(rank));
+    std::iota(parser->axes.begin(), parser->axes.end(), 0);
   }
 }
 
 // --- concat ---
 
-// Elements of the inputs alternate along the axis: they are joined along a new dimension behind it, which then merges.
-void join_alternating(Reading<op::concat>& reading, std::vector<Tensor*> values, int64_t axis) {
-  ParserSubgraphContext& context = reading.context;
-  const auto with = [&](std::vector<int64_t> sizes, int64_t behind_axis) {
-    sizes.insert(sizes.begin() + axis + 1, behind_axis);
+// Concatenates values so that their elements alternate along the axis. Concatenates them along a new dimension after
+// the axis, and merges both dimensions.
+void interleave_values(OperationParser<op::concat>& parser, std::vector<Tensor*> values, int64_t axis) {
+  ParserSubgraphContext& context = parser.context;
+  const auto insert_size = [&](std::vector<int64_t> sizes, int64_t size) {
+    sizes.insert(sizes.begin() + axis + 1, size);
     return sizes;
   };
-  std::vector<int64_t> sizes = values[0]->shape;         // of all: open where those of one value are
+  std::vector<int64_t> sizes = values[0]->shape;         // of a merged value: dynamic if any value has a dynamic size
   for (const Tensor* value : values)
     for (size_t k = 0; k < sizes.size(); ++k) sizes[k] = std::min(sizes[k], value->shape[k]);
   for (size_t i = 0; i < values.size(); ++i) {
-    Tensor* expanded = add_like(context, *values[i], "expand_dims(of:" + values[i]->name() + ")",
-                                with(values[i]->shape, 1));
-    add_between<op::copy>(context, *reading.op, "expand_dims", values[i], expanded);
-    reading->set_input(op::concat::input_name(i, values.size()), expanded);
+    Tensor* expanded = add_intermediate(context, *values[i], "expand_dims(of:" + values[i]->name() + ")",
+                                        insert_size(values[i]->shape, 1));
+    add_internal_op<op::copy>(context, *parser.op, "expand_dims", values[i], expanded);
+    parser->set_input(op::concat::input_name(i, values.size()), expanded);
   }
-  reading->axis = axis + 1;
-  Tensor* result = reading.output_now("output", 0);
-  Tensor* joined = add_like(context, *result, "concat(of:" + result->name() + ")", with(sizes, int64_t(values.size())));
-  reading->set_output("output", joined);
+  parser->axis = axis + 1;
+  Tensor* result = parser.add_output("output", 0);
+  Tensor* concatenated = add_intermediate(context, *result, "concat(of:" + result->name() + ")",
+                                          insert_size(sizes, int64_t(values.size())));
+  parser->set_output("output", concatenated);
 
   Tensor* shape = nullptr;
-  if (joined->has_dynamic_shape() || result->has_dynamic_shape()) {
-    // All sizes stay, but for the two that merge. A 0 keeps the size that stands as far from the end, and the result
-    // has one dimension less than what is reshaped: so the merged tensor gets a dimension of size 1 first.
-    std::vector<int32_t> target(joined->rank(), 0);
-    target[size_t(axis)] = -1;
-    target[size_t(axis) + 1] = 1;
-    shape = context.add_tensor(TensorConstant::make_int32("shape of( " + result->name() + " )", target));
-    Tensor* merged = add_like(context, *result, "reshape(of" + result->name() + ")", [&] {
+  if (concatenated->has_dynamic_shape() || result->has_dynamic_shape()) {
+    // All sizes stay the same, except for the two that are merged. A 0 copies a size, counted from the last dimension.
+    // As the result has one dimension less than the concatenated tensor, a dimension of size 1 is added to keep this
+    // count, and removed afterwards.
+    std::vector<int32_t> target_shape(concatenated->rank(), 0);
+    target_shape[size_t(axis)] = -1;
+    target_shape[size_t(axis) + 1] = 1;
+    shape = context.add_tensor(TensorConstant::make_int32("shape of( " + result->name() + " )", target_shape));
+    Tensor* merged = add_intermediate(context, *result, "reshape(of" + result->name() + ")", [&] {
       std::vector<int64_t> merged_sizes = result->shape;
       merged_sizes.insert(merged_sizes.begin() + axis + 1, 1);
       return merged_sizes;
     }());
-    add_between<op::reshape>(context, *reading.op, "reshape", joined, merged, shape);
-    add_between<op::copy>(context, *reading.op, "squeeze", merged, result);
+    add_internal_op<op::reshape>(context, *parser.op, "reshape", concatenated, merged, shape);
+    add_internal_op<op::copy>(context, *parser.op, "squeeze", merged, result);
   } else {
-    add_between<op::reshape>(context, *reading.op, "reshape", joined, result);
+    add_internal_op<op::reshape>(context, *parser.op, "reshape", concatenated, result);
   }
 }
 
-template <class Op> std::vector<Tensor*> read_all_values(const Reading<Op>& reading) {
+template <class Op> std::vector<Tensor*> read_all_values(const OperationParser<Op>& parser) {
   std::vector<Tensor*> values;
-  for (size_t i = 0; i < std::max<size_t>(1, reading.source.GetArgumentCount("values")); ++i) {
-    values.push_back(read_tensor_argument(reading.context, reading.source, "values", i));
-    if (!values.back()) reading.fail("Failed to parse x argument");
+  for (size_t i = 0; i < std::max<size_t>(1, parser.source.GetArgumentCount("values")); ++i) {
+    values.push_back(read_tensor_argument(parser.context, parser.source, "values", i));
+    if (!values.back()) parser.fail("Failed to parse x argument");
   }
   return values;
 }
 
-void read_stacked(Reading<op::stack>& reading) {
-  const std::vector<Tensor*> values = read_all_values(reading);
-  for (size_t i = 0; i < values.size(); ++i) reading->set_input(op::concat::input_name(i, values.size()), values[i]);
-  reading->axis = reading.axis("axis", values[0]->rank() + 1, 0);
+void read_stacked(OperationParser<op::stack>& parser) {
+  const std::vector<Tensor*> values = read_all_values(parser);
+  for (size_t i = 0; i < values.size(); ++i) parser->set_input(op::concat::input_name(i, values.size()), values[i]);
+  parser->axis = parser.axis("axis", values[0]->rank() + 1, 0);
 }
 
-void read_values(Reading<op::concat>& reading) {
-  std::vector<Tensor*> values = read_all_values(reading);
+void read_values(OperationParser<op::concat>& parser) {
+  std::vector<Tensor*> values = read_all_values(parser);
   for (Tensor*& value : values) {
     if (value->rank() != 0) continue;
-    Tensor* vector = add_like(reading.context, *value, "expand_dims(of:" + value->name() + ")", {1});
-    add_between<op::copy>(reading.context, *reading.op, "expand_dims", value, vector);
+    Tensor* vector = add_intermediate(parser.context, *value, "expand_dims(of:" + value->name() + ")", {1});
+    add_internal_op<op::copy>(parser.context, *parser.op, "expand_dims", value, vector);
     value = vector;
   }
-  const int64_t axis = reading.axis("axis", values[0]->rank(), 0);
-  reading->interleave = reading.constant<bool>("interleave", false);
-  if (reading->interleave && values[0]->rank() > 0) return join_alternating(reading, std::move(values), axis);
-  reading->axis = axis;
-  for (size_t i = 0; i < values.size(); ++i) reading->set_input(op::concat::input_name(i, values.size()), values[i]);
-  reading.output("output");
+  const int64_t axis = parser.axis("axis", values[0]->rank(), 0);
+  parser->interleave = parser.constant<bool>("interleave", false);
+  if (parser->interleave && values[0]->rank() > 0) return interleave_values(parser, std::move(values), axis);
+  parser->axis = axis;
+  for (size_t i = 0; i < values.size(); ++i) parser->set_input(op::concat::input_name(i, values.size()), values[i]);
+  parser.output("output");
 }
 
 }  // namespace
 
 ReaderRows data_movement_readers() {
   ReaderRows rows;
-  // The type and shape of the result say what each of these does.
-  add_rows(rows, {"cast", "expand_dims", "identity"}, reads<op::copy>(in("input", "x"), out()));
-  add_rows(rows, {"squeeze"}, reads<op::copy>(in("input", "x"), read_squeezed_axes, out()));
-  add_rows(rows, {"concat"}, reads<op::concat>(read_values));
-  add_rows(rows, {"flatten2d"}, reads<op::flatten2d>(in("input", "x"), number(&op::flatten2d::axis, "axis", 1), out()));
-  add_rows(rows, {"reshape"}, reads<op::reshape>(in("input", "x"), out(), read_shape));
-  add_rows(rows, {"reshape_like"}, reads<op::reshape_like>(in("input", "x"), out(), read_reference_shapes));
-  add_rows(rows, {"reverse"}, reads<op::reverse>(in("input", "x"), read_reversed_axes, out()));
+  // The type and shape of the result determine what these operators do.
+  add_rows(rows, {"cast", "expand_dims", "identity"}, make_reader<op::copy>(in("input", "x"), out()));
+  add_rows(rows, {"squeeze"}, make_reader<op::copy>(in("input", "x"), read_squeezed_axes, out()));
+  add_rows(rows, {"concat"}, make_reader<op::concat>(read_values));
+  add_rows(rows, {"flatten2d"},
+           make_reader<op::flatten2d>(in("input", "x"), constant(&op::flatten2d::axis, "axis", 1), out()));
+  add_rows(rows, {"reshape"}, make_reader<op::reshape>(in("input", "x"), out(), read_shape));
+  add_rows(rows, {"reshape_like"}, make_reader<op::reshape_like>(in("input", "x"), out(), read_reference_shapes));
+  add_rows(rows, {"reverse"}, make_reader<op::reverse>(in("input", "x"), read_reversed_axes, out()));
   add_rows(rows, {"reverse_sequence"},
-           reads<op::reverse_sequence>(in("input", "x"), in("lengths", "lengths"),
-                                       axis(&op::reverse_sequence::seq_axis, "seq_axis", 0),
-                                       axis(&op::reverse_sequence::batch_axis, "batch_axis", 0), out()));
+           make_reader<op::reverse_sequence>(in("input", "x"), in("lengths", "lengths"),
+                                             axis(&op::reverse_sequence::seq_axis, "seq_axis", 0),
+                                             axis(&op::reverse_sequence::batch_axis, "batch_axis", 0), out()));
   add_rows(rows, {"sliding_windows"},
-           reads<op::sliding_windows>(in("input", "x"), axis(&op::sliding_windows::axis, "axis", 0),
-                                      number(&op::sliding_windows::size, "size", 1),
-                                      number(&op::sliding_windows::stride, "stride", 1), out()));
-  add_rows(rows, {"stack"}, reads<op::stack>(read_stacked, out()));
-  add_rows(rows, {"transpose"}, reads<op::permute>(in("input", "x"), read_perm, out()));
+           make_reader<op::sliding_windows>(in("input", "x"), axis(&op::sliding_windows::axis, "axis", 0),
+                                            constant(&op::sliding_windows::size, "size", 1),
+                                            constant(&op::sliding_windows::stride, "stride", 1), out()));
+  add_rows(rows, {"stack"}, make_reader<op::stack>(read_stacked, out()));
+  add_rows(rows, {"transpose"}, make_reader<op::permute>(in("input", "x"), read_perm, out()));
   return rows;
 }
 

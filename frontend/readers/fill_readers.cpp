@@ -1,102 +1,102 @@
-// Operators that make tensors from numbers, and from the shapes and places of others.
+// Readers of operators that create tensors from scalars, shapes or indices.
 #include "frontend/readers/readers.h"
 #include "ops/data_movement/fill/fill_op.h"
-#include "ops/data_movement/fill/place_ops.h"
+#include "ops/data_movement/fill/position_ops.h"
 #include "ops/data_movement/fill/range_op.h"
 #include "ops/data_movement/shape_op.h"
 
 namespace velt::graph_compiler {
 namespace {
 
-// Sizes that are known become a constant, not an operation.
+// If all sizes are static, the shape becomes a constant.
 int parse_shape(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return attempt(context, source, [&] {
-    Reading<op::shape> reading(context, source, names);
-    const Tensor& measured = reading.input("input", "x");
-    const Tensor& sizes = reading.output("output");
-    if (measured.has_dynamic_shape()) return reading.finish();
-    context.add_tensor(op::shape::known_sizes(measured, sizes));
+  return catch_read_failure(context, source, [&] {
+    OperationParser<op::shape> parser(context, source, names);
+    const Tensor& input = parser.input("input", "x");
+    const Tensor& sizes = parser.output("output");
+    if (input.has_dynamic_shape()) return parser.finish();
+    context.add_tensor(op::shape::make_size_constant(input, sizes));
     return 0;
   });
 }
 
-template <class Op> model_number read_number(const Reading<Op>& reading, const char* parameter) {
-  const QEF::IRValue& given = *reading.value(parameter);
-  switch (given.AsTensor().GetDataType()) {
-    case QEF::IRDataType::Bool: return int32_t{scalar_to_bool(given)};
-    case QEF::IRDataType::Int32: return scalar_to_int32(given);
+template <class Op> model_number read_number(const OperationParser<Op>& parser, const char* parameter) {
+  const QEF::IRValue& value = *parser.value(parameter);
+  switch (value.AsTensor().GetDataType()) {
+    case QEF::IRDataType::Bool: return int32_t{scalar_to_bool(value)};
+    case QEF::IRDataType::Int32: return scalar_to_int32(value);
     case QEF::IRDataType::Fp16:
-    case QEF::IRDataType::Fp32: return scalar_to_float(given);
-    default: reading.fail("Unsupported data type for " + std::string(parameter));
+    case QEF::IRDataType::Fp32: return scalar_to_float(value);
+    default: parser.fail("Unsupported data type for " + std::string(parameter));
   }
 }
 
-template <class Op> VELTDataType type_of(const Reading<Op>& reading, const char* parameter) {
-  return velt_data_type(reading.value(parameter)->AsTensor().GetDataType());
+template <class Op> VELTDataType type_of(const OperationParser<Op>& parser, const char* parameter) {
+  return velt_data_type(parser.value(parameter)->AsTensor().GetDataType());
 }
 
 // --- Fills ---
 
-template <class Op> void read_value(Reading<Op>& reading) {
-  const Tensor& result = reading.output("output");
-  if (!reading.value("value") || !reading.context.weights_inline()) {
-    if (reading.source.IsParameterSet("value")) reading.input("value", "value");
-    else reading->value = model_number();
+template <class Op> void read_value(OperationParser<Op>& parser) {
+  const Tensor& result = parser.output("output");
+  if (!parser.value("value") || !parser.context.weights_inline()) {
+    if (parser.source.IsParameterSet("value")) parser.input("value", "value");
+    else parser->value = model_number();
     return;
   }
-  if (type_of(reading, "value") != result.data_type) reading.fail("output and value data types must match");
-  reading->value = read_number(reading, "value");
+  if (type_of(parser, "value") != result.data_type) parser.fail("output and value data types must match");
+  parser->value = read_number(parser, "value");
 }
 
-void read_fill(Reading<op::fill>& reading) {
-  if (!reading.value("shape")) reading.input("shape", "shape");
-  for (const int64_t size : reading.ints("shape")) reading->shape.push_back(int32_t(size));
-  read_value(reading);
+void read_fill(OperationParser<op::fill>& parser) {
+  if (!parser.value("shape")) parser.input("shape", "shape");
+  for (const int64_t size : parser.ints("shape")) parser->shape.push_back(int32_t(size));
+  read_value(parser);
 }
 
-void read_fill_like(Reading<op::fill_like>& reading) {
-  reading.input("input", "ref_tensor", 0, "Failed to parse x argument");
-  read_value(reading);
+void read_fill_like(OperationParser<op::fill_like>& parser) {
+  parser.input("input", "ref_tensor", 0, "Failed to parse x argument");
+  read_value(parser);
 }
 
-// --- Places ---
+// --- Indices ---
 
-void read_one_hot(Reading<op::one_hot>& reading) {
-  const Tensor& indices = reading.input("indices", "indices");
-  if (!reading.value("one_hot_vector_size")) reading.input("one_hot_vector_size", "one_hot_vector_size");
-  reading->one_hot_vector_size = reading.constant<int32_t>("one_hot_vector_size", -1);
-  if (reading.value("axis")) reading->axis = int32_t(reading.axis("axis", indices.rank() + 1, -1));
-  reading->on_value = read_number(reading, "on_value");
-  if (type_of(reading, "off_value") != type_of(reading, "on_value"))
-    reading.fail("on_value and off_value data type must match");
-  reading->off_value = read_number(reading, "off_value");
-  if (reading.output("output").data_type != type_of(reading, "on_value"))
-    reading.fail("on_value, off_value, and output data type must match");
+void read_one_hot(OperationParser<op::one_hot>& parser) {
+  const Tensor& indices = parser.input("indices", "indices");
+  if (!parser.value("one_hot_vector_size")) parser.input("one_hot_vector_size", "one_hot_vector_size");
+  parser->one_hot_vector_size = parser.constant<int32_t>("one_hot_vector_size", -1);
+  if (parser.value("axis")) parser->axis = int32_t(parser.axis("axis", indices.rank() + 1, -1));
+  parser->on_value = read_number(parser, "on_value");
+  if (type_of(parser, "off_value") != type_of(parser, "on_value"))
+    parser.fail("on_value and off_value data type must match");
+  parser->off_value = read_number(parser, "off_value");
+  if (parser.output("output").data_type != type_of(parser, "on_value"))
+    parser.fail("on_value, off_value, and output data type must match");
 }
 
 // --- Ranges ---
 
-void read_bounds(Reading<op::range_1d>& reading) {
+void read_bounds(OperationParser<op::range_1d>& parser) {
   const auto read = [&](const char* name, std::optional<model_number>& bound) {
-    const QEF::IRValue* given = reading.value(name);
-    if (!given) reading.input(name, name);
-    else if (given->AsTensor().GetDataType() == QEF::IRDataType::Int32) bound = scalar_to_int32(*given);
-    else bound = scalar_to_float(*given);
+    const QEF::IRValue* value = parser.value(name);
+    if (!value) parser.input(name, name);
+    else if (value->AsTensor().GetDataType() == QEF::IRDataType::Int32) bound = scalar_to_int32(*value);
+    else bound = scalar_to_float(*value);
   };
-  read("start", reading->start);
-  read("end", reading->end);
-  read("step", reading->step);
-  reading.output("output");
+  read("start", parser->start);
+  read("end", parser->end);
+  read("step", parser->step);
+  parser.output("output");
 }
 
 }  // namespace
 
 ReaderRows fill_readers() {
-  return {{"fill", reads<op::fill>(read_fill)},
-          {"fill_like", reads<op::fill_like>(read_fill_like)},
-          {"non_zero", reads<op::non_zero>(in("input", "x"), out())},
-          {"one_hot", reads<op::one_hot>(read_one_hot)},
-          {"range_1d", reads<op::range_1d>(read_bounds)},
+  return {{"fill", make_reader<op::fill>(read_fill)},
+          {"fill_like", make_reader<op::fill_like>(read_fill_like)},
+          {"non_zero", make_reader<op::non_zero>(in("input", "x"), out())},
+          {"one_hot", make_reader<op::one_hot>(read_one_hot)},
+          {"range_1d", make_reader<op::range_1d>(read_bounds)},
           {"shape", parse_shape}};
 }
 

@@ -1,4 +1,4 @@
-// Operators on lists of tensors.
+// Readers of operators on lists of tensors.
 #include "frontend/readers/readers.h"
 #include "ops/data_movement/concat_op.h"
 #include "ops/data_movement/indexed/list_op.h"
@@ -7,76 +7,76 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Sizes that only the run knows become one vector.
-Tensor* join_sizes(Reading<op::make_list>& reading, size_t count) {
-  ParserSubgraphContext& context = reading.context;
+// Concatenates the sizes of an element, if some are only known at run time.
+Tensor* concatenate_sizes(OperationParser<op::make_list>& parser, size_t count) {
+  ParserSubgraphContext& context = parser.context;
   const auto add_vector = [&](const char* name, size_t size) {
     auto tensor =
-        std::make_unique<Tensor>(name + std::string("(of:").append(reading.source.GetOutputs()[0].GetName()) + ")");
+        std::make_unique<Tensor>(name + std::string("(of:").append(parser.source.GetOutputs()[0].GetName()) + ")");
     tensor->data_type = VELTDataTypeInt32;
     tensor->set_shape(size_list{int64_t(size)});
     return context.add_tensor(std::move(tensor));
   };
-  auto joined = std::make_unique<op::concat>();
-  joined->kind = "concat";
-  joined->type = "internal.concat";
-  joined->location = reading->location;
+  auto concat = std::make_unique<op::concat>();
+  concat->kind = "concat";
+  concat->type = "internal.concat";
+  concat->location = parser->location;
   for (size_t i = 0; i < count; ++i) {
-    Tensor* size = read_tensor_argument(context, reading.source, "elem_shape", i);
-    if (!size) reading.fail("Failed to parse elem_shape argument as dynamic input");
+    Tensor* size = read_tensor_argument(context, parser.source, "elem_shape", i);
+    if (!size) parser.fail("Failed to parse elem_shape argument as dynamic input");
     if (size->rank() == 0) {
       Tensor* vector = add_vector("elem_size", 1);
-      insert_copy(context.subgraph(), {"expand_dims", "internal.expand_dims", std::string(reading->location)}, size,
+      insert_copy(context.subgraph(), {"expand_dims", "internal.expand_dims", std::string(parser->location)}, size,
                   vector);
       size = vector;
     }
-    joined->set_input(op::concat::input_name(i, count), size);
+    concat->set_input(op::concat::input_name(i, count), size);
   }
   Tensor* sizes = add_vector("elem_shape", count);
-  joined->set_output("output", sizes);
-  context.subgraph().add_operation(std::move(joined));
+  concat->set_output("output", sizes);
+  context.subgraph().add_operation(std::move(concat));
   return sizes;
 }
 
-void read_make_list(Reading<op::make_list>& reading) {
-  reading->init_length = reading.constant<int32_t>("init_length", 1);
-  if (!reading.value("init_length")) reading.input("init_length", "init_length");
-  const size_t count = reading.source.GetArgumentCount("elem_shape");
-  for (size_t i = 0; i < count && reading.value("elem_shape", i); ++i)
-    reading->elem_shape.push_back(scalar_to_int32(*reading.value("elem_shape", i)));
-  if (reading->elem_shape.size() != count) {
-    reading->elem_shape.clear();
-    reading->set_input("elem_shape", join_sizes(reading, count));
+void read_make_list(OperationParser<op::make_list>& parser) {
+  parser->init_length = parser.constant<int32_t>("init_length", 1);
+  if (!parser.value("init_length")) parser.input("init_length", "init_length");
+  const size_t count = parser.source.GetArgumentCount("elem_shape");
+  for (size_t i = 0; i < count && parser.value("elem_shape", i); ++i)
+    parser->elem_shape.push_back(scalar_to_int32(*parser.value("elem_shape", i)));
+  if (parser->elem_shape.size() != count) {
+    parser->elem_shape.clear();
+    parser->set_input("elem_shape", concatenate_sizes(parser, count));
   }
 
   static constexpr NamedCode types[] = {{"int32", VELTDataTypeInt32},
                                          {"fp32", VELTDataTypeFloat32},
                                          {"fp16", VELTDataTypeFloat16},
                                          {"bool", VELTDataTypeBoolean}};
-  const Tensor& list = reading.output("output");
-  if (list.rank() != count + 1) reading.fail("elem_shape does not match expected output dimension for make_list op");
-  if (!reading.value("dtype")) return;
-  const std::string name = reading.constant<std::string>("dtype", "");
+  const Tensor& list = parser.output("output");
+  if (list.rank() != count + 1) parser.fail("elem_shape does not match expected output dimension for make_list op");
+  if (!parser.value("dtype")) return;
+  const std::string name = parser.constant<std::string>("dtype", "");
   const VELTDataType type = code_of_name(types, name, 0);
-  if (type == 0) reading.fail("Unsupported dtype '" + name + "'");
-  if (type != list.data_type) reading.fail("output and value data types must match");
+  if (type == 0) parser.fail("Unsupported dtype '" + name + "'");
+  if (type != list.data_type) parser.fail("output and value data types must match");
 }
 
-template <class Op> void read_indices(Reading<Op>& reading) {
-  const char* const name = reading->index_name();
-  if (!reading.value(name)) reading.input(name, name);
-  for (const int64_t index : reading.ints(name)) reading->indices.push_back(int32_t(index));
+template <class Op> void read_indices(OperationParser<Op>& parser) {
+  const char* const name = parser->index_name();
+  if (!parser.value(name)) parser.input(name, name);
+  for (const int64_t index : parser.ints(name)) parser->indices.push_back(int32_t(index));
 }
 
 }  // namespace
 
 ReaderRows list_readers() {
-  ReaderRows rows = {{"make_list", reads<op::make_list>(read_make_list)},
-                     {"list_length", reads<op::list_length>(in("ls", "ls"), out())}};
+  ReaderRows rows = {{"make_list", make_reader<op::make_list>(read_make_list)},
+                     {"list_length", make_reader<op::list_length>(in("ls", "ls"), out())}};
   add_rows(rows, {"list_read", "list_gather"},
-           reads<op::list_read>(in("ls", "ls"), read_indices<op::list_read>, out()));
+           make_reader<op::list_read>(in("ls", "ls"), read_indices<op::list_read>, out()));
   add_rows(rows, {"list_write", "list_scatter"},
-           reads<op::list_write>(in("ls", "ls"), read_indices<op::list_write>, in("value", "value"), out()));
+           make_reader<op::list_write>(in("ls", "ls"), read_indices<op::list_write>, in("value", "value"), out()));
   return rows;
 }
 

@@ -1,4 +1,4 @@
-// The pose network is known by the names of its inputs, outputs and constants.
+// Recognizes the pose network by the names of its inputs, outputs and constants.
 #include "foundation/message.h"
 #include "foundation/target.h"
 #include "frontend/readers/readers.h"
@@ -14,8 +14,10 @@ namespace {
 constexpr const char* output_names[] = {"var_36", "var_37", "var_58"};
 
 bool decline(const text<256>& reason) { return refuse_when_dumping<false>(reason.c_str()); }
-bool miss(std::string_view name) { return decline(text<256>("VELT VIO Pose: missing %s", std::string(name).c_str())); }
-bool mismatch() { return decline(text<256>("VELT VIO Pose: wrong size")); }
+bool report_missing(std::string_view name) {
+  return decline(text<256>("VELT VIO Pose: missing %s", std::string(name).c_str()));
+}
+bool report_mismatch() { return decline(text<256>("VELT VIO Pose: wrong size")); }
 
 class pose_reader {
  public:
@@ -24,14 +26,14 @@ class pose_reader {
 
   bool read() {
     if (!find_inputs() || !find_outputs() || !find_constants()) return false;
-    // Layers lie in rows of 64 values, and the scratch memory is made for the gates of a cell.
-    if (sizes_.w == 0 || sizes_.w % 64 != 0 || sizes_.w > 4 * sizes_.h)
+    // The weights are stored in rows of 64 values, and the scratch memory only has the size of the gates of a cell.
+    if (sizes_.hidden == 0 || sizes_.hidden % 64 != 0 || sizes_.hidden > 4 * sizes_.state)
       return decline(text<256>("VELT VIO Pose: Unexpected Tensor Sizes\n"));
     const bool is_marked = get_target_hardware(context_.subgraph().target()).vxa_generation >= 3;
     op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_), is_marked)));
     auto scratch = std::make_unique<Tensor>("vio_pose_scratch");
     scratch->data_type = VELTDataTypeFloat32;
-    scratch->set_shape({static_cast<int64_t>(8 * sizes_.h)});
+    scratch->set_shape({static_cast<int64_t>(8 * sizes_.state)});
     op_->set_output("scratch", context_.add_tensor(std::move(scratch)));
     for (size_t i = 0; i < outputs_.size(); ++i)
       op_->set_output(output_names[i], context_.add_tensor(std::move(outputs_[i])));
@@ -40,7 +42,7 @@ class pose_reader {
   }
 
  private:
-  // Whether a tensor has so many rows of `width` values, as far as its sizes are known.
+  // Whether the tensor has `rows` rows of `width` fp32 values. Dynamic sizes match any number of rows.
   static bool has_rows(const Tensor& tensor, size_t width, int64_t rows) {
     if (tensor.data_type != VELTDataTypeFloat32 || tensor.rank() != 3 || tensor.is_buffer() ||
         tensor.shape[2] != static_cast<int64_t>(width))
@@ -58,16 +60,16 @@ class pose_reader {
   }
 
   bool find_inputs() {
-    // No state can be written.
-    const std::vector<Tensor*>& given = context_.subgraph().function()->inputs;
-    if (std::ranges::any_of(given, [](const Tensor* input) { return input->as_mutable(); })) return mismatch();
+    // The operation can't write states.
+    const std::vector<Tensor*>& inputs = context_.subgraph().function()->inputs;
+    if (std::ranges::any_of(inputs, [](const Tensor* input) { return input->as_mutable(); })) return report_mismatch();
     for (const char* name : {"c", "h", "x"}) {
       Tensor* const tensor = context_.find_tensor(name);
-      if (!tensor) return miss(name);
+      if (!tensor) return report_missing(name);
       const bool is_state = name[0] != 'x';
-      size_t& width = is_state ? sizes_.h : sizes_.x;
+      size_t& width = is_state ? sizes_.state : sizes_.input;
       if (width == 0) width = width_of(*tensor);
-      if (width == 0 || !has_rows(*tensor, width, is_state ? 2 : 1)) return mismatch();
+      if (width == 0 || !has_rows(*tensor, width, is_state ? 2 : 1)) return report_mismatch();
       op_->set_input(name, tensor);
     }
     return true;
@@ -77,49 +79,49 @@ class pose_reader {
     const QEF::IRBlock& block = function_.GetBlock();
     for (size_t i = 0; i < outputs_.size(); ++i) {
       const QEF::IRValueType* const type = block.FindValueType(output_names[i], true);
-      if (!type) return miss(output_names[i]);
+      if (!type) return report_missing(output_names[i]);
       outputs_[i] = read_value_type(output_names[i], *type, function_.GetLocation(), context_.get_options());
       if (!outputs_[i]) return false;
       const bool is_state = i < 2;
-      if (!is_state) sizes_.o = width_of(*outputs_[i]);
-      if (!has_rows(*outputs_[i], is_state ? sizes_.h : sizes_.o, is_state ? 2 : 1)) return mismatch();
+      if (!is_state) sizes_.output = width_of(*outputs_[i]);
+      if (!has_rows(*outputs_[i], is_state ? sizes_.state : sizes_.output, is_state ? 2 : 1)) return report_mismatch();
     }
-    // Nothing else can be returned.
+    // The operation has no other outputs.
     return std::ranges::all_of(block.GetOutputs(), [](const QEF::IRNamedValueType& output) {
       return std::ranges::find(output_names, output.GetName()) != std::end(output_names);
     });
   }
 
   bool find_constants() {
-    std::array<size_t, pose_tensor_count> by_name;
-    for (size_t i = 0; i < by_name.size(); ++i) by_name[i] = i;
-    std::ranges::sort(by_name, {}, [](size_t i) { return std::string_view(pose_tensors[i].name); });
-    constants_.resize(by_name.size());
-    for (const size_t i : by_name) {
+    std::array<size_t, pose_tensor_count> sorted_by_name;
+    for (size_t i = 0; i < sorted_by_name.size(); ++i) sorted_by_name[i] = i;
+    std::ranges::sort(sorted_by_name, {}, [](size_t i) { return std::string_view(pose_tensors[i].name); });
+    constants_.resize(sorted_by_name.size());
+    for (const size_t i : sorted_by_name) {
       const char* const name = pose_tensors[i].name;
       const QEF::IRValue* const value = function_.GetBlock().FindValue(name, true);
-      if (!value) return miss(name);
+      if (!value) return report_missing(name);
       const QEF::IRTensorValue* const tensor = value->TryAsTensor();
-      if (!tensor || !has_sizes(*tensor, pose_tensors[i])) return mismatch();
-      const auto like = read_value_type(name, value->GetType(), function_.GetLocation(), context_.get_options());
-      if (!like) return false;
-      TensorConstant constant(*like);
+      if (!tensor || !has_sizes(*tensor, pose_tensors[i])) return report_mismatch();
+      const auto prototype = read_value_type(name, value->GetType(), function_.GetLocation(), context_.get_options());
+      if (!prototype) return false;
+      TensorConstant constant(*prototype);
       set_constant_from_qef_value(constant, *tensor);
       constants_[i] = constant.source;
     }
     return true;
   }
 
-  // The first constant that has the encoder's width decides it.
-  bool has_sizes(const QEF::IRTensorValue& value, const pose_tensor& wanted) {
+  // Checks the sizes of a constant. The first constant that depends on the encoder's width determines it.
+  bool has_sizes(const QEF::IRTensorValue& value, const pose_tensor& expected) {
     const auto sizes = value.GetType().AsTensorType().GetDimensions();
-    const bool is_matrix = wanted.inputs != pose_side::none;
+    const bool is_matrix = expected.inputs != pose_dimension::none;
     if (!value.TryGetDataView<float>() || sizes.size() != (is_matrix ? 2 : 1)) return false;
-    const auto fits = [&](pose_side side, int64_t size) {
-      if (side == pose_side::w && sizes_.w == 0) sizes_.w = static_cast<size_t>(size);
+    const auto matches = [&](pose_dimension side, int64_t size) {
+      if (side == pose_dimension::hidden && sizes_.hidden == 0) sizes_.hidden = static_cast<size_t>(size);
       return sizes_[side] == static_cast<size_t>(size);
     };
-    return fits(wanted.outputs, sizes[0]) && (!is_matrix || fits(wanted.inputs, sizes[1]));
+    return matches(expected.outputs, sizes[0]) && (!is_matrix || matches(expected.inputs, sizes[1]));
   }
 
   ParserSubgraphContext& context_;
@@ -133,7 +135,7 @@ class pose_reader {
 }  // namespace
 
 bool read_vio_pose_function(ParserSubgraphContext& context, const QEF::IRFunction& function) {
-  const bool keeps_fp32 = context.get_options().downconvert_mode == 0;       // as the operation does
+  const bool keeps_fp32 = context.get_options().downconvert_mode == 0;       // the operation only supports fp32
   return keeps_fp32 && pose_reader(context, function).read();
 }
 

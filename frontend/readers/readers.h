@@ -1,4 +1,4 @@
-// The readers of all operators, a file per family. A new family adds its function here and to table.cpp.
+// The functions that return the readers of all operators, one for each family. Add a new family here and to table.cpp.
 #pragma once
 
 #include "frontend/reading.h"
@@ -29,8 +29,8 @@ ReaderRows slice_readers();
 ReaderRows sorting_readers();
 ReaderRows state_readers();
 
-// A function that has the inputs, outputs and constants of the pose network becomes one operation. False: nothing has
-// changed, and the function is read like any other.
+// Replaces a function by a single operation if it has the inputs, outputs and constants of the pose network. Otherwise
+// returns false and changes nothing, and the function must be read as usual.
 bool read_vio_pose_function(ParserSubgraphContext& context, const QEF::IRFunction& function);
 
 }  // namespace velt::graph_compiler

@@ -1,4 +1,4 @@
-// Recurrent layers.
+// Readers of recurrent layers.
 #include "frontend/readers/readers.h"
 #include "ops/activation/activation_op.h"
 #include "ops/data_movement/reshape_op.h"
@@ -13,104 +13,105 @@ namespace {
 using op::recurrent;
 using cell = recurrent::cell;
 
-// A bias may have any shape. The layer gets a vector, with a value for each row of weights.
-void read_bias(Reading<recurrent>& reading, const char* name) {
-  Tensor& given = reading.input(name, name);
-  if (given.rank() == 1) return;
-  Tensor* const flat = add_like(reading.context, given, "flat(" + given.name() + ")",
-                                {reading->input("weight_ih")->shape[0]});
+// Reads a bias, and reshapes it to a vector with a value for each row of the weights.
+void read_bias(OperationParser<recurrent>& parser, const char* name) {
+  Tensor& bias = parser.input(name, name);
+  if (bias.rank() == 1) return;
+  Tensor* const flat = add_intermediate(parser.context, bias, "flat(" + bias.name() + ")",
+                                        {parser->input("weight_ih")->shape[0]});
   Tensor* sizes = nullptr;
-  if (given.has_dynamic_shape() || flat->has_dynamic_shape())
-    sizes = reading.context.add_tensor(TensorConstant::make_int32("shape of(" + flat->name() + ")", std::array{-1}));
-  add_between<op::reshape>(reading.context, *reading.op, "reshape", &given, flat, sizes);
-  reading->set_input(name, flat);
+  if (bias.has_dynamic_shape() || flat->has_dynamic_shape())
+    sizes = parser.context.add_tensor(TensorConstant::make_int32("shape of(" + flat->name() + ")", std::array{-1}));
+  add_internal_op<op::reshape>(parser.context, *parser.op, "reshape", &bias, flat, sizes);
+  parser->set_input(name, flat);
 }
 
-void read_inputs(Reading<recurrent>& reading) {
-  reading.input("input", "x");
-  reading.input("initial_h", "initial_h");
-  if (reading->of == cell::lstm) reading.input("initial_c", "initial_c");
-  for (const char* name : {"weight_ih", "weight_hh"}) reading.input(name, name);
+void read_inputs(OperationParser<recurrent>& parser) {
+  parser.input("input", "x");
+  parser.input("initial_h", "initial_h");
+  if (parser->cell_type == cell::lstm) parser.input("initial_c", "initial_c");
+  for (const char* name : {"weight_ih", "weight_hh"}) parser.input(name, name);
   for (const char* name : {"peephole", "weight_ih_back", "weight_hh_back", "peephole_back"})
-    if (reading.source.IsParameterSet(name)) reading.input(name, name);
+    if (parser.source.IsParameterSet(name)) parser.input(name, name);
   for (const char* name : {"bias", "input_bias", "bias_back"})
-    if (reading.source.IsParameterSet(name)) read_bias(reading, name);
+    if (parser.source.IsParameterSet(name)) read_bias(parser, name);
 }
 
-void read_direction(Reading<recurrent>& reading) {
+void read_direction(OperationParser<recurrent>& parser) {
   static constexpr std::string_view names[] = {"forward", "reverse", "bidirectional"};
-  const std::string given = reading.constant<std::string>("direction", "forward");
-  const auto known = std::span(names).first(reading->of == cell::lstm ? 3 : 2);
-  const auto found = std::ranges::find(known, given);
-  if (found == known.end())
-    reading.fail(reading->of == cell::lstm ? "no support for direction = " + given
-                                           : "Direction " + given + " not supported");
-  reading->direction = static_cast<int32_t>(found - known.begin());
+  const std::string direction = parser.constant<std::string>("direction", "forward");
+  const auto supported = std::span(names).first(parser->cell_type == cell::lstm ? 3 : 2);
+  const auto found = std::ranges::find(supported, direction);
+  if (found == supported.end())
+    parser.fail(parser->cell_type == cell::lstm ? "no support for direction = " + direction
+                                         : "Direction " + direction + " not supported");
+  parser->direction = static_cast<int32_t>(found - supported.begin());
 }
 
-// LSTMs take any activation of a graph, the others those that they have always had.
-void read_activation(Reading<recurrent>& reading, const char* parameter, uint32_t& function) {
-  static constexpr struct { std::string_view name; uint32_t function; bool in_gru; } few[] = {
+// Reads an activation function. LSTMs support all activation functions of graphs, and other layers only those in
+// `basic_activations`.
+void read_activation(OperationParser<recurrent>& parser, const char* parameter, uint32_t& function) {
+  static constexpr struct { std::string_view name; uint32_t function; bool in_gru; } basic_activations[] = {
       {"relu", VELTActivationFunctionReLU, true},           {"sigmoid", VELTActivationFunctionSigmoid, true},
       {"tanh", VELTActivationFunctionTanh, true},           {"scaled_tanh", VELTActivationFunctionScaledTanh, false},
       {"sigmoid_hard", VELTActivationFunctionSigmoidHard, false},
       {"linear", VELTActivationFunctionLinearWithBias, false}};
-  if (!reading.value(parameter)) return;
-  const std::string name = reading.constant<std::string>(parameter, "");
-  if (reading->of == cell::lstm) {
+  if (!parser.value(parameter)) return;
+  const std::string name = parser.constant<std::string>(parameter, "");
+  if (parser->cell_type == cell::lstm) {
     function = op::elementwise_activation(name).function;
-    if (function == 0) reading.fail("no support for " + std::string(parameter) + " type " + name);
+    if (function == 0) parser.fail("no support for " + std::string(parameter) + " type " + name);
     return;
   }
-  for (const auto& row : few)
-    if (row.name == name && (row.in_gru || reading->of == cell::rnn)) {
+  for (const auto& row : basic_activations)
+    if (row.name == name && (row.in_gru || parser->cell_type == cell::rnn)) {
       function = row.function;
       return;
     }
-  reading.fail("Activation type " + name + " not supported");
+  parser.fail("Activation type " + name + " not supported");
 }
 
-void read_clip(Reading<recurrent>& reading) {
-  const QEF::IRValue* given = reading.value("clip");
-  if (!given) return;
-  const QEF::IRDataType type = given->AsTensor().GetDataType();
-  if (type != QEF::IRDataType::Fp32 && type != QEF::IRDataType::Fp16) reading.fail("clip must be in {fp32, fp16}");
-  reading->clip = scalar_to_float(*given);
+void read_clip(OperationParser<recurrent>& parser) {
+  const QEF::IRValue* clip = parser.value("clip");
+  if (!clip) return;
+  const QEF::IRDataType type = clip->AsTensor().GetDataType();
+  if (type != QEF::IRDataType::Fp32 && type != QEF::IRDataType::Fp16) parser.fail("clip must be in {fp32, fp16}");
+  parser->clip = scalar_to_float(*clip);
 }
 
-// A bias in the manner of other programs, given by name: it belongs to the states.
-void read_named_bias(Reading<recurrent>& reading) {
-  const QEF::IRValue* name = reading.source.TryGetAttribute("torch_bias");
+// Reads a recurrent bias that an attribute refers to by name. The reset gate also applies to this bias.
+void read_named_bias(OperationParser<recurrent>& parser) {
+  const QEF::IRValue* name = parser.source.TryGetAttribute("torch_bias");
   if (!name) return;
-  Tensor* const bias = reading.context.find_tensor(name->GetScalar<std::string>());
-  if (!bias) reading.fail("Failed to parse bias argument");
-  reading->set_input("bias", bias);
-  reading->reset_after = true;
+  Tensor* const bias = parser.context.find_tensor(name->GetScalar<std::string>());
+  if (!bias) parser.fail("Failed to parse bias argument");
+  parser->set_input("bias", bias);
+  parser->reset_after = true;
 }
 
-void read_recurrent(Reading<recurrent>& reading) {
-  read_inputs(reading);
-  read_direction(reading);
-  reading->output_sequence = reading.constant<bool>("output_sequence", false);
-  if (reading->of == cell::gru && reading->find_input("bias"))
-    reading->reset_after = reading.constant<bool>("reset_after", false);
-  if (reading->of != cell::rnn) read_activation(reading, "recurrent_activation", reading->recurrent_activation);
-  if (reading->of == cell::lstm) {
-    read_activation(reading, "cell_activation", reading->cell_activation);
-    read_clip(reading);
+void read_recurrent(OperationParser<recurrent>& parser) {
+  read_inputs(parser);
+  read_direction(parser);
+  parser->output_sequence = parser.constant<bool>("output_sequence", false);
+  if (parser->cell_type == cell::gru && parser->find_input("bias"))
+    parser->reset_after = parser.constant<bool>("reset_after", false);
+  if (parser->cell_type != cell::rnn) read_activation(parser, "recurrent_activation", parser->recurrent_activation);
+  if (parser->cell_type == cell::lstm) {
+    read_activation(parser, "cell_activation", parser->cell_activation);
+    read_clip(parser);
   }
-  read_activation(reading, "activation", reading->activation);
-  reading.output("output", 0);
-  reading.output("last_h", 1);
-  if (reading->of == cell::lstm) reading.output("last_c", 2);
-  if (reading->of == cell::gru) read_named_bias(reading);
+  read_activation(parser, "activation", parser->activation);
+  parser.output("output", 0);
+  parser.output("last_h", 1);
+  if (parser->cell_type == cell::lstm) parser.output("last_c", 2);
+  if (parser->cell_type == cell::gru) read_named_bias(parser);
 }
 
 }  // namespace
 
 ReaderRows recurrent_readers() {
   ReaderRows rows;
-  add_rows(rows, {"rnn", "gru", "lstm"}, reads<recurrent>(read_recurrent));
+  add_rows(rows, {"rnn", "gru", "lstm"}, make_reader<recurrent>(read_recurrent));
   return rows;
 }
 

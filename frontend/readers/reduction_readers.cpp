@@ -8,20 +8,20 @@
 namespace velt::graph_compiler {
 namespace {
 
-void read_reduced_axes(Reading<op::reduce>& reading) {
-  const auto rank = static_cast<int64_t>(reading->input("input")->rank());
-  const bool is_single = finds_position(reading->function);
+void read_reduced_axes(OperationParser<op::reduce>& parser) {
+  const auto rank = static_cast<int64_t>(parser->input("input")->rank());
+  const bool is_single = returns_indices(parser->function);
   const char* const parameter = is_single ? "axis" : "axes";
-  std::vector<int64_t>& axes = reading->axes;
-  if (reading.value(parameter)) {
-    axes = reading.ints(parameter);
+  std::vector<int64_t>& axes = parser->axes;
+  if (parser.value(parameter)) {
+    axes = parser.ints(parameter);
     for (int64_t& axis : axes) axis += axis < 0 ? rank : 0;
   } else {
     axes.resize(is_single ? 1 : static_cast<size_t>(rank));
     std::iota(axes.begin(), axes.end(), is_single ? rank - 1 : 0);
   }
   if (std::ranges::any_of(axes, [&](int64_t axis) { return axis < 0 || axis >= rank; }))
-    reading.fail(reading->kind + ": an axis lies outside the input");
+    parser.fail(parser->kind + ": an axis lies outside the input");
   std::ranges::sort(axes);
 }
 
@@ -29,14 +29,14 @@ void read_reduced_axes(Reading<op::reduce>& reading) {
 
 ReaderRows reduction_readers() {
   ReaderRows rows;
-  const OpReader reduction =
-      reads<op::reduce>(in("input", "x"), read_reduced_axes, number(&op::reduce::keep_dims, "keep_dims"), out());
+  const OpReader reduction = make_reader<op::reduce>(in("input", "x"), read_reduced_axes,
+                                                     constant(&op::reduce::keep_dims, "keep_dims"), out());
   for (const reduction_function& function : reduction_functions)
-    if (function.name) rows.push_back({function.name, reduction});
+    if (function.operator_name) rows.push_back({function.operator_name, reduction});
   add_rows(rows, {"cumsum"},
-           reads<op::prefix_sum>(in("input", "x"), axis(&op::prefix_sum::axis, "axis", 0),
-                                 number(&op::prefix_sum::exclusive, "exclusive"),
-                                 number(&op::prefix_sum::reverse, "reverse"), out()));
+           make_reader<op::prefix_sum>(in("input", "x"), axis(&op::prefix_sum::axis, "axis", 0),
+                                       constant(&op::prefix_sum::exclusive, "exclusive"),
+                                       constant(&op::prefix_sum::reverse, "reverse"), out()));
   return rows;
 }
 

@@ -1,4 +1,4 @@
-// Operators that take or replace a part of a tensor.
+// Readers of operators that read or replace a slice of a tensor.
 #include "frontend/readers/readers.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/permute_op.h"
@@ -9,130 +9,133 @@
 namespace velt::graph_compiler {
 namespace {
 
-using list = op::slice_base::list;
+using list = op::slice_base::int_list;
 
-// Bounds that are constants stand in the list; others become an input of the same name.
+// Reads a list of bounds or masks. If it isn't constant, binds it as an input with the same name.
 template <class Op>
-void read_list(Reading<Op>& reading, const char* name, list& values, int64_t absent, bool is_mask = false) {
-  const size_t rank = reading->input("input")->rank();
-  const QEF::IRValue* given = reading.value(name);
-  if (!given) {
-    const bool is_set = reading.source.IsParameterSet(name);
-    if (is_set) reading.input(name, name);
-    values.assign(rank, is_set ? QEF::at_run_time : absent);
+void read_list(OperationParser<Op>& parser, const char* name, list& values, int64_t default_value,
+               bool is_mask = false) {
+  const size_t rank = parser->input("input")->rank();
+  const QEF::IRValue* value = parser.value(name);
+  if (!value) {
+    const bool is_set = parser.source.IsParameterSet(name);
+    if (is_set) parser.input(name, name);
+    values.assign(rank, is_set ? QEF::unknown_value : default_value);
     return;
   }
-  const QEF::IRDataType type = given->AsTensor().GetDataType();
-  const bool wide_only = std::is_same_v<Op, op::slice_grad>;
-  const bool fits = is_mask ? type == QEF::IRDataType::Bool
-                            : type == QEF::IRDataType::Int32 ||
-                                  (!wide_only && (type == QEF::IRDataType::Int8 || type == QEF::IRDataType::Int16));
-  const std::string types = is_mask ? "bool" : wide_only ? "int32" : "{int32, int16, int8}";
-  if (!fits)
-    reading.fail(reading->kind + " only support " + types + " tensors for " + name + " parameter",
-                 MessageLevel::unsupported);
-  values = reading.ints(name);
+  const QEF::IRDataType type = value->AsTensor().GetDataType();
+  const bool int32_only = std::is_same_v<Op, op::slice_grad>;
+  const bool is_supported =
+      is_mask ? type == QEF::IRDataType::Bool
+              : type == QEF::IRDataType::Int32 ||
+                    (!int32_only && (type == QEF::IRDataType::Int8 || type == QEF::IRDataType::Int16));
+  const std::string types = is_mask ? "bool" : int32_only ? "int32" : "{int32, int16, int8}";
+  if (!is_supported)
+    parser.fail(parser->kind + " only support " + types + " tensors for " + name + " parameter",
+                MessageLevel::unsupported);
+  values = parser.ints(name);
 }
 
-template <class Op> void read_index_bounds(Reading<Op>& reading) {
-  op::slice_base& slice = *reading.op;
-  read_list(reading, "begin", slice.begin, 0);
-  read_list(reading, "end", slice.end, 0);
-  read_list(reading, "stride", slice.stride, 1);
-  read_list(reading, "begin_mask", slice.begin_mask, 0, true);
-  read_list(reading, "end_mask", slice.end_mask, 0, true);
-  if (reading.source.IsParameterSet("squeeze_mask") && !reading.value("squeeze_mask"))
-    reading.fail("no support for non-constant squeeze_mask");
-  read_list(reading, "squeeze_mask", slice.squeeze_mask, 0, true);
+template <class Op> void read_index_bounds(OperationParser<Op>& parser) {
+  op::slice_base& slice = *parser.op;
+  read_list(parser, "begin", slice.begin, 0);
+  read_list(parser, "end", slice.end, 0);
+  read_list(parser, "stride", slice.stride, 1);
+  read_list(parser, "begin_mask", slice.begin_mask, 0, true);
+  read_list(parser, "end_mask", slice.end_mask, 0, true);
+  if (parser.source.IsParameterSet("squeeze_mask") && !parser.value("squeeze_mask"))
+    parser.fail("no support for non-constant squeeze_mask");
+  read_list(parser, "squeeze_mask", slice.squeeze_mask, 0, true);
 }
 
-void use_no_masks(op::slice_base& slice, size_t rank) {
+void clear_masks(op::slice_base& slice, size_t rank) {
   slice.stride.assign(rank, 1);
   slice.begin_mask = slice.end_mask = slice.squeeze_mask = list(rank, 0);
 }
 
-void read_slice_by_index(Reading<op::slice>& reading) {
-  reading.input("input", "x");
-  read_index_bounds(reading);
-  reading->normalize_bounds();
-  if (reading->reverse_axes.empty()) {
-    reading.output("output");
+void read_slice_by_index(OperationParser<op::slice>& parser) {
+  parser.input("input", "x");
+  read_index_bounds(parser);
+  parser->normalize_bounds();
+  if (parser->reverse_axes.empty()) {
+    parser.output("output");
     return;
   }
-  // The slice takes the elements in ascending order.
-  Subgraph& block = reading.context.subgraph();
-  Tensor* result = reading.output_now("output", 0);
-  Tensor* ascending = add_clone(block, *result, "pre_reverse(of:" + result->name() + ")");
-  op::insert_reverse(block, reading->reverse_axes, ascending, result);
-  reading->set_output("output", ascending);
+  // The slice has positive strides, and its result is reversed.
+  Subgraph& block = parser.context.subgraph();
+  Tensor* result = parser.add_output("output", 0);
+  Tensor* ascending = add_tensor_like(block, *result, "pre_reverse(of:" + result->name() + ")");
+  op::insert_reverse(block, parser->reverse_axes, ascending, result);
+  parser->set_output("output", ascending);
 }
 
-// What takes the slice's place is written in ascending order.
-template <class Op> void turn_round(Reading<Op>& reading, const char* part) {
-  if (reading->reverse_axes.empty()) return;
-  Subgraph& block = reading.context.subgraph();
-  Tensor* given = reading->input(part);
-  Tensor* ascending = add_clone(block, *given, "pre_reverse(of:" + given->name() + ")");
-  op::insert_reverse(block, reading->reverse_axes, given, ascending);
-  reading->set_input(part, ascending);
+// Reverses the replacement along axes with a negative stride, because the slice is written with positive strides.
+template <class Op> void reverse_replacement(OperationParser<Op>& parser, const char* name) {
+  if (parser->reverse_axes.empty()) return;
+  Subgraph& block = parser.context.subgraph();
+  Tensor* replacement = parser->input(name);
+  Tensor* ascending = add_tensor_like(block, *replacement, "pre_reverse(of:" + replacement->name() + ")");
+  op::insert_reverse(block, parser->reverse_axes, replacement, ascending);
+  parser->set_input(name, ascending);
 }
 
-template <class Op> void read_replacement(Reading<Op>& reading, const char* part) {
-  reading.input("input", "x");
-  reading.input(part, part);
-  read_index_bounds(reading);
-  reading->normalize_bounds();
-  turn_round(reading, part);
-  reading.output("output");
+template <class Op> void read_replacement(OperationParser<Op>& parser, const char* replacement_name) {
+  parser.input("input", "x");
+  parser.input(replacement_name, replacement_name);
+  read_index_bounds(parser);
+  parser->normalize_bounds();
+  reverse_replacement(parser, replacement_name);
+  parser.output("output");
 }
-void read_slice_update(Reading<op::slice_update>& reading) { read_replacement(reading, "update"); }
-void read_slice_by_index_grad(Reading<op::slice_grad>& reading) { read_replacement(reading, "dy"); }
+void read_slice_update(OperationParser<op::slice_update>& parser) { read_replacement(parser, "update"); }
+void read_slice_by_index_grad(OperationParser<op::slice_grad>& parser) { read_replacement(parser, "dy"); }
 
-template <class Op> void read_size_bounds(Reading<Op>& reading) {
-  const size_t rank = reading.input("input", "x").rank();
-  use_no_masks(*reading.op, rank);
-  read_list(reading, "begin", reading->begin, 0);
-  read_list(reading, "size", reading->size, 0);
-  reading->end.assign(rank, QEF::at_run_time);
-  reading.output("output");
-  reading->normalize_bounds();
+template <class Op> void read_size_bounds(OperationParser<Op>& parser) {
+  const size_t rank = parser.input("input", "x").rank();
+  clear_masks(*parser.op, rank);
+  read_list(parser, "begin", parser->begin, 0);
+  read_list(parser, "size", parser->size, 0);
+  parser->end.assign(rank, QEF::unknown_value);
+  parser.output("output");
+  parser->normalize_bounds();
 }
-void read_slice_by_size(Reading<op::slice>& reading) { read_size_bounds(reading); }
-void read_slice_by_size_grad(Reading<op::slice_grad>& reading) {
-  reading.input("dy", "dy");
-  read_size_bounds(reading);
+void read_slice_by_size(OperationParser<op::slice>& parser) { read_size_bounds(parser); }
+void read_slice_by_size_grad(OperationParser<op::slice_grad>& parser) {
+  parser.input("dy", "dy");
+  read_size_bounds(parser);
 }
 
-// One slice for each result.
+// Adds a slice for each output.
 int parse_split(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return attempt(context, source, [&] {
+  return catch_read_failure(context, source, [&] {
     int64_t position = 0;
     const size_t count = source.GetOutputs().size();
     for (size_t i = 0; i < count; ++i) {
-      Reading<op::slice> reading(context, source, names);
-      const Tensor& x = reading.input("input", "x");
-      const int64_t axis = reading.axis("axis", x.rank(), 0), length = x.shape[size_t(axis)];
-      const std::vector<int64_t> sizes = reading.ints("split_sizes");
-      op::slice& slice = *reading.op;
-      use_no_masks(slice, x.rank());
+      OperationParser<op::slice> parser(context, source, names);
+      const Tensor& x = parser.input("input", "x");
+      const int64_t axis = parser.axis("axis", x.rank(), 0), length = x.shape[size_t(axis)];
+      const std::vector<int64_t> sizes = parser.ints("split_sizes");
+      op::slice& slice = *parser.op;
+      clear_masks(slice, x.rank());
       slice.begin = slice.end = list(x.rank(), 0);
       slice.end_mask.assign(x.rank(), 1);
       slice.end_mask[size_t(axis)] = 0;
       int64_t &begin = slice.begin[size_t(axis)], &end = slice.end[size_t(axis)];
       if (sizes.empty() && length < 0) {
-        begin = end = QEF::at_run_time;
+        begin = end = QEF::unknown_value;
         slice.split_axis = int32_t(axis);
         slice.split_index = int32_t(i);
         slice.split_count = int32_t(count);
       } else {
         begin = position;
         end = position += sizes.empty() ? length / int64_t(count) : sizes[i];
-        // The last piece is all that is left of an axis of unknown size: where that is another number, the run fails.
+        // If the size of the axis is dynamic, the last slice takes all remaining elements. If their number isn't the
+        // declared one, the execution fails.
         slice.end_mask[size_t(axis)] = length < 0 && i + 1 == count;
       }
-      reading.output("output", i);
+      parser.output("output", i);
       slice.normalize_bounds();
-      reading.finish();
+      parser.finish();
     }
     return 0;
   });
@@ -141,11 +144,11 @@ int parse_split(ParserSubgraphContext& context, const QEF::IROperation& source, 
 }  // namespace
 
 ReaderRows slice_readers() {
-  return {{"slice_by_index", reads<op::slice>(read_slice_by_index)},
-          {"slice_by_size", reads<op::slice>(read_slice_by_size)},
-          {"slice_by_index_grad", reads<op::slice_grad>(read_slice_by_index_grad)},
-          {"slice_by_size_grad", reads<op::slice_grad>(read_slice_by_size_grad)},
-          {"slice_update", reads<op::slice_update>(read_slice_update)},
+  return {{"slice_by_index", make_reader<op::slice>(read_slice_by_index)},
+          {"slice_by_size", make_reader<op::slice>(read_slice_by_size)},
+          {"slice_by_index_grad", make_reader<op::slice_grad>(read_slice_by_index_grad)},
+          {"slice_by_size_grad", make_reader<op::slice_grad>(read_slice_by_size_grad)},
+          {"slice_update", make_reader<op::slice_update>(read_slice_update)},
           {"split", parse_split}};
 }
 

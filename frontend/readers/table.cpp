@@ -8,7 +8,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-// A family per line.
+// One entry for each family.
 ReaderRows (*const families[])() = {
     activation_readers,
     arithmetic_readers,

@@ -9,17 +9,17 @@ size_t Bindings::lower_bound(std::string_view name) const {
   return static_cast<size_t>(std::ranges::lower_bound(begin(), end(), name, is_less, &value_type::first) - begin());
 }
 
-Binding& Bindings::add(std::string_view name) {
-  const size_t place = size_ == 0 || std::string_view(entries_[size_ - 1].first) < name ? size_ : lower_bound(name);
-  if (place != size_ && entries_[place].first == name) return entries_[place].second;
-  small_string text = name;                        // there may be no memory for it: nothing has moved yet
+Binding& Bindings::find_or_insert(std::string_view name) {
+  const size_t index = size_ == 0 || std::string_view(entries_[size_ - 1].first) < name ? size_ : lower_bound(name);
+  if (index != size_ && entries_[index].first == name) return entries_[index].second;
+  small_string copied_name = name;                 // allocates, and may throw: nothing has moved yet
   if (size_ == capacity_) reserve(size_ + 1);
-  for (size_t i = size_; i > place; --i) {
+  for (size_t i = size_; i > index; --i) {
     std::construct_at(entries_ + i, std::move(entries_[i - 1]));
     std::destroy_at(entries_ + i - 1);
   }
   ++size_;
-  return std::construct_at(entries_ + place, std::move(text), Binding())->second;
+  return std::construct_at(entries_ + index, std::move(copied_name), Binding())->second;
 }
 
 void Bindings::remove(const value_type* entry) {
@@ -28,7 +28,8 @@ void Bindings::remove(const value_type* entry) {
   for (--size_; gap != end(); ++gap) std::construct_at(gap, std::move(gap[1])), std::destroy_at(gap + 1);
 }
 
-// Most are bound one right after the other, and then grow where they are.
+// Most bindings of an operation are added right after each other. Then the array is the arena's last allocation, and is
+// extended in place.
 void Bindings::reserve(size_t capacity) {
   if (capacity <= capacity_) return;
   if (entries_ && arena_resize(entries_, capacity_ * sizeof(value_type), capacity * sizeof(value_type))) {

@@ -1,5 +1,5 @@
-// The links between operations and tensors: an operation holds its bindings by name, and the index of a subgraph
-// strings those of one tensor together.
+// The links between operations and tensors. An operation holds its bindings, sorted by name. The bindings of a tensor
+// in one subgraph also form linked lists: one of its producers, and one of its users.
 #pragma once
 
 #include "foundation/arena.h"
@@ -20,16 +20,16 @@ class Operation;
 class OperationDAG;
 class Tensor;
 
-// A place in a ring of bindings, and the start of one.
+// A node of a circular doubly linked list of bindings, or its sentinel.
 struct BindingLink { BindingLink *previous_ = nullptr, *next_ = nullptr; };
 
-// One binding of an operation: use it like a `Tensor*`. It stands in the list of its tensor's readers or writers
-// itself, so that binding and unbinding take the same time however long that is.
+// A tensor that an operation reads or writes, under a name. Converts to `Tensor*`. A binding is itself a node of its
+// tensor's list of users or producers, so adding and removing it takes constant time.
 class Binding : BindingLink {
  public:
   Binding() = default;
-  Binding(const Binding& other) : tensor_(other.tensor_) {}        // a copy stands in no list
-  Binding(Binding&& other) noexcept                                // takes the other's place
+  Binding(const Binding& other) : tensor_(other.tensor_) {}        // the copy is in no list
+  Binding(Binding&& other) noexcept                                // replaces `other` in its list
       : BindingLink{other.previous_, other.next_}, tensor_(other.tensor_), operation_(other.operation_) {
     if (next_) previous_->next_ = next_->previous_ = this;
     other.next_ = nullptr;
@@ -46,8 +46,8 @@ class Binding : BindingLink {
   Operation* operation_ = nullptr;
 };
 
-// Bindings in the order of their names. Most operations have two or three, which lie in a row. To add or remove one
-// moves others: keep no reference and no iterator across that.
+// The bindings of an operation, sorted by name. Most operations have two or three, which are contiguous. Adding or
+// removing a binding moves other ones, which invalidates references and iterators.
 class Bindings {
  public:
   struct value_type { small_string first; Binding second; };         // name and tensor
@@ -79,30 +79,30 @@ class Bindings {
   }
   bool contains(std::string_view name) const { return find(name) != end(); }
 
-  // The binding of this name, which is made where there is none.
-  Binding& add(std::string_view name);
+  // Returns the binding with this name, and creates it without a tensor if it doesn't exist.
+  Binding& find_or_insert(std::string_view name);
   void remove(const value_type* entry);
-  template <class F> void remove_if(F&& leaves) {
-    value_type* kept = entries_;
+  template <class F> void remove_if(F&& predicate) {
+    value_type* destination = entries_;
     for (value_type& entry : *this) {
-      const bool stays = !leaves(entry);
-      if (stays && kept != &entry) std::construct_at(kept, std::move(entry));
-      if (!stays || kept != &entry) std::destroy_at(&entry);
-      kept += stays;
+      const bool is_kept = !predicate(entry);
+      if (is_kept && destination != &entry) std::construct_at(destination, std::move(entry));
+      if (!is_kept || destination != &entry) std::destroy_at(&entry);
+      destination += is_kept;
     }
-    size_ = static_cast<uint32_t>(kept - entries_);
+    size_ = static_cast<uint32_t>(destination - entries_);
   }
 
  private:
-  size_t lower_bound(std::string_view name) const;                 // the first that is not less
+  size_t lower_bound(std::string_view name) const;                 // index of the first name that isn't less
   void reserve(size_t capacity);
 
   value_type* entries_ = nullptr;
   uint32_t size_ = 0, capacity_ = 0;
 };
 
-// Operations in the order of binding; one that binds the tensor twice stands there twice. Binding and unbinding
-// changes the list: whoever does that for its operations walks `snapshot()`.
+// The operations that use or produce a tensor, in the order in which they were bound to it. An operation that binds the
+// tensor twice is listed twice. Binding and unbinding change the list: iterate over `snapshot()` if the loop does that.
 class OperationList {
  public:
   class iterator {
@@ -112,14 +112,14 @@ class OperationList {
     using difference_type = std::ptrdiff_t;
     using iterator_category = std::forward_iterator_tag;
     iterator() = default;
-    explicit iterator(const BindingLink* at) : at_(at) {}
-    Operation* operator*() const { return static_cast<const Binding*>(at_)->operation_; }
-    iterator& operator++() { return at_ = at_->next_, *this; }
-    iterator operator++(int) { const iterator before = *this; return ++*this, before; }
+    explicit iterator(const BindingLink* link) : link_(link) {}
+    Operation* operator*() const { return static_cast<const Binding*>(link_)->operation_; }
+    iterator& operator++() { return link_ = link_->next_, *this; }
+    iterator operator++(int) { const iterator previous = *this; return ++*this, previous; }
     bool operator==(const iterator&) const = default;
 
    private:
-    const BindingLink* at_ = nullptr;
+    const BindingLink* link_ = nullptr;
   };
   using const_iterator = iterator;
   using value_type = Operation*;
@@ -127,28 +127,28 @@ class OperationList {
   OperationList() = default;
   OperationList(const OperationList&) = delete;
 
-  iterator begin() const { return iterator(ends_.next_); }
-  iterator end() const { return iterator(&ends_); }
+  iterator begin() const { return iterator(sentinel_.next_); }
+  iterator end() const { return iterator(&sentinel_); }
   bool empty() const { return begin() == end(); }
-  // Whether there are so many, or more. They look no further, however long the list is.
-  bool has(size_t count) const { return count_up_to(count + 1) == count; }
+  // Whether the list has exactly, or more than, `count` entries. Both functions read at most count + 1 entries.
+  bool has_exactly(size_t count) const { return count_up_to(count + 1) == count; }
   bool has_more_than(size_t count) const { return count_up_to(count + 1) > count; }
   Operation* front() const { return *begin(); }
-  Operation* back() const { return *iterator(ends_.previous_); }
+  Operation* back() const { return *iterator(sentinel_.previous_); }
   std::vector<Operation*> snapshot() const { return {begin(), end()}; }
 
  private:
   friend class OperationDAG;
   size_t count_up_to(size_t limit) const {
     size_t count = 0;
-    for (iterator at = begin(); count < limit && at != end(); ++at) ++count;
+    for (iterator it = begin(); count < limit && it != end(); ++it) ++count;
     return count;
   }
   void append(Operation* operation, Binding& binding) {
     binding.operation_ = operation;
-    binding.previous_ = ends_.previous_;
-    binding.next_ = &ends_;
-    binding.previous_->next_ = ends_.previous_ = &binding;
+    binding.previous_ = sentinel_.previous_;
+    binding.next_ = &sentinel_;
+    binding.previous_->next_ = sentinel_.previous_ = &binding;
   }
   void remove(Binding& binding) {
     binding.previous_->next_ = binding.next_;
@@ -156,8 +156,8 @@ class OperationList {
     binding.next_ = nullptr;
   }
 
-  BindingLink ends_{&ends_, &ends_};
+  BindingLink sentinel_{&sentinel_, &sentinel_};
 };
-struct BindingIndex { OperationList producers, users; };
+struct TensorBindings { OperationList producers, users; };
 
 }  // namespace velt::graph_compiler

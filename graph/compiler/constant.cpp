@@ -12,24 +12,24 @@
 namespace velt::graph_compiler {
 namespace {
 
-std::atomic<uint64_t> next_group{1};
+std::atomic<uint64_t> next_equivalence_class{1};
 
-// Not a sum or an exclusive or: in x * x the two inputs would cancel out.
-uint64_t mix(uint64_t seed, uint64_t value) {
+// Combines two hashes. A sum or an exclusive or would cancel equal inputs, as in x * x.
+uint64_t combine_hash(uint64_t seed, uint64_t value) {
   seed = (seed ^ value) * 0x9e3779b97f4a7c15u;
   return seed ^ seed >> 32;
 }
 
 uint64_t hash_of(const ConstantDescriptor& layout) {
-  uint64_t hash = mix(layout.data_type, layout.rank());
-  for (int64_t size : layout.shape) hash = mix(hash, uint64_t(size));
-  for (int64_t stride : layout.strides) hash = mix(hash, uint64_t(stride));
+  uint64_t hash = combine_hash(layout.data_type, layout.rank());
+  for (int64_t size : layout.shape) hash = combine_hash(hash, uint64_t(size));
+  for (int64_t stride : layout.strides) hash = combine_hash(hash, uint64_t(stride));
   return hash;
 }
 
 }  // namespace
 
-ConstantDescriptor ConstantDescriptor::of(const Tensor& tensor) {
+ConstantDescriptor ConstantDescriptor::from_tensor(const Tensor& tensor) {
   return {tensor.data_type, tensor.shape, tensor.strides, nullptr, uint64_t(tensor.data_size_in_bytes())};
 }
 
@@ -51,77 +51,78 @@ uint64_t tensor_storage_byte_size(const ConstantDescriptor& descriptor) {
   return (elements * element_bits(descriptor.data_type) + 7) / 8;
 }
 
-ConstantSource::pointer ConstantSource::bytes(std::shared_ptr<const std::byte[]> data, ConstantDescriptor layout,
-                                              std::optional<WeightFilePosition> file) {
+ConstantSource::pointer ConstantSource::from_memory(std::shared_ptr<const std::byte[]> data, ConstantDescriptor layout,
+                                                    std::optional<WeightFilePosition> file) {
   return pointer(new ConstantSource(std::move(layout), stored{std::move(data), std::move(file)}));
 }
 
-ConstantSource::pointer ConstantSource::generated(ConstantDescriptor layout, GenerateFunction generate,
-                                                  std::vector<pointer> inputs,
-                                                  std::shared_ptr<const GeneratorRecord> record) {
-  generator made{generate, std::move(inputs), std::move(record), {}, 0, false};
-  const pointer source(new ConstantSource(std::move(layout), std::move(made)));
-  source->count_inputs(1);
+ConstantSource::pointer ConstantSource::from_generator(ConstantDescriptor layout, GenerateFunction generate,
+                                                       std::vector<pointer> inputs,
+                                                       std::shared_ptr<const GeneratorRecord> record) {
+  generator gen{generate, std::move(inputs), std::move(record), {}, 0, false};
+  const pointer source(new ConstantSource(std::move(layout), std::move(gen)));
+  source->adjust_pending_consumers(1);
   return source;
 }
 
 ConstantSource::ConstantSource(ConstantDescriptor layout, std::variant<stored, generator> origin)
-    : layout_(std::move(layout)), origin_(std::move(origin)), group_(next_group++) {
+    : layout_(std::move(layout)), origin_(std::move(origin)), equivalence_class_(next_equivalence_class++) {
   if (const stored* memory = std::get_if<stored>(&origin_)) {
     inline_ = !memory->file;
-    hash_ = memory->file ? mix(std::hash<std::string>{}(memory->file->path), memory->file->offset)
+    hash_ = memory->file ? combine_hash(std::hash<std::string>{}(memory->file->path), memory->file->offset)
                          : std::hash<const void*>{}(memory->data.get());
     return;
   }
-  const generator& made = std::get<generator>(origin_);
-  hash_ = mix(hash_of(layout_), reinterpret_cast<uintptr_t>(made.generate));
-  if (made.record) hash_ = mix(hash_, made.record->hash());
-  for (const pointer& input : made.inputs) {
-    hash_ = mix(hash_, input->hash_);
+  const generator& gen = std::get<generator>(origin_);
+  hash_ = combine_hash(hash_of(layout_), reinterpret_cast<uintptr_t>(gen.generate));
+  if (gen.record) hash_ = combine_hash(hash_, gen.record->hash());
+  for (const pointer& input : gen.inputs) {
+    hash_ = combine_hash(hash_, input->hash_);
     inline_ &= input->inline_;
   }
 }
 
-// Folded constants form chains as long as the model: they are taken apart here one by one, not by recursion.
+// Folded constants form chains that may be as long as the model. Inputs are released in a loop, since recursion could
+// overflow the stack.
 ConstantSource::~ConstantSource() {
-  std::vector<pointer> dying;
-  const auto take_inputs = [&](ConstantSource& source) {
-    generator* made = std::get_if<generator>(&source.origin_);
-    if (!made) return;
-    if (!made->produced) source.count_inputs(size_t(-1));
-    std::move(made->inputs.begin(), made->inputs.end(), std::back_inserter(dying));
-    made->inputs.clear();
+  std::vector<pointer> released;
+  const auto release_inputs = [&](ConstantSource& source) {
+    generator* gen = std::get_if<generator>(&source.origin_);
+    if (!gen) return;
+    if (!gen->has_run) source.adjust_pending_consumers(size_t(-1));
+    std::move(gen->inputs.begin(), gen->inputs.end(), std::back_inserter(released));
+    gen->inputs.clear();
   };
   try {
-    take_inputs(*this);
-    while (!dying.empty()) {
-      const pointer source = std::move(dying.back());
-      dying.pop_back();
-      if (source.use_count() == 1) take_inputs(const_cast<ConstantSource&>(*source));
+    release_inputs(*this);
+    while (!released.empty()) {
+      const pointer source = std::move(released.back());
+      released.pop_back();
+      if (source.use_count() == 1) release_inputs(const_cast<ConstantSource&>(*source));
     }
-  } catch (const std::bad_alloc&) {    // without memory for the list they do go by recursion
+  } catch (const std::bad_alloc&) {    // without memory for the list, the remaining inputs are released recursively
   }
 }
 
-void ConstantSource::count_inputs(size_t change) const {
+void ConstantSource::adjust_pending_consumers(size_t change) const {
   for (const pointer& input : std::get<generator>(origin_).inputs)
-    if (const generator* made = std::get_if<generator>(&input->origin_)) {
-      made->waiting += change;
-      drop_unneeded(*input);
+    if (const generator* gen = std::get_if<generator>(&input->origin_)) {
+      gen->pending_consumers += change;
+      free_unneeded_data(*input);
     }
 }
 
-void ConstantSource::drop_unneeded(const ConstantSource& source) {
-  const generator& made = std::get<generator>(source.origin_);
-  if (made.waiting == 0) std::vector<std::byte>().swap(made.data);
+void ConstantSource::free_unneeded_data(const ConstantSource& source) {
+  const generator& gen = std::get<generator>(source.origin_);
+  if (gen.pending_consumers == 0) std::vector<std::byte>().swap(gen.data);
 }
 
-std::vector<const ConstantSource*> ConstantSource::missing_below() const {
+std::vector<const ConstantSource*> ConstantSource::generation_order() const {
   std::vector<const ConstantSource*> order;
-  arena_set<const ConstantSource*> entered;
+  arena_set<const ConstantSource*> visited;
   struct frame { const ConstantSource* source; size_t next; };
   std::vector<frame> stack{{this, 0}};
-  entered.insert(this);
+  visited.insert(this);
   while (!stack.empty()) {
     frame& top = stack.back();
     const std::vector<pointer>& inputs = std::get<generator>(top.source->origin_).inputs;
@@ -131,43 +132,44 @@ std::vector<const ConstantSource*> ConstantSource::missing_below() const {
       continue;
     }
     const ConstantSource* input = inputs[top.next++].get();
-    const generator* made = std::get_if<generator>(&input->origin_);
-    if (made && made->data.empty() && entered.insert(input).second) stack.push_back({input, 0});
+    const generator* gen = std::get_if<generator>(&input->origin_);
+    if (gen && gen->data.empty() && visited.insert(input).second) stack.push_back({input, 0});
   }
   return order;
 }
 
 bool ConstantSource::read_into(std::span<std::byte> destination) const {
-  const size_t wanted = std::min<uint64_t>(byte_size(), destination.size());
-  std::fill(destination.begin() + ptrdiff_t(wanted), destination.end(), std::byte{});
+  const size_t size = std::min<uint64_t>(byte_size(), destination.size());
+  std::fill(destination.begin() + ptrdiff_t(size), destination.end(), std::byte{});
   if (const stored* memory = std::get_if<stored>(&origin_)) {
-    if (wanted) std::memcpy(destination.data(), memory->data.get(), wanted);
+    if (size) std::memcpy(destination.data(), memory->data.get(), size);
     return true;
   }
   const generator& self = std::get<generator>(origin_);
   const std::vector<const ConstantSource*> order =
-      self.data.empty() ? missing_below() : std::vector<const ConstantSource*>{};
+      self.data.empty() ? generation_order() : std::vector<const ConstantSource*>{};
   std::vector<ConstantDescriptor> inputs;
   bool succeeded = true;
   for (const ConstantSource* source : order) {
-    const generator& made = std::get<generator>(source->origin_);
+    const generator& gen = std::get<generator>(source->origin_);
     inputs.clear();
-    for (const pointer& input : made.inputs) {
+    for (const pointer& input : gen.inputs) {
       const stored* memory = std::get_if<stored>(&input->origin_);
       inputs.push_back(input->layout_);
       inputs.back().data =
           memory ? const_cast<std::byte*>(memory->data.get()) : std::get<generator>(input->origin_).data.data();
     }
-    // The result itself needs no memory here unless others are computed from it, or only its beginning is wanted.
+    // Generates into `destination` directly, unless other generators need the result, or `destination` is too small for
+    // it.
     ConstantDescriptor output = source->layout_;
-    const bool in_place = source == this && made.waiting == 0 && wanted == byte_size();
-    if (!in_place) made.data.resize(source->byte_size());
-    output.data = in_place ? destination.data() : made.data.data();
-    if (!(succeeded = made.generate(output, inputs, made.record.get()))) break;
-    if (!std::exchange(made.produced, true)) source->count_inputs(size_t(-1));
+    const bool is_direct = source == this && gen.pending_consumers == 0 && size == byte_size();
+    if (!is_direct) gen.data.resize(source->byte_size());
+    output.data = is_direct ? destination.data() : gen.data.data();
+    if (!(succeeded = gen.generate(output, inputs, gen.record.get()))) break;
+    if (!std::exchange(gen.has_run, true)) source->adjust_pending_consumers(size_t(-1));
   }
-  if (succeeded && !self.data.empty()) std::memcpy(destination.data(), self.data.data(), wanted);
-  for (const ConstantSource* source : order) drop_unneeded(*source);
+  if (succeeded && !self.data.empty()) std::memcpy(destination.data(), self.data.data(), size);
+  for (const ConstantSource* source : order) free_unneeded_data(*source);
   return succeeded;
 }
 
@@ -177,7 +179,7 @@ std::vector<std::byte> ConstantSource::materialize() const {
   return data;
 }
 
-bool ConstantSource::same_apart_from_inputs(const ConstantSource& other) const {
+bool ConstantSource::equals_except_inputs(const ConstantSource& other) const {
   if (hash_ != other.hash_ || origin_.index() != other.origin_.index() || byte_size() != other.byte_size())
     return false;
   if (const stored* a = std::get_if<stored>(&origin_)) {
@@ -193,18 +195,18 @@ bool ConstantSource::same_apart_from_inputs(const ConstantSource& other) const {
 
 bool ConstantSource::equals(const IR::gen::DataSource& other) const {
   std::set<pair> compared;
-  std::vector<pair> open{{this, static_cast<const ConstantSource*>(&other)}};
-  while (!open.empty()) {
-    const auto [a, b] = open.back();
-    open.pop_back();
-    if (a->group_ == b->group_ || !compared.insert({a, b}).second) continue;
-    if (!a->same_apart_from_inputs(*b)) return false;
-    if (const generator* made = std::get_if<generator>(&a->origin_))
-      for (size_t i = 0; i < made->inputs.size(); ++i)
-        open.push_back({made->inputs[i].get(), std::get<generator>(b->origin_).inputs[i].get()});
+  std::vector<pair> worklist{{this, static_cast<const ConstantSource*>(&other)}};
+  while (!worklist.empty()) {
+    const auto [a, b] = worklist.back();
+    worklist.pop_back();
+    if (a->equivalence_class_ == b->equivalence_class_ || !compared.insert({a, b}).second) continue;
+    if (!a->equals_except_inputs(*b)) return false;
+    if (const generator* gen = std::get_if<generator>(&a->origin_))
+      for (size_t i = 0; i < gen->inputs.size(); ++i)
+        worklist.push_back({gen->inputs[i].get(), std::get<generator>(b->origin_).inputs[i].get()});
   }
-  // What is computed from two of them won't have to look below again.
-  for (const auto& [a, b] : compared) b->group_ = a->group_;
+  // Further comparisons of these pairs, and of constants computed from them, won't compare their inputs again.
+  for (const auto& [a, b] : compared) b->equivalence_class_ = a->equivalence_class_;
   return true;
 }
 

@@ -1,4 +1,4 @@
-// The graph as indented text, for people who debug the compiler.
+// Prints the intermediate representation as indented text, for debugging the compiler.
 #include "graph/compiler/subgraph.h"
 
 #include <cinttypes>
@@ -13,12 +13,12 @@ void print_line(std::FILE* file, int level, const char* text) {
   std::fprintf(file, "%s\n", text);
 }
 
-void print_numbers(std::FILE* file, const char* title, const std::vector<int64_t>& numbers) {
+void print_sizes(std::FILE* file, const char* title, const std::vector<int64_t>& sizes) {
   std::fputs(title, file);
   char separator = ' ';
-  for (int64_t number : numbers) {
-    if (number < 0) std::fprintf(file, "%c{dynamic}", separator);
-    else std::fprintf(file, "%c%" PRId64, separator, number);
+  for (int64_t size : sizes) {
+    if (size < 0) std::fprintf(file, "%c{dynamic}", separator);
+    else std::fprintf(file, "%c%" PRId64, separator, size);
     separator = 'x';
   }
 }
@@ -28,8 +28,8 @@ void print_tensor(const Tensor& tensor, std::FILE* file, int indent) {
   std::fprintf(file, "tensor %p '%s' %s", static_cast<const void*>(&tensor), tensor.name().c_str(),
                data_type_name(tensor.data_type));
   if (tensor.rank() == 0) std::fputs(" (scalar)", file);
-  else print_numbers(file, " size: ", tensor.shape);
-  if (tensor.rank() != 0 && !tensor.strides.empty()) print_numbers(file, " stride: ", tensor.strides);
+  else print_sizes(file, " size: ", tensor.shape);
+  if (tensor.rank() != 0 && !tensor.strides.empty()) print_sizes(file, " stride: ", tensor.strides);
   std::fprintf(file, " (qef: %s)\n", tensor.qef_name->c_str());
 }
 
@@ -71,11 +71,11 @@ void Subgraph::print_contents(std::FILE* file, int indent) const {
   std::set<const Subgraph*> printed;
   visit_operations([&](const Operation* op) {
     op->debug_print(file, indent + 1);
-    const auto print_block = [&](const Subgraph* block) {
-      if (printed.insert(block).second) block->debug_print(file, indent + 2);
+    const auto print_block = [&](const Subgraph* nested) {
+      if (printed.insert(nested).second) nested->debug_print(file, indent + 2);
     };
-    for (const Operation::Carried& carried : op->carried_tensors()) print_block(carried.subgraph);
-    if (const Subgraph* part = op->invoked_part()) print_block(part);
+    for (const Operation::NestedBlock& carried : op->carried_tensors()) print_block(carried.subgraph);
+    if (const Subgraph* block = op->invoked_partition()) print_block(block);
     return 0;
   });
   for (const auto& child : children)

@@ -1,5 +1,6 @@
-// Patterns of operations that one operation can do as well. A family lists its own in `ops/<family>/patterns.cpp`,
-// beside the classes that they make, and stands in the list of `fusion.cpp`.
+// Fusions that replace several operations by one of another kind. The patterns and rewrites of a family are in
+// `ops/<family>/patterns.cpp`, next to the classes that they create, and `frontend/passes/fusion.cpp` lists the
+// families.
 #pragma once
 
 #include "foundation/target.h"
@@ -8,27 +9,30 @@
 
 namespace velt::graph_compiler {
 
-// Puts something better in the place of what was found: whether it did.
+// Replaces the matched operations. Returns false if it changed nothing.
 using PatternRewrite = bool (*)(const PatternMatchResult& match);
 
 struct Fusion {
   PatternPointer pattern;
   PatternRewrite rewrite;
-  bool (*is_wanted)(const Function& function) = [](const Function&) { return true; };
+  bool (*is_enabled)(const Function& function) = [](const Function&) { return true; };
 };
 using Fusions = std::vector<Fusion>;
 
-// For fusions that only some models want, or some machines.
-template <uint32_t... wanted> bool only_for(const Function& function) {
-  return ((function.options()->get_predefined_optimizations() == wanted) || ...);
+// Values for `Fusion::is_enabled`: whether the function is compiled with one of these predefined optimizations, without
+// any of them, or for a target with at least this generation of the VXA.
+template <uint32_t... presets> bool is_optimized_for(const Function& function) {
+  return ((function.options()->get_predefined_optimizations() == presets) || ...);
 }
-template <uint32_t... unwanted> bool not_for(const Function& function) { return !only_for<unwanted...>(function); }
-template <int generation> bool on_vxa(const Function& function) {
-  return get_target_hardware(function.target()).vxa_generation >= generation;
+template <uint32_t... presets> bool is_not_optimized_for(const Function& function) {
+  return !is_optimized_for<presets...>(function);
+}
+template <int min_generation> bool targets_vxa(const Function& function) {
+  return get_target_hardware(function.target()).vxa_generation >= min_generation;
 }
 
-// The new operation, which has all its operands, takes the place of the one that produces the root. Its kind is given
-// here unless it has one.
-void take_root_place(const PatternMatchResult& match, std::unique_ptr<Operation> op, std::string_view kind = {});
+// Replaces the operation that produces the root by `op`, whose inputs and outputs are bound already. Also sets the kind
+// and type of `op`, unless `kind` is empty.
+void replace_root_producer(const PatternMatchResult& match, std::unique_ptr<Operation> op, std::string_view kind = {});
 
 }  // namespace velt::graph_compiler

@@ -20,79 +20,81 @@ IR::gen::Tensor* TensorMap::at(const Tensor* tensor) const {
 // --- Bindings ---------------------------------------------------------------------------------------
 
 namespace {
-void refuse_null(const Tensor* tensor) {
+void throw_if_null(const Tensor* tensor) {
   if (!tensor) throw std::invalid_argument("an operation can only be bound to a tensor");
 }
 Tensor* find(const Operation::Bindings& bindings, std::string_view name) {
   const auto found = bindings.find(name);
   return found == bindings.end() ? nullptr : static_cast<Tensor*>(found->second);
 }
-bool binds(const Operation::Bindings& bindings, const Tensor* tensor) {
+bool contains_tensor(const Operation::Bindings& bindings, const Tensor* tensor) {
   return std::any_of(bindings.begin(), bindings.end(), [&](const auto& entry) { return entry.second == tensor; });
 }
 }  // namespace
 
 void Operation::set_input(std::string_view name, Tensor* tensor) {
-  refuse_null(tensor);
-  Binding& binding = inputs_.add(name);
-  if (slot_ != nowhere && binding) owner->dag.remove_user(binding);
+  throw_if_null(tensor);
+  Binding& binding = inputs_.find_or_insert(name);
+  if (slot_ != no_slot && binding) owner->dag.remove_user(binding);
   binding.tensor_ = tensor;
-  if (slot_ != nowhere) owner->dag.add_user(this, binding);
+  if (slot_ != no_slot) owner->dag.add_user(this, binding);
 }
 
 void Operation::set_output(std::string_view name, Tensor* tensor) {
-  refuse_null(tensor);
-  Binding& binding = outputs_.add(name);
-  if (slot_ != nowhere && binding) owner->dag.remove_producer(binding);
+  throw_if_null(tensor);
+  Binding& binding = outputs_.find_or_insert(name);
+  if (slot_ != no_slot && binding) owner->dag.remove_producer(binding);
   binding.tensor_ = tensor;
-  if (slot_ != nowhere) owner->dag.add_producer(this, binding);
+  if (slot_ != no_slot) owner->dag.add_producer(this, binding);
 }
 
 void Operation::remove_input(std::string_view name) {
   const auto found =
       std::find_if(inputs_.begin(), inputs_.end(), [&](const auto& entry) { return entry.first == name; });
   if (found == inputs_.end()) {
-    if (slot_ != nowhere) throw_key_not_found();
+    if (slot_ != no_slot) throw_key_not_found();
     return;
   }
-  if (slot_ != nowhere) owner->dag.remove_user(found->second);
+  if (slot_ != no_slot) owner->dag.remove_user(found->second);
   inputs_.remove(found);
 }
 
-void Operation::remove_inputs_if(const std::function<bool(const Tensor*)>& test) {
+void Operation::remove_inputs_if(const std::function<bool(const Tensor*)>& predicate) {
   inputs_.remove_if([&](Bindings::value_type& entry) {
-    if (!test(entry.second)) return false;
-    if (slot_ != nowhere) owner->dag.remove_user(entry.second);
+    if (!predicate(entry.second)) return false;
+    if (slot_ != no_slot) owner->dag.remove_user(entry.second);
     return true;
   });
 }
 
-void Operation::add_order_after(Tensor* tensor) {
-  refuse_null(tensor);
-  // Either list may be long, seldom both: who isn't among the tensor's users does not wait for it yet.
-  const bool may_wait = slot_ == nowhere || owner->users_of(tensor).has_more_than(order_after().size()) ||
-                        std::ranges::count(owner->users_of(tensor), this) != 0;
-  if (may_wait && std::ranges::any_of(order_after(), [&](Tensor* t) { return t == tensor; })) return;
-  Binding& binding = order_after_.edit().emplace_back();
+void Operation::add_control_dependency(Tensor* tensor) {
+  throw_if_null(tensor);
+  // If the tensor has fewer users than this operation has dependencies, and this operation isn't among them, the long
+  // list of dependencies needn't be searched.
+  const bool may_be_present = slot_ == no_slot ||
+                              owner->users_of(tensor).has_more_than(control_dependencies().size()) ||
+                              std::ranges::count(owner->users_of(tensor), this) != 0;
+  if (may_be_present && std::ranges::any_of(control_dependencies(), [&](Tensor* t) { return t == tensor; })) return;
+  Binding& binding = control_dependencies_.edit().emplace_back();
   binding.tensor_ = tensor;
-  if (slot_ != nowhere) owner->dag.add_user(this, binding);
+  if (slot_ != no_slot) owner->dag.add_user(this, binding);
 }
 
-void Operation::rebind_inputs(const Tensor* old, Tensor* with) {
+void Operation::rebind_inputs(const Tensor* old, Tensor* replacement) {
   for (const auto& [name, tensor] : inputs_)
-    if (tensor == old) set_input(name, with);
-  if (auto* order_after = order_after_.get())
-    for (Binding& binding : *order_after) {
+    if (tensor == old) set_input(name, replacement);
+  if (auto* dependencies = control_dependencies_.get())
+    for (Binding& binding : *dependencies) {
       if (binding != old) continue;
-      if (slot_ != nowhere) owner->dag.remove_user(binding);
-      binding.tensor_ = with;
-      if (slot_ != nowhere) owner->dag.add_user(this, binding);
+      if (slot_ != no_slot) owner->dag.remove_user(binding);
+      binding.tensor_ = replacement;
+      if (slot_ != no_slot) owner->dag.add_user(this, binding);
     }
 }
 
-void Operation::rebind_outputs(const Tensor* old, Tensor* with) {
+void Operation::rebind_outputs(const Tensor* old, Tensor* replacement) {
   for (const auto& [name, tensor] : outputs_)
-    if (tensor == old) set_output(name, with);
+    if (tensor == old) set_output(name, replacement);
 }
 
 Tensor* Operation::find_input(std::string_view name) const { return find(inputs_, name); }
@@ -105,8 +107,8 @@ Tensor* Operation::output(std::string_view name) const {
   if (Tensor* tensor = find_output(name)) return tensor;
   throw_key_not_found();
 }
-bool Operation::reads(const Tensor* tensor) const { return binds(inputs_, tensor); }
-bool Operation::writes(const Tensor* tensor) const { return binds(outputs_, tensor); }
+bool Operation::reads(const Tensor* tensor) const { return contains_tensor(inputs_, tensor); }
+bool Operation::writes(const Tensor* tensor) const { return contains_tensor(outputs_, tensor); }
 
 // --- Defaults ---------------------------------------------------------------------------------------
 
@@ -122,13 +124,14 @@ uint32_t Operation::hash() const {
 
 int Operation::validate() {
   static constexpr VELTDataType floating[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
-  if (check_static(*this)) return 1;
+  if (check_static_shapes(*this)) return 1;
   return check_types(*this, floating, "operation only supports fp16 and fp32 operands");
 }
 
-// Whether elements lie over each other, as the rows of a caller's buffer may. Sums and products refuse such ones, which
-// could be any number. Open sizes count as 2.
-static bool overlaps_itself(const Tensor& tensor) {
+// Whether elements overlap, so that the tensor has more elements than fit into the memory that it spans. The rows of a
+// caller's buffer may overlap. Only elementwise operations accept such views, because they could have any number of
+// elements. Dynamic sizes count as 2.
+static bool has_overlapping_elements(const Tensor& tensor) {
   view elements = view_of(tensor);
   for (size_t k = 0; k < tensor.rank(); ++k)
     if (tensor.strides[k] < 0) elements.size[k] = 1;
@@ -137,9 +140,9 @@ static bool overlaps_itself(const Tensor& tensor) {
 }
 
 bool Operation::can_use_view(const Tensor& tensor, const Tensor& view) const {
-  if (!is_elementwise() && overlaps_itself(view)) return false;
-  const int64_t run = view.contiguous_extent();
-  return run > 63 || run == tensor.num_elements();
+  if (!is_elementwise() && has_overlapping_elements(view)) return false;
+  const int64_t run_length = view.contiguous_extent();
+  return run_length > 63 || run_length == tensor.num_elements();
 }
 
 TensorSet shape_inputs_if_dynamic(const Operation& op) {
@@ -148,34 +151,34 @@ TensorSet shape_inputs_if_dynamic(const Operation& op) {
   return {};
 }
 
-// --- Helpers for op classes -------------------------------------------------------------------------
+// --- Helpers for operation classes --------------------------------------------------------------------
 
-int invalid(const Operation& op, uint32_t level, const std::string& text) {
+int reject(const Operation& op, uint32_t level, const std::string& text) {
   op.owner->report_message(level, op.location, text, op.qef_op_id);
   return 1;
 }
 
 int check_types(const Operation& op, std::span<const VELTDataType> types, const std::string& text) {
-  const auto accepted = [&](const auto& entry) {
+  const auto has_accepted_type = [&](const auto& entry) {
     return std::find(types.begin(), types.end(), entry.second->data_type) != types.end();
   };
-  const bool all = std::all_of(op.inputs().begin(), op.inputs().end(), accepted) &&
-                   std::all_of(op.outputs().begin(), op.outputs().end(), accepted);
-  return all ? 0 : invalid(op, unsupported, text);
+  const bool all_accepted = std::all_of(op.inputs().begin(), op.inputs().end(), has_accepted_type) &&
+                            std::all_of(op.outputs().begin(), op.outputs().end(), has_accepted_type);
+  return all_accepted ? 0 : reject(op, unsupported, text);
 }
 
-int check_static(const Operation& op, const std::string& text) {
+int check_static_shapes(const Operation& op, const std::string& text) {
   for (const auto& [name, tensor] : op.inputs())
-    if (tensor->has_dynamic_shape()) return invalid(op, unsupported, text);
+    if (tensor->has_dynamic_shape()) return reject(op, unsupported, text);
   return 0;
 }
 
-bool any_operand_dynamic(const Operation& op) {
-  const auto dynamic = [](const auto& entry) {
+bool has_dynamic_operand(const Operation& op) {
+  const auto is_dynamic = [](const auto& entry) {
     return entry.second->has_dynamic_shape() || entry.second->has_dynamic_strides();
   };
-  return std::any_of(op.inputs().begin(), op.inputs().end(), dynamic) ||
-         std::any_of(op.outputs().begin(), op.outputs().end(), dynamic);
+  return std::any_of(op.inputs().begin(), op.inputs().end(), is_dynamic) ||
+         std::any_of(op.outputs().begin(), op.outputs().end(), is_dynamic);
 }
 
 bool is_single_threaded(const Operation& op) { return op.owner->options()->get_single_thread(); }
@@ -211,10 +214,10 @@ IR::gen::Operation make_call(const Operation& op, const TensorMap& tensors, uint
                              std::initializer_list<std::string_view> outputs,
                              std::initializer_list<std::string_view> inputs) {
   IR::gen::Operation call = start_call(op, kernel_id);
-  const auto add = [&](auto& operands, std::string_view name, auto find, auto demand) {
+  const auto add = [&](auto& operands, std::string_view name, auto find_optional, auto find_required) {
     const bool may_be_missing = name.ends_with('?');
     if (may_be_missing) name.remove_suffix(1);
-    if (const Tensor* tensor = may_be_missing ? (op.*find)(name) : (op.*demand)(name))
+    if (const Tensor* tensor = may_be_missing ? (op.*find_optional)(name) : (op.*find_required)(name))
       operands.push_back(tensors.at(tensor));
   };
   for (const std::string_view name : outputs) add(call.outputs, name, &Operation::find_output, &Operation::output);

@@ -12,120 +12,125 @@
 
 namespace velt::graph_compiler {
 
-// --- Index ------------------------------------------------------------------------------------------
+// --- Producers and users of tensors -----------------------------------------------------------------
 //
-// Nearly every tensor is bound in one subgraph only, so it carries the entry of the first one itself. Subgraphs are
-// known by their ids, which outlive them.
+// Almost every tensor is bound in only one subgraph. So the tensor itself holds the lists of the first subgraph that
+// binds it, and `foreign_bindings_` those of further subgraphs. Subgraphs are identified by their ids, because a tensor
+// may outlive them.
 
-BindingIndex& OperationDAG::entry_of(Tensor* tensor) {
+TensorBindings& OperationDAG::get_or_add_bindings(Tensor* tensor) {
   order_is_current_ = false;
-  if (tensor->bound_first_ == -1) tensor->bound_first_ = owner_.id;
-  if (tensor->bound_first_ == owner_.id) return tensor->bindings_;
-  const auto [entry, added] = foreign_.try_emplace(tensor);
-  if (added) tensor->bound_later_.edit().push_back(owner_.id);
+  if (tensor->first_binding_subgraph_ == -1) tensor->first_binding_subgraph_ = owner_.id;
+  if (tensor->first_binding_subgraph_ == owner_.id) return tensor->bindings_;
+  const auto [entry, added] = foreign_bindings_.try_emplace(tensor);
+  if (added) tensor->other_binding_subgraphs_.edit().push_back(owner_.id);
   return entry->second;
 }
 
-const BindingIndex* OperationDAG::find(const Tensor* tensor) const {
-  if (tensor->bound_first_ == owner_.id) return &tensor->bindings_;
-  const auto found = foreign_.find(tensor);
-  return found == foreign_.end() ? nullptr : &found->second;
+const TensorBindings* OperationDAG::find_bindings(const Tensor* tensor) const {
+  if (tensor->first_binding_subgraph_ == owner_.id) return &tensor->bindings_;
+  const auto found = foreign_bindings_.find(tensor);
+  return found == foreign_bindings_.end() ? nullptr : &found->second;
 }
 
-void OperationDAG::add_user(Operation* op, Binding& binding) { entry_of(binding).users.append(op, binding); }
-void OperationDAG::add_producer(Operation* op, Binding& binding) { entry_of(binding).producers.append(op, binding); }
-void OperationDAG::remove_user(Binding& binding) { entry_of(binding).users.remove(binding); }
-void OperationDAG::remove_producer(Binding& binding) { entry_of(binding).producers.remove(binding); }
+void OperationDAG::add_user(Operation* op, Binding& binding) { get_or_add_bindings(binding).users.append(op, binding); }
+void OperationDAG::add_producer(Operation* op, Binding& binding) {
+  get_or_add_bindings(binding).producers.append(op, binding);
+}
+void OperationDAG::remove_user(Binding& binding) { get_or_add_bindings(binding).users.remove(binding); }
+void OperationDAG::remove_producer(Binding& binding) { get_or_add_bindings(binding).producers.remove(binding); }
 
 void OperationDAG::add_operation(Operation* op) {
   for (auto& [name, binding] : op->inputs_) add_user(op, binding);
-  if (auto* order_after = op->order_after_.get())
-    for (Binding& binding : *order_after) add_user(op, binding);
+  if (auto* dependencies = op->control_dependencies_.get())
+    for (Binding& binding : *dependencies) add_user(op, binding);
   for (auto& [name, binding] : op->outputs_) add_producer(op, binding);
 }
 
 void OperationDAG::remove_operation(Operation* op) {
   for (auto& [name, binding] : op->inputs_) remove_user(binding);
-  if (auto* order_after = op->order_after_.get())
-    for (Binding& binding : *order_after) remove_user(binding);
+  if (auto* dependencies = op->control_dependencies_.get())
+    for (Binding& binding : *dependencies) remove_user(binding);
   for (auto& [name, binding] : op->outputs_) remove_producer(binding);
 }
 
 namespace {
-const OperationList nobody;
+const OperationList empty_list;
 }
 const OperationList& OperationDAG::producers_of(const Tensor* tensor) const {
-  const BindingIndex* entry = find(tensor);
-  return entry ? entry->producers : nobody;
+  const TensorBindings* entry = find_bindings(tensor);
+  return entry ? entry->producers : empty_list;
 }
 const OperationList& OperationDAG::users_of(const Tensor* tensor) const {
-  const BindingIndex* entry = find(tensor);
-  return entry ? entry->users : nobody;
+  const TensorBindings* entry = find_bindings(tensor);
+  return entry ? entry->users : empty_list;
 }
 
-// --- Walks ------------------------------------------------------------------------------------------
+// --- Traversals -------------------------------------------------------------------------------------
 //
-// Every step from an operation to its tensors and on to their producers reads memory that a large program has long
-// lost from the cache. So that is done once, in the order in which the operations lie there; the walks then follow
-// numbers, the operations' slots, which are few enough to stay near.
+// In a large program, following the pointers from an operation to its tensors and their producers causes a cache miss
+// at each step. So `collect_predecessors` reads the operations once, in the order of their slots, and stores the slots
+// of their predecessors. The traversals use only these numbers, which fit into the cache.
 
-// Those that an operation waits for; from the last to the first, as a stack wants them.
+// The predecessors of each operation: the operations that must run before it.
 struct OperationDAG::Predecessors {
-  std::vector<uint32_t> first{0}, list;      // of the operation in slot k: from first[k] to first[k + 1]
+  std::vector<uint32_t> offsets{0}, slots;   // predecessors of slot k: slots[offsets[k]] to slots[offsets[k + 1] - 1]
 
-  size_t size() const { return first.size() - 1; }
-  std::span<const uint32_t> of(uint32_t slot) const {
-    return std::span(list).subspan(first[slot], first[slot + 1] - first[slot]);
+  size_t size() const { return offsets.size() - 1; }
+  std::span<const uint32_t> of_operation(uint32_t slot) const {
+    return std::span(slots).subspan(offsets[slot], offsets[slot + 1] - offsets[slot]);
   }
 };
 
-template <class F> OperationDAG::Predecessors OperationDAG::predecessors(bool with_extra, F&& look) const {
-  Predecessors found;
-  found.first.reserve(owner_.owned_.size() + 1);
-  found.list.reserve(2 * owner_.owned_.size());
+template <class F> OperationDAG::Predecessors OperationDAG::collect_predecessors(bool include_extra, F&& visit) const {
+  Predecessors result;
+  result.offsets.reserve(owner_.owned_operations_.size() + 1);
+  result.slots.reserve(2 * owner_.owned_operations_.size());
   const auto add_producers = [&](const Tensor* tensor) {
-    for (const Operation* producer : producers_of(tensor)) found.list.push_back(producer->slot_);
+    for (const Operation* producer : producers_of(tensor)) result.slots.push_back(producer->slot_);
   };
-  const decltype(owner_.extra_scheduling_predecessors) none;
-  const auto& extra = *(with_extra ? owner_.extra_scheduling_predecessors : none);
-  for (Operation* op : FetchedAhead(owner_.owned_)) {
+  const decltype(owner_.extra_scheduling_predecessors) no_predecessors;
+  const auto& extra = *(include_extra ? owner_.extra_scheduling_predecessors : no_predecessors);
+  for (Operation* op : PrefetchedList(owner_.owned_operations_)) {
     for (const auto& [name, tensor] : op->inputs()) add_producers(tensor);
-    for (const Binding& tensor : op->order_after()) add_producers(tensor);
-    if (const auto found_extra = extra.find(op); found_extra != extra.end())
-      for (const Operation* before : found_extra->second) found.list.push_back(before->slot_);
-    found.first.push_back(static_cast<uint32_t>(found.list.size()));
-    look(*op);                               // while it is near
+    for (const Binding& tensor : op->control_dependencies()) add_producers(tensor);
+    if (const auto extra_entry = extra.find(op); extra_entry != extra.end())
+      for (const Operation* predecessor : extra_entry->second) result.slots.push_back(predecessor->slot_);
+    result.offsets.push_back(static_cast<uint32_t>(result.slots.size()));
+    visit(*op);                              // is in the cache now
   }
-  return found;
+  return result;
 }
 
 namespace {
 
-constexpr auto nothing_more = [](const Operation&) {};
+constexpr auto ignore_operation = [](const Operation&) {};
 
-struct Visit {
-  std::vector<uint32_t> order;               // every operation after those it waits for
-  std::optional<uint32_t> on_cycle;          // one that was met again on its own path
+struct Traversal {
+  std::vector<uint32_t> order;               // topological: every operation after its predecessors
+  std::optional<uint32_t> operation_on_cycle;  // an operation that was reached again from itself
 };
 
-// Visits the operations on the stack, the last first. `arrange` may sort those that were pushed together.
-template <class Predecessors, class Arrange>
-Visit visit(const Predecessors& predecessors, std::vector<uint32_t> stack, Arrange&& arrange) {
+// Traverses the predecessors of the operations on the stack depth-first, from its top. `sort_siblings` may reorder
+// operations that are pushed together.
+template <class Predecessors, class SortSiblings>
+Traversal traverse_depth_first(const Predecessors& predecessors, std::vector<uint32_t> stack,
+                               SortSiblings&& sort_siblings) {
   enum class state : uint8_t { unseen, entered, left };
   std::vector<state> states(predecessors.size());
-  Visit result;
+  Traversal result;
   result.order.reserve(predecessors.size());
-  arrange(std::span(stack));
+  sort_siblings(std::span(stack));
   while (!stack.empty()) {
     const uint32_t op = stack.back();
     if (states[op] == state::unseen) {
       states[op] = state::entered;
-      const size_t known = stack.size();
-      for (const uint32_t before : predecessors.of(op)) {
-        if (states[before] == state::unseen) stack.push_back(before);
-        if (states[before] == state::entered) result.on_cycle = before;
+      const size_t first_pushed = stack.size();
+      for (const uint32_t predecessor : predecessors.of_operation(op)) {
+        if (states[predecessor] == state::unseen) stack.push_back(predecessor);
+        if (states[predecessor] == state::entered) result.operation_on_cycle = predecessor;
       }
-      arrange(std::span(stack).subspan(known));
+      sort_siblings(std::span(stack).subspan(first_pushed));
       continue;
     }
     if (states[op] == state::entered) result.order.push_back(op);
@@ -134,26 +139,28 @@ Visit visit(const Predecessors& predecessors, std::vector<uint32_t> stack, Arran
   }
   return result;
 }
-constexpr auto as_they_are = [](std::span<uint32_t>) {};
+constexpr auto keep_order = [](std::span<uint32_t>) {};
 
-// An open size is larger than any other, and two of them are larger still. So masks and values run before the scores
-// that they meet, and the steps of attention follow each other. Small tensors with one open size are alike: else all
-// inputs of an unrolled cell would be computed before its first step, if they are narrower than its state.
+// Returns the size of the largest output in bytes, for the order of execution. Dynamic sizes count as 2^64, so a tensor
+// with two of them is larger than one with a single one. Thus masks and values are computed before the scores that they
+// are combined with, and the steps of attention stay together. Tensors with one dynamic size are equal if their static
+// sizes are small. Otherwise all inputs of an unrolled recurrent cell would be computed before its first step, if they
+// are narrower than its state.
 double output_size(const Operation& op) {
-  constexpr double open = 0x1p64, small = 0x1p12;
-  double largest = 0;
+  constexpr double dynamic_size = 0x1p64, small_tensor = 0x1p12;
+  double max_size = 0;
   for (const auto& [name, tensor] : op.outputs()) {
     const Tensor& base = *tensor->base();
     double size = 1;
     if (base.has_dynamic_shape()) {
-      for (const int64_t n : base.shape) size *= n < 0 ? open : static_cast<double>(n);
-      size = std::max(size, open * small);
+      for (const int64_t n : base.shape) size *= n < 0 ? dynamic_size : static_cast<double>(n);
+      size = std::max(size, dynamic_size * small_tensor);
     } else {
       size = static_cast<double>(base.data_size_in_bytes());
     }
-    largest = std::max(largest, size);
+    max_size = std::max(max_size, size);
   }
-  return largest;
+  return max_size;
 }
 
 }  // namespace
@@ -165,10 +172,10 @@ std::vector<uint32_t> OperationDAG::output_producers() const {
   return slots;
 }
 
-std::vector<Operation*> OperationDAG::in_slots(const std::vector<uint32_t>& slots) const {
+std::vector<Operation*> OperationDAG::operations_in_slots(const std::vector<uint32_t>& slots) const {
   std::vector<Operation*> operations;
   operations.reserve(slots.size());
-  for (const uint32_t slot : slots) operations.push_back(owner_.owned_[slot].get());
+  for (const uint32_t slot : slots) operations.push_back(owner_.owned_operations_[slot].get());
   return operations;
 }
 
@@ -177,45 +184,47 @@ OperationDAG::Order OperationDAG::dependency_order() const {
   order_outputs_.assign(owner_.outputs.begin(), owner_.outputs.end());
   std::vector<uint32_t> roots = output_producers();
   std::ranges::reverse(roots);
-  const Visit found = visit(predecessors(false, nothing_more), std::move(roots), as_they_are);
-  order_cycle_ = found.on_cycle ? owner_.owned_[*found.on_cycle].get() : nullptr;
-  order_.operations_ = std::make_shared<const std::vector<Operation*>>(in_slots(found.order));
+  const Traversal traversal =
+      traverse_depth_first(collect_predecessors(false, ignore_operation), std::move(roots), keep_order);
+  order_cycle_ = traversal.operation_on_cycle ? owner_.owned_operations_[*traversal.operation_on_cycle].get() : nullptr;
+  order_.operations_ = std::make_shared<const std::vector<Operation*>>(operations_in_slots(traversal.order));
   order_is_current_ = true;
   return order_;
 }
 
 std::vector<Operation*> OperationDAG::unreachable_operations() const {
   std::vector<Operation*> dead;
-  const Order alive = dependency_order();
-  if (alive.size() == owner_.owned_.size()) return dead;
-  std::vector<bool> reached(owner_.owned_.size());
-  for (const Operation* op : alive) reached[op->slot_] = true;
-  for (const auto& op : owner_.owned_)
+  const Order reachable = dependency_order();
+  if (reachable.size() == owner_.owned_operations_.size()) return dead;
+  std::vector<bool> reached(owner_.owned_operations_.size());
+  for (const Operation* op : reachable) reached[op->slot_] = true;
+  for (const auto& op : owner_.owned_operations_)
     if (!reached[op->slot_]) dead.push_back(op.get());
   return dead;
 }
 
 std::vector<Operation*> OperationDAG::schedule_order() const {
-  // Those with less output run first, then those with smaller ids.
-  struct rank { double size; int64_t id; auto operator<=>(const rank&) const = default; };
-  std::vector<rank> ranks;
-  ranks.reserve(owner_.owned_.size());
-  const Predecessors before =
-      predecessors(true, [&](const Operation& op) { ranks.push_back({output_size(op), op.id}); });
-  const auto largest_first = [&](std::span<uint32_t> together) {
-    if (together.size() > 1)
-      std::ranges::sort(together, std::greater<>(), [&](uint32_t slot) -> const rank& { return ranks[slot]; });
+  // Operations with smaller outputs run first, and of those with equal sizes the one with the smaller id.
+  struct priority { double size; int64_t id; auto operator<=>(const priority&) const = default; };
+  std::vector<priority> priorities;
+  priorities.reserve(owner_.owned_operations_.size());
+  const Predecessors predecessors =
+      collect_predecessors(true, [&](const Operation& op) { priorities.push_back({output_size(op), op.id}); });
+  const auto sort_descending = [&](std::span<uint32_t> siblings) {
+    if (siblings.size() > 1)
+      std::ranges::sort(siblings, std::greater<>(), [&](uint32_t slot) -> const priority& { return priorities[slot]; });
   };
-  return in_slots(visit(before, output_producers(), largest_first).order);
+  return operations_in_slots(traverse_depth_first(predecessors, output_producers(), sort_descending).order);
 }
 
 const Operation* OperationDAG::find_cycle() const {
-  if (owner_.extra_scheduling_predecessors->empty() && dependency_order().size() == owner_.owned_.size())
+  if (owner_.extra_scheduling_predecessors->empty() && dependency_order().size() == owner_.owned_operations_.size())
     return order_cycle_;
-  std::vector<uint32_t> all(owner_.owned_.size());
-  std::iota(all.rbegin(), all.rend(), 0u);
-  const Visit found = visit(predecessors(true, nothing_more), std::move(all), as_they_are);
-  return found.on_cycle ? owner_.owned_[*found.on_cycle].get() : nullptr;
+  std::vector<uint32_t> stack(owner_.owned_operations_.size());
+  std::iota(stack.rbegin(), stack.rend(), 0u);
+  const Traversal traversal =
+      traverse_depth_first(collect_predecessors(true, ignore_operation), std::move(stack), keep_order);
+  return traversal.operation_on_cycle ? owner_.owned_operations_[*traversal.operation_on_cycle].get() : nullptr;
 }
 
 }  // namespace velt::graph_compiler

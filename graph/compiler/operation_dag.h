@@ -1,4 +1,4 @@
-// Who produces and who uses each tensor of a subgraph, and the walks over its operations.
+// The producers and users of each tensor of a subgraph, and topological orders of its operations.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -13,7 +13,8 @@ struct OperationById {
 };
 using OperationSet = std::set<Operation*, OperationById>;
 
-// Both walks start at the subgraph's outputs: an operation that no output depends on is never reached.
+// `dependency_order` and `schedule_order` start from the outputs of the subgraph, so they don't contain dead
+// operations: those that no output depends on.
 class OperationDAG {
  public:
   explicit OperationDAG(const Subgraph& owner) : owner_(owner) {}
@@ -22,8 +23,9 @@ class OperationDAG {
   const OperationList& producers_of(const Tensor* tensor) const;
   const OperationList& users_of(const Tensor* tensor) const;
 
-  // Every operation after those it depends on. Its predecessors are the producers of `order_after`, then of its
-  // inputs in descending name order. A snapshot: skip operations that were removed since, with `Subgraph::owns`.
+  // A topological order: every operation comes after its predecessors. These are the producers of its control
+  // dependencies, followed by the producers of its inputs in descending order of names. The list isn't updated when the
+  // graph changes: skip operations that `Subgraph::owns` doesn't confirm.
   class Order {
    public:
     using const_iterator = std::vector<Operation*>::const_iterator;
@@ -38,12 +40,12 @@ class OperationDAG {
     std::shared_ptr<const std::vector<Operation*>> operations_;
   };
   Order dependency_order() const;
-  // Those that it leaves out.
+  // Returns the dead operations, which `dependency_order` omits.
   std::vector<Operation*> unreachable_operations() const;
-  // The order of execution: follows extra scheduling dependencies too, and runs the producer with the largest
-  // output last.
+  // Returns the order of execution. It also respects `extra_scheduling_predecessors`. Of the producers that an
+  // operation waits for, the one with the largest output runs last.
   std::vector<Operation*> schedule_order() const;
-  // Some operation on a cycle, or null. Extra scheduling dependencies count; dead operations too.
+  // Returns an operation on a cycle, or null. Includes dead operations and `extra_scheduling_predecessors`.
   const Operation* find_cycle() const;
   bool has_no_cycle() const { return !find_cycle(); }
 
@@ -57,20 +59,20 @@ class OperationDAG {
   void add_producer(Operation* op, Binding& binding);
   void remove_producer(Binding& binding);
 
-  BindingIndex& entry_of(Tensor* tensor);
-  const BindingIndex* find(const Tensor* tensor) const;
+  TensorBindings& get_or_add_bindings(Tensor* tensor);
+  const TensorBindings* find_bindings(const Tensor* tensor) const;
   struct Predecessors;
-  template <class F> Predecessors predecessors(bool with_extra, F&& look) const;
+  template <class F> Predecessors collect_predecessors(bool include_extra, F&& visit) const;
   std::vector<uint32_t> output_producers() const;
-  std::vector<Operation*> in_slots(const std::vector<uint32_t>& slots) const;
+  std::vector<Operation*> operations_in_slots(const std::vector<uint32_t>& slots) const;
 
   const Subgraph& owner_;
-  // Tensors that another subgraph bound first; looked up, never iterated.
-  arena_map<const Tensor*, BindingIndex> foreign_;
-  // The last dependency order, and the outputs it started from; kept while no binding changes.
+  // Bindings of tensors that another subgraph has bound first. Never iterated, since the order depends on addresses.
+  arena_map<const Tensor*, TensorBindings> foreign_bindings_;
+  // The last result of `dependency_order`, and the outputs that it started from. Valid until a binding changes.
   mutable Order order_;
   mutable std::vector<const Tensor*> order_outputs_;
-  mutable const Operation* order_cycle_ = nullptr;     // an operation that it met again on its own path
+  mutable const Operation* order_cycle_ = nullptr;     // an operation on a cycle, or null
   mutable bool order_is_current_ = false;
 };
 

@@ -21,123 +21,125 @@ Tensor* PatternMatchResult::operator[](std::string_view name) const {
   throw_key_not_found();
 }
 
-static Operation* producer_for(const Pattern& pattern, const Tensor* tensor) {
+static Operation* matching_producer(const Pattern& pattern, const Tensor* tensor) {
   Operation* producer = tensor->owner ? tensor->owner->sole_producer_of(tensor) : nullptr;
   return producer && std::ranges::find(pattern.kinds, std::string_view(producer->kind)) != pattern.kinds.end()
              ? producer
              : nullptr;
 }
 
-static bool begins_at(const Pattern& pattern, const Tensor* tensor) {
+static bool matches_without_inputs(const Pattern& pattern, const Tensor* tensor) {
   switch (pattern.form) {
     case Pattern::Form::any: return true;
     case Pattern::Form::constant: return tensor->is_constant();
-    default: return producer_for(pattern, tensor);
+    default: return matching_producer(pattern, tensor);
   }
 }
 
-bool Pattern::seems_to_fit(const Tensor* tensor) const {
-  if (form != Form::produced) return begins_at(*this, tensor);
-  const Operation* producer = producer_for(*this, tensor);
+bool Pattern::might_match(const Tensor* tensor) const {
+  if (form != Form::produced) return matches_without_inputs(*this, tensor);
+  const Operation* producer = matching_producer(*this, tensor);
   return producer && std::ranges::all_of(inputs, [&](const auto& input) {
-    const auto begins = [&](const auto& entry) { return begins_at(*input.second, entry.second); };
-    if (details.any_order) return std::ranges::any_of(producer->inputs(), begins);
+    const auto matches_input = [&](const auto& entry) { return matches_without_inputs(*input.second, entry.second); };
+    if (details.any_order) return std::ranges::any_of(producer->inputs(), matches_input);
     const auto found = producer->inputs().find(input.first);
-    return found != producer->inputs().end() && begins(*found);
+    return found != producer->inputs().end() && matches_input(*found);
   });
 }
 
-// One walk from a root to the leaves. What a branch has found is forgotten when it fails.
-class PatternAttempt {
+// Matches a pattern from a root tensor to the leaves. Backtracks if a branch doesn't match.
+class PatternMatcher {
  public:
-  PatternMatchResult run(const Pattern& pattern, Tensor* root) {
+  PatternMatchResult match(const Pattern& pattern, Tensor* root) {
     root_ = root;
-    if (!fits(pattern, root) || has_other_readers() || reaches_outside()) return {};
-    found_.root = root;
-    return std::move(found_);
+    if (!match_tensor(pattern, root) || has_external_users() || uses_outer_tensors()) return {};
+    match_.root = root;
+    return std::move(match_);
   }
 
  private:
-  // All that grows along the way, and shrinks again when a branch fails.
-  auto lists() {
-    return std::tie(found_.operations, found_.internal_tensors, found_.kept_tensors, found_.operands, found_.names_,
-                    bound_);
+  // The lists that grow during the match. If a branch fails, they are cut back to their previous sizes.
+  auto backtracked_lists() {
+    return std::tie(match_.operations, match_.internal_tensors, match_.kept_tensors, match_.operands, match_.names_,
+                    bound_patterns_);
   }
 
-  bool fits(const Pattern& pattern, Tensor* tensor) {
-    for (const auto& [met, met_tensor] : bound_)
-      if (met == &pattern) return met_tensor == tensor;
-    // What an outer subgraph computes is an operand here.
+  bool match_tensor(const Pattern& pattern, Tensor* tensor) {
+    for (const auto& [bound_pattern, bound_tensor] : bound_patterns_)
+      if (bound_pattern == &pattern) return bound_tensor == tensor;
+    // A tensor that an outer subgraph computes can only match as an operand.
     if (pattern.form == Pattern::Form::produced && tensor->owner != root_->owner) return false;
-    if (!begins_at(pattern, tensor)) return false;
-    const std::array before = std::apply([](auto&... list) { return std::array{list.size()...}; }, lists());
-    if (fits_without_condition(pattern, tensor)) {
-      if (!pattern.details.name.empty()) found_.record(pattern.details.name, tensor);
-      if (!pattern.details.predicate || pattern.details.predicate(*tensor, found_))
-        return bound_.emplace_back(&pattern, tensor), true;
+    if (!matches_without_inputs(pattern, tensor)) return false;
+    const std::array previous_sizes =
+        std::apply([](auto&... list) { return std::array{list.size()...}; }, backtracked_lists());
+    if (match_without_predicate(pattern, tensor)) {
+      if (!pattern.details.name.empty()) match_.record(pattern.details.name, tensor);
+      if (!pattern.details.predicate || pattern.details.predicate(*tensor, match_))
+        return bound_patterns_.emplace_back(&pattern, tensor), true;
     }
-    std::apply([&, i = size_t{0}](auto&... list) mutable { (list.resize(before[i++]), ...); }, lists());
+    std::apply([&, i = size_t{0}](auto&... list) mutable { (list.resize(previous_sizes[i++]), ...); },
+               backtracked_lists());
     return false;
   }
 
-  bool fits_without_condition(const Pattern& pattern, Tensor* tensor) {
-    if (pattern.form != Pattern::Form::produced) return found_.operands.push_back(tensor), true;
-    Operation* producer = producer_for(pattern, tensor);
-    if (!fit_inputs(pattern, *producer)) return false;
-    found_.operations.push_back(producer);
-    if (tensor != root_) (pattern.details.is_kept ? found_.kept_tensors : found_.internal_tensors).push_back(tensor);
+  bool match_without_predicate(const Pattern& pattern, Tensor* tensor) {
+    if (pattern.form != Pattern::Form::produced) return match_.operands.push_back(tensor), true;
+    Operation* producer = matching_producer(pattern, tensor);
+    if (!match_inputs(pattern, *producer)) return false;
+    match_.operations.push_back(producer);
+    if (tensor != root_) (pattern.details.is_kept ? match_.kept_tensors : match_.internal_tensors).push_back(tensor);
     return true;
   }
 
-  bool fit_inputs(const Pattern& pattern, const Operation& producer) {
+  bool match_inputs(const Pattern& pattern, const Operation& producer) {
     if (!pattern.details.any_order)
       return std::ranges::all_of(pattern.inputs, [&](const auto& input) {
         Tensor* tensor = producer.find_input(input.first);
-        return tensor && fits(*input.second, tensor);
+        return tensor && match_tensor(*input.second, tensor);
       });
     uint64_t used = 0;
     for (const auto& [name, input] : pattern.inputs) {
       const size_t count = std::min<size_t>(producer.inputs().size(), 64);
       size_t i = 0;
-      while (i < count && ((used >> i & 1) || !fits(*input, producer.inputs().begin()[i].second))) ++i;
+      while (i < count && ((used >> i & 1) || !match_tensor(*input, producer.inputs().begin()[i].second))) ++i;
       if (i == count) return false;
       used |= uint64_t{1} << i;
     }
     return true;
   }
 
-  bool has_other_readers() const {
-    return std::ranges::any_of(found_.internal_tensors, [&](const Tensor* tensor) {
+  bool has_external_users() const {
+    return std::ranges::any_of(match_.internal_tensors, [&](const Tensor* tensor) {
       return storage_root(tensor)->is_function_output || tensor->owner->outputs.contains(const_cast<Tensor*>(tensor)) ||
              std::ranges::any_of(tensor->owner->users_of(tensor), [&](const Operation* user) {
-               return std::ranges::count(found_.operations, user) == 0;
+               return std::ranges::count(match_.operations, user) == 0;
              });
     });
   }
 
-  // A condition may have followed an operand into outer subgraphs, and recorded what the block itself doesn't read.
-  bool reaches_outside() const {
+  // Whether a predicate has recorded a tensor of an outer subgraph that this subgraph doesn't read.
+  bool uses_outer_tensors() const {
     const Subgraph* block = root_->owner;
-    return std::ranges::any_of(found_.names_, [&](const auto& entry) {
+    return std::ranges::any_of(match_.names_, [&](const auto& entry) {
       const Tensor* tensor = entry.second;
       return tensor->owner != block && !tensor->is_constant() && block->users_of(tensor).empty();
     });
   }
 
   const Tensor* root_ = nullptr;
-  PatternMatchResult found_;
-  std::vector<std::pair<const Pattern*, const Tensor*>> bound_;
+  PatternMatchResult match_;
+  std::vector<std::pair<const Pattern*, const Tensor*>> bound_patterns_;
 };
 
-PatternMatchResult Pattern::match(Tensor* tensor) const { return PatternAttempt().run(*this, tensor); }
+PatternMatchResult Pattern::match(Tensor* tensor) const { return PatternMatcher().match(*this, tensor); }
 
 PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, PatternDetails details) {
   assert(std::ranges::is_sorted(inputs, {}, &Pattern::Inputs::value_type::first));
-  std::vector<std::string_view> list;
+  std::vector<std::string_view> kind_list;
   for (size_t end; (end = kinds.find('|')) != kinds.npos; kinds.remove_prefix(end + 1))
-    list.push_back(kinds.substr(0, end));
-  list.push_back(kinds);
-  return std::make_shared<const Pattern>(Pattern::Form::produced, std::move(list), std::move(inputs),
+    kind_list.push_back(kinds.substr(0, end));
+  kind_list.push_back(kinds);
+  return std::make_shared<const Pattern>(Pattern::Form::produced, std::move(kind_list), std::move(inputs),
                                          std::move(details));
 }
 
@@ -146,7 +148,7 @@ static PatternPointer make_leaf(Pattern::Form form, std::string_view name, Patte
                                          PatternDetails{.name = name, .predicate = std::move(predicate)});
 }
 
-PatternPointer either_way(std::string_view kind, PatternPointer a, PatternPointer b, PatternDetails details) {
+PatternPointer commutative_op(std::string_view kind, PatternPointer a, PatternPointer b, PatternDetails details) {
   details.any_order = true;
   return produced_by(kind, {{"input0", std::move(a)}, {"input1", std::move(b)}}, std::move(details));
 }
@@ -177,15 +179,15 @@ PatternPredicate constant_is(float value) {
   return [value](const Tensor& tensor, PatternMatchResult&) { return is_constant(tensor, value); };
 }
 
-void take_root_place(const PatternMatchResult& match, std::unique_ptr<Operation> op, std::string_view kind) {
+void replace_root_producer(const PatternMatchResult& match, std::unique_ptr<Operation> op, std::string_view kind) {
   Subgraph& block = *match.root->owner;
-  Operation* before = block.sole_producer_of(match.root);
+  Operation* old_producer = block.sole_producer_of(match.root);
   if (!kind.empty()) {
     op->kind = kind;
     op->type = "internal." + std::string(kind);
   }
-  op->location = before->location;
-  block.replace_operation(before, std::move(op));
+  op->location = old_producer->location;
+  block.replace_operation(old_producer, std::move(op));
 }
 
 }  // namespace velt::graph_compiler

@@ -6,9 +6,9 @@ namespace velt::graph_compiler {
 
 Operation* sole_user(const Tensor* tensor, std::string_view kind) {
   const Subgraph* block = tensor->owner;
-  if (!block || !block->users_of(tensor).has(1) || !block->keeps_to_itself(tensor)) return nullptr;
+  if (!block || !block->users_of(tensor).has_exactly(1) || !block->is_private(tensor)) return nullptr;
   Operation* const user = block->users_of(tensor).front();
-  // The write of a state is among them when it only waits for the tensor.
+  // A user that doesn't read the tensor only has a control dependency on it: it writes a state.
   return (kind.empty() || user->kind == kind) && user->reads(tensor) ? user : nullptr;
 }
 
@@ -43,39 +43,39 @@ std::optional<std::vector<int64_t>> constant_ints(const Tensor* tensor) {
   }
 }
 
-bool reachable(const Tensor* from, const Tensor* to) {
-  const Subgraph* block = from->owner;
-  std::vector<const Tensor*> open{from};
-  arena_set<const Operation*> passed;
-  while (!open.empty()) {
-    const Tensor* tensor = open.back();
-    open.pop_back();
-    if (tensor == to) return true;
+bool has_path(const Tensor* source, const Tensor* destination) {
+  const Subgraph* block = source->owner;
+  std::vector<const Tensor*> worklist{source};
+  arena_set<const Operation*> visited;
+  while (!worklist.empty()) {
+    const Tensor* tensor = worklist.back();
+    worklist.pop_back();
+    if (tensor == destination) return true;
     for (const Operation* user : block->users_of(tensor))
-      if (passed.insert(user).second)
-        for (const auto& [name, output] : user->outputs()) open.push_back(output);
+      if (visited.insert(user).second)
+        for (const auto& [name, output] : user->outputs()) worklist.push_back(output);
   }
   return false;
 }
 
 bool can_fold(const Operation& op) {
-  const auto constant = [](const auto& entry) { return entry.second->is_constant(); };
-  const auto replaceable = [](const auto& entry) {
+  const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
+  const auto is_replaceable = [](const auto& entry) {
     return !entry.second->is_view() && !storage_root(entry.second)->is_function_output;
   };
-  return std::all_of(op.inputs().begin(), op.inputs().end(), constant) &&
-         std::all_of(op.outputs().begin(), op.outputs().end(), replaceable) && op.can_constexpr_replace();
+  return std::all_of(op.inputs().begin(), op.inputs().end(), is_constant) &&
+         std::all_of(op.outputs().begin(), op.outputs().end(), is_replaceable) && op.can_constexpr_replace();
 }
 
-Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output) {
+Operation* replace_producer(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output) {
   Subgraph& block = *output->owner;
   block.drop_operation(block.sole_producer_of(output));
   op->set_output(output_name, output);
   return block.add_operation(std::move(op));
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by(const Operation& op,
-                                                                      std::unique_ptr<TensorConstant> constant) {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(const Operation& op,
+                                                                           std::unique_ptr<TensorConstant> constant) {
   op.owner->report_message(information, op.location, "Replaced op " + op.to_string() + " with constexpr result",
                            op.qef_op_id);
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replacement;
@@ -83,10 +83,9 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by(const
   return replacement;
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by(const Operation& op, const std::string& name,
-                                                                      GenerateFunction generate,
-                                                                      std::initializer_list<std::string_view> inputs,
-                                                                      std::shared_ptr<const GeneratorRecord> record) {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(
+    const Operation& op, const std::string& name, GenerateFunction generate,
+    std::initializer_list<std::string_view> inputs, std::shared_ptr<const GeneratorRecord> record) {
   auto constant = std::make_unique<TensorConstant>(*op.output("output"));
   constant->set_name(name);
   std::vector<ConstantSource::pointer> sources;
@@ -94,13 +93,14 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by(const
     if (const Tensor* tensor = op.find_input(input))
       sources.push_back(static_cast<const TensorConstant*>(tensor)->source);
   constant->set_generator(generate, std::move(sources), std::move(record));
-  return replaced_by(op, std::move(constant));
+  return fold_to_constant(op, std::move(constant));
 }
 
-Tensor* add_clone(Subgraph& subgraph, const Tensor& like, std::string name, VELTDataType type) {
-  std::unique_ptr<Tensor> clone = like.plain_copy();
+Tensor* add_tensor_like(Subgraph& subgraph, const Tensor& prototype, std::string name, VELTDataType type) {
+  std::unique_ptr<Tensor> clone = prototype.plain_copy();
   clone->is_function_input = clone->is_function_output = false;
-  if (like.is_buffer() || like.as_mutable()) clone->set_shape(clone->shape);     // their strides may lead over groups
+  // The strides of an interleaved buffer may span groups of elements.
+  if (prototype.is_buffer() || prototype.as_mutable()) clone->set_shape(clone->shape);
   if (!name.empty()) clone->set_name(std::move(name));
   if (type) clone->data_type = type;
   return subgraph.add_tensor(std::move(clone));

@@ -1,4 +1,4 @@
-// Small graph edits and questions that local rewrites and passes share.
+// Queries and small changes of the intermediate representation, for rewrites and passes.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -9,51 +9,53 @@
 
 namespace velt::graph_compiler {
 
-// The operation that alone reads the tensor, through one binding and in the same subgraph; null when there is
-// none, when its kind differs (empty: any), or when the tensor is an output, which somebody outside still reads.
+// Returns the only operation that reads the tensor, through a single binding and in the same subgraph. Returns null if
+// there is none, if it isn't of this kind (empty: any kind), or if the tensor is also used outside, as an output.
 Operation* sole_user(const Tensor* tensor, std::string_view kind = {});
 
-// The value of a one-element constant of fp32, fp16 or bf16.
+// Returns the value of a constant with one element of fp32, fp16 or bf16.
 std::optional<float> scalar_constant(const Tensor* tensor);
 
-// The elements of a small constant of int8, int16 or int32, in the order of their indices.
+// Returns the elements of a contiguous constant with up to 64 elements of int8, int16 or int32.
 std::optional<std::vector<int64_t>> constant_ints(const Tensor* tensor);
 
-// How many of a tensor's sizes only a run knows.
-inline ptrdiff_t count_open(std::span<const int64_t> sizes) {
+// Returns the number of dynamic sizes.
+inline ptrdiff_t count_dynamic_sizes(std::span<const int64_t> sizes) {
   return std::ranges::count_if(sizes, [](int64_t size) { return size < 0; });
 }
 
-// Whether a path of operations leads from one tensor to another.
-bool reachable(const Tensor* from, const Tensor* to);
+// Whether `destination` is computed from `source`, in the subgraph of `source`.
+bool has_path(const Tensor* source, const Tensor* destination);
 
-// Whether an operation's results can be known now.
+// Whether the operation can be replaced by constants: all inputs are constant, and the class supports it.
 bool can_fold(const Operation& op);
 
-// `op` produces `output` from now on, in place of the operation that did, of which nothing else is needed.
-Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output);
+// Adds `op` as the producer of `output`, and removes the old producer, whose other outputs must be unused.
+Operation* replace_producer(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output);
 
-// An operation that the compiler makes, and where the one stands that it belongs to.
+// Creates an operation that the model doesn't contain. `location` is the position in the model of the operation that it
+// was created for.
 template <std::derived_from<Operation> Op, class... Arguments>
-std::unique_ptr<Op> make_internal(std::string_view kind, const small_string& location = {}, Arguments&&... arguments) {
+std::unique_ptr<Op> make_internal_op(std::string_view kind, const small_string& location = {},
+                                     Arguments&&... arguments) {
   auto op = std::make_unique<Op>(std::forward<Arguments>(arguments)...);
   op->kind = kind, op->type = "internal." + std::string(kind), op->location = location;
   return op;
 }
 
-// What `constexpr_replace_op` answers when a constant takes the place of "output"; a message tells of it.
-std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by(const Operation& op,
-                                                                      std::unique_ptr<TensorConstant> constant);
-// The same for one that is generated from constant inputs when it is written, as far as the operation has them.
-std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by(
+// Returns the result of `constexpr_replace_op` if `constant` replaces the output "output", and reports the replacement.
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(const Operation& op,
+                                                                           std::unique_ptr<TensorConstant> constant);
+// Does the same with a constant that is generated from constant inputs when it is written. Inputs that the operation
+// doesn't have are skipped.
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(
     const Operation& op, const std::string& name, GenerateFunction generate, std::initializer_list<std::string_view> inputs,
     std::shared_ptr<const GeneratorRecord> record = nullptr);
 
-// A tensor shaped like another, added to the subgraph as an ordinary intermediate one; another name and type
-// when they are given.
-Tensor* add_clone(Subgraph& subgraph, const Tensor& like, std::string name = {}, VELTDataType type = 0);
+// Adds an intermediate tensor with the shape of `prototype`. Also copies its name and type unless other ones are given.
+Tensor* add_tensor_like(Subgraph& subgraph, const Tensor& prototype, std::string name = {}, VELTDataType type = 0);
 
-// Opaque bytes that an operation uses while it runs; a negative size is not known yet.
+// Adds a tensor of opaque bytes as scratch memory for an operation. A negative size is dynamic.
 Tensor* add_scratch(Subgraph& subgraph, const std::string& name, int64_t bytes);
 
 }  // namespace velt::graph_compiler

@@ -4,13 +4,14 @@
 
 namespace velt::graph_compiler {
 
-int check_shape(const Operation& op, const std::string& verdict, const QEF::shape& result, const Tensor& output) {
-  if (!verdict.empty()) return invalid(op, MessageLevel::error, op.kind + ": " + verdict);
-  bool agrees = result.rank == output.rank();
-  for (size_t i = 0; agrees && i < result.rank; ++i)
-    agrees = result[i] < 0 || output.shape[i] < 0 || result[i] == output.shape[i];
-  return agrees ? 0
-                : invalid(op, MessageLevel::error, op.kind + ": the result has another shape than " + output.name());
+int check_shape(const Operation& op, const std::string& error_text, const QEF::shape& result, const Tensor& output) {
+  if (!error_text.empty()) return reject(op, MessageLevel::error, op.kind + ": " + error_text);
+  bool is_compatible = result.rank == output.rank();
+  for (size_t i = 0; is_compatible && i < result.rank; ++i)
+    is_compatible = result[i] < 0 || output.shape[i] < 0 || result[i] == output.shape[i];
+  return is_compatible
+             ? 0
+             : reject(op, MessageLevel::error, op.kind + ": the result has another shape than " + output.name());
 }
 
 int check_same_shape(const Operation& op) {

@@ -1,5 +1,4 @@
-// Op classes check their declared shapes with the shape rules of the model format, the same ones that sized the
-// results when the model was read.
+// Checks the shapes of operations with the shape inference that the model parser uses.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -10,17 +9,17 @@ namespace velt::graph_compiler {
 
 inline QEF::shape shape_of(const Tensor& tensor) { return QEF::shape::of(tensor.shape); }
 
-// 0 when the rule was satisfied and its result agrees with the output, where sizes that are not known agree with
-// any; else reports the reason and answers 1.
-int check_shape(const Operation& op, const std::string& verdict, const QEF::shape& result, const Tensor& output);
-// The same for what one of `QEF::shape_rules` says of these arguments.
+// Returns 0 if `error_text` is empty and the inferred shape `result` matches the output. Dynamic sizes match any size.
+// Otherwise logs an error and returns 1.
+int check_shape(const Operation& op, const std::string& error_text, const QEF::shape& result, const Tensor& output);
+// Infers the shape with a function of `QEF::shape_rules`, and checks it against the output.
 template <class Rule, class... Arguments>
-int check_result(const Operation& op, const Tensor& output, Rule rule, const Arguments&... arguments) {
+int check_result_shape(const Operation& op, const Tensor& output, Rule rule, const Arguments&... arguments) {
   QEF::shape result;
-  const std::string verdict = rule(arguments..., result);
-  return check_shape(op, verdict, result, output);
+  const std::string error_text = rule(arguments..., result);
+  return check_shape(op, error_text, result, output);
 }
-// The same for operations whose "output" has the shape of their "input".
+// Checks that "output" has the same shape as "input".
 int check_same_shape(const Operation& op);
 
 }  // namespace velt::graph_compiler

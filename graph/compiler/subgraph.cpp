@@ -11,16 +11,17 @@ Subgraph::Subgraph(Subgraph* parent) : Subgraph(parent->function_, parent->progr
 
 Subgraph::Subgraph(Function* function, Program* program)
     : id(program->next_subgraph_id++), program_(program), function_(function) {
-  program->blocks_.push_back(this);
+  program->subgraphs_.push_back(this);
 }
 
 Subgraph::~Subgraph() {
   clear();
-  program_->blocks_[size_t(id)] = nullptr;
+  program_->subgraphs_[size_t(id)] = nullptr;
 }
 
-// Blocks may nest deeply: they are taken apart one by one, the inner ones first, not by recursion. This takes no
-// memory, which may have run out: perhaps while blocks moved, so that some name a parent that doesn't hold them yet.
+// Destroys nested blocks in a loop, innermost first, since recursion could overflow the stack. Allocates no memory,
+// because this may run after an allocation has failed. If that happened while blocks were moved, some `parent` pointers
+// are wrong, so they are set again.
 void Subgraph::clear() {
   for (Subgraph* block = this; block != this || !children.empty();) {
     if (block->children.empty()) {
@@ -34,20 +35,21 @@ void Subgraph::clear() {
   }
   outputs.clear();
   operations.clear();
-  // They were made side by side, and go side by side: so each part of the memory is read once.
-  for (size_t i = 0, t = 0; i < owned_.size(); ++i) {
-    owned_[i] = nullptr;
-    for (const size_t end = tensors.size() * (i + 1) / owned_.size(); t < end; ++t) tensors[t] = nullptr;
+  // Operations and tensors were allocated alternately. Freeing them in the same order reads each part of the memory
+  // only once.
+  for (size_t i = 0, t = 0; i < owned_operations_.size(); ++i) {
+    owned_operations_[i] = nullptr;
+    for (const size_t end = tensors.size() * (i + 1) / owned_operations_.size(); t < end; ++t) tensors[t] = nullptr;
   }
-  owned_.clear();
+  owned_operations_.clear();
   tensors.clear();
-  dag.foreign_.clear();
+  dag.foreign_bindings_.clear();
 }
 
 bool Subgraph::is_inside(const Subgraph* block) const {
-  const Subgraph* around = this;
-  while (around && around != block) around = around->parent;
-  return around;
+  const Subgraph* ancestor = this;
+  while (ancestor && ancestor != block) ancestor = ancestor->parent;
+  return ancestor;
 }
 
 // --- Tensors ----------------------------------------------------------------------------------------
@@ -62,19 +64,19 @@ Tensor* Subgraph::add_tensor(std::unique_ptr<Tensor> tensor) {
 std::unique_ptr<Tensor> Subgraph::release_tensor(Tensor* tensor) {
   assert(owns(tensor));
   std::unique_ptr<Tensor> released = std::move(tensors[tensor->slot_]);
-  if (tensors.back()) {                            // it was not the last one
+  if (tensors.back()) {                            // the tensor wasn't the last one
     tensors.back()->slot_ = tensor->slot_;
     tensors[tensor->slot_] = std::move(tensors.back());
   }
   tensors.pop_back();
   tensor->owner = nullptr;
-  tensor->slot_ = Tensor::nowhere;
+  tensor->slot_ = Tensor::no_slot;
   return released;
 }
 
 Tensor* Subgraph::adopt_tensor(Tensor* tensor) { return add_tensor(parent->release_tensor(tensor)); }
 
-bool Subgraph::owns(const Tensor* tensor) const { return tensor->owner == this && tensor->slot_ != Tensor::nowhere; }
+bool Subgraph::owns(const Tensor* tensor) const { return tensor->owner == this && tensor->slot_ != Tensor::no_slot; }
 
 // --- Operations -------------------------------------------------------------------------------------
 
@@ -87,21 +89,21 @@ Operation* Subgraph::add_operation_with_id(std::unique_ptr<Operation> op, int64_
   op->owner = this;
   op->id = id;
   if (op->qef_op_id == ~uint64_t{0}) op->qef_op_id = program_->validated_op_id;
-  op->slot_ = static_cast<uint32_t>(owned_.size());
+  op->slot_ = static_cast<uint32_t>(owned_operations_.size());
   dag.add_operation(op.get());
-  return owned_.emplace_back(std::move(op)).get();
+  return owned_operations_.emplace_back(std::move(op)).get();
 }
 
 std::unique_ptr<Operation> Subgraph::remove_operation(Operation* op) {
   if (!owns(op)) return nullptr;
   dag.remove_operation(op);
-  std::unique_ptr<Operation> removed = std::move(owned_[op->slot_]);
-  if (op->slot_ + 1 != owned_.size()) {
-    owned_.back()->slot_ = op->slot_;
-    owned_[op->slot_] = std::move(owned_.back());
+  std::unique_ptr<Operation> removed = std::move(owned_operations_[op->slot_]);
+  if (op->slot_ + 1 != owned_operations_.size()) {
+    owned_operations_.back()->slot_ = op->slot_;
+    owned_operations_[op->slot_] = std::move(owned_operations_.back());
   }
-  owned_.pop_back();
-  op->slot_ = Operation::nowhere;
+  owned_operations_.pop_back();
+  op->slot_ = Operation::no_slot;
   return removed;
 }
 
@@ -117,27 +119,27 @@ void Subgraph::take_over_output(Tensor* tensor, Operation* op, std::string_view 
   op->set_output(output, tensor);
 }
 
-// Itself and nested blocks; blocks that bind the tensor no longer may be among them.
+// Calls f for this subgraph and nested blocks that bind the tensor. May include blocks that don't bind it any more.
 template <class F> void Subgraph::for_each_block_binding(const Tensor* tensor, F&& f) const {
   const auto visit = [&](int32_t id) {
-    Subgraph* block = id < 0 ? nullptr : program_->blocks_[size_t(id)];
+    Subgraph* block = id < 0 ? nullptr : program_->subgraphs_[size_t(id)];
     if (block && block->is_inside(this)) f(*block);
   };
-  visit(tensor->bound_first_);
-  for (size_t i = 0; i < tensor->bound_later_->size(); ++i) visit((*tensor->bound_later_)[i]);
+  visit(tensor->first_binding_subgraph_);
+  for (size_t i = 0; i < tensor->other_binding_subgraphs_->size(); ++i) visit((*tensor->other_binding_subgraphs_)[i]);
 }
 
-void Subgraph::replace_uses(const Tensor* old, Tensor* with) {
+void Subgraph::replace_uses(const Tensor* old, Tensor* replacement) {
   for_each_block_binding(old, [&](Subgraph& block) {
-    for (Operation* user : block.users_of(old).snapshot()) user->rebind_inputs(old, with);
+    for (Operation* user : block.users_of(old).snapshot()) user->rebind_inputs(old, replacement);
   });
 }
 
-void Subgraph::replace_tensor(Tensor* old, Tensor* with, bool update_outputs) {
-  replace_uses(old, with);
+void Subgraph::replace_tensor(Tensor* old, Tensor* replacement, bool update_outputs) {
+  replace_uses(old, replacement);
   for_each_block_binding(old, [&](Subgraph& block) {
-    for (Operation* producer : block.producers_of(old).snapshot()) producer->rebind_outputs(old, with);
-    if (update_outputs && block.outputs.erase(old)) block.outputs.insert(with);
+    for (Operation* producer : block.producers_of(old).snapshot()) producer->rebind_outputs(old, replacement);
+    if (update_outputs && block.outputs.erase(old)) block.outputs.insert(replacement);
   });
 }
 
@@ -145,18 +147,18 @@ void Subgraph::move_operations(const OperationSet& ops) {
   for (Operation* op : ops) {
     for (const auto& [name, tensor] : op->outputs()) {
       if (owns(tensor)) continue;
-      const bool parents = parent->owns(static_cast<Tensor*>(tensor));
-      if (!parents || parent->outputs.contains(tensor)) outputs.insert(tensor);
-      if (parents) adopt_tensor(tensor);
+      const bool parent_owns = parent->owns(static_cast<Tensor*>(tensor));
+      if (!parent_owns || parent->outputs.contains(tensor)) outputs.insert(tensor);
+      if (parent_owns) adopt_tensor(tensor);
     }
-    for (const Operation::Carried& carried : op->carried_tensors()) carried.subgraph->parent = this;
+    for (const Operation::NestedBlock& carried : op->carried_tensors()) carried.subgraph->parent = this;
     add_operation(parent->remove_operation(op));
   }
-  // All blocks at once: there may be thousands, and without memory for them none leaves.
-  const auto left =
+  // Moves all blocks in one step, since there may be thousands. If the allocation fails, none is moved.
+  const auto moved_blocks =
       std::ranges::stable_partition(parent->children, [&](const auto& child) { return child->parent == parent; });
-  children.insert(children.end(), std::move_iterator(left.begin()), std::move_iterator(left.end()));
-  parent->children.erase(left.begin(), left.end());
+  children.insert(children.end(), std::move_iterator(moved_blocks.begin()), std::move_iterator(moved_blocks.end()));
+  parent->children.erase(moved_blocks.begin(), moved_blocks.end());
 }
 
 void Subgraph::adopt_block(Subgraph* block) {
@@ -172,24 +174,24 @@ void Subgraph::remove_child(Subgraph* child) {
   std::erase_if(children, [&](const auto& block) { return block.get() == child; });
 }
 
-// --- Questions --------------------------------------------------------------------------------------
+// --- Queries ----------------------------------------------------------------------------------------
 
-bool Subgraph::hands_on(const Tensor* tensor) const {
+bool Subgraph::is_visible_outside(const Tensor* tensor) const {
   if (tensor->owner != this || outputs.contains(const_cast<Tensor*>(tensor))) return true;
-  // A loop knows the results of its blocks by their address.
-  const auto closes_block = [](const Operation* user) { return user->kind == "subgraph_outputs_sink"; };
-  return parent && std::ranges::any_of(users_of(tensor), closes_block);
+  // Loops refer to the results of their blocks by address.
+  const auto is_block_output = [](const Operation* user) { return user->kind == "subgraph_outputs_sink"; };
+  return parent && std::ranges::any_of(users_of(tensor), is_block_output);
 }
 
-bool Subgraph::keeps_to_itself(const Tensor* tensor) const {
-  const bool bound_elsewhere =
-      (tensor->bound_first_ != id && tensor->bound_first_ != -1) || !tensor->bound_later_->empty();
-  return !bound_elsewhere && !hands_on(tensor) && !storage_root(tensor)->is_function_output;
+bool Subgraph::is_private(const Tensor* tensor) const {
+  const bool bound_elsewhere = (tensor->first_binding_subgraph_ != id && tensor->first_binding_subgraph_ != -1) ||
+                               !tensor->other_binding_subgraphs_->empty();
+  return !bound_elsewhere && !is_visible_outside(tensor) && !storage_root(tensor)->is_function_output;
 }
 
 Operation* Subgraph::sole_producer_of(const Tensor* tensor) const {
   const OperationList& producers = producers_of(tensor);
-  return producers.has(1) ? producers.front() : nullptr;
+  return producers.has_exactly(1) ? producers.front() : nullptr;
 }
 
 Operation* Subgraph::unique_producer_of(const Tensor* tensor) const {
@@ -197,26 +199,26 @@ Operation* Subgraph::unique_producer_of(const Tensor* tensor) const {
   for (const Subgraph* block = this; block; block = block->parent) {
     const OperationList& producers = block->producers_of(tensor);
     if (producers.empty()) continue;
-    if (unique || !producers.has(1)) return nullptr;
+    if (unique || !producers.has_exactly(1)) return nullptr;
     unique = producers.front();
   }
   return unique;
 }
 
-std::vector<Operation*> Subgraph::bound_by(const Tensor* tensor) const {
-  std::vector<Operation*> all;
+std::vector<Operation*> Subgraph::operations_binding(const Tensor* tensor) const {
+  std::vector<Operation*> result;
   for_each_block_binding(tensor, [&](const Subgraph& block) {
-    all.insert(all.end(), block.users_of(tensor).begin(), block.users_of(tensor).end());
-    all.insert(all.end(), block.producers_of(tensor).begin(), block.producers_of(tensor).end());
+    result.insert(result.end(), block.users_of(tensor).begin(), block.users_of(tensor).end());
+    result.insert(result.end(), block.producers_of(tensor).begin(), block.producers_of(tensor).end());
   });
-  return all;
+  return result;
 }
 
 std::vector<Operation*> Subgraph::all_operations() const {
-  std::vector<Operation*> all;
-  all.reserve(owned_.size());
-  for (const auto& op : owned_) all.push_back(op.get());
-  return all;
+  std::vector<Operation*> result;
+  result.reserve(owned_operations_.size());
+  for (const auto& op : owned_operations_) result.push_back(op.get());
+  return result;
 }
 
 std::vector<Tensor*> Subgraph::tensors_by_id() const {
@@ -228,17 +230,17 @@ std::vector<Tensor*> Subgraph::tensors_by_id() const {
 
 size_t Subgraph::total_tensor_count() const {
   size_t count = 0;
-  post_order(*this, [&](const Subgraph& block) { count += block.tensors.size(); return true; });
+  visit_post_order(*this, [&](const Subgraph& block) { count += block.tensors.size(); return true; });
   return count;
 }
 
 bool Subgraph::has_dynamic_shapes() const {
-  const auto dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
+  const auto is_dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
   bool found = false;
-  post_order(*this, [&](const Subgraph& block) {
+  visit_post_order(*this, [&](const Subgraph& block) {
     found = block.visit_operations([&](const Operation* op) {
-      return std::any_of(op->inputs().begin(), op->inputs().end(), dynamic) ||
-             std::any_of(op->outputs().begin(), op->outputs().end(), dynamic);
+      return std::any_of(op->inputs().begin(), op->inputs().end(), is_dynamic) ||
+             std::any_of(op->outputs().begin(), op->outputs().end(), is_dynamic);
     });
     return !found;
   });
@@ -252,7 +254,7 @@ TensorSet Subgraph::captured_tensors(bool include_constants) const {
       if ((include_constants || !tensor->is_constant()) && !owns(tensor)) captured.insert(tensor);
     };
     for (const auto& [name, tensor] : op->inputs()) capture(tensor);
-    for (Tensor* tensor : op->order_after()) capture(tensor);
+    for (Tensor* tensor : op->control_dependencies()) capture(tensor);
     return 0;
   });
   for (Tensor* output : outputs)
@@ -261,32 +263,33 @@ TensorSet Subgraph::captured_tensors(bool include_constants) const {
 }
 
 Subgraph::Contents Subgraph::contents() const {
-  Contents found;
-  std::vector<std::pair<int64_t, Tensor*>> others;
-  const uint32_t mark = ++program_->marks_;
+  Contents result;
+  std::vector<std::pair<int64_t, Tensor*>> roots_by_id;
+  const uint32_t mark = ++program_->last_mark_;
   const auto is_new = [&](Tensor* root) { return std::exchange(root->mark_, mark) != mark; };
   const auto add = [&](Tensor* tensor) {
-    if (Tensor* root = storage_root(tensor); !root->is_constant() && is_new(root)) others.emplace_back(root->id, root);
+    if (Tensor* root = storage_root(tensor); !root->is_constant() && is_new(root))
+      roots_by_id.emplace_back(root->id, root);
   };
-  pre_order(*this, [&](const Subgraph& block) {
-    for (Operation* op : FetchedAhead(block.operations)) {
+  visit_pre_order(*this, [&](const Subgraph& block) {
+    for (Operation* op : PrefetchedList(block.operations)) {
       for (const auto& [name, tensor] : op->inputs()) {
         if (Tensor* base = tensor->base(); !base->is_constant()) add(tensor);
-        else if (is_new(base)) found.constants.push_back(base);
-        found.has_dynamic_shapes = found.has_dynamic_shapes || tensor->has_dynamic_shape();
+        else if (is_new(base)) result.constants.push_back(base);
+        result.has_dynamic_shapes = result.has_dynamic_shapes || tensor->has_dynamic_shape();
       }
       for (const auto& [name, tensor] : op->outputs()) {
         add(tensor);
-        found.has_dynamic_shapes = found.has_dynamic_shapes || tensor->has_dynamic_shape();
+        result.has_dynamic_shapes = result.has_dynamic_shapes || tensor->has_dynamic_shape();
       }
       for (Tensor* tensor : op->extra_dependencies()) add(tensor);
-      found.max_scratch = std::max(found.max_scratch, op->get_scratch_size(block.target_unit_of(op)));
+      result.max_scratch = std::max(result.max_scratch, op->get_scratch_size(block.target_unit_of(op)));
     }
     return true;
   });
-  std::sort(others.begin(), others.end());
-  for (const auto& [id, tensor] : others) found.others.push_back(tensor);
-  return found;
+  std::sort(roots_by_id.begin(), roots_by_id.end());
+  for (const auto& [id, tensor] : roots_by_id) result.storage_roots.push_back(tensor);
+  return result;
 }
 
 TargetUnit Subgraph::target_unit_of(const Operation* op) const {

@@ -1,4 +1,5 @@
-// The graph that the passes edit: blocks of operations and tensors, the functions, and the program.
+// The intermediate representation that the passes change: a program of functions, which consist of blocks with
+// operations and tensors.
 #pragma once
 
 #include "graph/compiler/operation_dag.h"
@@ -20,12 +21,12 @@ namespace velt::graph_compiler {
 class Program;
 class Function;
 
-// "fp32", "int8", ...: for listings and messages.
+// Returns the name of a type for listings and messages: "fp32", "int8" and so on.
 const char* data_type_name(VELTDataType type);
 
 class Subgraph : public arena_allocated {
  public:
-  explicit Subgraph(Subgraph* parent);             // a nested block; the creator puts it into `parent->children`
+  explicit Subgraph(Subgraph* parent);             // creates a nested block; the caller adds it to `parent->children`
   virtual ~Subgraph();
   Subgraph(const Subgraph&) = delete;
 
@@ -35,92 +36,97 @@ class Subgraph : public arena_allocated {
   TensorSet outputs;
   bool is_control_flow_body = false;
   bool aliasing_done = false;
-  uint32_t ir_index = ~0u;                         // in the serialized graph, once that is being written
+  uint32_t ir_index = ~0u;                         // index in the serialized graph, once that is being written
   heap_optional<std::map<Operation*, OperationSet, OperationById>> extra_scheduling_successors,
       extra_scheduling_predecessors;
-  std::vector<std::unique_ptr<Tensor>> tensors;    // in no particular order; a tensor knows its place
-  std::vector<Operation*> operations;              // the order of execution, once scheduled
+  std::vector<std::unique_ptr<Tensor>> tensors;    // in no particular order
+  std::vector<Operation*> operations;              // in the order of execution, once scheduled
   OperationDAG dag{*this};
 
   virtual void debug_print(std::FILE* file, int indent) const;
-  // Those of the function that the block belongs to.
+  // Return the function and the program that the block belongs to, and their compile target and options.
   Function* function() const { return function_; }
   Program* program() const { return program_; }
   int32_t target() const;
   const GraphOptionsInternal* options() const;
 
-  // --- Editing. The index follows every edit. ---
-  Tensor* add_tensor(std::unique_ptr<Tensor> tensor);             // an id of -1 becomes the next one
+  // --- Changes. They keep `dag` up to date. ---
+  Tensor* add_tensor(std::unique_ptr<Tensor> tensor);             // assigns an id if it is -1
   std::unique_ptr<Tensor> release_tensor(Tensor* tensor);
-  Tensor* adopt_tensor(Tensor* tensor);                           // from the parent
+  Tensor* adopt_tensor(Tensor* tensor);                           // moves it from the parent to this block
   Operation* add_operation(std::unique_ptr<Operation> op);
   Operation* add_operation_with_id(std::unique_ptr<Operation> op, int64_t id);
   template <std::derived_from<Operation> Op> Op* add(std::unique_ptr<Op> op) {
     return static_cast<Op*>(add_operation(std::move(op)));
   }
-  // Bindings stay. Null when the operation is not here.
+  // Removes an operation, which stays bound to its tensors. Returns null if this block doesn't own it.
   std::unique_ptr<Operation> remove_operation(Operation* op);
-  // Removes an operation for good; it stays allocated until the pass ends, since others may hold its address.
+  // Removes an operation. It isn't freed before the pass ends, since pointers to it may still be in use.
   void drop_operation(Operation* op);
-  Operation* replace_operation(Operation* old, std::unique_ptr<Operation> op);   // takes over the id, drops the old one
+  // Drops `old`, and adds `op` with its id.
+  Operation* replace_operation(Operation* old, std::unique_ptr<Operation> op);
   void take_over_output(Tensor* tensor, Operation* op, std::string_view output);
-  // Both reach into nested blocks: everybody who reads `old` reads `with` instead, and for `replace_tensor` also who
-  // writes it, and where wanted it changes places in the subgraphs' outputs.
-  void replace_uses(const Tensor* old, Tensor* with);
-  void replace_tensor(Tensor* old, Tensor* with, bool update_outputs);
-  void move_operations(const OperationSet& ops);                  // from the parent into this block
-  void adopt_block(Subgraph* block);                              // from wherever it is nested now
+  // Both functions replace a tensor in this block and the blocks nested in it. `replace_uses` replaces it only as an
+  // input of operations. `replace_tensor` also replaces it as an output of operations and, with `update_outputs`, as an
+  // output of blocks.
+  void replace_uses(const Tensor* old, Tensor* replacement);
+  void replace_tensor(Tensor* old, Tensor* replacement, bool update_outputs);
+  void move_operations(const OperationSet& ops);                  // moves them from the parent to this block
+  void adopt_block(Subgraph* block);                              // from any other block
   void remove_child(Subgraph* child);
-  // Frees all operations, tensors and nested blocks. What others own, as a function's arguments, must not be asked for
-  // its operations any more.
+  // Frees all operations, tensors and nested blocks. Afterwards, the users and producers of tensors that others own,
+  // such as arguments of functions, must not be read.
   void clear();
 
-  // --- Questions ---
-  bool owns(const Operation* op) const { return op->owner == this && op->slot_ != Operation::nowhere; }
-  bool owns(const Tensor* tensor) const;           // function arguments belong to the program
-  size_t operation_count() const { return owned_.size(); }
+  // --- Queries ---
+  bool owns(const Operation* op) const { return op->owner == this && op->slot_ != Operation::no_slot; }
+  bool owns(const Tensor* tensor) const;           // false for arguments of functions, which the program owns
+  size_t operation_count() const { return owned_operations_.size(); }
   const OperationList& producers_of(const Tensor* tensor) const { return dag.producers_of(tensor); }
   const OperationList& users_of(const Tensor* tensor) const { return dag.users_of(tensor); }
-  // Whether the tensor is a result, or belongs to the blocks around this one.
-  bool hands_on(const Tensor* tensor) const;
-  // Whether only operations of this block know the tensor, and it is no result: a rewrite may drop or change it.
-  bool keeps_to_itself(const Tensor* tensor) const;
-  Operation* sole_producer_of(const Tensor* tensor) const;        // in this block; null for none or several
-  Operation* unique_producer_of(const Tensor* tensor) const;      // in this block and those around it
-  std::vector<Operation*> bound_by(const Tensor* tensor) const;   // everybody here and in nested blocks
+  // Whether the tensor is an output of this block, or belongs to another one.
+  bool is_visible_outside(const Tensor* tensor) const;
+  // Whether the tensor is only bound by operations of this block, and isn't an output. Rewrites may change or remove
+  // such tensors.
+  bool is_private(const Tensor* tensor) const;
+  Operation* sole_producer_of(const Tensor* tensor) const;        // in this block; null if there isn't exactly one
+  // Returns the producer in this block and the blocks around it, or null if there isn't exactly one.
+  Operation* unique_producer_of(const Tensor* tensor) const;
+  // Returns the users and producers in this block and nested blocks.
+  std::vector<Operation*> operations_binding(const Tensor* tensor) const;
   std::vector<Tensor*> tensors_by_id() const;
   size_t total_tensor_count() const;
   bool has_dynamic_shapes() const;
   TensorSet captured_tensors(bool include_constants) const;
-  // What scheduled operations use, here and in nested blocks.
+  // The tensors that scheduled operations use, here and in nested blocks.
   struct Contents {
     std::vector<Tensor*> constants;                // in the order of their first use
-    std::vector<Tensor*> others;                   // that have or share other memory, by id; no views
+    std::vector<Tensor*> storage_roots;            // all other tensors that have memory of their own, by id
     uint64_t max_scratch = 0;
     bool has_dynamic_shapes = false;
   };
   Contents contents() const;
   TargetUnit target_unit_of(const Operation* op) const;
 
-  // Calls f on every operation in dependency order; the first nonzero answer ends the walk. Operations that f
-  // removes are not visited again.
+  // Calls f for each operation in dependency order, which omits dead operations. Stops if f returns a nonzero value,
+  // and returns that. Operations that f removes are skipped.
   template <class F> int visit_operations(F&& f) const {
     const OperationDAG::Order order = dag.dependency_order();
-    for (Operation* op : FetchedAhead(order))
+    for (Operation* op : PrefetchedList(order))
       if (owns(op))
         if (const int result = f(op)) return result;
     return 0;
   }
-  // Every operation, dead ones too, in no particular order.
+  // Returns all operations, including dead ones, in no particular order.
   std::vector<Operation*> all_operations() const;
 
-  // The one road of compile messages.
+  // Reports all messages of the compiler. In validation mode, errors of single operations are collected instead.
   void report_message(uint32_t level, const std::string& location, const std::string& text, uint64_t qef_op_id) const;
 
  protected:
-  Subgraph(Function* self, Program* program);      // a function's top level
+  Subgraph(Function* self, Program* program);      // creates the outermost block of a function
 
-  // The sections after a listing's head; blocks that no operation runs follow at level 0.
+  // Prints tensors, operations and nested blocks. Blocks that no operation executes follow without indentation.
   void print_contents(std::FILE* file, int indent) const;
 
  private:
@@ -130,12 +136,14 @@ class Subgraph : public arena_allocated {
 
   Program* program_;
   Function* function_;
-  std::vector<std::unique_ptr<Operation>> owned_;  // an operation knows its place
+  std::vector<std::unique_ptr<Operation>> owned_operations_;  // in no particular order
 };
 
-// Both call f on a subgraph and all that is nested in it, in `children` order. No recursion: blocks may nest deeply.
-// Nested blocks first; f answers whether to go on.
-template <class Root, class F> void post_order(Root& root, F&& f) {
+// Call f for a subgraph and all blocks nested in it. They don't use recursion, which deeply nested blocks would let
+// overflow the stack.
+// - `visit_post_order` calls f for nested blocks first, and stops if f returns false.
+// - `visit_pre_order` calls f for the subgraph first, and skips the blocks nested in it if f returns false.
+template <class Root, class F> void visit_post_order(Root& root, F&& f) {
   using Block = std::conditional_t<std::is_const_v<Root>, const Subgraph, Subgraph>;
   struct frame { Block* block; size_t next; };
   std::vector<frame> stack{{&root, 0}};
@@ -150,8 +158,7 @@ template <class Root, class F> void post_order(Root& root, F&& f) {
     if (!f(*block)) return;
   }
 }
-// The subgraph itself first; f answers whether to enter the blocks nested in it.
-template <class Root, class F> void pre_order(Root& root, F&& f) {
+template <class Root, class F> void visit_pre_order(Root& root, F&& f) {
   using Block = std::conditional_t<std::is_const_v<Root>, const Subgraph, Subgraph>;
   std::vector<Block*> stack{&root};
   while (!stack.empty()) {
@@ -172,16 +179,19 @@ class Function : public Subgraph {
   std::map<Tensor*, std::vector<std::pair<int64_t, int64_t>>, TensorById> range_dims;
   std::unique_ptr<GraphOptionsInternal> options_override;
   bool has_dynamic_partition = false;
-  std::optional<TensorSet> counts;                 // results that half precision keeps exact; known once it is settled
-  uint64_t persistent_size = 0;                    // from the persistent-memory layout
-  std::map<uint64_t, std::string> op_messages;     // validation mode: by the model's operation id
+  std::optional<TensorSet> unconverted_results;    // outputs that keep their type if the function is converted to fp16
+                                                   // or bf16; set by this conversion
+  uint64_t persistent_size = 0;                    // bytes of persistent memory
+  std::map<uint64_t, std::string> op_messages;     // in validation mode: errors by the operation's id in the model
 
   void debug_print(std::FILE* file, int indent) const override;
 
-  void add_input(Tensor* tensor);                  // ownership stays
-  int add_output(Tensor* tensor);                  // 0; -1 after a message for a repeated output
+  void add_input(Tensor* tensor);                  // doesn't take ownership
+  // Returns 0, or logs an error and returns -1 if the tensor is already an argument.
+  int add_output(Tensor* tensor);
   bool has_unbounded_dynamic_input() const;
-  bool plans_when_shapes_are_known = false;      // `has_unbounded_dynamic_input`, kept for when the tensors are gone
+  bool plans_memory_at_run_time = false;         // result of `has_unbounded_dynamic_input`, for passes that run after
+                                                 // the tensors are freed
 };
 
 class Program {
@@ -193,30 +203,31 @@ class Program {
   int parse_status = 0;
   std::vector<std::string> function_names;
   bool validation_mode = false;
-  uint64_t validated_op_id = ~uint64_t{0};         // the model's operation that is read now: what it becomes has its id
+  uint64_t validated_op_id = ~uint64_t{0};         // in validation mode: id of the model's operation that is read now
   int32_t next_subgraph_id = 0;
   int64_t next_tensor_id = 0, next_operation_id = 0;
-  std::optional<int64_t> room_for_folding;         // bytes; known when the first constant is folded
+  std::optional<int64_t> folding_budget;           // bytes that constant folding may still add; set when the first
+                                                   // constant is folded
   std::vector<std::unique_ptr<Function>> functions;
-  std::vector<std::unique_ptr<Tensor>> output_tensors;   // arguments of all functions, inputs too
+  std::vector<std::unique_ptr<Tensor>> output_tensors;   // arguments of all functions, including inputs
   int32_t target;
 
   const GraphOptionsInternal* options() const { return options_; }
   Function* find_function(std::string_view name) const;
   size_t total_tensor_count() const;
 
-  // Keeps a removed operation allocated until the running pass has ended.
+  // Keeps a removed operation allocated until the current pass ends.
   void retire(std::unique_ptr<Operation> op) { if (op) retired_.push_back(std::move(op)); }
   void free_retired() { retired_.clear(); }
 
-  // The written graph and separate weights: owned here until the compilation has succeeded.
+  // The serialized graph, and the weights if they are separate. Owned here until the compilation has succeeded.
   std::unique_ptr<IR::OutputImage> image, weights;
 
  private:
   friend class Subgraph;
   const GraphOptionsInternal* options_;
-  std::vector<Subgraph*> blocks_;                  // by id; null once gone
-  uint32_t marks_ = 0;                             // given to collections of tensors
+  std::vector<Subgraph*> subgraphs_;               // index: id; null after they were destroyed
+  uint32_t last_mark_ = 0;                         // last value of `Tensor::mark_` that was used
   std::vector<std::unique_ptr<Operation>> retired_;
 };
 

@@ -13,16 +13,17 @@
 namespace velt::graph_compiler {
 namespace {
 
-int64_t product(int64_t a, int64_t b) { return checked_mul(a, b).value_or(size_overflow); }
+int64_t saturating_mul(int64_t a, int64_t b) { return checked_mul(a, b).value_or(size_overflow); }
 
-// What a stored value takes, its gaps included: the dimension with the largest stride tells.
+// Returns the number of elements that the tensor spans in memory, including gaps: the product of size and stride in the
+// dimension with the largest stride.
 int64_t stored_elements(const Tensor& tensor) {
   if (tensor.rank() == 0) return 1;
   const auto outermost = std::max_element(tensor.strides.begin(), tensor.strides.end());
-  return product(tensor.shape[size_t(outermost - tensor.strides.begin())], *outermost);
+  return saturating_mul(tensor.shape[size_t(outermost - tensor.strides.begin())], *outermost);
 }
 
-std::unique_ptr<Tensor> refuse_mutable(const char* message) {
+std::unique_ptr<Tensor> log_conversion_error(const char* message) {
   platform::log(message);
   return nullptr;
 }
@@ -38,11 +39,11 @@ Tensor::Tensor(const Tensor& other)
 void Tensor::set_shape(size_list sizes) {
   shape = std::move(sizes);
   strides.assign(shape.size(), -1);
-  int64_t packed = 1;
+  int64_t packed_stride = 1;
   for (size_t i = shape.size(); i-- > 0;) {
-    strides[i] = packed;
+    strides[i] = packed_stride;
     if (shape[i] < 0) return;
-    packed = product(packed, shape[i]);
+    packed_stride = saturating_mul(packed_stride, shape[i]);
   }
 }
 
@@ -53,13 +54,13 @@ bool Tensor::has_dynamic_strides() const {
   return std::any_of(strides.begin(), strides.end(), [](int64_t n) { return n < 0; });
 }
 
-int64_t Tensor::contiguous_extent(bool whole) const {
+int64_t Tensor::contiguous_extent(bool allow_dynamic_outermost) const {
   int64_t extent = 1;
   for (size_t i = shape.size(); i-- > 0;) {
-    const bool dense = shape[i] == 1 || strides[i] == extent;
-    if (shape[i] < 0 && dense) return whole && i > 0 ? extent : -1;
-    if (shape[i] < 0 || !dense) return extent;
-    extent = product(extent, shape[i]);
+    const bool is_dense = shape[i] == 1 || strides[i] == extent;
+    if (shape[i] < 0 && is_dense) return allow_dynamic_outermost && i > 0 ? extent : -1;
+    if (shape[i] < 0 || !is_dense) return extent;
+    extent = saturating_mul(extent, shape[i]);
   }
   return extent;
 }
@@ -69,14 +70,14 @@ int64_t Tensor::num_elements() const {
   int64_t elements = 1;
   for (int64_t size : shape) {
     if (size == 0) return 0;
-    elements = product(elements, size);
+    elements = saturating_mul(elements, size);
   }
   return elements;
 }
 
 int64_t Tensor::data_size_in_bytes() const {
   if (has_dynamic_shape()) return -1;
-  const int64_t bits = product(num_elements(), element_bits(data_type));
+  const int64_t bits = saturating_mul(num_elements(), element_bits(data_type));
   return bits == size_overflow ? size_overflow : bits / 8 + (bits % 8 != 0);
 }
 
@@ -96,8 +97,8 @@ std::unique_ptr<Tensor> Tensor::to_mutable_tensor() const { return std::make_uni
 StorageInfo Tensor::storage_info() const {
   const uint64_t bytes = get_data_size(data_type);
   const bool compact = owner && owner->options()->wants_small_graph();
-  const uint64_t elements = rank() == 0 ? 1 : uint64_t(rank() == 1 ? shape[0] : strides[rank() - 2]);
-  return {data_type, bytes * elements, required_alignment(compact), 1};
+  const uint64_t row_elements = rank() == 0 ? 1 : uint64_t(rank() == 1 ? shape[0] : strides[rank() - 2]);
+  return {data_type, bytes * row_elements, required_alignment(compact), 1};
 }
 
 Tensor* storage_root(Tensor* tensor) {
@@ -112,10 +113,10 @@ bool BufferLayout::is_interleaved() const {
   return std::any_of(interleave_factors.begin(), interleave_factors.end(), [](uint64_t factor) { return factor > 1; });
 }
 
-void TensorBuffer::settle_strides() {
+void TensorBuffer::resolve_dynamic_strides() {
   const std::vector<uint16_t> factors(layout.interleave_factors.begin(), layout.interleave_factors.end());
-  const size_list declared = strides;
-  compute_strides({.data_type = data_type, .rank = uint32_t(rank()), .strides = declared.data(),
+  const size_list declared_strides = strides;
+  compute_strides({.data_type = data_type, .rank = uint32_t(rank()), .strides = declared_strides.data(),
                    .interleave_factors = factors.empty() ? nullptr : factors.data()},
                   layout.row_alignment, shape.data(), strides.data());
 }
@@ -137,59 +138,59 @@ MutableTensor::MutableTensor(const MutableTensor& previous, uint64_t version)
 }
 
 std::unique_ptr<Tensor> MutableTensor::to_mutable_tensor() const {
-  return refuse_mutable("VELT Graph Compile: Cannot nest MutableTensors\n");
+  return log_conversion_error("VELT Graph Compile: Cannot nest MutableTensors\n");
 }
 
-MutableTensor* MutableTensor::newest() {
+MutableTensor* MutableTensor::newest_version() {
   MutableTensor* version = this;
-  while (version->newest_) {
-    MutableTensor* next = version->newest_;
-    if (next->newest_) version->newest_ = next->newest_;   // later searches take half the way
+  while (version->newer_version_) {
+    MutableTensor* next = version->newer_version_;
+    if (next->newer_version_) version->newer_version_ = next->newer_version_;  // halves the length of later searches
     version = next;
   }
   return version;
 }
 
 MutableTensor* MutableTensor::add_version() {
-  MutableTensor* last = newest();
+  MutableTensor* last = newest_version();
   auto* added = static_cast<MutableTensor*>(
       owner->add_tensor(std::unique_ptr<Tensor>(new MutableTensor(*this, last->version_ + 1))));
-  return newest_ = last->newest_ = last->next_ = added;
+  return newer_version_ = last->newer_version_ = last->next_ = added;
 }
 
 // --- Views ------------------------------------------------------------------------------------------
 
-TensorView::TensorView(const Tensor& source, Tensor* viewed, uint64_t byte_offset)
-    : Tensor(source.name()), viewed(viewed), byte_offset(byte_offset) {
+TensorView::TensorView(const Tensor& source, Tensor* target, uint64_t byte_offset)
+    : Tensor(source.name()), target(target), byte_offset(byte_offset) {
   qef_name = source.qef_name;
   shape = source.shape;
   strides = source.strides;
   data_type = source.data_type;
-  while (this->viewed->is_view() && !this->viewed->has_dynamic_shape()) {
-    const auto& inner = static_cast<const TensorView&>(*this->viewed);
+  while (this->target->is_view() && !this->target->has_dynamic_shape()) {
+    const auto& inner = static_cast<const TensorView&>(*this->target);
     this->byte_offset += inner.byte_offset;
-    this->viewed = inner.viewed;
+    this->target = inner.target;
   }
-  if (this->viewed->is_view()) depth = static_cast<const TensorView&>(*this->viewed).depth + 1;
+  if (this->target->is_view()) depth = static_cast<const TensorView&>(*this->target).depth + 1;
 }
 
-std::unique_ptr<TensorView> TensorView::make_view_of(const Tensor& source, Tensor* viewed) {
-  auto view = std::make_unique<TensorView>(source, viewed);
-  // Named after the end of the chain: a view of a view of a view would get a name as long as the chain.
-  view->set_name(source.name() + "{view_of: " + storage_root(viewed)->name() + "}");
+std::unique_ptr<TensorView> TensorView::make_view_of(const Tensor& source, Tensor* target) {
+  auto view = std::make_unique<TensorView>(source, target);
+  // Use only the name of the storage root: the names of all views in a chain of views would add up.
+  view->set_name(source.name() + "{view_of: " + storage_root(target)->name() + "}");
   return view;
 }
 
 bool TensorView::is_same_as(const Tensor& other) const {
   if (this == &other) return true;
-  if (other.base() != viewed || other.num_elements() != num_elements()) return false;
+  if (other.base() != target || other.num_elements() != num_elements()) return false;
   if (!other.is_view()) return byte_offset == 0;
   return static_cast<const TensorView&>(other).byte_offset == byte_offset && other.shape == shape &&
          other.strides == strides;
 }
 
 std::unique_ptr<Tensor> TensorView::to_mutable_tensor() const {
-  return refuse_mutable("VELT Graph Compile: Cannot convert TensorView to MutableTensor\n");
+  return log_conversion_error("VELT Graph Compile: Cannot convert TensorView to MutableTensor\n");
 }
 
 // --- Constants --------------------------------------------------------------------------------------
@@ -204,10 +205,10 @@ bool TensorStringLiteral::is_same_as(const Tensor& other) const {
 }
 
 std::unique_ptr<Tensor> TensorStringLiteral::to_mutable_tensor() const {
-  return refuse_mutable("VELT Graph Compile: Cannot convert TensorStringLiteral to MutableTensor\n");
+  return log_conversion_error("VELT Graph Compile: Cannot convert TensorStringLiteral to MutableTensor\n");
 }
 
-TensorConstant::TensorConstant(const Tensor& like) : Tensor(like) {
+TensorConstant::TensorConstant(const Tensor& prototype) : Tensor(prototype) {
   is_function_input = is_function_output = false;
   sd_available = true;
 }
@@ -218,7 +219,8 @@ TensorConstant::TensorConstant(const TensorConstant& other) : Tensor(other), sou
 
 void TensorConstant::set_generator(GenerateFunction generate, std::vector<ConstantSource::pointer> inputs,
                                    std::shared_ptr<const GeneratorRecord> record) {
-  source = ConstantSource::generated(ConstantDescriptor::of(*this), generate, std::move(inputs), std::move(record));
+  source = ConstantSource::from_generator(ConstantDescriptor::from_tensor(*this), generate, std::move(inputs),
+                                          std::move(record));
 }
 
 void TensorConstant::set_constant_from_bytes(std::span<const std::byte> bytes) {
@@ -226,15 +228,15 @@ void TensorConstant::set_constant_from_bytes(std::span<const std::byte> bytes) {
   std::shared_ptr<std::byte[]> data(static_cast<std::byte*>(::operator new[](bytes.size(), alignment)),
                                     [](std::byte* block) { ::operator delete[](block, alignment); });
   if (!bytes.empty()) std::memcpy(data.get(), bytes.data(), bytes.size());
-  source = ConstantSource::bytes(std::move(data), ConstantDescriptor::of(*this));
+  source = ConstantSource::from_memory(std::move(data), ConstantDescriptor::from_tensor(*this));
 }
 
 namespace {
-template <class T> std::unique_ptr<TensorConstant> vector_constant(std::string name, std::span<const T> values) {
-  Tensor shape(std::move(name));
-  shape.data_type = data_type_of<T>;
-  shape.set_shape({int64_t(values.size())});
-  auto constant = std::make_unique<TensorConstant>(shape);
+template <class T> std::unique_ptr<TensorConstant> make_vector_constant(std::string name, std::span<const T> values) {
+  Tensor prototype(std::move(name));
+  prototype.data_type = data_type_of<T>;
+  prototype.set_shape({int64_t(values.size())});
+  auto constant = std::make_unique<TensorConstant>(prototype);
   constant->set_constant_from_bytes(std::as_bytes(values));
   return constant;
 }
@@ -243,16 +245,16 @@ template <class T> std::unique_ptr<TensorConstant> vector_constant(std::string n
 std::unique_ptr<TensorConstant> TensorConstant::make_bool(std::string name, const std::vector<bool>& values) {
   std::vector<boolean> bytes;
   for (bool value : values) bytes.push_back({uint8_t(value)});
-  return vector_constant<boolean>(std::move(name), bytes);
+  return make_vector_constant<boolean>(std::move(name), bytes);
 }
 std::unique_ptr<TensorConstant> TensorConstant::make_int32(std::string name, std::span<const int32_t> values) {
-  return vector_constant(std::move(name), values);
+  return make_vector_constant(std::move(name), values);
 }
 std::unique_ptr<TensorConstant> TensorConstant::make_fp32(std::string name, std::span<const float> values) {
-  return vector_constant(std::move(name), values);
+  return make_vector_constant(std::move(name), values);
 }
 std::unique_ptr<TensorConstant> TensorConstant::make_fp16(std::string name, std::span<const half> values) {
-  return vector_constant(std::move(name), values);
+  return make_vector_constant(std::move(name), values);
 }
 
 int64_t TensorConstant::num_elements() const { return stored_elements(*this); }
@@ -269,18 +271,18 @@ bool TensorConstant::is_same_as(const Tensor& other) const {
 }
 
 std::unique_ptr<Tensor> TensorConstant::to_mutable_tensor() const {
-  return refuse_mutable("VELT Graph Compile: Cannot convert TensorConstant to MutableTensor\n");
+  return log_conversion_error("VELT Graph Compile: Cannot convert TensorConstant to MutableTensor\n");
 }
 
-TensorConstantStriped::TensorConstantStriped(const Tensor& like, const StorageInfo& storage)
-    : TensorConstant(like), storage_(storage) {
+TensorConstantStriped::TensorConstantStriped(const Tensor& prototype, const StorageInfo& storage)
+    : TensorConstant(prototype), storage_(storage) {
   const size_t outer = rank() - 2;
   strides.resize(outer);
-  int64_t stride = slab_elements();
-  for (size_t i = outer; i-- > 0; stride = product(stride, shape[i])) strides[i] = stride;
+  int64_t stride = matrix_elements();
+  for (size_t i = outer; i-- > 0; stride = saturating_mul(stride, shape[i])) strides[i] = stride;
 }
 
-int64_t TensorConstantStriped::slab_elements() const {
+int64_t TensorConstantStriped::matrix_elements() const {
   const size_t outer = rank() - 2;
   const auto bytes = striped_storage_bytes(storage_, uint64_t(shape[outer + 1]), uint64_t(shape[outer]));
   if (!bytes || *bytes > uint64_t(size_overflow)) return size_overflow;
@@ -288,8 +290,8 @@ int64_t TensorConstantStriped::slab_elements() const {
 }
 
 int64_t TensorConstantStriped::num_elements() const {
-  int64_t elements = slab_elements();
-  for (size_t i = 0; i + 2 < rank(); ++i) elements = product(elements, shape[i]);
+  int64_t elements = matrix_elements();
+  for (size_t i = 0; i + 2 < rank(); ++i) elements = saturating_mul(elements, shape[i]);
   return elements;
 }
 

@@ -1,4 +1,4 @@
-// The values that flow between operations of the compiler's graph.
+// The tensors of the compiler's intermediate representation.
 #pragma once
 
 #include "foundation/arena.h"
@@ -22,17 +22,18 @@ namespace velt::graph_compiler {
 class Subgraph;
 class MutableTensor;
 
-// What a size in elements or bytes becomes when it does not fit; validation refuses such tensors.
+// Result of size computations that overflow, in elements or bytes. Validation rejects such tensors.
 inline constexpr int64_t size_overflow = std::numeric_limits<int64_t>::max();
 
 class Tensor : public arena_allocated {
-  // What nearly every walk over a graph reads stands first, and in few lines of the cache.
-  BindingIndex bindings_;                  // in the subgraph `bound_first_`; others keep their own
-  int32_t bound_first_ = -1;
-  static constexpr uint32_t nowhere = ~uint32_t{0};
-  uint32_t slot_ = nowhere;                // among the owner's tensors
-  mutable IR::gen::Tensor* ir_ = nullptr;  // while the serialized graph is written
-  mutable uint32_t mark_ = 0;              // of the last collection that found the tensor
+  // Members that almost every traversal of a graph reads come first, so that they share few cache lines.
+  TensorBindings bindings_;                // in the subgraph with the id `first_binding_subgraph_`; other subgraphs
+                                           // store their own
+  int32_t first_binding_subgraph_ = -1;
+  static constexpr uint32_t no_slot = ~uint32_t{0};
+  uint32_t slot_ = no_slot;                // index among the owner's tensors
+  mutable IR::gen::Tensor* ir_ = nullptr;  // set while the serialized graph is written
+  mutable uint32_t mark_ = 0;              // identifies the last traversal that visited the tensor
 
  public:
   explicit Tensor(small_string name) : name_(std::move(name)) {}
@@ -40,36 +41,37 @@ class Tensor : public arena_allocated {
   Tensor& operator=(const Tensor&) = delete;
 
   uint8_t alignment_hint = 0;              // 1: a constant that is repacked for the VXA
-  bool is_function_input = false, is_function_output = false;   // on the storage root
+  bool is_function_input = false, is_function_output = false;   // set in the storage root
   bool in_shape_workspace : 1 = false;
-  bool sd_available : 1 = false;           // shape deduction knows the values
-  size_list shape;                         // outermost size first; negative: known at run time only
-  size_list strides;                       // like the sizes
+  bool sd_available : 1 = false;           // the values are known to shape deduction
+  size_list shape;                         // row-major; negative sizes are dynamic
+  size_list strides;                       // in elements; negative strides are dynamic
   Subgraph* owner = nullptr;
-  int64_t id = -1;                         // given when a subgraph takes the tensor; never reused
+  int64_t id = -1;                         // assigned when the tensor is added to a subgraph; never reused
   VELTDataType data_type = 0;
-  uint32_t dynamic_part_id = 0;            // of the last part planned at run time that writes this output; 0: none
+  uint32_t dynamic_part_id = 0;            // id of the last partition planned at run time that writes this output, or 0
   heap_optional<std::string> qef_name;
   heap_optional<std::set<std::string>> attribute_strings;
 
   size_t rank() const { return shape.size(); }
-  void set_shape(size_list sizes);                 // with packed strides
+  void set_shape(size_list sizes);                 // also sets the strides, without gaps
   void set_name(small_string name) { name_ = std::move(name); }
-  const small_string& own_name() const { return name_; }    // without a state's version
+  const small_string& unversioned_name() const { return name_; }  // without the version of a state
   bool has_dynamic_shape() const;
   bool has_dynamic_strides() const;
-  // Innermost elements that lie densely; -1 when a dynamic dimension ends the run. With `whole`, a dynamic
-  // outermost dimension does not count.
-  int64_t contiguous_extent(bool whole = false) const;
+  // Returns how many elements are contiguous, counted from the innermost dimension. Returns -1 if this depends on a
+  // dynamic size. With `allow_dynamic_outermost`, a dynamic outermost dimension is ignored.
+  int64_t contiguous_extent(bool allow_dynamic_outermost = false) const;
   bool is_contiguous() const { return contiguous_extent(true) == num_elements(); }
 
-  // A copy without owner and id, sharing constant data. A mutable tensor gives a plain one; `plain_copy` always does.
+  // Return a copy without an owner and id, which shares constant data. The copy has the class of this tensor, except
+  // that `plain_copy`, and `clone` of a state, return a `Tensor`.
   virtual std::unique_ptr<Tensor> clone() const { return plain_copy(); }
   std::unique_ptr<Tensor> plain_copy() const { return std::unique_ptr<Tensor>(new Tensor(*this)); }
 
   virtual const small_string& name() const { return name_; }
-  virtual int64_t num_elements() const;            // -1: dynamic
-  int64_t data_size_in_bytes() const;              // -1: dynamic; `size_overflow`: more than any machine has
+  virtual int64_t num_elements() const;            // -1 if dynamic
+  int64_t data_size_in_bytes() const;              // -1 if dynamic; `size_overflow` if it doesn't fit into 63 bits
   virtual uint32_t required_alignment(bool compact) const;
   virtual bool is_constant() const { return false; }
   virtual bool is_inline_constant() const { return false; }
@@ -77,13 +79,14 @@ class Tensor : public arena_allocated {
   virtual bool is_buffer() const { return false; }
   virtual MutableTensor* as_mutable() { return nullptr; }
   const MutableTensor* as_mutable() const { return const_cast<Tensor*>(this)->as_mutable(); }
-  virtual Tensor* base() { return this; }          // one step; `storage_root` goes to the end
+  virtual Tensor* base() { return this; }          // target of a view, otherwise this tensor; `storage_root` follows a
+                                                   // chain of views
   const Tensor* base() const { return const_cast<Tensor*>(this)->base(); }
   virtual bool is_same_as(const Tensor& other) const;
-  virtual std::unique_ptr<Tensor> to_mutable_tensor() const;   // empty after a message when refused
+  virtual std::unique_ptr<Tensor> to_mutable_tensor() const;   // returns null and logs an error if this is impossible
   virtual StorageInfo storage_info() const;
-  // This tensor as the serialized graph describes it. The pass that writes the graph adds what it alone knows:
-  // owner, storage of arguments and intermediate tensors, targets of views and versions.
+  // Returns the description of this tensor for the serialized graph. The pass that writes the graph adds the owner, the
+  // storage of arguments and intermediate tensors, and the targets of views and versions.
   virtual IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const;
 
  protected:
@@ -94,16 +97,16 @@ class Tensor : public arena_allocated {
   friend class OperationDAG;
   friend class Subgraph;
   friend class TensorMap;
-  heap_optional<std::vector<int32_t>> bound_later_;     // other subgraphs that bound it, by id
+  heap_optional<std::vector<int32_t>> other_binding_subgraphs_;  // ids of other subgraphs that have bound it
 };
 
-// The tensor whose memory this one uses.
+// Returns the tensor whose memory this one uses, at the end of a chain of views.
 Tensor* storage_root(Tensor* tensor);
 const Tensor* storage_root(const Tensor* tensor);
 
-// How a model value with an explicit memory layout lies in memory.
+// The memory layout of a model value that has an explicit one.
 struct BufferLayout {
-  std::vector<uint64_t> interleave_factors;        // one per dimension, or none
+  std::vector<uint64_t> interleave_factors;        // for each dimension, or empty
   bool has_dynamic_layout = false;
   uint64_t row_alignment = 64;
   bool is_interleaved() const;
@@ -113,7 +116,7 @@ class TensorBuffer : public Tensor {
  public:
   using Tensor::Tensor;
   BufferLayout layout;
-  void settle_strides();                           // those that are open become what a run would take
+  void resolve_dynamic_strides();                  // replaces dynamic strides by those that the runtime would choose
   std::unique_ptr<Tensor> clone() const override { return std::unique_ptr<Tensor>(new TensorBuffer(*this)); }
   uint32_t required_alignment(bool) const override { return static_cast<uint32_t>(layout.row_alignment); }
   bool is_buffer() const override { return true; }
@@ -121,7 +124,7 @@ class TensorBuffer : public Tensor {
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
 };
 
-// A state: every write makes a new version in the same storage.
+// A state. Each write creates a new version, which has the same storage.
 class MutableTensor : public Tensor {
  public:
   explicit MutableTensor(const Tensor& first);
@@ -131,37 +134,39 @@ class MutableTensor : public Tensor {
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
 
   BufferLayout layout;
-  int64_t streaming_advance_by = 0;                // bytes an execution; for the serialized graph
+  int64_t streaming_advance_by = 0;                // bytes per execution, stored in the serialized graph
   MutableTensor* first() const { return first_; }
   MutableTensor* next() const { return next_; }
-  MutableTensor* newest();
+  MutableTensor* newest_version();
   uint64_t version() const { return version_; }
-  MutableTensor* add_version();                    // after the newest one, in this tensor's subgraph
+  MutableTensor* add_version();                    // adds it after the newest version, to the subgraph of this one
 
  private:
   MutableTensor(const MutableTensor& previous, uint64_t version);
 
   MutableTensor* first_;
   MutableTensor* next_ = nullptr;
-  MutableTensor* newest_ = nullptr;                // a shortcut towards the newest version
+  MutableTensor* newer_version_ = nullptr;         // some newer version, to find the newest one faster; null if there
+                                                   // is none
   uint64_t version_ = 0;
   small_string versioned_name_;
 };
 
 class TensorView : public Tensor {
  public:
-  // Named and shaped like `source`; chains of views with static shapes collapse.
-  TensorView(const Tensor& source, Tensor* viewed, uint64_t byte_offset = 0);
-  static std::unique_ptr<TensorView> make_view_of(const Tensor& source, Tensor* viewed);
+  // Takes the name, shape, strides and type from `source`. If `target` is a view with a static shape, refers to its
+  // target instead.
+  TensorView(const Tensor& source, Tensor* target, uint64_t byte_offset = 0);
+  static std::unique_ptr<TensorView> make_view_of(const Tensor& source, Tensor* target);
   std::unique_ptr<Tensor> clone() const override { return std::unique_ptr<Tensor>(new TensorView(*this)); }
   bool is_view() const override { return true; }
-  Tensor* base() override { return viewed; }
+  Tensor* base() override { return target; }
   bool is_same_as(const Tensor& other) const override;
   std::unique_ptr<Tensor> to_mutable_tensor() const override;
 
-  Tensor* viewed;
+  Tensor* target;
   uint64_t byte_offset;
-  uint32_t depth = 1;                // views from here to the tensor that has the memory
+  uint32_t depth = 1;                // number of views in the chain from this one to the storage root
 };
 
 class TensorStringLiteral : public Tensor {
@@ -179,7 +184,8 @@ inline view view_of(const Tensor& tensor) { return make_view(tensor.data_type, t
 
 class TensorConstant : public Tensor {
  public:
-  explicit TensorConstant(const Tensor& like);     // shape, type and name of `like`; the creator sets `source`
+  explicit TensorConstant(const Tensor& prototype);  // takes shape, type and name from `prototype`; the caller sets
+                                                     // `source`
   TensorConstant(const TensorConstant& other);     // shares the source
   ConstantSource::pointer source;
 
@@ -188,13 +194,13 @@ class TensorConstant : public Tensor {
   static std::unique_ptr<TensorConstant> make_fp32(std::string name, std::span<const float> values);
   static std::unique_ptr<TensorConstant> make_fp16(std::string name, std::span<const half> values);
 
-  // Bytes computed when they are written; the descriptor is taken from this tensor.
+  // Sets a generator that computes the data when it is written. The descriptor comes from this tensor.
   void set_generator(GenerateFunction generate, std::vector<ConstantSource::pointer> inputs,
                      std::shared_ptr<const GeneratorRecord> record = nullptr);
   void set_constant_from_bytes(std::span<const std::byte> bytes);
 
   std::unique_ptr<Tensor> clone() const override { return std::make_unique<TensorConstant>(*this); }
-  int64_t num_elements() const override;           // stored elements: a broadcast dimension counts once
+  int64_t num_elements() const override;           // elements in memory: a broadcast dimension counts as 1
   bool is_constant() const override { return true; }
   bool is_inline_constant() const override;
   bool is_same_as(const Tensor& other) const override;
@@ -202,22 +208,22 @@ class TensorConstant : public Tensor {
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
 };
 
-// Repacked weights. Its strides are only those of the dimensions outside the two innermost.
+// Weights that are repacked for the kernel. `strides` lacks the two innermost dimensions.
 class TensorConstantStriped : public TensorConstant {
  public:
-  TensorConstantStriped(const Tensor& like, const StorageInfo& storage);
+  TensorConstantStriped(const Tensor& prototype, const StorageInfo& storage);
   std::unique_ptr<Tensor> clone() const override { return std::make_unique<TensorConstantStriped>(*this); }
   int64_t num_elements() const override;
   StorageInfo storage_info() const override { return storage_; }
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
 
  private:
-  int64_t slab_elements() const;                   // of the two innermost dimensions, padding included
+  int64_t matrix_elements() const;                 // of the two innermost dimensions, including padding
 
   StorageInfo storage_;
 };
 
-// Add a tensor to its subgraph before it goes into a set: an id given later would lose it.
+// Compares tensors by id. Add a tensor to a subgraph, which assigns the id, before you put it into a set.
 struct TensorById {
   bool operator()(const Tensor* a, const Tensor* b) const {
     assert(a->id >= 0 && b->id >= 0);

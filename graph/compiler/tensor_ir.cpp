@@ -1,10 +1,10 @@
-// How each class of tensor describes itself to the writer of the serialized graph.
+// Descriptions of tensors for the serialized graph.
 #include "graph/compiler/subgraph.h"
 
 namespace velt::graph_compiler {
 namespace {
 
-IR::gen::Tensor describe(const Tensor& tensor, const IR::gen::Builder& builder, bool compact) {
+IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const IR::gen::Builder& builder, bool compact) {
   IR::gen::Tensor ir;
   if (builder.needs_tensor_names || tensor.is_constant()) ir.name = tensor.name();
   ir.data_type = tensor.data_type;
@@ -13,8 +13,8 @@ IR::gen::Tensor describe(const Tensor& tensor, const IR::gen::Builder& builder, 
   return ir;
 }
 
-IR::gen::Tensor describe(const Tensor& tensor, const BufferLayout& layout, const IR::gen::Builder& builder) {
-  IR::gen::Tensor ir = describe(tensor, builder, builder.compact);
+IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const BufferLayout& layout, const IR::gen::Builder& builder) {
+  IR::gen::Tensor ir = make_ir_tensor(tensor, builder, builder.compact);
   ir.strides = tensor.strides;
   ir.has_dynamic_layout = layout.has_dynamic_layout;
   if (layout.is_interleaved())
@@ -26,26 +26,26 @@ IR::gen::Tensor describe(const Tensor& tensor, const BufferLayout& layout, const
 
 IR::gen::Tensor Tensor::generate_ir(const IR::gen::Builder& builder) const {
   const Tensor* root = storage_root(this);
-  const bool argument = root->is_function_input || root->is_function_output;
-  IR::gen::Tensor ir = describe(*this, builder, argument && builder.compact);
+  const bool is_argument = root->is_function_input || root->is_function_output;
+  IR::gen::Tensor ir = make_ir_tensor(*this, builder, is_argument && builder.compact);
   ir.sd_available = sd_available;
-  if (!argument) ir.set_strides(strides);
+  if (!is_argument) ir.set_strides(strides);
   return ir;
 }
 
 IR::gen::Tensor TensorBuffer::generate_ir(const IR::gen::Builder& builder) const {
-  return describe(*this, layout, builder);
+  return make_ir_tensor(*this, layout, builder);
 }
 
 IR::gen::Tensor MutableTensor::generate_ir(const IR::gen::Builder& builder) const {
-  IR::gen::Tensor ir = describe(*this, layout, builder);
+  IR::gen::Tensor ir = make_ir_tensor(*this, layout, builder);
   ir.version = static_cast<uint32_t>(version_);
   if (owner->options()->state_mode == StateMode::streaming) ir.extra_words = {uint64_t(streaming_advance_by)};
   return ir;
 }
 
 IR::gen::Tensor TensorConstant::generate_ir(const IR::gen::Builder& builder) const {
-  IR::gen::Tensor ir = describe(*this, builder, builder.compact);
+  IR::gen::Tensor ir = make_ir_tensor(*this, builder, builder.compact);
   ir.storage = IR::Storage::constant;
   ir.set_strides(strides);
   ir.data = source;

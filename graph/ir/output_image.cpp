@@ -79,7 +79,7 @@ class FileImage : public OutputImage {
   bool trim(uint64_t size) override {
     // The file may keep up to one multiple more than is used.
     if (align_up(size, size_multiple) != align_up(this->size(), size_multiple)) return succeeded(file_.shrink(size));
-    return file_.unmap_behind(size), true;
+    return file_.unmap_after(size), true;
   }
   bool is_file() const override { return true; }
   bool create() override { return succeeded(file_.create()); }

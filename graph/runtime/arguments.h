@@ -1,32 +1,35 @@
-// Ties the caller's arguments to a function's tensors, and tells the caller about the outputs afterwards. A
-// function's arguments are its outputs, then its inputs.
+// Binds the caller's arguments to the tensors of a function, and describes the outputs to the caller afterwards. The
+// arguments of a function are its outputs, then its inputs.
 #pragma once
 
 #include "graph/runtime/context.h"
 
 namespace velt {
 
-// Binds arguments of the context's argument type until `bound_arguments` is cleared: takes sizes that the graph
-// leaves open from them, deduces all shapes anew where these changed, and provides memory for outputs without data.
-// `shapes_supplied` tells whether the function can run. 0; -1 after a message; or the failure of the deduction.
-// `from_caller`: not from a graph that calls the function.
+// Binds arguments, whose type is `settings.argument_type`, until `bound_arguments` is cleared. Takes the dynamic sizes
+// of the graph from the arguments, deduces all shapes again if a size changed, and allocates outputs that have no data.
+// Afterwards, the function can be executed if its entry in `shapes_supplied` isn't 0.
+//
+// Returns 0 on success. Returns -1 after a message, or the negative result of the shape deduction. `called_by_user` is
+// false if an operation of a graph calls the function.
 int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
-             const IR::SerializedFunction& function, bool from_caller = true);
+             const IR::SerializedFunction& function, bool called_by_user = true);
 
-// Memory from the context's allocator for the outputs that a subgraph writes, the caller left without data, and whose
-// size is known. 0 or -1.
+// Allocates the outputs that a subgraph writes, with the context's allocator, if the caller passed no data for them and
+// their sizes are known. Returns 0 or -1.
 int allocate_function_outputs(GraphInternal& context, uint32_t subgraph);
 
-// Memory of its own for a tensor that has turned out larger than planned, and for all such outputs of an operation.
-// `keeps`: what it holds, for one that grows step by step. A part of a tensor has room where that has it. 0 or -1.
-int make_room(GraphInternal& context, const IR::SerializedTensor& tensor, bool keeps = false);
-int make_room(GraphInternal& context, const IR::SerializedOperationV3& op);
+// Allocate memory for a tensor that has become larger than its planned memory, or for all such outputs of an operation.
+// With `keep_content`, the old elements are copied, for tensors that grow step by step. A view has the capacity of its
+// target. Return 0 or -1.
+int ensure_capacity(GraphInternal& context, const IR::SerializedTensor& tensor, bool keep_content = false);
+int ensure_output_capacity(GraphInternal& context, const IR::SerializedOperationV3& op);
 
-// Gives a tensor of this context what a called function has left. An output gets a copy, for the function may soon
-// write there again; a workspace tensor takes the memory. 0 or -1.
+// Passes the result of a called function on to a tensor of this context. A workspace tensor takes over the memory of
+// the result. An output gets a copy, because the function may soon overwrite the result. Returns 0 or -1.
 int adopt_result(GraphInternal& context, const IR::SerializedTensor& tensor, const velt_graph_argument_t& result);
 
-// Writes shapes and data of the outputs into the caller's descriptors or tensors. 0 or -1.
+// Writes the shapes and data pointers of the outputs into the caller's descriptors or tensors. Returns 0 or -1.
 int write_back_outputs(GraphInternal& context, const IR::SerializedFunction& function);
 
 }  // namespace velt

@@ -5,7 +5,7 @@
 #include "foundation/default_fp_environment.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/memory_plan.h"
-#include "graph/runtime/context_memory.h"
+#include "graph/runtime/context_state.h"
 #include "graph/runtime/memory_pool.h"
 #include "graph/runtime/op_call.h"
 #include "graph/runtime/shapes.h"
@@ -23,78 +23,80 @@
 namespace velt {
 namespace {
 
-// Hands out pieces of a block, one after another. Without a block it only measures.
-class Cursor {
+// Allocates arrays one after another from a block. If the block is null, only computes its size.
+class BumpAllocator {
  public:
-  explicit Cursor(std::byte* block) : block_(block) {}
+  explicit BumpAllocator(std::byte* block) : block_(block) {}
 
-  template <class T> std::span<T> take(uint64_t count, uint64_t alignment = alignof(T)) {
+  template <class T> std::span<T> allocate(uint64_t count, uint64_t alignment = alignof(T)) {
     const uintptr_t base = reinterpret_cast<uintptr_t>(block_);
-    const uint64_t begin = align_up(base + used_, alignment) - base;
+    const uint64_t begin = align_up(base + used_bytes_, alignment) - base;
     const auto bytes = checked_mul(count, uint64_t{sizeof(T)});
     const auto end = checked_add(begin, bytes.value_or(IR::none));
     too_large_ |= !end || *end > PTRDIFF_MAX;
-    used_ = end.value_or(0);
+    used_bytes_ = end.value_or(0);
     return block_ && count ? std::span(reinterpret_cast<T*>(block_ + begin), count) : std::span<T>();
   }
-  uint64_t used() const { return too_large_ ? IR::none : used_; }
+  uint64_t used_bytes() const { return too_large_ ? IR::none : used_bytes_; }
 
  private:
   std::byte* block_;
-  uint64_t used_ = 0;
+  uint64_t used_bytes_ = 0;
   bool too_large_ = false;
 };
 
-uint64_t persistent_bytes(const GraphView& graph) {
+uint64_t persistent_memory_size(const GraphView& graph) {
   uint64_t size = 0;
   for (const IR::SerializedFunction& function : graph.functions)
     size = align_up(size, uint64_t{256}) + function.persistent_size;
   return size;
 }
 
-// What every context has, by function and subgraph.
-void lay_out_arrays(GraphInternal& context, Cursor& cursor) {
+// Allocates the arrays that every context has, which have an element for each function or subgraph.
+void lay_out_arrays(GraphInternal& context, BumpAllocator& allocator) {
   const uint64_t functions = context.functions.size(), subgraphs = context.subgraphs.size();
-  uint64_t most_outputs = 0;
+  uint64_t max_outputs = 0;
   for (const IR::SerializedFunction& function : context.functions)
-    most_outputs = std::max(most_outputs, function.output_count);
+    max_outputs = std::max(max_outputs, function.output_count);
 
-  context.function_workspace_sizes = cursor.take<uint64_t>(functions);
-  context.shapes_supplied = cursor.take<uint8_t>(functions);
-  context.shape_deduction_needed = cursor.take<uint8_t>(subgraphs);
-  cursor.take<uint8_t>(functions);     // a byte per function that nothing uses any more
-  context.workspace_addresses_resolved = cursor.take<uint8_t>(functions);
-  context.outputs_to_allocate = cursor.take<uint8_t>(most_outputs);
-  context.function_contexts = cursor.take<GraphInternal*>(functions);
-  context.workspace_bindings = cursor.take<WorkspaceBinding>(functions);
-  if (subgraphs > 1) context.subgraph_workspaces = cursor.take<MemoryBlock>(subgraphs);
-  context.subgraph_outputs = cursor.take<MemoryBlock>(subgraphs);
+  context.function_workspace_sizes = allocator.allocate<uint64_t>(functions);
+  context.shapes_supplied = allocator.allocate<uint8_t>(functions);
+  context.shape_deduction_needed = allocator.allocate<uint8_t>(subgraphs);
+  allocator.allocate<uint8_t>(functions);  // unused, but keeps the layout
+  context.workspace_addresses_resolved = allocator.allocate<uint8_t>(functions);
+  context.outputs_to_allocate = allocator.allocate<uint8_t>(max_outputs);
+  context.function_contexts = allocator.allocate<GraphInternal*>(functions);
+  context.workspace_bindings = allocator.allocate<WorkspaceBinding>(functions);
+  if (subgraphs > 1) context.subgraph_workspaces = allocator.allocate<MemoryBlock>(subgraphs);
+  context.subgraph_outputs = allocator.allocate<MemoryBlock>(subgraphs);
 }
 
-// Points the head's arrays into the block and answers the bytes used. Callers see this number, and some keep
-// blocks of their own by it: the order and the sizes stay as they are.
-uint64_t lay_out(GraphInternal& context, std::byte* block) {
-  Cursor cursor(block);
-  cursor.take<GraphInternal>(1);
-  lay_out_arrays(context, cursor);
-  context.shape_workspace = cursor.take<std::byte>(context.shape_workspace_size, 8);
+// Sets the pointers of the context to arrays in the block, and returns the size of the block in bytes. Callers see this
+// size, and some allocate blocks of it, so the order and the sizes of the arrays must not change.
+uint64_t lay_out_context(GraphInternal& context, std::byte* block) {
+  BumpAllocator allocator(block);
+  allocator.allocate<GraphInternal>(1);
+  lay_out_arrays(context, allocator);
+  context.shape_workspace = allocator.allocate<std::byte>(context.shape_workspace_size, 8);
   if (any_function_has_dynamic_sizes(context)) {
-    context.tensors = context.own_tensors = cursor.take<IR::SerializedTensor>(context.declared_tensors.size());
-    context.shape_area = context.own_shape_area = cursor.take<std::byte>(context.declared_shape_area.size());
+    context.tensors = context.writable_tensors =
+        allocator.allocate<IR::SerializedTensor>(context.declared_tensors.size());
+    context.shape_area = context.writable_shape_area =
+        allocator.allocate<std::byte>(context.declared_shape_area.size());
   }
-  if (const uint64_t size = persistent_bytes(context)) {
-    context.persistent_memory = cursor.take<std::byte>(size, 256).data();
+  if (const uint64_t size = persistent_memory_size(context)) {
+    context.persistent_memory = allocator.allocate<std::byte>(size, 256).data();
     context.persistent_memory_size = size;
   }
-  return cursor.used();
+  return allocator.used_bytes();
 }
 
-uint64_t block_size(const GraphView& view) {
+uint64_t context_block_size(const GraphView& view) {
   GraphInternal measured(view);
-  return lay_out(measured, nullptr);
+  return lay_out_context(measured, nullptr);
 }
 
-// Every operation that keeps something between executions begins afresh.
+// Initializes the persistent memory of all operations that keep a state between executions.
 int init_persistent_memory(GraphInternal& context) {
   for (const IR::SerializedOperationV3& op : context.operations) {
     if (op.persistent_offset == IR::none) continue;
@@ -108,9 +110,9 @@ int init_persistent_memory(GraphInternal& context) {
   return 0;
 }
 
-// Only functions with fixed shapes have been planned.
-void make_tensor_capacities(GraphInternal& context) {
-  std::vector<uint64_t>& capacities = context.memory->tensor_capacities;
+// Only functions with static shapes have been planned by the compiler.
+void init_tensor_capacities(GraphInternal& context) {
+  std::vector<uint64_t>& capacities = context.state->tensor_capacities;
   capacities.assign(context.tensors.size(), IR::none);
   context.tensor_capacities = capacities;
   for (const IR::SerializedFunction& function : context.functions)
@@ -119,78 +121,78 @@ void make_tensor_capacities(GraphInternal& context) {
         capacities[i] = static_cast<uint64_t>(get_tensor_byte_size(context, context.declared_tensors[i]));
 }
 
-// The compiler plans functions with fixed shapes as if each operation ran on its own. Where others leave out large
-// results, the context plans them anew.
-bool elides_results(const GraphInternal& context) {
-  const auto leaves_out = [&](const IR::SerializedFunction& function) {
+// Whether fused operations of functions with static shapes elide large results. The compiler plans these functions as
+// if operations weren't fused, so the context plans them again.
+bool has_elided_results(const GraphInternal& context) {
+  const auto elides = [&](const IR::SerializedFunction& function) {
     const auto [begin, end] = get_function_op_range(context, function);
     for (uint64_t i = begin; i < end && !function.has_dynamic_sizes(); ++i)
       if (plan_fused_operations(context, context, context.operations.subspan(i, end - i)).operations != 0) return true;
     return false;
   };
-  return std::ranges::any_of(context.functions, leaves_out);
+  return std::ranges::any_of(context.functions, elides);
 }
 
-// Where sizes are open, or memory is planned anew, tensors are the context's own.
-void begin_tensors(GraphInternal& context) {
-  ContextMemory& memory = *context.memory;
-  const bool has_own = !context.own_tensors.empty();
-  if (has_own) copy_dynamic_shape_tables(context);
-  memory.elides_results = elides_results(context);
-  if (memory.elides_results && !has_own) {
-    memory.own_tensors.resize(context.declared_tensors.size());
-    memory.own_shape_area.resize(context.declared_shape_area.size());
-    context.tensors = context.own_tensors = memory.own_tensors;
-    context.shape_area = context.own_shape_area = memory.own_shape_area;
+// Creates writable copies of the tensors if the graph has dynamic sizes, or if its memory is planned again.
+void init_tensors(GraphInternal& context) {
+  ContextState& state = *context.state;
+  const bool has_writable_tensors = !context.writable_tensors.empty();
+  if (has_writable_tensors) copy_dynamic_shape_tables(context);
+  state.elides_results = has_elided_results(context);
+  if (state.elides_results && !has_writable_tensors) {
+    state.tensor_storage.resize(context.declared_tensors.size());
+    state.shape_area_storage.resize(context.declared_shape_area.size());
+    context.tensors = context.writable_tensors = state.tensor_storage;
+    context.shape_area = context.writable_shape_area = state.shape_area_storage;
     copy_dynamic_shape_tables(context);
   }
-  if (!context.own_tensors.empty()) make_tensor_capacities(context);
-  plan_large_results_again(context);
+  if (!context.writable_tensors.empty()) init_tensor_capacities(context);
+  replan_elided_results(context);
 }
 
-void begin_functions(GraphInternal& context) {
+void init_functions(GraphInternal& context) {
   for (const IR::SerializedFunction& function : context.functions) {
     context.function_workspace_sizes[function.index] = function.workspace_size;
     context.shapes_supplied[function.index] = function.workspace_size != IR::none ? shapes_set : shapes_missing;
     context.function_contexts[function.index] = &context;
   }
-  context.memory->places.resize(context.operand_lists.size() / sizeof(IR::TensorId));
+  context.state->address_cache.resize(context.operand_lists.size() / sizeof(IR::TensorId));
 }
 
-void fill(GraphInternal& context) {
-  begin_functions(context);
-  context.memory->plans.resize(context.operations.size());
-  if (context.subgraphs.size() > context.functions.size()) context.memory->ready.resize(context.operations.size());
-  context.memory->help.resize(context.functions.size());
-  begin_tensors(context);
+void init_context_arrays(GraphInternal& context) {
+  init_functions(context);
+  context.state->plan_cache.resize(context.operations.size());
+  if (context.subgraphs.size() > context.functions.size()) context.state->call_cache.resize(context.operations.size());
+  context.state->helper_choices.resize(context.functions.size());
+  init_tensors(context);
   context.settings.workspace_allocator = context.settings.output_allocator = pool_allocator(context.pool);
-  // What keeps state without being able to begin afresh is reported, and fails when it runs.
+  // Logs an error if an operation has no function to initialize its state. Executing the operation will fail.
   if (context.persistent_memory) init_persistent_memory(context);
 }
 
-// In a block of zeros.
-GraphInternal* place_context(void* block, const GraphView& view) {
-  auto memory = std::make_unique<ContextMemory>();
+// Creates a context in a block that is filled with zeros.
+GraphInternal* construct_context(void* block, const GraphView& view) {
+  auto state = std::make_unique<ContextState>();
   GraphInternal* context = new (block) GraphInternal(view);
-  context->memory = memory.get();
-  lay_out(*context, static_cast<std::byte*>(block));
-  fill(*context);
-  memory.release();
+  context->state = state.get();
+  lay_out_context(*context, static_cast<std::byte*>(block));
+  init_context_arrays(*context);
+  state.release();
   return context;
 }
 
 }  // namespace
 
-BriefContext::BriefContext(const GraphView& view) : GraphInternal(view) {
-  memory = &memory_;
-  Cursor measured(nullptr);
-  lay_out_arrays(*this, measured);
-  arrays_.resize(measured.used() / sizeof(uint64_t) + 1);
-  Cursor cursor(reinterpret_cast<std::byte*>(arrays_.data()));
-  lay_out_arrays(*this, cursor);
+TemporaryContext::TemporaryContext(const GraphView& view) : GraphInternal(view) {
+  state = &state_;
+  BumpAllocator measuring_allocator(nullptr);
+  lay_out_arrays(*this, measuring_allocator);
+  arrays_.resize(measuring_allocator.used_bytes() / sizeof(uint64_t) + 1);
+  BumpAllocator allocator(reinterpret_cast<std::byte*>(arrays_.data()));
+  lay_out_arrays(*this, allocator);
   outputs_to_allocate = {};
-  begin_functions(*this);
-  begin_tensors(*this);
+  init_functions(*this);
+  init_tensors(*this);
 }
 
 uint64_t context_size(const void* graph, size_t size) {
@@ -198,7 +200,7 @@ uint64_t context_size(const void* graph, size_t size) {
   const auto measure = [&] {
     GraphView view;
     init_graph_view(view, graph, size);
-    return view.status == ViewStatus::valid ? block_size(view) : IR::none;
+    return view.status == ViewStatus::valid ? context_block_size(view) : IR::none;
   };
   return catch_exceptions(measure);
 }
@@ -209,65 +211,66 @@ int initialize_context(void* block, const void* graph, size_t size) {
     GraphView view;
     init_graph_view(view, graph, size);
     if (view.status != ViewStatus::valid) return -1;
-    const uint64_t bytes = block_size(view);
+    const uint64_t bytes = context_block_size(view);
     if (bytes == IR::none) return -1;
     std::memset(block, 0, bytes);
-    place_context(block, view);
+    construct_context(block, view);
     return 0;
   };
   return catch_exceptions(initialize);
 }
 
-// A graph can ask for more memory than it will ever touch: pages that nobody writes cost nothing.
+// Uses mmap, because graphs may need much more memory than they write. Pages that are never written cost nothing.
 GraphInternal* make_context(const GraphView& view, uint64_t* size) {
-  *size = block_size(view);
+  *size = context_block_size(view);
   if (*size > uint64_t{UINT32_MAX} * page_size) return nullptr;
   const uint64_t pages = align_up(*size, uint64_t{page_size}) / page_size;
   void* mapped = mmap(nullptr, pages * page_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (mapped == MAP_FAILED) return nullptr;
   const auto unmap = [&](void* block) { munmap(block, pages * page_size); };
-  std::unique_ptr<void, decltype(unmap)> block(mapped, unmap);
-  GraphInternal* context = place_context(mapped, view);
-  context->block_pages = static_cast<uint32_t>(pages);
-  block.release();
+  std::unique_ptr<void, decltype(unmap)> mapping(mapped, unmap);
+  GraphInternal* context = construct_context(mapped, view);
+  context->mapped_pages = static_cast<uint32_t>(pages);
+  mapping.release();
   return context;
 }
 
 void free_context(GraphInternal* context) noexcept {
-  const size_t size = size_t{context->block_pages} * page_size;
+  const size_t size = size_t{context->mapped_pages} * page_size;
   destroy_graph_view(*context);
   if (size) munmap(context, size);
 }
 
-bool gives_outputs(const GraphInternal& context, const Allocator& allocator) {
-  const auto is_same = [&](const Allocator& other) { return same_memory(other, allocator); };
+bool owns_outputs(const GraphInternal& context, const Allocator& allocator) {
+  const auto is_same = [&](const Allocator& other) { return is_same_allocator(other, allocator); };
   return is_same(context.settings.output_allocator) ||
-         std::ranges::any_of(context.memory->replaced_allocators, is_same, &ReplacedAllocator::allocator);
+         std::ranges::any_of(context.state->replaced_allocators, is_same, &ReplacedAllocator::allocator);
 }
 
 void destroy_graph_view(GraphInternal& context) noexcept {
   const auto release = [](const Allocator& allocator) {
     if (allocator.release) allocator.release(allocator.context, allocator.context_size);
   };
-  if (!gives_outputs(context, context.settings.workspace_allocator)) release(context.settings.workspace_allocator);
+  if (!owns_outputs(context, context.settings.workspace_allocator)) release(context.settings.workspace_allocator);
   release(context.settings.output_allocator);
-  std::ranges::for_each(context.memory->replaced_allocators, release, &ReplacedAllocator::allocator);
-  delete std::exchange(context.memory, nullptr);
+  std::ranges::for_each(context.state->replaced_allocators, release, &ReplacedAllocator::allocator);
+  delete std::exchange(context.state, nullptr);
   release_streaming_states(context);
   release_pool(context.pool);
 }
 
 GraphInternal::operator WorkspacePlan() {
-  return {*this, own_tensors, own_shape_area, tensor_capacities, settings, this, &memory->elides_results};
+  return {*this, writable_tensors, writable_shape_area, tensor_capacities, settings, this, &state->elides_results};
 }
 
 // --- Messages ---------------------------------------------------------------------------------------
 
-static thread_local uint64_t sent_by_this_thread = 0;
-uint64_t messages_sent() { return sent_by_this_thread; }
+static thread_local uint64_t logged_by_this_thread = 0;
+uint64_t logged_message_count() { return logged_by_this_thread; }
 
-int fail_operation(const GraphInternal& context, const IR::SerializedOperationV3& op, int result, uint64_t sent) {
-  if (sent != messages_sent()) return result;
+int report_failed_op(const GraphInternal& context, const IR::SerializedOperationV3& op, int result,
+                     uint64_t messages_before) {
+  if (messages_before != logged_message_count()) return result;
   const KernelRow* const kernel = find_kernel(op.kernel_id);
   const text<256> message("%s can't work with the sizes or values that it got",
                           kernel && kernel->name ? kernel->name : "the operation");
@@ -276,7 +279,7 @@ int fail_operation(const GraphInternal& context, const IR::SerializedOperationV3
 
 void log_graph_message(const GraphInternal& context, uint32_t level, const char* message,
                        const IR::SerializedOperationV3* operation) {
-  if (level & ContextSettings().message_mask) ++sent_by_this_thread;
+  if (level & ContextSettings().message_mask) ++logged_by_this_thread;
   if (!operation) return context.settings.report(level, message);
   const uint64_t index = get_op_index(context, *operation);
   if (!context.debug_operations.empty())
@@ -285,8 +288,8 @@ void log_graph_message(const GraphInternal& context, uint32_t level, const char*
 }
 
 void default_context_message_callback(uint32_t level, const char* message, const char* operation, void*) {
-  const bool always = level == unsupported || level == error;
-  if (!always && !((level == information || level == warning) && get_global_config().parameter_dumps)) return;
+  const bool is_always_logged = level == unsupported || level == error;
+  if (!is_always_logged && !((level == information || level == warning) && get_global_config().parameter_dumps)) return;
   text<256> line("VELT Graph Execute: %s", message);
   if (operation) line.append("; Op Info: %s", operation);
   platform::log(line.append("\n").c_str());

@@ -1,5 +1,5 @@
-// The execution context: one block that begins with `GraphInternal` and continues with its arrays. It points
-// into itself and is never moved.
+// The execution context: one block of memory that begins with a `GraphInternal`, followed by the arrays of the context.
+// The block contains pointers into itself, so it is never moved.
 #pragma once
 
 #include "foundation/message.h"
@@ -10,19 +10,20 @@
 
 namespace velt {
 
-struct ContextMemory;
+struct ContextState;
 struct WorkspacePlan;
 
-// The block in use, the caller's or the context's own.
+// The workspace that a function uses: memory of the caller, or of the workspace allocator.
 struct WorkspaceBinding {
   std::byte* address = nullptr;
   uint64_t size = 0;
-  std::byte* own = nullptr;    // what the workspace allocator gave last, and may move
+  std::byte* allocated = nullptr;  // last block of the workspace allocator, which it may move
 };
 
 struct MemoryBlock { std::byte* address; uint64_t size; };
 
-// Caller's or built-in memory: `reallocate` may move *address; `release` frees all that the allocator gave.
+// An allocator of the caller or the built-in one. `reallocate` may move *address. `release` frees all blocks of the
+// allocator.
 struct Allocator {
   VELTGraphReallocateCallback reallocate = nullptr;
   VELTGraphReleaseCallback release = nullptr;
@@ -30,7 +31,7 @@ struct Allocator {
   size_t context_size = 0;
 };
 
-// Where messages go when nobody installed a callback: the default log.
+// The message callback of contexts without a callback of their own: writes to the default log.
 void default_context_message_callback(uint32_t level, const char* text, const char* operation, void* user_data);
 
 struct ContextSettings : MessageReceiver {
@@ -47,41 +48,45 @@ struct ContextSettings : MessageReceiver {
   uint32_t internal_validation = 0;
 };
 
-// One state of a streaming function: a window that moves through memory of twice its size.
+// A state of a streaming function: a window that moves through a buffer of twice its size.
 struct StreamingState {
   std::byte *window, *memory;
   uint64_t size;
-  int64_t advance;             // bytes an execution; `IR::dynamic_size`: the context's advance count
+  int64_t advance_bytes;       // per execution; `IR::dynamic_size`: see `streaming_advance_count`
   VELTTensor tensor;
 };
 
 struct PerformanceRecord { uint64_t executions, nanoseconds; };
 
-// The built-in allocator: blocks that live until the context goes.
+// The built-in allocator. Its blocks stay allocated until the context is destroyed.
 struct MemoryPool { void* blocks; uint64_t count, capacity; };
 
-// Who told the sizes that a function has: nobody yet, a user who sets them, arguments, or a graph that calls it.
-enum ShapesFrom : uint8_t { shapes_missing, shapes_set, shapes_from_arguments, shapes_from_graph };
+// Where the current shapes of a function come from: from nobody yet, from static sizes or a call that set them, from
+// the arguments of an execution, or from a graph that calls the function.
+enum ShapeSource : uint8_t { shapes_missing, shapes_set, shapes_from_arguments, shapes_from_calling_graph };
 
-// A view that has grown into a context: its functions can run.
+// A context: a view of a graph, with everything that is needed to execute its functions.
 struct GraphInternal : GraphView {
   explicit GraphInternal(const GraphView& view) : GraphView(view) {}
 
-  // What `tensors` and `shape_area` lead to where sizes are open: only these are written. Else empty.
-  std::span<IR::SerializedTensor> own_tensors;
-  std::span<std::byte> own_shape_area;
+  // Writable copies, to which `tensors` and `shape_area` point if the graph has dynamic sizes or its memory is planned
+  // again. Otherwise empty.
+  std::span<IR::SerializedTensor> writable_tensors;
+  std::span<std::byte> writable_shape_area;
   ContextSettings settings;
-  ContextMemory* memory = nullptr;                // what a context keeps beside its block
-  uint32_t block_pages = 0;                       // mapped for the context; 0: its block is the caller's
-  uint32_t unplanned_from = ~0u;                  // while shapes are deduced ahead: workspaces from this subgraph on
-                                                  // have no place yet, and their tensors no data
+  ContextState* state = nullptr;                  // what doesn't fit into the block, whose size is fixed
+  uint32_t mapped_pages = 0;                      // pages of the block; 0 if the caller owns the block
+  uint32_t first_unplanned_subgraph = ~0u;        // While shapes are deduced before planning: the workspaces of this
+                                                  // subgraph and those after it have no addresses yet, and their
+                                                  // tensors no data.
   uint8_t busy = 0;
-  std::span<uint64_t> function_workspace_sizes;   // ~0: not known yet
-  std::span<uint8_t> shapes_supplied;             // `ShapesFrom`, by function
+  std::span<uint64_t> function_workspace_sizes;   // in bytes; ~0: unknown
+  std::span<uint8_t> shapes_supplied;             // a `ShapeSource` for each function
   std::span<uint8_t> shape_deduction_needed, workspace_addresses_resolved;
   std::span<GraphInternal*> function_contexts;
-  std::span<uint64_t> tensor_capacities;          // bytes that tensors have got; ~0: no place. See `has_room`
-  std::span<velt_graph_argument_t> bound_arguments;   // empty between executions: arguments have no data then
+  std::span<uint64_t> tensor_capacities;          // bytes of memory of each tensor; ~0: not planned. See
+                                                  // `fits_capacity`
+  std::span<velt_graph_argument_t> bound_arguments;   // empty between executions, when arguments have no data
   std::span<WorkspaceBinding> workspace_bindings;
   std::span<std::byte> shape_workspace;
   std::byte* persistent_memory = nullptr;
@@ -92,45 +97,47 @@ struct GraphInternal : GraphView {
   std::span<uint8_t> outputs_to_allocate;
   MemoryPool pool = {};
   std::span<MemoryBlock> subgraph_workspaces, subgraph_outputs;
-  uint8_t reserved[32] = {};                      // callers know the size of a context: the head keeps its own
+  uint8_t reserved[32] = {};                      // keeps the size constant, since callers know it
 
-  operator WorkspacePlan();                       // for plans of its workspaces
+  operator WorkspacePlan();                       // for planning the context's workspaces
 };
 static_assert(sizeof(GraphInternal) == 848);
 
 // --- Messages ---
 
-// Sends a message to the callback of whoever runs the graph; `operation` adds its description.
+// Passes a message to the context's message callback, with a description of `operation` if that isn't null.
 void log_graph_message(const GraphInternal& context, uint32_t level, const char* text,
                        const IR::SerializedOperationV3* operation = nullptr);
-// Sends an error and answers -1.
+// Logs an error and returns -1.
 template <class... T> int refuse(const GraphInternal& context, format_for<T...> format, T... values) {
   return log_graph_message(context, error, format.with(values...).c_str()), -1;
 }
-// How many messages of the usual levels this thread has sent. Whoever fails compares, so that no failure is silent.
-uint64_t messages_sent();
-// For an operation that failed with `result`: names it, unless somebody has told why since `sent`.
-int fail_operation(const GraphInternal& context, const IR::SerializedOperationV3& op, int result, uint64_t sent);
+// Returns how many messages this thread has logged, of the levels that are on by default. Code that fails compares two
+// of these counts, to log an error only if no other code has.
+uint64_t logged_message_count();
+// Logs that an operation failed, unless messages were logged since the count was `messages_before`. Returns `result`.
+int report_failed_op(const GraphInternal& context, const IR::SerializedOperationV3& op, int result,
+                     uint64_t messages_before);
 
-// --- Making and ending ---
+// --- Creating and destroying contexts ---
 
 inline constexpr size_t page_size = 4096;
 
-// Bytes of the block that a context of this graph needs; `IR::none` for a graph that cannot be opened.
+// Returns the size in bytes of a context for this graph, or `IR::none` if the graph is invalid.
 uint64_t context_size(const void* graph, size_t size);
 
-// Lays out a context in a block of that size. 0, or -1 for a graph that cannot be opened.
+// Creates a context in a caller's block of that size. Returns 0, or -1 if the graph is invalid.
 int initialize_context(void* block, const void* graph, size_t size);
 
-// A context in memory of its own, and its size; null when there is none to be had.
+// Allocates and creates a context, and sets its size in bytes. Returns null if memory is exhausted.
 GraphInternal* make_context(const GraphView& view, uint64_t* size);
 
-// Whether the allocator gave outputs that the caller may still read.
-bool gives_outputs(const GraphInternal& context, const Allocator& allocator);
-// Leaves the block when it is the caller's.
+// Whether outputs that the caller may still read are in memory of this allocator.
+bool owns_outputs(const GraphInternal& context, const Allocator& allocator);
+// Destroys a context. A block that the caller owns isn't freed.
 void free_context(GraphInternal* context) noexcept;
 
-// Releases what a context owns beside its block.
+// Releases everything that a context owns, except its block.
 void destroy_graph_view(GraphInternal& context) noexcept;
 
 }  // namespace velt

@@ -1,10 +1,10 @@
-// The entry points that make, configure and destroy contexts.
+// The functions of the C interface that create, configure and destroy contexts.
 #include "foundation/message.h"
 #include "graph/ir/access.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/handle.h"
 #include "graph/ir/lookup.h"
-#include "graph/runtime/context_memory.h"
+#include "graph/runtime/context_state.h"
 #include "graph/runtime/entry.h"
 #include "graph/runtime/memory_pool.h"
 #include "graph/runtime/shapes.h"
@@ -22,140 +22,148 @@ namespace {
 
 constexpr velt_graph_context_t no_context = {nullptr, 0};
 
-// --- Making ------------------------------------------------------------------------------------------------
+// --- Creating ----------------------------------------------------------------------------------------------
 
-// How the functions that make contexts name themselves in messages.
-struct Maker {
+// How a function that creates contexts refers to itself in messages.
+struct CreatorMessages {
   const char* entry_point;
   const char* subject;
-  bool decimal;                      // versions in messages
+  bool decimal_versions;             // whether messages print versions as decimal numbers
 };
 
-// A context that `prepare(context)` answers with 0. `report(message)` tells why there is none.
+// Creates a context, and calls prepare(context), which returns 0 on success. On failure, calls report(message) and
+// returns a null context.
 template <class Report, class Prepare>
-velt_graph_context_t make(velt_graph_t graph, const Maker& maker, Report&& report, Prepare&& prepare) {
+velt_graph_context_t create_context(velt_graph_t graph, const CreatorMessages& creator, Report&& report,
+                                    Prepare&& prepare) {
   const default_fp_environment arithmetic;
   const auto fail = [&](const char* format, uint32_t version = 0) {
-    report(text<256>("%s ", maker.subject).append(format, version).c_str());
+    report(text<256>("%s ", creator.subject).append(format, version).c_str());
     return no_context;
   };
-  const auto without_memory = [&] { return fail("failed to allocate memory"); };
-  const auto work = [&] {
-    const uint32_t version = get_format_version(graph, maker.entry_point);
+  const auto fail_out_of_memory = [&] { return fail("failed to allocate memory"); };
+  const auto create = [&] {
+    const uint32_t version = get_format_version(graph, creator.entry_point);
     if (version == 0) return fail("passed invalid graph");
     if (version != IR::version)
-      return fail(maker.decimal ? "passed graph with unsupported ir_version %u"
-                                : "passed graph with unsupported ir_version %x", version);
+      return fail(creator.decimal_versions ? "passed graph with unsupported ir_version %u"
+                                           : "passed graph with unsupported ir_version %x", version);
     GraphView view;
     init_graph_view(view, graph.data, graph.size);
     if (view.status != ViewStatus::valid) return fail("failed to initialize context");
     uint64_t size;
     std::unique_ptr<GraphInternal, decltype(&free_context)> context(make_context(view, &size), free_context);
-    if (!context) return without_memory();
+    if (!context) return fail_out_of_memory();
     return prepare(*context) == 0 ? velt_graph_context_t{context.release(), size} : no_context;
   };
-  return catch_exceptions(work, without_memory);
+  return catch_exceptions(create, fail_out_of_memory);
 }
 
-int refuse_other_hardware(const GraphInternal& context) {
+int check_hardware(const GraphInternal& context) {
   return context.hardware_supported ? 0
                                     : refuse(context, "VELT: VELT IR contains operations unsupported by this hardware");
 }
 
 template <class Value>
 int set_option(velt_graph_context_t context, const char* name, Value ContextSettings::*field, Value value) {
-  return with_context(context, name, [&](GraphInternal& held) { return held.settings.*field = value, 0; });
+  return with_context(context, name, [&](GraphInternal& internal) { return internal.settings.*field = value, 0; });
 }
 
-// The same for one that decides whether operations run one by one.
+// Sets an option that determines whether operations can be fused.
 template <class Value>
-int set_way_to_run(velt_graph_context_t context, const char* name, Value ContextSettings::*field, Value value) {
-  return with_context(context, name, [&](GraphInternal& held) {
-    held.settings.*field = value;
-    return plan_large_results_again(held), 0;
+int set_option_and_replan(velt_graph_context_t context, const char* name, Value ContextSettings::*field, Value value) {
+  return with_context(context, name, [&](GraphInternal& internal) {
+    internal.settings.*field = value;
+    return replan_elided_results(internal), 0;
   });
 }
 
 // --- Allocators --------------------------------------------------------------------------------------------
 
-// Blocks of an allocator must not come back to the next one. Outputs that the caller may still read stay, and with them
-// the workspaces of their allocator: these wait for its return.
-void give_up_workspaces(GraphInternal& context, const Allocator& old) {
-  const bool is_pool = old.context == &context.pool, stays = !is_pool && gives_outputs(context, old);
-  std::vector<SpareBlock>& spare = context.memory->spare_workspaces;
-  std::vector<GrownBlock>& outgrown = context.memory->outgrown_tensors;
-  if (stays)
+// Releases all workspaces of an allocator that is being replaced, since its blocks must not be passed to the next
+// allocator. If the allocator also has outputs that the caller may still read, nothing is released, and its workspaces
+// are kept until the allocator is set again.
+void discard_workspaces(GraphInternal& context, const Allocator& allocator) {
+  const bool is_pool = allocator.context == &context.pool, keeps_blocks = !is_pool && owns_outputs(context, allocator);
+  std::vector<SpareBlock>& spare = context.state->spare_workspaces;
+  std::vector<TensorBlock>& tensor_blocks = context.state->tensor_blocks;
+  if (keeps_blocks)
     spare.reserve(spare.size() + context.workspace_bindings.size() + context.subgraph_workspaces.size() +
-                  outgrown.size());
-  const auto give_up = [&](std::byte*& block) {
-    if (block && stays) spare.push_back({old, block});
+                  tensor_blocks.size());
+  const auto discard = [&](std::byte*& block) {
+    if (block && keeps_blocks) spare.push_back({allocator, block});
     release_block(context.pool, std::exchange(block, nullptr));
   };
-  // The address in use stays: tensors with resolved addresses are moved by its difference to the next one.
-  for (WorkspaceBinding& binding : context.workspace_bindings) give_up(binding.own);
-  for (MemoryBlock& block : context.subgraph_workspaces) give_up(block.address), block = {};
-  for (GrownBlock& own : outgrown) give_up(own.block.address);
-  outgrown.clear();
-  if (!is_pool && !stays) old.release(old.context, old.context_size);
+  // `binding.address` stays: tensors with resolved addresses are later moved by its difference from the new address.
+  for (WorkspaceBinding& binding : context.workspace_bindings) discard(binding.allocated);
+  for (MemoryBlock& block : context.subgraph_workspaces) discard(block.address), block = {};
+  for (TensorBlock& tensor_block : tensor_blocks) discard(tensor_block.block.address);
+  tensor_blocks.clear();
+  if (!is_pool && !keeps_blocks) allocator.release(allocator.context, allocator.context_size);
 }
 
 void replace_workspace_allocator(GraphInternal& context, const Allocator& allocator) {
   Allocator& current = context.settings.workspace_allocator;
-  if (!same_memory(current, allocator)) give_up_workspaces(context, current);
+  if (!is_same_allocator(current, allocator)) discard_workspaces(context, current);
   current = allocator;
 }
 
-// Outputs that the caller may still read stay until the context goes.
+// Replaces the output allocator. Its blocks stay valid until the context is destroyed, because the caller may still
+// read them.
 void replace_output_allocator(GraphInternal& context, const Allocator& allocator) {
   Allocator& current = context.settings.output_allocator;
-  if (!same_memory(current, allocator)) {
-    std::vector<ReplacedAllocator>& replaced = context.memory->replaced_allocators;
-    const auto is_next = [&](const ReplacedAllocator& old) { return same_memory(old.allocator, allocator); };
-    auto other = std::ranges::find_if(replaced, is_next);
-    if (other == replaced.end())
-      other = replaced.insert(other, {{}, std::vector<MemoryBlock>(context.subgraph_outputs.size()), {}});
-    // The two change places.
-    other->allocator = current;
-    std::ranges::swap_ranges(context.subgraph_outputs, other->outputs);
-    other->more_outputs.swap(context.memory->more_outputs);
+  if (!is_same_allocator(current, allocator)) {
+    std::vector<ReplacedAllocator>& replaced = context.state->replaced_allocators;
+    const auto is_new_allocator = [&](const ReplacedAllocator& candidate) {
+      return is_same_allocator(candidate.allocator, allocator);
+    };
+    auto saved = std::ranges::find_if(replaced, is_new_allocator);
+    if (saved == replaced.end())
+      saved = replaced.insert(saved, {{}, std::vector<MemoryBlock>(context.subgraph_outputs.size()), {}});
+    // Exchange the blocks of the current allocator with those of the new one.
+    saved->allocator = current;
+    std::ranges::swap_ranges(context.subgraph_outputs, saved->subgraph_outputs);
+    saved->extra_outputs.swap(context.state->extra_outputs);
   }
   current = allocator;
 }
 
 // --- Replaced functions ------------------------------------------------------------------------------------
 
-// Whether f(call) holds for all calls of a function.
-template <class F> bool holds_for_calls(const GraphView& graph, const IR::SerializedFunction& function, F&& f) {
+// Whether f(call) returns true for all operations that call the function.
+template <class F> bool all_calls_satisfy(const GraphView& graph, const IR::SerializedFunction& function, F&& f) {
   const std::string_view name = get_function_name(graph, function);
   return std::ranges::all_of(graph.operations, [&](const IR::SerializedOperationV3& op) {
     return op.kernel_id != KERNEL_CALL || op_params<call_params>(graph, op).name() != name || f(op);
   });
 }
 
-// Whether elements lie in the same order. Strides that follow from an open size fit any.
-bool lie_alike(const TensorShape& a, const TensorShape& b) {
-  const auto fits = [](int64_t x, int64_t y) { return x == y || std::min(x, y) < 0; };
-  const auto fit = [&](const auto* x, const auto* y) { return x && y ? std::equal(x, x + a.rank, y, fits) : x == y; };
-  return fit(a.strides, b.strides) && fit(a.interleave_factors, b.interleave_factors) &&
+// Whether two tensors store their elements in the same order. Strides that depend on a dynamic size match all strides.
+bool have_same_layout(const TensorShape& a, const TensorShape& b) {
+  const auto is_compatible = [](int64_t x, int64_t y) { return x == y || std::min(x, y) < 0; };
+  const auto are_compatible = [&](const auto* x, const auto* y) {
+    return x && y ? std::equal(x, x + a.rank, y, is_compatible) : x == y;
+  };
+  return are_compatible(a.strides, b.strides) && are_compatible(a.interleave_factors, b.interleave_factors) &&
          a.stripe_width == b.stripe_width && a.stripe_alignment == b.stripe_alignment && a.interleave == b.interleave;
 }
 
-// Whether g can run in place of f. Where no call needs to know the size of a result, only one of the two may know it.
-// What f only reads may be a constant: g must not change it.
-bool same_signature(const GraphView& a, const IR::SerializedFunction& f, const GraphView& b,
-                    const IR::SerializedFunction& g) {
+// Whether g can replace f. A result may have a dynamic size in one function and a static size in the other, if no call
+// relies on the static size. g must not write inputs that f only reads, since they may be constants.
+bool have_compatible_signatures(const GraphView& a, const IR::SerializedFunction& f, const GraphView& b,
+                                const IR::SerializedFunction& g) {
   if (f.output_count != g.output_count || f.input_count != g.input_count) return false;
-  const bool is_called = !holds_for_calls(a, f, [](const auto&) { return false; });
+  const bool is_called = !all_calls_satisfy(a, f, [](const auto&) { return false; });
   for (uint64_t i = 0; i < f.output_count + f.input_count; ++i) {
-    const IR::SerializedTensor &of_f = a.declared_tensors[f.first_tensor + i],
-                               &of_g = b.declared_tensors[g.first_tensor + i];
-    const TensorShape x = get_tensor_declared_shape(a, of_f), y = get_tensor_declared_shape(b, of_g);
+    const IR::SerializedTensor &f_tensor = a.declared_tensors[f.first_tensor + i],
+                               &g_tensor = b.declared_tensors[g.first_tensor + i];
+    const TensorShape x = get_tensor_declared_shape(a, f_tensor), y = get_tensor_declared_shape(b, g_tensor);
     if (x.data_type != y.data_type || x.rank != y.rank) return false;
-    const bool changes = of_g.id.storage() == IR::Storage::user_in_out &&
-                         of_f.id.storage() != IR::Storage::user_in_out;
-    if (is_called && (changes || !lie_alike(x, y))) return false;
+    const bool writes_input = g_tensor.id.storage() == IR::Storage::user_in_out &&
+                              f_tensor.id.storage() != IR::Storage::user_in_out;
+    if (is_called && (writes_input || !have_same_layout(x, y))) return false;
     const auto may_differ = [&](size_t k) {
-      return i < f.output_count && std::min(x.sizes[k], y.sizes[k]) < 0 && holds_for_calls(a, f, [&](const auto& op) {
+      return i < f.output_count && std::min(x.sizes[k], y.sizes[k]) < 0 && all_calls_satisfy(a, f, [&](const auto& op) {
         return get_tensor_declared_sizes(a, get_op_tensor(a, op, i))[k] < 0;
       });
     };
@@ -169,21 +177,21 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return 0;
   const IR::SerializedFunction* replacement = find_function(other, name);
-  if (!replacement || !same_signature(context, *function, other, *replacement))
+  if (!replacement || !have_compatible_signatures(context, *function, other, *replacement))
     return refuse(
         context, "VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match", name);
-  // Contexts that run each other's functions may form a circle.
-  GraphInternal*& runner = context.function_contexts[function->index];
-  const auto is_sound = [&] {
-    const Restored before(runner, &other);
-    return has_sound_calls({&other, replacement});
+  // Functions of several contexts could call each other recursively.
+  GraphInternal*& function_context = context.function_contexts[function->index];
+  const auto is_valid = [&] {
+    const ScopedAssignment replaced(function_context, &other);
+    return has_valid_call_tree({&other, replacement});
   };
-  if (!is_sound()) return -1;
-  runner = &other;
-  // What calls the function may get results of other sizes now.
-  ++changed_contexts;
+  if (!is_valid()) return -1;
+  function_context = &other;
+  // The functions that call the replaced one may now get results of other sizes.
+  ++context_change_count;
   for (const IR::SerializedFunction& caller : context.functions)
-    if (get_called_function(context, caller)) forget_workspace_plan(context, caller);
+    if (get_first_callee_name(context, caller)) discard_workspace_plan(context, caller);
   return 0;
 }
 
@@ -193,13 +201,13 @@ int64_t read_performance(velt_graph_context_t context, const char* name, const c
                          uint64_t PerformanceRecord::*field) {
   return with_context<int64_t>(
       context, name,
-      [&](GraphInternal& held) -> int64_t {
-        const auto fail = [&](const char* reason) { return refuse(held, "%s%s", name, reason); };
-        if (held.performance_data.empty()) return fail(not_enabled);
-        if (operation >= held.operations.size()) return fail(" called on invalid op_id");
-        return static_cast<int64_t>(held.performance_data[operation].*field);
+      [&](GraphInternal& internal) -> int64_t {
+        const auto fail = [&](const char* reason) { return refuse(internal, "%s%s", name, reason); };
+        if (internal.performance_data.empty()) return fail(not_enabled);
+        if (operation >= internal.operations.size()) return fail(" called on invalid op_id");
+        return static_cast<int64_t>(internal.performance_data[operation].*field);
       },
-      Reach::context, -1);
+      LeaseScope::context, -1);
 }
 
 }  // namespace
@@ -209,10 +217,11 @@ velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGra
   const auto report = [&](const char* message) {
     if (callback) callback(8, message, nullptr, user_data);
   };
-  return make(graph, {__func__, "VELT: VELTGraphContextMakeWithLogging", false}, report, [&](GraphInternal& context) {
-    set_message_callback(context, callback, user_data);
-    return refuse_other_hardware(context);
-  });
+  return create_context(graph, {__func__, "VELT: VELTGraphContextMakeWithLogging", false}, report,
+                        [&](GraphInternal& context) {
+                          set_message_callback(context, callback, user_data);
+                          return check_hardware(context);
+                        });
 }
 
 velt_graph_context_t VELTGraphContextMake(velt_graph_t graph) {
@@ -226,10 +235,10 @@ velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t g
 velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const char* function_name,
                                                    size_t initial_state_count, const VELTTensor* initial_states) {
   const auto report = [](const char* message) { platform::log(message); };
-  return make(graph, {__func__, "VELT VELTGraphContextMake", true}, report, [&](GraphInternal& context) {
+  return create_context(graph, {__func__, "VELT VELTGraphContextMake", true}, report, [&](GraphInternal& context) {
     if (!context.streaming)
       return refuse(context, "VELTGraphContextMakeStreaming: graph was not compiled with support for streaming");
-    if (const int result = refuse_other_hardware(context)) return result;
+    if (const int result = check_hardware(context)) return result;
     const IR::SerializedFunction* function = find_function(context, function_name);
     if (!function) return refuse(context, "VELTGraphContextMakeStreaming: failed to find function");
     return make_streaming_states(context, *function, {initial_states, initial_state_count});
@@ -240,36 +249,37 @@ void VELTGraphContextDestroy_v2(velt_graph_context_t context) {
   if (!context.data) return;
   if (context.size < sizeof(GraphInternal))
     return platform::log("VELTGraphContextDestroy: Attempted to destroy a context with size too small.");
-  auto* held = static_cast<GraphInternal*>(context.data);
-  ContextLease lease(*held, Reach::context);
+  auto* internal = static_cast<GraphInternal*>(context.data);
+  ContextLease lease(*internal, LeaseScope::context);
   if (!lease) return;
-  lease.keep();
-  free_context(held);
+  lease.keep_busy();
+  free_context(internal);
 }
 
 int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context, VELTGraphMessageCallback callback,
                                           void* user_data) {
   return with_context(context, __func__,
-                      [&](GraphInternal& held) { return set_message_callback(held, callback, user_data), 0; });
+                      [&](GraphInternal& internal) { return set_message_callback(internal, callback, user_data), 0; });
 }
 
 int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int mask) {
-  return with_context(context, __func__,
-                      [&](GraphInternal& held) { return set_message_mask(held, static_cast<uint32_t>(mask)), 0; });
+  return with_context(context, __func__, [&](GraphInternal& internal) {
+    return set_message_mask(internal, static_cast<uint32_t>(mask)), 0;
+  });
 }
 
 int VELTGraphContextEnableSignposts(velt_graph_context_t context, int enable) {
-  return set_way_to_run(context, __func__, &ContextSettings::signposts, uint8_t(enable != 0));
+  return set_option_and_replan(context, __func__, &ContextSettings::signposts, uint8_t(enable != 0));
 }
 
 int VELTGraphContextSetDebugIntermediates_v3(velt_graph_context_t context,
                                              const VELTDebugIntermediateValueMap* values) {
-  return set_way_to_run(context, "VELTGraphContextSetDebugIntermediates", &ContextSettings::debug_intermediates,
-                        values);
+  return set_option_and_replan(context, "VELTGraphContextSetDebugIntermediates", &ContextSettings::debug_intermediates,
+                               values);
 }
 
 void VELTGraphContextEnableNanAndInfChecks(velt_graph_context_t context, int enable) {
-  set_way_to_run(context, __func__, &ContextSettings::nan_inf_checks, uint8_t(enable != 0));
+  set_option_and_replan(context, __func__, &ContextSettings::nan_inf_checks, uint8_t(enable != 0));
 }
 
 int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type) {
@@ -281,20 +291,21 @@ int VELTGraphContextSetInternalValidation(velt_graph_context_t context, int valu
 }
 
 int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size) {
-  return with_context(context, __func__, [&](GraphInternal& held) {
-    if (weights && weights_size < held.weights_size_needed)
-      return refuse(held, "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes",
-                    weights_size, size_t{held.weights_size_needed});
-    held.data_section = {static_cast<const std::byte*>(weights), weights_size};
-    // Sizes may follow from constants.
-    ++changed_contexts;
-    for (const IR::SerializedFunction& function : held.functions) forget_workspace_plan(held, function);
+  return with_context(context, __func__, [&](GraphInternal& internal) {
+    if (weights && weights_size < internal.weights_size_needed)
+      return refuse(internal,
+                    "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes",
+                    weights_size, size_t{internal.weights_size_needed});
+    internal.data_section = {static_cast<const std::byte*>(weights), weights_size};
+    // Sizes may depend on constants.
+    ++context_change_count;
+    for (const IR::SerializedFunction& function : internal.functions) discard_workspace_plan(internal, function);
     return 0;
   });
 }
 
 int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint64_t count) {
-  // What kind of context this is never changes, so it is told without waiting for one's turn.
+  // This doesn't need a lock, since a context never changes from streaming to normal or back.
   GraphInternal* checked = check_context(context, __func__);
   if (!checked) return -1;
   if (!checked->streaming_function)
@@ -311,15 +322,15 @@ int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t conte
                                                       VELTGraphReallocateCallback reallocate,
                                                       VELTGraphReleaseCallback release, size_t allocator_context_size,
                                                       void* allocator_context) {
-  return with_context(context, "VELTGraphContextSetWorkspaceAllocationCallback", [&](GraphInternal& held) {
+  return with_context(context, "VELTGraphContextSetWorkspaceAllocationCallback", [&](GraphInternal& internal) {
     if (!reallocate != !release)
       return refuse(
-          held,
+          internal,
           "VELTGraphContextSetWorkspaceAllocationCallback: Both realloc and free must be NULL or both must be "
           "non-NULL");
-    replace_workspace_allocator(held, reallocate
-                                          ? Allocator{reallocate, release, allocator_context, allocator_context_size}
-                                          : pool_allocator(held.pool));
+    replace_workspace_allocator(internal,
+                                reallocate ? Allocator{reallocate, release, allocator_context, allocator_context_size}
+                                           : pool_allocator(internal.pool));
     return 0;
   });
 }
@@ -327,13 +338,14 @@ int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t conte
 int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t context, VELTGraphReallocateCallback allocate,
                                                    VELTGraphReleaseCallback release, size_t allocator_context_size,
                                                    void* allocator_context) {
-  return with_context(context, "VELTGraphContextSetOutputAllocationCallback", [&](GraphInternal& held) {
+  return with_context(context, "VELTGraphContextSetOutputAllocationCallback", [&](GraphInternal& internal) {
     if (!allocate != !release)
       return refuse(
-          held,
+          internal,
           "VELTGraphContextSetOutputAllocationCallback: Both alloc and free must be NULL or both must be non-NULL");
-    replace_output_allocator(held, allocate ? Allocator{allocate, release, allocator_context, allocator_context_size}
-                                            : pool_allocator(held.pool));
+    replace_output_allocator(internal, allocate
+                                           ? Allocator{allocate, release, allocator_context, allocator_context_size}
+                                           : pool_allocator(internal.pool));
     return 0;
   });
 }
@@ -342,61 +354,62 @@ int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char
                                         velt_graph_shape_t* shapes) {
   return with_context(
       context, "VELTGraphContextSetDynamicShapes",
-      [&](GraphInternal& held) {
-        if (const IR::SerializedFunction* function = find_function(held, function_name))
-          return set_dynamic_shapes(held, *function, {shapes, shape_count});
-        return refuse(held, "VELT Graph: set_dynamic_shapes: function not found: %s", function_name);
+      [&](GraphInternal& internal) {
+        if (const IR::SerializedFunction* function = find_function(internal, function_name))
+          return set_dynamic_shapes(internal, *function, {shapes, shape_count});
+        return refuse(internal, "VELT Graph: set_dynamic_shapes: function not found: %s", function_name);
       },
-      Reach::linked_contexts);
+      LeaseScope::linked_contexts);
 }
 
 int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name, uint64_t batch_size) {
   return with_context(
       context, "VELTGraphContextSetBatchSize",
-      [&](GraphInternal& held) {
-        if (const IR::SerializedFunction* function = find_function(held, function_name))
-          return set_batch_size(held, *function, batch_size);
-        return refuse(held, "VELT Graph: Called batch size interface, but could not find function: %s", function_name);
+      [&](GraphInternal& internal) {
+        if (const IR::SerializedFunction* function = find_function(internal, function_name))
+          return set_batch_size(internal, *function, batch_size);
+        return refuse(internal, "VELT Graph: Called batch size interface, but could not find function: %s",
+                      function_name);
       },
-      Reach::linked_contexts);
+      LeaseScope::linked_contexts);
 }
 
 int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const char* function_name) {
   return with_context<int64_t>(
       context, "VELTGraphContextGetWorkspaceSize",
-      [&](GraphInternal& held) { return get_function_workspace_size(held, function_name); }, Reach::linked_contexts,
-      -1);
+      [&](GraphInternal& internal) { return get_function_workspace_size(internal, function_name); },
+      LeaseScope::linked_contexts, -1);
 }
 
 int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
                                             const char* argument_name) {
   return with_context<int64_t>(
       context, __func__,
-      [&](GraphInternal& held) -> int64_t {
+      [&](GraphInternal& internal) -> int64_t {
         const auto fail = [&](const char* kind, const char* name) {
-          return refuse(held, "VELT GraphGetArgPosition: %s '%s' not found", kind, name);
+          return refuse(internal, "VELT GraphGetArgPosition: %s '%s' not found", kind, name);
         };
-        const IR::SerializedFunction* function = find_function(held, function_name);
+        const IR::SerializedFunction* function = find_function(internal, function_name);
         if (!function) return fail("Function", function_name);
-        const uint64_t tensor = get_tensor_id_from_name(held, argument_name, function_name);
+        const uint64_t tensor = get_tensor_id_from_name(internal, argument_name, function_name);
         return tensor == IR::none ? fail("Argument", argument_name)
                                   : static_cast<int64_t>(tensor - function->first_tensor);
       },
-      Reach::context, -1);
+      LeaseScope::context, -1);
 }
 
 void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer) {
-  with_context(context, __func__, [&](GraphInternal& held) {
-    const size_t needed = held.operations.size() * sizeof(PerformanceRecord);
+  with_context(context, __func__, [&](GraphInternal& internal) {
+    const size_t needed = internal.operations.size() * sizeof(PerformanceRecord);
     if (buffer && buffer_size < needed)
       return refuse(
-          held,
+          internal,
           "VELTGraphContextEnablePerformanceData: perf_buffer_size (%zu) is too small, requires at least %zu bytes",
           buffer_size, needed);
     if (buffer) std::memset(buffer, 0, needed);
-    held.performance_data = {static_cast<PerformanceRecord*>(buffer),
-                             buffer ? buffer_size / sizeof(PerformanceRecord) : 0};
-    return plan_large_results_again(held), 0;
+    internal.performance_data = {static_cast<PerformanceRecord*>(buffer),
+                                 buffer ? buffer_size / sizeof(PerformanceRecord) : 0};
+    return replan_elided_results(internal), 0;
   });
 }
 
@@ -414,10 +427,10 @@ int64_t VELTGraphContextPerformanceDataGetTotalExecutionTime(velt_graph_context_
 
 int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
                                      const velt_graph_function_replacement_t* replacements, size_t count) {
-  return with_context(context, __func__, [&](GraphInternal& held) {
+  return with_context(context, __func__, [&](GraphInternal& internal) {
     for (const velt_graph_function_replacement_t& entry : std::span(replacements, count)) {
       GraphInternal* other = check_context(entry.context, "VELTGraphContextReplaceFunctions");
-      if (!other || replace_function(held, entry.function_name, *other) != 0) return -1;
+      if (!other || replace_function(internal, entry.function_name, *other) != 0) return -1;
     }
     return 0;
   });
@@ -426,9 +439,9 @@ int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
 int VELTGraphContextReplaceAllFunctions(velt_graph_context_t context, velt_graph_context_t other) {
   GraphInternal* checked = check_context(other, "VELTGraphContextReplaceFunctions");
   if (!checked) return -1;
-  return with_context(context, "VELTGraphContextReplaceFunctions", [&](GraphInternal& held) {
+  return with_context(context, "VELTGraphContextReplaceFunctions", [&](GraphInternal& internal) {
     for (const NameEntry& entry : function_names(*checked))
-      if (replace_function(held, entry.name.data(), *checked) != 0) return -1;
+      if (replace_function(internal, entry.name.data(), *checked) != 0) return -1;
     return 0;
   });
 }

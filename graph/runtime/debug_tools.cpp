@@ -24,24 +24,24 @@ Index index_of(const view& tensor, uint64_t element) {
   return index;
 }
 
-// Where an element lies, in elements.
-ptrdiff_t place_of(const TracedTensor& tensor, uint64_t element) {
+// Returns the offset of an element, in elements, from its row-major index.
+ptrdiff_t element_offset(const TracedTensor& tensor, uint64_t element) {
   if (!tensor.factors) return compute_element_offset(tensor, element);
   const Index index = index_of(tensor, element);
-  ptrdiff_t place = 0;
+  ptrdiff_t offset = 0;
   for (size_t k = 0; k < tensor.rank; ++k)
-    place += ptrdiff_t(index[k] / tensor.factors[k]) * tensor.stride[k] + ptrdiff_t(index[k] % tensor.factors[k]);
-  return place;
+    offset += ptrdiff_t(index[k] / tensor.factors[k]) * tensor.stride[k] + ptrdiff_t(index[k] % tensor.factors[k]);
+  return offset;
 }
 
-template <class T> constexpr bool is_compared = std::is_same_v<T, half> || std::is_same_v<T, float> ||
-                                                std::is_same_v<T, int8_t> || std::is_same_v<T, int32_t> ||
-                                                std::is_same_v<T, uint8_t> || std::is_same_v<T, boolean>;
+template <class T> constexpr bool is_comparable = std::is_same_v<T, half> || std::is_same_v<T, float> ||
+                                                  std::is_same_v<T, int8_t> || std::is_same_v<T, int32_t> ||
+                                                  std::is_same_v<T, uint8_t> || std::is_same_v<T, boolean>;
 
 constexpr float nan = std::numeric_limits<float>::quiet_NaN();
 constexpr Difference not_comparable = {nan, nan};
 
-void print_place(const view& tensor, uint64_t element) {
+void print_difference_index(const view& tensor, uint64_t element) {
   const Index index = index_of(tensor, element);
   std::printf("    first big diff at (");
   for (size_t k = 0; k < tensor.rank; ++k) std::printf(" %zu", index[k]);
@@ -54,17 +54,17 @@ template <class T> Difference compare(const TracedTensor& tensor, const T* expec
   double signal = 0, noise = 0, peak = 0;
   bool reported = false;
   for (uint64_t i = 0; i < count; ++i) {
-    const auto offset = static_cast<size_t>(place_of(tensor, i));
+    const auto offset = static_cast<size_t>(element_offset(tensor, i));
     const float e = static_cast<float>(to_float(expected[i])), o = static_cast<float>(to_float(observed[offset]));
     const float difference = std::fabs(e - o);
-    // A NaN counts as the largest difference, and stays it.
+    // A NaN counts as the largest difference, and isn't replaced by later ones.
     if (!std::isnan(max_difference) && !(difference <= max_difference)) max_difference = difference;
     max_expected = std::max(max_expected, std::fabs(e));
     signal += double(e) * e;
     noise += double(difference) * difference;
     peak = std::max(peak, double(e) * e);
     if (!reported && !(max_difference < 0.01f)) {
-      print_place(tensor, i);
+      print_difference_index(tensor, i);
       std::printf(") observed = %e [offset=%zu] expected = %e [offset=%zu]\n", double(o), offset, double(e), size_t{i});
       reported = true;
     }
@@ -75,15 +75,15 @@ template <class T> Difference compare(const TracedTensor& tensor, const T* expec
   return {max_difference, max_expected == 0 ? 0 : max_difference / max_expected};
 }
 
-// Truth values differ or don't; there is no noise to measure.
+// Booleans are only equal or different, so there is no signal-to-noise ratio.
 template <> Difference compare(const TracedTensor& tensor, const boolean* expected) {
   const auto* observed = static_cast<const boolean*>(tensor.data);
   bool differs = false;
   for (uint64_t i = 0; i < element_count(tensor) && !differs; ++i) {
-    const auto offset = static_cast<size_t>(place_of(tensor, i));
+    const auto offset = static_cast<size_t>(element_offset(tensor, i));
     differs = !observed[offset].value != !expected[i].value;
     if (!differs) continue;
-    print_place(tensor, i);
+    print_difference_index(tensor, i);
     std::printf(") observed = %d [offset=%zu] expected = %d [offset=%zu]\n", observed[offset].value != 0, offset,
                 int{expected[i].value}, size_t{i});
   }
@@ -106,7 +106,7 @@ int log_if_verbose(const text<256>& message) {
 
 float read_element_as_float(const TracedTensor& tensor, uint64_t element) {
   float value = 0;
-  const auto offset = place_of(tensor, element);
+  const auto offset = element_offset(tensor, element);
   const bool known = with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_same_v<T, bf16> || std::is_same_v<T, half> || std::is_same_v<T, float> ||
                   std::is_same_v<T, int32_t>)
@@ -117,28 +117,28 @@ float read_element_as_float(const TracedTensor& tensor, uint64_t element) {
   return value;
 }
 
-// --- The loop's hooks --------------------------------------------------------------------------------------
+// --- Hooks of the execution loop ---------------------------------------------------------------------------
 
-class Tracing {
+class TracingHooks {
  public:
   static constexpr bool wants_every_operation = true;
 
-  Tracing(GraphInternal& context, std::string_view name)
+  TracingHooks(GraphInternal& context, std::string_view name)
       : context_(context),
         expected_(context.settings.debug_intermediates),
-        scan_(context.settings.nan_inf_checks),
+        checks_finite_(context.settings.nan_inf_checks),
         name_(name) {
     producer_.resize(context.tensors.size());
     for (const IR::SerializedOperationV3& op : context.operations)
       for (const IR::TensorId id : get_op_outputs(context_, op)) producer_[id.index()] = &op;
   }
 
-  // False when an input has no data.
+  // Prints the hash of each input. Returns false if an input has no data.
   bool print_inputs(const IR::SerializedFunction& function) const {
     std::printf("Input datahashes:\n");
     for (uint64_t i = 0; i < function.input_count; ++i) {
       const uint64_t index = function.first_tensor + function.output_count + i;
-      const TracedTensor tensor = tensor_of(context_.tensors[index]);
+      const TracedTensor tensor = traced_tensor(context_.tensors[index]);
       if (!tensor.data) return false;
       print_hash(IR::TensorId::make(IR::Storage::user_input, index), tensor);
       if (i == 0 && function.output_count == 0) dump_tensor_text(tensor, stdout);
@@ -149,13 +149,13 @@ class Tracing {
   void begin(const IR::SerializedOperationV3&) {}
   void skip(const IR::SerializedOperationV3& op) {
     if (expected_)
-      std::printf("%sskipped op %llu of %llu (it was performed during shape pass)\n", prefix().c_str(), number(op),
-                  operations());
+      std::printf("%sskipped op %llu of %llu (it was performed during shape pass)\n", prefix().c_str(), op_number(op),
+                  op_count());
     executed_ = false;
   }
   void run(const IR::SerializedOperationV3& op) {
     if (expected_)
-      std::printf("%sexec op %llu of %llu  %s\n", prefix().c_str(), number(op), operations(),
+      std::printf("%sexec op %llu of %llu  %s\n", prefix().c_str(), op_number(op), op_count(),
                   get_kernel_name(op.kernel_id));
     std::printf("Execute operation  %s\n", get_op_description(context_, get_op_index(context_, op)));
     executed_ = true;
@@ -165,12 +165,12 @@ class Tracing {
     for (const IR::TensorId id : get_op_outputs(context_, op)) {
       const IR::SerializedTensor& record = get_tensor(context_, id);
       if (has_unknown_size(context_, record)) continue;
-      const TracedTensor tensor = tensor_of(record);
+      const TracedTensor tensor = traced_tensor(record);
       if (!tensor.data) continue;
       if (expected_) print_hash(id, tensor);
       if (producer_[id.index()] != &op) continue;
       if (expected_) print_comparison(id, tensor);
-      if (scan_) print_not_finite(id, tensor);
+      if (checks_finite_) print_not_finite(id, tensor);
     }
   }
 
@@ -178,20 +178,20 @@ class Tracing {
   using number_type = unsigned long long;
 
   std::string prefix() const { return name_.empty() ? name_ : name_ + ": "; }
-  number_type number(const IR::SerializedOperationV3& op) const { return get_op_index(context_, op); }
-  number_type operations() const { return context_.operations.size(); }
-  const char* name_of(IR::TensorId id) const { return get_tensor_debug_name(context_, id.index()); }
+  number_type op_number(const IR::SerializedOperationV3& op) const { return get_op_index(context_, op); }
+  number_type op_count() const { return context_.operations.size(); }
+  const char* tensor_name(IR::TensorId id) const { return get_tensor_debug_name(context_, id.index()); }
 
-  TracedTensor tensor_of(const IR::SerializedTensor& record) const {
+  TracedTensor traced_tensor(const IR::SerializedTensor& record) const {
     return {make_tensor_view(context_, record), get_tensor_interleave_factors(context_, record)};
   }
 
   void print_hash(IR::TensorId id, const TracedTensor& tensor) const {
-    std::printf("   %s [id=0x%llx] datahash = 0x%x\n", name_of(id), number_type{id.word}, tensor_data_hash(tensor));
+    std::printf("   %s [id=0x%llx] datahash = 0x%x\n", tensor_name(id), number_type{id.word}, tensor_data_hash(tensor));
   }
 
   void print_comparison(IR::TensorId id, const TracedTensor& tensor) const {
-    const std::string full_name = name_of(id);
+    const std::string full_name = tensor_name(id);
     std::string name = full_name;
     auto found = expected_->find(name_ + name);
     if (found == expected_->end() && name.find("view{of:") != name.npos && name.size() > 9) {
@@ -213,15 +213,15 @@ class Tracing {
     if (found.kind == NotFinite::none) return;
     const bool is_nan = found.kind == NotFinite::nan;
     std::printf("%s\nVELT Error, %s:\n Tensor [%s] with tensor_id [0x%llx] starting at index [%d] \n%s\n",
-                std::string(is_nan ? 84 : 83, '_').c_str(), is_nan ? "NAN detected" : "INF detected ", name_of(id),
+                std::string(is_nan ? 84 : 83, '_').c_str(), is_nan ? "NAN detected" : "INF detected ", tensor_name(id),
                 number_type{id.word}, static_cast<int>(found.index), std::string(84, '_').c_str());
   }
 
   GraphInternal& context_;
   const VELTDebugIntermediateValueMap* expected_;
-  bool scan_;
+  bool checks_finite_;
   std::string name_;
-  std::vector<const IR::SerializedOperationV3*> producer_;     // the last operation that writes a tensor
+  std::vector<const IR::SerializedOperationV3*> producer_;     // for each tensor, the last operation that writes it
   bool executed_ = false;
 };
 
@@ -230,7 +230,7 @@ class Tracing {
 int GraphExecuteDebug(GraphInternal& context, uint32_t subgraph, std::string_view name) {
   if (context.debug_operations.empty())
     return refuse(context, "these checks need a graph that was compiled with debug information");
-  Tracing tracing(context, name);
+  TracingHooks tracing(context, name);
   if (!tracing.print_inputs(get_subgraph_function(context, subgraph))) return -1;
   return run_operations(context, subgraph, tracing);
 }
@@ -240,7 +240,7 @@ NotFinite nan_inf_scan(const TracedTensor& tensor) {
   with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>)
       for (uint64_t i = 0; i < element_count(tensor) && result.kind == NotFinite::none; ++i) {
-        const float value = to_float(static_cast<const T*>(tensor.data)[place_of(tensor, i)]);
+        const float value = to_float(static_cast<const T*>(tensor.data)[element_offset(tensor, i)]);
         if (!std::isfinite(value)) result = {std::isnan(value) ? NotFinite::nan : NotFinite::infinity, i};
       }
   });
@@ -266,27 +266,28 @@ Difference compare_with_expected(const TracedTensor& tensor, const VELTDebugInte
     return not_comparable;
   }
   Difference result = not_comparable;
-  bool compared = false;
+  bool is_compared = false;
   with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
-    if constexpr (is_compared<T>) result = compare(tensor, static_cast<const T*>(expected.data)), compared = true;
+    if constexpr (is_comparable<T>) result = compare(tensor, static_cast<const T*>(expected.data)), is_compared = true;
   });
-  if (!compared) log_if_verbose(text<256>("VELT: FAILED TO COMPARE TENSOR OF TYPE %u\n", tensor.data_type));
+  if (!is_compared) log_if_verbose(text<256>("VELT: FAILED TO COMPARE TENSOR OF TYPE %u\n", tensor.data_type));
   return result;
 }
 
 uint32_t tensor_data_hash(const TracedTensor& tensor) {
   if (element_count(tensor) == 0) return 1;
   const size_t bytes = element_bytes(tensor.data_type);
-  view rows = tensor;
-  size_t run = 1;                                   // elements that lie side by side
-  for (size_t k = 0; tensor.factors && k < rows.rank; ++k)
-    run *= tensor.factors[k], rows.size[k] /= tensor.factors[k];
-  if (rows.rank && rows.stride[rows.rank - 1] == static_cast<ptrdiff_t>(run))
-    run *= std::exchange(rows.size[rows.rank - 1], 1);
+  view runs = tensor;
+  size_t run_length = 1;                            // contiguous elements
+  for (size_t k = 0; tensor.factors && k < runs.rank; ++k)
+    run_length *= tensor.factors[k], runs.size[k] /= tensor.factors[k];
+  if (runs.rank && runs.stride[runs.rank - 1] == static_cast<ptrdiff_t>(run_length))
+    run_length *= std::exchange(runs.size[runs.rank - 1], 1);
   uint32_t hash = 1;
   const auto* data = static_cast<const std::byte*>(tensor.data);
-  for (uint64_t i = 0; i < element_count(rows); ++i)
-    hash = compute_adler32(hash, {data + compute_element_offset(rows, i) * static_cast<ptrdiff_t>(bytes), run * bytes});
+  for (uint64_t i = 0; i < element_count(runs); ++i)
+    hash = compute_adler32(
+        hash, {data + compute_element_offset(runs, i) * static_cast<ptrdiff_t>(bytes), run_length * bytes});
   return hash;
 }
 
@@ -296,9 +297,9 @@ void dump_tensor_text(const TracedTensor& tensor, std::FILE* file) {
     return;
   }
   const size_t columns = tensor.size[tensor.rank - 1],
-               plane = tensor.rank > 1 ? columns * tensor.size[tensor.rank - 2] : 0;
+               plane_size = tensor.rank > 1 ? columns * tensor.size[tensor.rank - 2] : 0;
   for (uint64_t i = 0; i < element_count(tensor); ++i) {
-    if (tensor.rank > 3 && i % plane == 0) {
+    if (tensor.rank > 3 && i % plane_size == 0) {
       std::fprintf(file, "-- slice ");
       const Index index = index_of(tensor, i);
       for (size_t k = 0; k + 2 < tensor.rank; ++k) std::fprintf(file, "%s%zu", k ? "," : "", index[k]);

@@ -14,14 +14,14 @@ namespace {
 
 constexpr char busy_message[] = "invalid concurrent access to velt_graph_context_t";
 
-// For a context that somebody else holds.
+// Reports that another caller uses the context.
 void report_busy(const GraphInternal& context) {
   const auto [mask, callback, user_data] = [&] {
     const platform::process_lock lock;
     const ContextSettings& settings = context.settings;
     return std::tuple(settings.message_mask, settings.message_callback, settings.message_user_data);
   }();
-  // A callback that asks its own context is turned away as well: that is not told to it again.
+  // The callback may call functions of the same context, which fail for the same reason. That isn't reported again.
   thread_local bool telling = false;
   if (!(mask & error) || !callback || std::exchange(telling, true)) return;
   callback(error, busy_message, nullptr, user_data);
@@ -37,16 +37,17 @@ GraphInternal* check_context(velt_graph_context_t handle, const char* entry_poin
   return static_cast<GraphInternal*>(handle.data);
 }
 
-// What has been taken is given back also when there is no memory for more.
-ContextLease::ContextLease(GraphInternal& context, Reach reach) : ContextLease() {
-  if (!take(context)) {
+// If an allocation fails, the destructor unlocks the contexts that were locked before: the object is already
+// constructed by the delegated constructor.
+ContextLease::ContextLease(GraphInternal& context, LeaseScope scope) : ContextLease() {
+  if (!try_acquire(context)) {
     report_busy(context);
     return;
   }
-  if (reach == Reach::context) return;
+  if (scope == LeaseScope::context) return;
   for (size_t i = 0; i < held_.size(); ++i)
     for (GraphInternal* linked : held_[i]->function_contexts)
-      if (std::ranges::find(held_, linked) == held_.end() && !take(*linked)) {
+      if (std::ranges::find(held_, linked) == held_.end() && !try_acquire(*linked)) {
         log_graph_message(context, error, busy_message);
         release();
         return;
@@ -54,13 +55,13 @@ ContextLease::ContextLease(GraphInternal& context, Reach reach) : ContextLease()
 }
 
 ContextLease::~ContextLease() {
-  if (std::uncaught_exceptions() > exceptions_)
+  if (std::uncaught_exceptions() > initial_exceptions_)
     for (GraphInternal* context : held_)
-      for (const IR::SerializedFunction& function : context->functions) forget_workspace_plan(*context, function);
+      for (const IR::SerializedFunction& function : context->functions) discard_workspace_plan(*context, function);
   release();
 }
 
-bool ContextLease::take(GraphInternal& context) {
+bool ContextLease::try_acquire(GraphInternal& context) {
   held_.push_back(&context);
   if (!std::atomic_ref(context.busy).exchange(1, std::memory_order_acquire)) return true;
   held_.pop_back();

@@ -1,5 +1,5 @@
-// What every entry point that takes a context begins with: the check of the handle and the busy byte, which
-// admits one caller at a time.
+// Checks and locking for all functions of the C interface that take a context. Only one caller can use a context at a
+// time: its `busy` byte is the lock.
 #pragma once
 
 #include "foundation/catch_exceptions.h"
@@ -13,47 +13,50 @@ namespace velt {
 
 inline constexpr int context_busy = -1006;
 
-// The context behind a caller's handle, or null after a message under the entry point's name.
+// Returns the context of a handle. If the handle is invalid, logs an error with the name of the entry point, and
+// returns null.
 GraphInternal* check_context(velt_graph_context_t handle, const char* entry_point);
 
-// Whoever deduces shapes, binds memory or executes also uses the contexts that replaced functions lead to.
-enum class Reach { context, linked_contexts };
+// Which contexts are locked. Shape deduction, binding of memory and execution also use the contexts of functions that
+// were replaced: the linked contexts.
+enum class LeaseScope { context, linked_contexts };
 
-// Holds the busy bytes. Converts to false, after a message, when somebody else has one. Work that ends for want of
-// memory leaves plans half made: the next caller's are made anew.
+// Locks contexts. Converts to false if one of them is in use; then an error was logged. If the scope is left by an
+// exception, such as a failed allocation, workspace plans may be incomplete, so they are discarded.
 class ContextLease {
  public:
-  ContextLease(GraphInternal& context, Reach reach);
+  ContextLease(GraphInternal& context, LeaseScope scope);
   ~ContextLease();
   ContextLease(const ContextLease&) = delete;
   explicit operator bool() const { return !held_.empty(); }
-  void keep() { held_.clear(); }       // the contexts stay busy
+  void keep_busy() { held_.clear(); }  // leaves the contexts locked
 
  private:
   ContextLease() = default;
-  bool take(GraphInternal& context);
+  bool try_acquire(GraphInternal& context);
   void release();
 
   small_vector<GraphInternal*, 8> held_;
-  int exceptions_ = std::uncaught_exceptions();
+  int initial_exceptions_ = std::uncaught_exceptions();
 };
 
-// Calls work(context) while nobody else can use it. Answers -1 for a bad handle and without memory, and `busy` for a
-// busy context.
+// Locks a context and returns work(context). Returns -1 if the handle is invalid or memory is exhausted, and
+// `busy_result` if the context is in use.
 template <class Result = int, class Work>
-Result with_context(velt_graph_context_t handle, const char* entry_point, Work&& work, Reach reach = Reach::context,
-                    Result busy = Result(context_busy)) {
+Result with_context(velt_graph_context_t handle, const char* entry_point, Work&& work,
+                    LeaseScope scope = LeaseScope::context, Result busy_result = Result(context_busy)) {
   GraphInternal* context = check_context(handle, entry_point);
   if (!context) return Result(-1);
   const default_fp_environment arithmetic;
-  const auto lend = [&] {
-    const ContextLease lease(*context, reach);
-    return lease ? Result(work(*context)) : busy;
+  const auto run_with_lease = [&] {
+    const ContextLease lease(*context, scope);
+    return lease ? Result(work(*context)) : busy_result;
   };
-  return catch_exceptions(lend, [&] { return Result(refuse(*context, "VELT: out of memory")); });
+  return catch_exceptions(run_with_lease, [&] { return Result(refuse(*context, "VELT: out of memory")); });
 }
 
-// The callback and mask of a context may be read by a caller that is turned away while the other one sets them.
+// Set the callback and the mask for messages. These functions take a lock, since another thread may read the settings
+// to report that the context is in use.
 void set_message_callback(GraphInternal& context, VELTGraphMessageCallback callback, void* user_data);
 void set_message_mask(GraphInternal& context, uint32_t mask);
 

@@ -11,7 +11,7 @@
 namespace velt {
 namespace {
 
-uint64_t nanoseconds(clockid_t clock) {
+uint64_t read_clock_ns(clockid_t clock) {
   timespec time;
   clock_gettime(clock, &time);
   return static_cast<uint64_t>(time.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(time.tv_nsec);
@@ -25,24 +25,24 @@ struct NoHooks {
   void end(const IR::SerializedOperationV3&) {}
 };
 
-// Performance data and trace marks.
-class Measuring : public NoHooks {
+// Records performance data, and emits trace marks.
+class MeasuringHooks : public NoHooks {
  public:
   static constexpr bool wants_every_operation = true;
-  Measuring(GraphInternal& context, bool marks) : context_(context), marks_(marks) {}
+  MeasuringHooks(GraphInternal& context, bool emits_marks) : context_(context), emits_marks_(emits_marks) {}
 
   void begin(const IR::SerializedOperationV3&) {
-    if (marks_) mark_start_ = nanoseconds(CLOCK_BOOTTIME);
-    if (!context_.performance_data.empty()) start_ = nanoseconds(CLOCK_MONOTONIC_RAW);
+    if (emits_marks_) mark_start_ = read_clock_ns(CLOCK_BOOTTIME);
+    if (!context_.performance_data.empty()) start_ = read_clock_ns(CLOCK_MONOTONIC_RAW);
   }
   void end(const IR::SerializedOperationV3& op) {
     const uint64_t index = get_op_index(context_, op);
-    if (!context_.performance_data.empty() && !runs_others(op)) {
+    if (!context_.performance_data.empty() && !executes_subgraphs(op)) {
       PerformanceRecord& record = context_.performance_data[index];
       ++record.executions;
-      record.nanoseconds += nanoseconds(CLOCK_MONOTONIC_RAW) - start_;
+      record.nanoseconds += read_clock_ns(CLOCK_MONOTONIC_RAW) - start_;
     }
-    if (marks_ && platform::marks_enabled()) {
+    if (emits_marks_ && platform::marks_enabled()) {
       const text<256> message("%llu %llu: %s", static_cast<unsigned long long>(mark_start_),
                               static_cast<unsigned long long>(index), get_kernel_name(op.kernel_id));
       platform::mark(platform::mark_kind::event, platform::mark_id(&op), "execute_op", message.c_str());
@@ -50,43 +50,45 @@ class Measuring : public NoHooks {
   }
 
  private:
-  // Their time is counted by the operations that they run.
-  static bool runs_others(const IR::SerializedOperationV3& op) {
+  // Whether an operation only executes others, which record their time themselves.
+  static bool executes_subgraphs(const IR::SerializedOperationV3& op) {
     return op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER || op.kernel_id == KERNEL_SUBGRAPH_COND ||
            op.kernel_id == KERNEL_SUBGRAPH_WHILE;
   }
   GraphInternal& context_;
-  bool marks_;
+  bool emits_marks_;
   uint64_t start_ = 0, mark_start_ = 0;
 };
 
-void warn_without_marks(const GraphInternal& context, uint32_t subgraph) {
+void warn_if_marks_disabled(const GraphInternal& context, uint32_t subgraph) {
   if (subgraph == 0 && !platform::marks_enabled())
     log_graph_message(context, warning, platform::marks_are_disabled);
 }
 
 }  // namespace
 
-bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function, std::span<std::byte>& scratch) {
+bool get_function_scratch(GraphInternal& context, const IR::SerializedFunction& function,
+                          std::span<std::byte>& scratch) {
   if (function.scratch_size == 0) return true;
   const WorkspaceBinding& binding = get_workspace_binding(context, function);
-  const uint64_t planned = context.function_workspace_sizes[function.index];
-  const uint64_t begin = align_up(planned, uint64_t{256});
-  if (planned > binding.size || begin > binding.size || binding.size - begin < function.scratch_size)
+  const uint64_t planned_size = context.function_workspace_sizes[function.index];
+  const uint64_t begin = align_up(planned_size, uint64_t{256});
+  if (planned_size > binding.size || begin > binding.size || binding.size - begin < function.scratch_size)
     return log_graph_message(context, error, "GraphExecute: scratch buffer exceeds workspace."), false;
   scratch = {binding.address + begin, function.scratch_size};
   return true;
 }
 
-int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool deduce, uint64_t sent) {
-  if (const int result = deduce ? deduce_op_shapes(context, op, true) : 0)
-    return fail_operation(context, op, result, sent);
-  if (make_room(context, op) == 0) return 0;
+int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool deduces_shapes,
+                    uint64_t messages_before) {
+  if (const int result = deduces_shapes ? deduce_op_shapes(context, op, true) : 0)
+    return report_failed_op(context, op, result, messages_before);
+  if (ensure_output_capacity(context, op) == 0) return 0;
   const char* const message = "VELT Graph Execute: a tensor has outgrown the memory that was planned for it";
   return log_graph_message(context, error, message, &op), -1;
 }
 
-bool joins_operations(const GraphInternal& context, uint32_t subgraph) {
+bool fuses_operations(const GraphInternal& context, uint32_t subgraph) {
   const ContextSettings& settings = context.settings;
   return !context.shape_deduction_needed[subgraph] && !settings.debug_intermediates && !settings.nan_inf_checks &&
          !settings.signposts && context.performance_data.empty();
@@ -100,9 +102,9 @@ int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view nam
   const ContextSettings& settings = context.settings;
   if (settings.debug_intermediates || settings.nan_inf_checks)
     return GraphExecuteDebug(context, subgraph, name);
-  if (settings.signposts) warn_without_marks(context, subgraph);
+  if (settings.signposts) warn_if_marks_disabled(context, subgraph);
   if (settings.signposts || !context.performance_data.empty())
-    return run_operations(context, subgraph, Measuring(context, settings.signposts));
+    return run_operations(context, subgraph, MeasuringHooks(context, settings.signposts));
   return run_operations(context, subgraph, NoHooks());
 }
 

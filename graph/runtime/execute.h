@@ -1,4 +1,4 @@
-// Running the operations of a subgraph, one after another.
+// Execution of the operations of a subgraph, in order.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -8,18 +8,19 @@
 
 namespace velt {
 
-// 0, or the result of the operation that failed; later ones do not run. Debug settings of the context choose the
-// loop that also prints and checks what the operations compute; `name` tells nested runs apart in what it prints.
+// Executes a subgraph. Returns 0, or the result of the first operation that failed, after which no other is executed.
+// If debug settings of the context are on, also prints and checks the results of the operations; the output then
+// contains `name`, to distinguish nested executions.
 int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view name = {});
 
-// Executors only read the context they run in; those of control flow also change it.
+// Executors get a const context, but those of control flow have to change it.
 inline GraphInternal& writable_context(const OpCall& call) { return const_cast<GraphInternal&>(call.context); }
 
-// Whether a run of the subgraph computes neighbours as one where it can: unless sizes are found on the way, or somebody
-// wants to see every result.
-bool joins_operations(const GraphInternal& context, uint32_t subgraph);
+// Whether consecutive operations of a subgraph are executed as one where they support this. They are not if shapes are
+// deduced during the execution, or if every result is inspected or timed.
+bool fuses_operations(const GraphInternal& context, uint32_t subgraph);
 
-// `row`: that of the operation's kernel, if there is one.
+// `row` is the kernel row of the operation, or null if its kernel id is unknown.
 int execute_op(const OpCall& call, const KernelRow* row);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The entry points that run a function.
+// The functions of the C interface that execute graphs.
 #include "foundation/message.h"
 #include "graph/ir/access.h"
 #include "graph/ir/lookup.h"
@@ -18,13 +18,13 @@ using namespace velt;
 
 namespace {
 
-// Arguments are the caller's: nothing may look at them after the call.
+// The caller owns the arguments, so the context must not access them after the call.
 struct UnbindArguments {
   GraphInternal& context;
   ~UnbindArguments() { context.bound_arguments = {}; }
 };
 
-// A run takes its place in the signal however it ends, also for want of memory.
+// Advances the states of a streaming function after each execution, even if it failed or threw an exception.
 struct AdvanceStates {
   GraphInternal& context;
   bool is_streaming;
@@ -33,14 +33,15 @@ struct AdvanceStates {
   }
 };
 
-// With as much help as has paid so far.
+// Executes a function with one thread or several, whichever was faster before, and records the time.
 int run_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
-  HelpChoice& choice = context.memory->help[function.index];
-  if (!choice.is_open()) return GraphExecute(context, function.top_subgraph);
-  const platform::helper_delay help(choice.is_alone() ? HelpChoice::short_run : std::chrono::microseconds(0));
+  HelperChoice& choice = context.state->helper_choices[function.index];
+  if (!choice.is_measuring()) return GraphExecute(context, function.top_subgraph);
+  const platform::helper_delay delay(choice.is_single_threaded() ? HelperChoice::max_short_time
+                                                                 : std::chrono::microseconds(0));
   const auto begin = std::chrono::steady_clock::now();
   const int result = GraphExecute(context, function.top_subgraph);
-  if (result == 0) choice.count(std::chrono::steady_clock::now() - begin, help.was_wanted());
+  if (result == 0) choice.record(std::chrono::steady_clock::now() - begin, delay.was_wanted());
   return result;
 }
 
@@ -69,9 +70,9 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
   return write_back_outputs(context, *function);
 }
 
-// Runs a function without a context, in a workspace for this run alone where the caller brings none.
-int run(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_argument_t> arguments,
-        size_t workspace_size, void* workspace) {
+// Executes a function for a caller without a context. If `workspace` is null, allocates one for this call.
+int run_without_context(GraphInternal& context, const IR::SerializedFunction& function,
+                        std::span<velt_graph_argument_t> arguments, size_t workspace_size, void* workspace) {
   if (const int result = set_args(context, arguments, function)) return result;
   std::unique_ptr<void, decltype(&std::free)> own_workspace(nullptr, std::free);
   if (!workspace) {
@@ -87,8 +88,8 @@ int run(GraphInternal& context, const IR::SerializedFunction& function, std::spa
   return GraphExecute(context, function.top_subgraph);
 }
 
-// Why a function cannot run without a context; null when it can.
-const char* needs_context(const GraphView& view, const IR::SerializedFunction& function) {
+// Returns an error message if the function can only be executed with a context, and null otherwise.
+const char* find_context_requirement(const GraphView& view, const IR::SerializedFunction& function) {
   if (function.has_dynamic_sizes())
     return "VELT IR describes a graph with dynamic sizes, VELTGraphContextExecute() must be used instead of "
            "VELTGraphExecute().";
@@ -107,27 +108,27 @@ int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* functio
                                velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
   return with_context(
       context, "VELTGraphContextExecute",
-      [&](GraphInternal& held) {
-        return execute(held, function_name, {arguments, argument_count}, workspace_size, workspace);
+      [&](GraphInternal& internal) {
+        return execute(internal, function_name, {arguments, argument_count}, workspace_size, workspace);
       },
-      Reach::linked_contexts);
+      LeaseScope::linked_contexts);
 }
 
 int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t argument_count,
                         velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
   return with_graph_view(graph, {"VELTGraphExecute"}, -1, [&](const GraphView& view) {
     if (view.status != ViewStatus::valid) return -1;
-    BriefContext context(view);
+    TemporaryContext context(view);
     if (!view.hardware_supported)
       return refuse(context, "VELT: VELT IR contains operations unsupported by this device");
     if (view.weights_size_needed && !view.data_section.data())
       return refuse(context, "VELT: VELTGraphExecute called without valid weights in the IR");
     const IR::SerializedFunction* function = find_function(view, function_name);
     if (!function) return refuse(context, "VELT GraphGetArgPosition: Function '%s' not found", function_name);
-    if (const char* reason = needs_context(view, *function)) return refuse(context, reason);
-    // A called function needs a workspace of its own, and a view has room for one.
-    if (const char* callee = get_called_function(view, *function))
+    if (const char* reason = find_context_requirement(view, *function)) return refuse(context, reason);
+    // Each called function needs its own workspace, but there is only one here.
+    if (const char* callee = get_first_callee_name(view, *function))
       return refuse(context, "Dynamic input shapes were not set before calling %s", callee);
-    return run(context, *function, {arguments, argument_count}, workspace_size, workspace);
+    return run_without_context(context, *function, {arguments, argument_count}, workspace_size, workspace);
   });
 }

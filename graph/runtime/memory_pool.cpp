@@ -31,12 +31,15 @@ void unmap(MemoryBlock& block) {
   block = {};
 }
 
-// Results that keep the tokens before grow with every run. A block takes its pages along, which the system would have
-// to clear again, unless the caller has locked some of them or the like. Moving them costs time, too, in some virtual
-// machines a lot: a block gets room to grow further, where there is some. Pages that nobody touches take no memory.
-// Large blocks are whole large pages: a first run would else wait for the system more than it computes.
-bool resize(MemoryBlock& block, uint64_t size) {
-  const auto map = [&](uint64_t bytes) {
+// Resizes a block of the pool; its content may be lost.
+// - mremap moves the pages to the new address, so the system needn't clear new ones. It can fail, for example if the
+//   caller has locked some pages. Then the block is mapped again.
+// - Moving pages takes time, too, especially in some virtual machines. Some results grow in each execution, such as a
+//   KV cache. So a block that grows gets half of its size in addition, if possible. Pages that are never written use no
+//   memory.
+// - Large blocks use huge pages. Otherwise, page faults would take longer than the computations of the first execution.
+bool resize_block(MemoryBlock& block, uint64_t size) {
+  const auto try_map = [&](uint64_t bytes) {
     const bool is_large = bytes >= 4 * platform::large_page;
     bytes = align_up(bytes, uint64_t{is_large ? platform::large_page : page_size});
     void* const address = block.address
@@ -47,21 +50,21 @@ bool resize(MemoryBlock& block, uint64_t size) {
     if (is_large) madvise(address, bytes, MADV_HUGEPAGE);
     return true;
   };
-  if (block.address && (map(std::max(size, block.size + block.size / 2)) || map(size))) return true;
+  if (block.address && (try_map(std::max(size, block.size + block.size / 2)) || try_map(size))) return true;
   unmap(block);
-  return map(size);
+  return try_map(size);
 }
 
 int pool_allocate(void* context, size_t, void** address, size_t, size_t size) {
   MemoryPool& pool = *static_cast<MemoryPool*>(context);
   void* previous = std::exchange(*address, nullptr);
   if (size == 0) return 0;
-  const std::span<MemoryBlock> known = blocks(pool);
-  auto found =
-      std::ranges::find(known, previous, [](const MemoryBlock& block) { return static_cast<void*>(block.address); });
-  // A block that could not grow has left its place empty: `previous` null finds it.
-  MemoryBlock* block = found != known.end() ? &*found : append_block(pool);
-  if (!block || (block->size < size && !resize(*block, size))) return -1;
+  const std::span<MemoryBlock> pool_blocks = blocks(pool);
+  auto previous_block = std::ranges::find(pool_blocks, previous,
+                                          [](const MemoryBlock& block) { return static_cast<void*>(block.address); });
+  // Blocks that could not be resized have left an unused entry with a null address. It is found if `previous` is null.
+  MemoryBlock* block = previous_block != pool_blocks.end() ? &*previous_block : append_block(pool);
+  if (!block || (block->size < size && !resize_block(*block, size))) return -1;
   *address = block->address;
   return 0;
 }

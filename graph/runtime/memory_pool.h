@@ -1,5 +1,5 @@
-// The allocator of contexts whose caller brings none: page-aligned blocks that stay mapped, and are found again by
-// their address, until the context goes.
+// The allocator of contexts for which the caller sets none. Its blocks are page-aligned, are identified by their
+// address, and stay mapped until the context is destroyed.
 #pragma once
 
 #include "graph/runtime/context.h"
@@ -8,15 +8,15 @@ namespace velt {
 
 Allocator pool_allocator(MemoryPool& pool);
 void release_pool(MemoryPool& pool) noexcept;
-// Gives back one block, if it is the pool's. Its place in the list serves the next one.
+// Unmaps a block if the pool owns it. Its list entry is reused for another block.
 void release_block(MemoryPool& pool, const std::byte* address) noexcept;
 
-// Calls the allocator with the block it gave before. Who needs nothing keeps what there is. After a failure the block
-// is what the allocator has left, which may be none.
+// Reallocates a block that the same allocator returned before. With size 0, the block is left unchanged. If the
+// allocation fails, the result is -1, and the block has the address that the allocator set, which may be null.
 int reallocate(const Allocator& allocator, MemoryBlock& block, uint64_t size, size_t alignment);
 
-// Whether two allocators give back the same blocks.
-inline bool same_memory(const Allocator& a, const Allocator& b) {
+// Whether two allocators release the same blocks.
+inline bool is_same_allocator(const Allocator& a, const Allocator& b) {
   return a.release == b.release && a.context == b.context;
 }
 

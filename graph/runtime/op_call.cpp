@@ -28,34 +28,35 @@ bool load_views(const OpCall& call, std::span<view> views) {
   return true;
 }
 
-// Calls f(view, operand) for those that the operation has, until it answers false. Other outputs are scratch.
-template <class F> static bool all_operands(const OpCall& call, std::initializer_list<view*> views, F&& f) {
-  const size_t outputs = call.output_count(), count = outputs + call.input_count();
+// Calls f(view, operand) for the first output and the inputs, as far as the operation has them, until f returns false.
+// Other outputs are scratch memory.
+template <class F> static bool visit_operands(const OpCall& call, std::initializer_list<view*> views, F&& f) {
+  const size_t output_count = call.output_count(), operand_count = output_count + call.input_count();
   size_t operand = 0;
-  for (view* const each : views) {
-    if (operand == count) break;
-    if (!f(*each, operand)) return false;
-    operand = std::max(operand + 1, outputs);
+  for (view* const operand_view : views) {
+    if (operand == operand_count) break;
+    if (!f(*operand_view, operand)) return false;
+    operand = std::max(operand + 1, output_count);
   }
   return true;
 }
 
 bool load_shapes(const OpCall& call, std::initializer_list<view*> operands) {
-  return all_operands(call, operands, [&](view& shape, size_t operand) { return load_shape(call, operand, shape); });
+  return visit_operands(call, operands, [&](view& shape, size_t operand) { return load_shape(call, operand, shape); });
 }
 
 bool load_views(const OpCall& call, std::initializer_list<view*> operands) {
-  return load_shapes(call, operands) && (element_count(**operands.begin()) == 0 || find_data(call, operands));
+  return load_shapes(call, operands) && (element_count(**operands.begin()) == 0 || load_data(call, operands));
 }
 
-bool find_data(const OpCall& call, std::initializer_list<view*> operands) {
-  return all_operands(call, operands, [&](view& shape, size_t operand) {
+bool load_data(const OpCall& call, std::initializer_list<view*> operands) {
+  return visit_operands(call, operands, [&](view& shape, size_t operand) {
     shape.data = call.data(operand);
     return shape.data || element_count(shape) == 0;
   });
 }
 
-bool overlap(const view& a, const view& b) {
+bool may_overlap(const view& a, const view& b) {
   const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
   const auto end = [&](const view& v) {
     return begin(v) + packed_bytes(v.data_type, spanned_elements(v).value_or(0)).value_or(0);
@@ -63,43 +64,46 @@ bool overlap(const view& a, const view& b) {
   return a.data && b.data && begin(a) < end(b) && begin(b) < end(a);
 }
 
-// Whether no run can change the sizes, from the dimension `first` on, and the strides of a tensor.
-static bool has_fixed_shape(const GraphView& context, const IR::SerializedTensor& tensor, size_t first = 0) {
-  const auto are_known = [&](const int64_t* numbers, size_t begin) {
-    return !numbers || std::all_of(numbers + begin, numbers + tensor.rank, [](int64_t number) { return number >= 0; });
+// Whether no execution can change the strides of a tensor and its sizes from dimension `first` on.
+static bool has_static_shape(const GraphView& context, const IR::SerializedTensor& tensor, size_t first = 0) {
+  const auto are_known = [&](const int64_t* values, size_t begin) {
+    return !values || std::all_of(values + begin, values + tensor.rank, [](int64_t value) { return value >= 0; });
   };
   const TensorShape declared = get_tensor_declared_shape(context, tensor);
   return tensor.layout <= IR::Layout::strided && are_known(declared.sizes, first) && are_known(declared.strides, 0);
 }
 
-bool has_fixed_shapes(const OpCall& call, std::span<const size_t> lists) {
+bool has_static_shapes(const OpCall& call, std::span<const size_t> resizable_operands) {
   for (size_t i = 0; i < call.output_count() + call.input_count(); ++i) {
     const IR::SerializedTensor& tensor = resolve_mutable_version(call.context, get_op_tensor(call.context, call.op, i));
-    if (!has_fixed_shape(call.context, tensor, tensor.rank != 0 && std::ranges::count(lists, i) != 0)) return false;
+    if (!has_static_shape(call.context, tensor, tensor.rank != 0 && std::ranges::count(resizable_operands, i) != 0))
+      return false;
   }
   return true;
 }
 
-void* OpCall::find_data(size_t operand, FoundPlace* noted) const {
+void* OpCall::look_up_data(size_t operand, CachedAddress* cache_entry) const {
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, get_op_tensor(context, op, operand));
   void* const data = get_tensor_data(context, tensor);
-  // Views with unknown sizes are placed as they run, and arguments with such ones have to be long enough.
+  // Two kinds of addresses aren't cached. Views with dynamic sizes get their offset when they are executed. Arguments
+  // with dynamic sizes have to be checked each time, since the caller's memory may be too small.
   const IR::Storage storage = tensor.id.storage();
-  const bool stays = context.tensor_capacities.empty() || storage == IR::Storage::workspace ||
-                     (storage != IR::Storage::view && has_fixed_shape(context, tensor));
-  if (noted && data && stays) *noted = {data, memory->binding};
+  const bool is_stable = context.tensor_capacities.empty() || storage == IR::Storage::workspace ||
+                         (storage != IR::Storage::view && has_static_shape(context, tensor));
+  if (cache_entry && data && is_stable) *cache_entry = {data, cache->address_version};
   return data;
 }
 
-void OpCall::note_ready(ReadyCall call) const {
-  ReadyCall& noted = memory->ready[get_op_index(context, op)];
-  const bool is_fixed = noted.run ? noted.sizes == KeptPlan::for_any_sizes
-                                  : context.tensor_capacities.empty() || has_fixed_shapes(*this, {});
-  call.binding = memory->binding, call.sizes = is_fixed ? KeptPlan::for_any_sizes : memory->sizes;
-  noted = call;
+void OpCall::store_cached_call(CachedCall call) const {
+  CachedCall& entry = cache->call_cache[get_op_index(context, op)];
+  const bool is_static = entry.run ? entry.shape_version == PlanCacheEntry::for_any_sizes
+                                   : context.tensor_capacities.empty() || has_static_shapes(*this, {});
+  call.address_version = cache->address_version,
+  call.shape_version = is_static ? PlanCacheEntry::for_any_sizes : cache->shape_version;
+  entry = call;
 }
 
-std::vector<uint32_t> count_operands(const GraphView& context) {
+std::vector<uint32_t> count_tensor_uses(const GraphView& context) {
   std::vector<uint32_t> counts(context.tensors.size());
   for (const IR::SerializedOperationV3& op : context.operations)
     for (const IR::TensorId id : get_op_operands(context, op)) ++counts[get_storage_root(context, id).id.index()];
@@ -109,21 +113,22 @@ std::vector<uint32_t> count_operands(const GraphView& context) {
 bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,
                        const IR::SerializedOperationV3& first, size_t count) {
   const uint64_t index = tensor.id.index();
-  std::vector<uint32_t>& counts = context.memory->operand_counts;
-  if (counts.empty()) counts = count_operands(context);
-  uint32_t others = counts[index];
+  std::vector<uint32_t>& counts = context.state->tensor_use_counts;
+  if (counts.empty()) counts = count_tensor_uses(context);
+  uint32_t remaining_uses = counts[index];
   for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first), count))
     for (const IR::TensorId id : get_op_operands(context, op))
-      others -= get_storage_root(context, id).id == tensor.id;
-  return others != 0;
+      remaining_uses -= get_storage_root(context, id).id == tensor.id;
+  return remaining_uses != 0;
 }
 
-bool is_read_once(const GraphInternal& context, const IR::SerializedTensor& result,
-                  const IR::SerializedOperationV3& first, size_t count) {
+bool can_elide_result(const GraphInternal& context, const IR::SerializedTensor& result,
+                      const IR::SerializedOperationV3& first, size_t count) {
   if (result.id.storage() != IR::Storage::workspace) return false;
   size_t reads = 0;
   for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first), count)) {
-    if (const KernelRow* const row = find_kernel(op.kernel_id); row && row->is_alias) continue;   // a view of it
+    // only creates a view of the result
+    if (const KernelRow* const row = find_kernel(op.kernel_id); row && row->is_alias) continue;
     for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
       reads += get_storage_root(context, id).id == result.id;
   }
@@ -134,19 +139,19 @@ static bool is_input(const IR::SerializedTensor& tensor) {
   return tensor.id.storage() == IR::Storage::user_input || tensor.id.storage() == IR::Storage::user_in_out;
 }
 
-OutputSizes::OutputSizes(GraphInternal& context, const IR::SerializedTensor& tensor, bool by_caller)
+SizeWriter::SizeWriter(GraphInternal& context, const IR::SerializedTensor& tensor, bool set_by_user)
     : context_(context), tensor_(tensor), declared_(get_tensor_declared_sizes(context, tensor)),
-      current_(current_shape(context, tensor).sizes),
-      is_kept_(!by_caller && is_input(resolve_mutable_version(context, tensor))) {}
+      current_(writable_shape(context, tensor).sizes),
+      is_read_only_(!set_by_user && is_input(resolve_mutable_version(context, tensor))) {}
 
-OutputSizes::~OutputSizes() {
+SizeWriter::~SizeWriter() {
   if (!changed_) return;
   if (tensor_.layout != IR::Layout::plain) update_tensor_strides(context_, tensor_);
-  forget_plans(context_);
-  note_room(context_, tensor_);
+  invalidate_plans(context_);
+  update_outgrown_flag(context_, tensor_);
 }
 
-std::span<uint8_t> deduced_bytes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+std::span<uint8_t> get_shape_workspace_bytes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (get_storage_root(context, tensor.id).id.storage() != IR::Storage::shape_workspace) return {};
   const int64_t size = get_tensor_byte_size(context, tensor);
   auto* const first = size > 0 ? static_cast<uint8_t*>(get_tensor_data(context, tensor)) : nullptr;
@@ -154,27 +159,27 @@ std::span<uint8_t> deduced_bytes(const GraphInternal& context, const IR::Seriali
 }
 
 bool has_unknown_elements(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  const std::vector<bool>& estimates = context.memory->estimates;
+  const std::vector<bool>& estimates = context.state->estimated_tensors;
   if (estimates.empty() || !estimates[get_storage_root(context, tensor.id).id.index()]) return false;
-  const std::span<const uint8_t> bytes = deduced_bytes(context, tensor);
+  const std::span<const uint8_t> bytes = get_shape_workspace_bytes(context, tensor);
   const size_t width = std::max<size_t>(element_bytes(get_tensor_data_type(context, tensor)), 1);
-  return std::search_n(bytes.begin(), bytes.end(), width, unknown_byte) != bytes.end();
+  return std::search_n(bytes.begin(), bytes.end(), width, unknown_value_byte) != bytes.end();
 }
 
-bool ShapeCall::has_values(size_t i) const {
+bool ShapeCall::has_input_values(size_t i) const {
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, input(i));
-  if (executing || tensor.id.storage() == IR::Storage::constant) return true;
+  if (is_executing || tensor.id.storage() == IR::Storage::constant) return true;
   if (tensor.sd_available) return !has_unknown_elements(context, tensor);
-  const IR::SerializedTensor& memory = get_storage_root(context, tensor.id);
-  // A function as a whole is planned once, for any values of its inputs.
-  const bool is_there = memory.subgraph < context.unplanned_from &&
-                        std::ranges::count(context.memory->awaited, memory.id.index()) == 0;
-  if (is_there) context.memory->values_told_sizes = true;
-  return is_there;
+  const IR::SerializedTensor& root = get_storage_root(context, tensor.id);
+  // A whole function is planned for all values of its inputs, so their current values must not be used.
+  const bool is_written = root.subgraph < context.first_unplanned_subgraph &&
+                          std::ranges::count(context.state->unwritten_tensors, root.id.index()) == 0;
+  if (is_written) context.state->shapes_depend_on_values = true;
+  return is_written;
 }
 
 SizeChoice ShapeCall::choose_size() const {
-  SizeChoices* const choices = context.memory->choices;
+  SizeChoices* const choices = context.state->size_choices;
   return choices ? choices->next() : SizeChoice::largest;
 }
 
@@ -184,7 +189,7 @@ bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor,
   if (!data) return false;
   const view elements = make_tensor_shape_view(context, tensor);
   if (element_count(elements) < values.size()) return false;
-  bool read = false;
+  bool is_read = false;
   with_type(get_tensor_data_type(context, tensor), [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T> || std::same_as<T, boolean>) {
       const auto* first = static_cast<const T*>(data);
@@ -195,10 +200,10 @@ bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor,
         if constexpr (std::same_as<T, boolean>) values[k] = value.value != 0;
         else values[k] = static_cast<int64_t>(value);
       }
-      read = true;
+      is_read = true;
     }
   });
-  return read;
+  return is_read;
 }
 
 }  // namespace velt

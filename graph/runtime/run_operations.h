@@ -1,4 +1,4 @@
-// The loop over a subgraph's operations, with hooks for what is measured or printed around them.
+// The loop that executes the operations of a subgraph, with hooks for measuring and debugging.
 #pragma once
 
 #include "graph/ir/control_flow.h"
@@ -9,54 +9,59 @@
 
 namespace velt {
 
-// The function's scratch memory, behind its planned workspace. False, after a message, when that has no room.
-bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function, std::span<std::byte>& scratch);
+// Sets `scratch` to the function's scratch buffer, which is after its planned workspace. If the workspace is too small,
+// logs an error and returns false.
+bool get_function_scratch(GraphInternal& context, const IR::SerializedFunction& function,
+                          std::span<std::byte>& scratch);
 
-// Makes room for the outputs of an operation: memory may be planned for others that leave them out, or for other sizes,
-// which a run that has to `deduce` tells. 0, or a failure that is told unless somebody has since `sent`.
-int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool deduce, uint64_t sent);
+// Allocates outputs of an operation that don't fit into their planned memory. That happens if the plan elides them or
+// was made for other sizes. With `deduces_shapes`, deduces the sizes of the operation first. Returns 0 on success. On
+// failure, logs an error unless one was logged since the count was `messages_before`.
+int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool deduces_shapes,
+                    uint64_t messages_before);
 
-// `hooks` has begin(op), run(op), skip(op), end(op): `run` and `skip` tell what happens between `begin` and `end`.
-// Unless it wants every operation, some may run as one.
+// For each operation, calls hooks.begin(op), then `run` before it is executed or `skip` if it isn't, then `end`.
+// Operations can only be fused if `Hooks::wants_every_operation` is false.
 template <class Hooks>
 int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   std::span<std::byte> scratch;
-  if (!find_scratch(context, function, scratch)) return -1;
-  // What the deduction of shapes has run already is not run again, unless shapes are deduced on the way.
-  const bool deduce = context.shape_deduction_needed[subgraph];
-  const bool skip_shape_pass = !deduce && function.has_dynamic_sizes();
+  if (!get_function_scratch(context, function, scratch)) return -1;
+  // Operations that were executed by shape deduction aren't executed again, unless shapes are deduced here.
+  const bool deduces_shapes = context.shape_deduction_needed[subgraph];
+  const bool skips_shape_pass = !deduces_shapes && function.has_dynamic_sizes();
 
-  const uint64_t sent = messages_sent();
+  const uint64_t messages_before = logged_message_count();
   auto [begin, end] = context.subgraphs[subgraph].operations();
-  // What closes a block of a loop does nothing.
+  // The last operation of a loop's block does nothing.
   if (begin < end && context.operations[end - 1].kernel_id == KERNEL_SUBGRAPH_OUTPUTS_SINK &&
       !hooks.wants_every_operation)
     --end;
-  const bool one_by_one = deduce || hooks.wants_every_operation;
-  const ReadyCall* const ready = one_by_one || context.memory->ready.empty() ? nullptr : context.memory->ready.data();
+  const bool one_by_one = deduces_shapes || hooks.wants_every_operation;
+  const CachedCall* const cached_calls =
+      one_by_one || context.state->call_cache.empty() ? nullptr : context.state->call_cache.data();
   for (uint64_t i = begin; i < end; ++i) {
-    if (ready && context.memory->is_current(ready[i])) {
-      ready[i].run(ready[i].data[0], &ready[i].data[1], ready[i].n);
+    if (cached_calls && context.state->is_current(cached_calls[i])) {
+      cached_calls[i].run(cached_calls[i].data[0], &cached_calls[i].data[1], cached_calls[i].n);
       continue;
     }
     const IR::SerializedOperationV3& op = context.operations[i];
     const OpCall call{context, op, scratch};
     const KernelRow* const row = find_kernel(op.kernel_id);
     if (!one_by_one && row && row->run_fused)
-      if (const size_t done = row->run_fused(call, context.operations.subspan(i + 1, end - i - 1))) {
-        i += done - 1;
+      if (const size_t fused_count = row->run_fused(call, context.operations.subspan(i + 1, end - i - 1))) {
+        i += fused_count - 1;
         continue;
       }
     hooks.begin(op);
-    if (deduce || context.memory->elides_results)
-      if (const int result = prepare_outputs(context, op, deduce, sent)) return result;
-    if (skip_shape_pass && op.shape_pass) {
+    if (deduces_shapes || context.state->elides_results)
+      if (const int result = prepare_outputs(context, op, deduces_shapes, messages_before)) return result;
+    if (skips_shape_pass && op.shape_pass) {
       hooks.skip(op);
     } else {
       hooks.run(op);
       if (const int result = execute_op(call, row))
-        return fail_operation(context, op, result, sent);
+        return report_failed_op(context, op, result, messages_before);
     }
     hooks.end(op);
   }

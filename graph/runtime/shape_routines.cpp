@@ -15,24 +15,24 @@ int deduce_leading_dimension(const ShapeCall& call) {
   if (call.op.input_count == 0 || call.input().rank == 0) return -1;
   const int64_t size = get_tensor_sizes(call.context, call.input())[0];
   for (size_t i = 0; i < call.op.output_count; ++i)
-    if (call.output(i).rank) call.sizes(i).set(0, size);
+    if (call.output(i).rank) call.output_sizes(i).set(0, size);
   return 0;
 }
 
 int deduce_broadcast_shape(const ShapeCall& call) {
-  OutputSizes sizes = call.sizes();
+  SizeWriter sizes = call.output_sizes();
   for (size_t k = 0; k < sizes.rank(); ++k) {
-    // Dimensions are aligned at the last one. A size that is there and 0 makes the result empty; an unknown one
-    // leaves it unknown.
+    // Dimensions are aligned at the innermost one. If a size is unknown, so is the result; otherwise, a size of 0 makes
+    // the result empty.
     int64_t size = 0;
     bool is_empty = false, is_unknown = false;
     for (size_t i = 0; i < call.op.input_count; ++i) {
       const IR::SerializedTensor& input = call.input(i);
       if (k + input.rank < sizes.rank()) continue;
-      const int64_t given = get_tensor_sizes(call.context, input)[k + input.rank - sizes.rank()];
-      is_empty |= given == 0;
-      is_unknown |= given < 0;
-      size = std::max(size, given);
+      const int64_t input_size = get_tensor_sizes(call.context, input)[k + input.rank - sizes.rank()];
+      is_empty |= input_size == 0;
+      is_unknown |= input_size < 0;
+      size = std::max(size, input_size);
     }
     sizes.set(k, is_unknown ? IR::dynamic_size : is_empty ? 0 : size);
   }
@@ -44,15 +44,15 @@ QEF::shape input_sizes(const ShapeCall& call, size_t input) {
   return QEF::shape::of(std::span(shape.sizes, shape.rank));
 }
 
-int write_sizes(const ShapeCall& call, const std::string& complaint, const QEF::shape& result, size_t output) {
-  // Upper bounds need not fit each other. The sizes themselves are compared when the operation runs.
-  const auto refuse = [&](const char* why) {
-    return call.is_estimate() ? leave_unknown(call, output) : call.fail(error, why);
+int write_output_shape(const ShapeCall& call, const std::string& error_text, const QEF::shape& result, size_t output) {
+  // Upper bounds may contradict each other. The actual sizes are compared when the operation is executed.
+  const auto refuse = [&](const char* reason) {
+    return call.is_estimate() ? mark_sizes_unknown(call, output) : call.fail(error, reason);
   };
-  if (!complaint.empty()) return refuse(complaint.c_str());
+  if (!error_text.empty()) return refuse(error_text.c_str());
   bool fits;
   {
-    OutputSizes sizes = call.sizes(output);
+    SizeWriter sizes = call.output_sizes(output);
     fits = result.rank == sizes.rank();
     for (size_t k = 0; fits && k < sizes.rank(); ++k) {
       sizes.set(k, result[k] < 0 ? IR::dynamic_size : result[k]);
@@ -62,8 +62,8 @@ int write_sizes(const ShapeCall& call, const std::string& complaint, const QEF::
   return fits ? 0 : refuse("the result has another shape than the model says");
 }
 
-int leave_unknown(const ShapeCall& call, size_t output) {
-  OutputSizes sizes = call.sizes(output);
+int mark_sizes_unknown(const ShapeCall& call, size_t output) {
+  SizeWriter sizes = call.output_sizes(output);
   for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, IR::dynamic_size);
   return 2;
 }

@@ -1,4 +1,4 @@
-// Shape routines that many families share.
+// Shape functions for several families of operations.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -9,32 +9,33 @@
 
 namespace velt {
 
-// The one output has the shape of the first input.
+// Sets the shape of the output to that of the first input.
 int deduce_same_shape(const ShapeCall& call);
 
-// Every output has the first size of the first input; its other sizes are known.
+// Sets the first size of every output to that of the first input. The other sizes are static.
 int deduce_leading_dimension(const ShapeCall& call);
 
-// The one output has the shape to which all inputs broadcast.
+// Sets the shape of the output to the broadcast shape of all inputs.
 int deduce_broadcast_shape(const ShapeCall& call);
 
-// --- For routines that ask a shape rule ---
+// --- For operations with a function in `QEF::shape_rules` ---
 
-// The current sizes of an input, as shape rules take them.
+// Returns the current sizes of an input.
 QEF::shape input_sizes(const ShapeCall& call, size_t input = 0);
 
-// Writes what a rule found into the unknown sizes of an output, and compares the others. Answers 0; -1, after a
-// message, when the rule had a complaint or the sizes differ.
-int write_sizes(const ShapeCall& call, const std::string& complaint, const QEF::shape& result, size_t output = 0);
-// The same for what one of `QEF::shape_rules` says of these arguments.
+// Writes the result of a shape rule to the dynamic sizes of an output, and compares it with the static ones. Returns 0.
+// If `error_text` isn't empty or a size differs, logs an error and returns -1.
+int write_output_shape(const ShapeCall& call, const std::string& error_text, const QEF::shape& result,
+                       size_t output = 0);
+// Calls a function of `QEF::shape_rules` with these arguments, and writes its result to the first output.
 template <class Rule, class... Arguments>
-int write_result(const ShapeCall& call, Rule rule, const Arguments&... arguments) {
+int apply_shape_rule(const ShapeCall& call, Rule rule, const Arguments&... arguments) {
   QEF::shape result;
-  const std::string complaint = rule(arguments..., result);
-  return write_sizes(call, complaint, result);
+  const std::string error_text = rule(arguments..., result);
+  return write_output_shape(call, error_text, result);
 }
 
-// For sizes that only the run can tell: leaves them unknown and answers 2.
-int leave_unknown(const ShapeCall& call, size_t output = 0);
+// Marks the dynamic sizes of an output as unknown until the operation is executed. Returns 2.
+int mark_sizes_unknown(const ShapeCall& call, size_t output = 0);
 
 }  // namespace velt

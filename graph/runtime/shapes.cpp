@@ -22,245 +22,255 @@ using IR::Storage;
 
 bool is_unknown(int64_t size) { return size < 0; }
 
-// Estimates of less are planned whatever memory there is.
-constexpr int64_t little = int64_t{1} << 30;
+// Estimated sizes up to this limit are planned without comparing them with the machine's memory.
+constexpr int64_t always_planned_bytes = int64_t{1} << 30;
 
-// Of the machine, in bytes; 0 where nobody tells.
-uint64_t all_memory() {
+// Returns the size of the machine's memory in bytes, or 0 if it is unknown.
+uint64_t physical_memory_bytes() {
   struct sysinfo machine;
   return sysinfo(&machine) == 0 ? uint64_t{machine.totalram} * machine.mem_unit : 0;
 }
 
-// Sets the unknown sizes of a tensor to size_of(dimension).
+// Sets the dynamic sizes of a tensor to size_of(dimension).
 template <class Size>
-void set_open_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& size_of, bool by_caller = true) {
-  OutputSizes sizes(context, tensor, by_caller);
+void set_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& size_of,
+                       bool set_by_user = true) {
+  SizeWriter sizes(context, tensor, set_by_user);
   for (size_t k = 0; k < tensor.rank; ++k)
-    if (sizes.is_unknown(k)) sizes.force(k, size_of(k));
+    if (sizes.is_dynamic(k)) sizes.force(k, size_of(k));
 }
 
-// Of the tensors from `first` to `end`.
+// Sets dynamic sizes to the default hints of the graph, for the tensors from `first` to `end`.
 void apply_default_shape_hints(GraphInternal& context, uint64_t first, uint64_t end) {
   for (const IR::SerializedShapeHint& hint : context.shape_hints) {
     const uint64_t index = hint.tensor.index();
     if (hint.kind != IR::ShapeHint::default_shape || index < first || index >= end) continue;
     const auto* sizes = reinterpret_cast<const int64_t*>(context.declared_shape_area.data() + hint.values_offset);
-    set_open_sizes(context, get_tensor(context, hint.tensor), [&](size_t k) { return sizes[k]; });
+    set_dynamic_sizes(context, get_tensor(context, hint.tensor), [&](size_t k) { return sizes[k]; });
   }
 }
 
-std::span<const IR::SerializedTensor> arguments_of(const GraphView& context,
-                                                   const IR::SerializedFunction& function) {
+std::span<const IR::SerializedTensor> get_arguments(const GraphView& context,
+                                                    const IR::SerializedFunction& function) {
   return context.tensors.subspan(function.first_tensor, function.output_count + function.input_count);
 }
 
-// After the shapes of some functions became the declared ones.
+// Completes the shapes of some functions after they were reset to the declared ones.
 void complete_declared_shapes(GraphInternal& context, std::span<const IR::SerializedFunction> functions) {
   apply_default_shape_hints(context, functions.front().first_tensor, functions.back().tensor_end);
-  // No run finds the strides of an output whose sizes are known, and those of inputs come later, with the tensor.
+  // Computes the strides of arguments with known sizes. No execution does this for outputs. Strides of other arguments
+  // are computed when their sizes are set.
   for (const IR::SerializedFunction& function : functions)
-    for (const IR::SerializedTensor& argument : arguments_of(context, function))
+    for (const IR::SerializedTensor& argument : get_arguments(context, function))
       if (!has_unknown_size(context, argument)) update_tensor_strides(context, argument);
 }
 
-// Sizes that only a run can tell are 0 until then.
+// Sets output sizes that are not known before the execution to 0.
 void reset_unbounded_output_sizes(GraphInternal& context, const IR::SerializedFunction& function) {
   if (!function.has_unbounded_sizes()) return;
-  for (const IR::SerializedTensor& output : arguments_of(context, function).first(function.output_count))
-    set_open_sizes(context, output, [](size_t) { return 0; });
+  for (const IR::SerializedTensor& output : get_arguments(context, function).first(function.output_count))
+    set_dynamic_sizes(context, output, [](size_t) { return 0; });
 }
 
-bool is_given(const velt_graph_shape_t& shape) { return shape.rank != 0 && shape.shape; }
+bool has_sizes(const velt_graph_shape_t& shape) { return shape.rank != 0 && shape.shape; }
 
-const char* name_of(const GraphView& context, const IR::SerializedTensor& argument) {
+const char* argument_name(const GraphView& context, const IR::SerializedTensor& argument) {
   return get_argument_name(context, get_subgraph_function(context, argument.subgraph), argument.id);
 }
 
-text<256> missing_size(const GraphView& context, const IR::SerializedTensor& input, size_t position) {
+text<256> format_missing_size(const GraphView& context, const IR::SerializedTensor& input, size_t position) {
   return text<256>("VELT Graph: Missing required dynamic size for %zu-th argument (argument '%s')", position,
-                   name_of(context, input));
+                   argument_name(context, input));
 }
 
-// 0, or -1 after a message.
-int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t position,
-                     const velt_graph_shape_t& given) {
+// Sets the dynamic sizes of an input. Returns 0, or -1 after an error was logged.
+int set_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t position,
+                    const velt_graph_shape_t& user_shape) {
   const int64_t* declared = get_tensor_declared_sizes(context, input);
-  if (!is_given(given)) {
+  if (!has_sizes(user_shape)) {
     if (std::none_of(declared, declared + input.rank, is_unknown)) return 0;
-    return refuse(context, missing_size(context, input, position).c_str());
+    return refuse(context, format_missing_size(context, input, position).c_str());
   }
   for (size_t k = 0; k < input.rank; ++k)
-    if (!is_unknown(declared[k]) && given.shape[k] != 0 && given.shape[k] != static_cast<uint64_t>(declared[k]))
+    if (!is_unknown(declared[k]) && user_shape.shape[k] != 0 &&
+        user_shape.shape[k] != static_cast<uint64_t>(declared[k]))
       return refuse(context,
                     "VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size (argument '%s')",
-                    position, k, name_of(context, input));
-  set_open_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(given.shape[k]); });
-  return refuse_overflow(context, input, position);
+                    position, k, argument_name(context, input));
+  set_dynamic_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(user_shape.shape[k]); });
+  return check_argument_size(context, input, position);
 }
 
-// What the last planning decided for an operation: places for its outputs, and inputs that hand their memory over to an
-// output of the same size.
+// Whether the outputs of an operation still fit into their planned memory. If an output was planned to reuse the memory
+// of an input of the same size, their sizes must still be equal.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const auto bytes_of = [&](IR::TensorId id) { return get_tensor_byte_size(context, get_storage_root(context, id)); };
-  // Scratch memory may be an input, which no other operation has as its output.
-  const auto has_place = [&](IR::TensorId id) {
-    const IR::SerializedTensor& memory = get_storage_root(context, id);
-    return memory.id.storage() != Storage::workspace || has_room(context, memory);
+  // Scratch memory can be an input that no operation writes, so inputs are checked, too.
+  const auto has_memory = [&](IR::TensorId id) {
+    const IR::SerializedTensor& root = get_storage_root(context, id);
+    return root.id.storage() != Storage::workspace || fits_capacity(context, root);
   };
   const auto operands = get_op_operands(context, op);
   const std::byte* uses = context.layout_info.data() + op.layout_offset;
   for (size_t k = op.output_count; k < operands.size(); ++k)
     if (static_cast<uint8_t>(uses[k]) == IR::in_use_by_size && bytes_of(operands[k]) != bytes_of(operands[0]))
       return false;
-  return std::ranges::all_of(operands, has_place);
+  return std::ranges::all_of(operands, has_memory);
 }
 
-// Those of a subgraph and of all that are nested in it.
-std::span<const IR::SerializedOperationV3> operations_within(const GraphInternal& context, uint32_t subgraph) {
+// Returns the operations of a subgraph and of all subgraphs nested in it.
+std::span<const IR::SerializedOperationV3> get_nested_operations(const GraphInternal& context, uint32_t subgraph) {
   const IR::SerializedSubgraph &first = context.subgraphs[subgraph], &last = context.subgraphs[first.last_nested];
   return context.operations.subspan(first.first_operation, last.operations().end - first.first_operation);
 }
 
-// Whether what a subgraph and those nested in it write still fits where the last planning put it.
+// Whether the results of a subgraph and of the subgraphs nested in it still fit into their planned memory.
 bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
-  return std::ranges::all_of(operations_within(context, subgraph), [&](const IR::SerializedOperationV3& op) {
+  return std::ranges::all_of(get_nested_operations(context, subgraph), [&](const IR::SerializedOperationV3& op) {
     return fits_last_plan(context, op);
   });
 }
 
-// The same of a whole function. Whoever begins with the largest sizes needs no other plan afterwards. A very large one
-// counts only if a run has had its memory: there may be none.
+// Whether the last plan of a function can be reused, so that callers who begin with the largest sizes need only one
+// plan. Very large plans are only reused if their memory was allocated before, since allocating it could fail.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
   if (!context.settings.advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
-  const uint64_t most = std::max<uint64_t>(little, context.workspace_bindings[function.index].size);
-  if (context.function_workspace_sizes[function.index] > most) return false;
-  if (context.workspace_addresses_resolved[function.index] == addresses_moved) return false;
+  const uint64_t max_size = std::max<uint64_t>(always_planned_bytes, context.workspace_bindings[function.index].size);
+  if (context.function_workspace_sizes[function.index] > max_size) return false;
+  if (context.workspace_addresses_resolved[function.index] == moved_addresses) return false;
   return fits_last_plan(context, function.top_subgraph);
 }
 
-// Makes each size in the entries of a function's results merge(told, size).
+// Sets each size in `results` to merge(old value, current size).
 template <class Merge>
-void tell_sizes(const GraphInternal& context, const IR::SerializedFunction& function,
-                std::span<velt_graph_shape_t> results, Merge&& merge) {
+void report_sizes(const GraphInternal& context, const IR::SerializedFunction& function,
+                  std::span<velt_graph_shape_t> results, Merge&& merge) {
   for (size_t i = 0; i < results.size(); ++i) {
     const int64_t* const sizes = get_tensor_sizes(context, context.tensors[function.first_tensor + i]);
-    uint64_t* const told = results[i].shape;
-    if (is_given(results[i])) std::transform(told, told + results[i].rank, sizes, told, merge);
+    uint64_t* const reported = results[i].shape;
+    if (has_sizes(results[i])) std::transform(reported, reported + results[i].rank, sizes, reported, merge);
   }
 }
 
-// Some results grow as other sizes shrink: they may be larger than what was told, which follows from the largest sizes.
-void tell_larger_sizes(GraphInternal& context, const IR::SerializedFunction& function,
-                       std::span<velt_graph_shape_t> results, SizeChoices& choices) {
-  const std::vector<std::byte> largest(context.own_shape_area.begin(), context.own_shape_area.end());
+// Increases the sizes in `results` to upper bounds. They were deduced from the largest possible sizes of all tensors,
+// but some results grow when other tensors shrink. So this deduces shapes with other combinations of choices.
+void report_larger_sizes(GraphInternal& context, const IR::SerializedFunction& function,
+                         std::span<velt_graph_shape_t> results, SizeChoices& choices) {
+  const std::vector<std::byte> largest_shape_area(context.writable_shape_area.begin(),
+                                                  context.writable_shape_area.end());
   const auto has_grown = [&](const IR::SerializedTensor& tensor) {
-    const TensorShape before = read_shape(largest, resolve_mutable_version(context, tensor));
+    const TensorShape before = read_shape(largest_shape_area, resolve_mutable_version(context, tensor));
     return !std::equal(before.sizes, before.sizes + before.rank, get_tensor_sizes(context, tensor),
                        std::greater_equal());
   };
   const auto tensors = context.tensors.subspan(function.first_tensor, function.tensor_end - function.first_tensor);
-  // Such sizes need not fit each other: nothing fails.
-  const Restored runs(context.memory->may_not_run, true);
-  // First, all choices take the first size, then every second one takes the other, then the rest, then all. If nothing
-  // has grown by then, hardly anything does.
-  uint32_t ways = choices.ways();
+  // Chosen sizes may contradict each other, which must not be an error.
+  const ScopedAssignment no_failures(context.state->may_not_run, true);
+  // The first four combinations are: all choices take their first size, the even ones their second, the odd ones their
+  // second, all their second. If no tensor has grown by then, the others are skipped, since they rarely change the
+  // result.
+  uint32_t combinations = choices.combination_count();
   bool some_have_grown = false;
-  for (uint32_t k = 0; k < ways && (k <= 3 || some_have_grown); ++k) {
-    choices = {true, 5 * k % ways};
-    deduce_ahead(context, function.top_subgraph);
-    ways = std::max(ways, choices.ways());       // some choices depend on others
+  for (uint32_t k = 0; k < combinations && (k <= 3 || some_have_grown); ++k) {
+    choices = {true, 5 * k % combinations};
+    deduce_before_planning(context, function.top_subgraph);
+    combinations = std::max(combinations, choices.combination_count());  // a choice can lead to further choices
     some_have_grown |= std::ranges::any_of(tensors, has_grown);
-    tell_sizes(context, function, results, [](uint64_t told, int64_t size) {
-      return told == 0 || size < 0 ? told : std::max(told, static_cast<uint64_t>(size));
+    report_sizes(context, function, results, [](uint64_t reported, int64_t size) {
+      return reported == 0 || size < 0 ? reported : std::max(reported, static_cast<uint64_t>(size));
     });
   }
 }
 
-// Deduces the shapes of a function whose inputs have some, and writes those of the results into their entries.
-int deduce_told_shapes(GraphInternal& context, const IR::SerializedFunction& function,
-                       std::span<velt_graph_shape_t> results) {
+// Deduces the shapes of a function whose input sizes are set, and writes the sizes of its outputs to `results`.
+int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunction& function,
+                             std::span<velt_graph_shape_t> results) {
   SizeChoices choices;
-  SizeChoices* const before = context.memory->choices;
-  const Restored asked(context.memory->choices, std::ranges::any_of(results, is_given) ? &choices : before);
+  SizeChoices* const outer_choices = context.state->size_choices;
+  const ScopedAssignment scoped_choices(context.state->size_choices,
+                                        std::ranges::any_of(results, has_sizes) ? &choices : outer_choices);
   const int result = deduce_function_shapes(context, function);
   if (result < 0) return result;
   context.shapes_supplied[function.index] = shapes_set;
-  tell_sizes(context, function, results, [](uint64_t, int64_t size) { return std::max<int64_t>(size, 0); });
+  report_sizes(context, function, results, [](uint64_t, int64_t size) { return std::max<int64_t>(size, 0); });
 
   const auto is_estimate = [&](const IR::SerializedTensor& tensor) {
-    return context.memory->estimates[get_storage_root(context, tensor.id).id.index()] &&
+    return context.state->estimated_tensors[get_storage_root(context, tensor.id).id.index()] &&
            !has_unknown_size(context, tensor);
   };
-  if (result == 0 || !choices.may_shrink() ||
-      std::ranges::none_of(arguments_of(context, function).first(results.size()), is_estimate))
+  if (result == 0 || !choices.can_enlarge_results() ||
+      std::ranges::none_of(get_arguments(context, function).first(results.size()), is_estimate))
     return result;
-  tell_larger_sizes(context, function, results, choices);
+  report_larger_sizes(context, function, results, choices);
   choices = {};
   return deduce_function_shapes(context, function);
 }
 
-int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
-  const std::span<const IR::SerializedTensor> arguments = arguments_of(context, function);
+int apply_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
+  const std::span<const IR::SerializedTensor> arguments = get_arguments(context, function);
   if (shapes.size() > arguments.size()) return refuse(context, "Provided too many shapes to set");
   if (!shapes.data() && !shapes.empty()) return refuse(context, "VELT Graph: set_dynamic_shapes: shapes is NULL");
   for (size_t i = 0; i < shapes.size(); ++i)
-    if (is_given(shapes[i]) && shapes[i].rank != arguments[i].rank)
+    if (has_sizes(shapes[i]) && shapes[i].rank != arguments[i].rank)
       return refuse(context, "VELT Graph: sizes[%zu] has rank %zu, but the argument has rank %u (argument '%s')", i,
-                    size_t{shapes[i].rank}, arguments[i].rank, name_of(context, arguments[i]));
+                    size_t{shapes[i].rank}, arguments[i].rank, argument_name(context, arguments[i]));
   reset_unbounded_output_sizes(context, function);
   for (size_t i = function.output_count; i < shapes.size(); ++i)
-    if (take_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;
-  // The arguments of a run may still tell sizes that are left out, or -1 as VELTGraphGetTensor gives them.
+    if (set_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;
+  // Sizes that are missing here can still be set by the arguments of the execution. They are missing if the caller
+  // omits them, or passes -1 as returned by VELTGraphGetTensor.
   for (size_t i = function.output_count; i < arguments.size(); ++i)
     if (has_unknown_size(context, arguments[i]))
-      log_graph_message(context, error, missing_size(context, arguments[i], i).c_str());
+      log_graph_message(context, error, format_missing_size(context, arguments[i], i).c_str());
 
-  return deduce_told_shapes(context, function, shapes.first(std::min<size_t>(shapes.size(), function.output_count)));
+  return deduce_and_report_shapes(context, function,
+                                  shapes.first(std::min<size_t>(shapes.size(), function.output_count)));
 }
 
-int take_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
+int apply_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
   reset_unbounded_output_sizes(context, function);
   size_t position = 0;
-  for (const IR::SerializedTensor& argument : arguments_of(context, function)) {
+  for (const IR::SerializedTensor& argument : get_arguments(context, function)) {
     const int64_t* declared = get_tensor_declared_sizes(context, argument);
     const int64_t* current = get_tensor_sizes(context, argument);
-    set_open_sizes(context, argument, [&](size_t k) { return k == 0 ? static_cast<int64_t>(batch_size) : current[k]; });
+    set_dynamic_sizes(context, argument,
+                      [&](size_t k) { return k == 0 ? static_cast<int64_t>(batch_size) : current[k]; });
     if (argument.rank > 1 && std::any_of(declared + 1, declared + argument.rank, is_unknown))
       return refuse(
           context,
           "VELT Graph: Called batch size interface, but graph requires a non-batch dynamic size for argument %zu",
           position);
-    if (const int result = refuse_overflow(context, argument, position)) return result;
+    if (const int result = check_argument_size(context, argument, position)) return result;
     ++position;
   }
-  return deduce_told_shapes(context, function, {});
+  return deduce_and_report_shapes(context, function, {});
 }
 
-// Sizes that `take` can't plan for are forgotten, also where memory ends on the way.
-template <class Take>
-int take_or_forget(GraphInternal& context, const IR::SerializedFunction& function, Take&& take) {
+// Calls `apply`, which sets shapes. If it fails or throws an exception, resets the shapes of the function.
+template <class Apply>
+int apply_or_reset(GraphInternal& context, const IR::SerializedFunction& function, Apply&& apply) {
   try {
-    const int result = take();
-    if (result < 0) forget_shapes(context, function);
+    const int result = apply();
+    if (result < 0) reset_shapes(context, function);
     return result;
   } catch (...) {
-    forget_shapes(context, function);
+    reset_shapes(context, function);
     throw;
   }
 }
 
 }  // namespace
 
-OpShapes shapes_of_op(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  if (!context.memory->op_shapes.empty())
-    return context.memory->op_shapes[get_op_index(context, op)];
+OpShapeTraits get_op_shape_traits(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  if (!context.state->op_shape_traits.empty())
+    return context.state->op_shape_traits[get_op_index(context, op)];
   const auto is_dynamic = [&](IR::TensorId id) {
     const TensorShape declared = get_tensor_declared_shape(context, get_tensor(context, id));
     return std::any_of(declared.sizes, declared.sizes + declared.rank, is_unknown);
   };
   const bool has_dynamic_outputs = std::ranges::any_of(get_op_outputs(context, op), is_dynamic);
-  // Operations whose outputs are other tensors' memory have shapes to deduce even where none is open; so have those
-  // that run others, for what is inside.
+  // Some operations need shape deduction even if all sizes of their outputs are static: those whose outputs are views
+  // of other tensors, and those that execute subgraphs or functions.
   const KernelRow* row = find_kernel(op.kernel_id);
   return {has_dynamic_outputs, has_dynamic_outputs || op.kernel_id == KERNEL_CALL ||
                                    op.kernel_id == KERNEL_SUBGRAPH_COND || op.kernel_id == KERNEL_SUBGRAPH_WHILE ||
@@ -268,41 +278,42 @@ OpShapes shapes_of_op(const GraphInternal& context, const IR::SerializedOperatio
 }
 
 void copy_dynamic_shape_tables(GraphInternal& context) {
-  std::ranges::copy(context.declared_tensors, context.own_tensors.begin());
-  std::ranges::copy(context.declared_shape_area, context.own_shape_area.begin());
-  std::vector<OpShapes> shapes;
-  std::vector<bool> are_followed(context.tensors.size());        // tensors whose sizes tell those of others
+  std::ranges::copy(context.declared_tensors, context.writable_tensors.begin());
+  std::ranges::copy(context.declared_shape_area, context.writable_shape_area.begin());
+  std::vector<OpShapeTraits> shapes;
+  std::vector<bool> determines_shapes(context.tensors.size());   // whether shapes of other tensors depend on a tensor
   for (const IR::SerializedOperationV3& op : context.operations) {
-    shapes.push_back(shapes_of_op(context, op));
-    if (shapes.back().are_deduced || op.shape_pass)
+    shapes.push_back(get_op_shape_traits(context, op));
+    if (shapes.back().needs_deduction || op.shape_pass)
       for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
-        are_followed[id.index()] = true;
+        determines_shapes[id.index()] = true;
   }
   for (const IR::SerializedOperationV3& op : context.operations) {
     const KernelRow* row = find_kernel(op.kernel_id);
     if (!row || !row->sets_output_sizes) continue;
     const auto operands = get_op_operands(context, op);
-    if (have_same_address(context, operands[0], operands[op.output_count]) && !are_followed[operands[0].index()])
-      shapes[get_op_index(context, op)].are_deduced = false;
+    if (have_same_address(context, operands[0], operands[op.output_count]) && !determines_shapes[operands[0].index()])
+      shapes[get_op_index(context, op)].needs_deduction = false;
   }
-  context.memory->op_shapes = std::move(shapes);
+  context.state->op_shape_traits = std::move(shapes);
   complete_declared_shapes(context, context.functions);
 }
 
-int refuse_overflow(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position) {
+int check_argument_size(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position) {
   const TensorShape shape = get_tensor_shape(context, argument);
   const bool fits = compute_byte_size(shape) >= 0 && has_addressable_size(shape);
   if (fits || has_unknown_size(context, argument)) return 0;
-  return refuse(context, "VELT Graph: args[%zu] is too large (argument '%s')", position, name_of(context, argument));
+  return refuse(context, "VELT Graph: args[%zu] is too large (argument '%s')", position,
+                argument_name(context, argument));
 }
 
-void forget_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
+void reset_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
   if (!function.has_dynamic_sizes()) return;
   for (uint64_t i = function.first_tensor; i < function.tensor_end; ++i) {
     const IR::SerializedTensor& tensor = context.declared_tensors[i];
     std::ranges::copy(
         context.declared_shape_area.subspan(tensor.shape_offset, IR::block_of(tensor.layout, tensor.rank).size),
-        context.own_shape_area.begin() + static_cast<ptrdiff_t>(tensor.shape_offset));
+        context.writable_shape_area.begin() + static_cast<ptrdiff_t>(tensor.shape_offset));
   }
   complete_declared_shapes(context, {&function, 1});
   context.function_workspace_sizes[function.index] = IR::none;
@@ -311,124 +322,126 @@ void forget_shapes(GraphInternal& context, const IR::SerializedFunction& functio
 
 int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                        std::span<velt_graph_shape_t> shapes) {
-  return take_or_forget(context, function, [&] { return take_shapes(context, function, shapes); });
+  return apply_or_reset(context, function, [&] { return apply_shapes(context, function, shapes); });
 }
 
 int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
-  return take_or_forget(context, function, [&] { return take_batch_size(context, function, batch_size); });
+  return apply_or_reset(context, function, [&] { return apply_batch_size(context, function, batch_size); });
 }
 
 int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
-  forget_plans(context);
-  forget_called_shapes(context, function);
-  const uint64_t sent = messages_sent();
-  const Deduction deduced = deduce_ahead(context, function.top_subgraph);
-  if (deduced.result < 0)
-    return fail_operation(context, context.operations[deduced.failed], deduced.result, sent);
-  if (!plans_function(context, function)) return 0;
-  if (fits_last_plan(context, function)) return deduced.result;
+  invalidate_plans(context);
+  reset_callee_shapes(context, function);
+  const uint64_t sent = logged_message_count();
+  const DeductionResult deduction = deduce_before_planning(context, function.top_subgraph);
+  if (deduction.result < 0)
+    return report_failed_op(context, context.operations[deduction.failed_op], deduction.result, sent);
+  if (!is_planned_at_run_time(context, function)) return 0;
+  if (fits_last_plan(context, function)) return deduction.result;
 
-  context.workspace_addresses_resolved[function.index] = offsets;
-  // Results have their memory already where a run plans again, since there was none for the workspace.
+  context.workspace_addresses_resolved[function.index] = unresolved_offsets;
+  // Outputs keep their memory. They have some already if this is called because a workspace could not be allocated.
   const uint64_t first = function.first_tensor + function.output_count;
   std::ranges::fill(context.tensor_capacities.subspan(first, function.tensor_end - first), IR::none);
   const uint64_t size =
       plan_subgraph_workspace(context, function.top_subgraph, context.settings.workspace_planning_mode);
   context.function_workspace_sizes[function.index] = size;
-  forget_places(context);
-  // Several estimates may need more memory than there is, though none does alone.
-  bool& has_asked = context.memory->has_asked_for_too_much;
-  if (!has_asked && size > uint64_t{little} && size > all_memory()) {
-    const Restored before(has_asked, true);
+  invalidate_addresses(context);
+  // All estimated sizes together may exceed the memory, even if no single one does.
+  bool& estimates_exceed_memory = context.state->estimates_exceed_memory;
+  if (!estimates_exceed_memory && size > uint64_t{always_planned_bytes} && size > physical_memory_bytes()) {
+    const ScopedAssignment assumed(estimates_exceed_memory, true);
     return deduce_function_shapes(context, function);
   }
-  return size == IR::none ? -1 : deduced.result;
+  return size == IR::none ? -1 : deduction.result;
 }
 
-static void leave_outputs_unknown(const ShapeCall& call) {
-  for (size_t i = 0; i < call.op.output_count; ++i) leave_unknown(call, i);
+static void mark_outputs_unknown(const ShapeCall& call) {
+  for (size_t i = 0; i < call.op.output_count; ++i) mark_sizes_unknown(call, i);
 }
 
-// What was an estimate ahead of the run, or when a branch asked, may be certain now. Pieces of a tensor would hand on
-// what it was.
-static void forget_estimates(GraphInternal& context, uint32_t subgraph) {
-  std::vector<bool>& estimates = context.memory->estimates;
+// Marks all tensors of a subgraph as not estimated. Sizes that were estimated before the execution, or for a call in a
+// branch, may be final now. Without this, views would pass the old mark on to their targets.
+static void clear_estimates(GraphInternal& context, uint32_t subgraph) {
+  std::vector<bool>& estimates = context.state->estimated_tensors;
   if (estimates.empty()) return;
-  for (const IR::SerializedOperationV3& op : operations_within(context, subgraph))
+  for (const IR::SerializedOperationV3& op : get_nested_operations(context, subgraph))
     for (const IR::TensorId id : get_op_outputs(context, op))
       estimates[get_storage_root(context, id).id.index()] = false;
 }
 
-Deduction deduce_ahead(GraphInternal& context, uint32_t subgraph) {
-  forget_estimates(context, subgraph);
-  const Restored unplanned(context.unplanned_from, subgraph);
-  // A branch may call a function of the same context, which has a list of its own.
-  const Restored awaited(context.memory->awaited, {});
-  // Blocks follow what is around them. Parts that are planned in the run are asked again by then.
-  const auto needed =
+DeductionResult deduce_before_planning(GraphInternal& context, uint32_t subgraph) {
+  clear_estimates(context, subgraph);
+  const ScopedAssignment scoped_unplanned(context.first_unplanned_subgraph, subgraph);
+  // A branch may call another function of the same context, which needs its own list.
+  const ScopedAssignment scoped_unwritten(context.state->unwritten_tensors, {});
+  // Nested blocks need deduction during the execution if the subgraph does. For parts that are planned during the
+  // execution, this is determined again then.
+  const auto deduction_needed =
       context.shape_deduction_needed.subspan(subgraph, context.subgraphs[subgraph].last_nested - subgraph + 1);
-  std::vector<uint64_t>& left_out = context.memory->left_out;
-  const Restored around(left_out, {});
-  std::ranges::fill(needed, false);
-  const Deduction deduced = rededuce_subgraph_shapes(context, subgraph);
-  std::ranges::fill(needed, deduced.is_open);
-  // Then each operation runs on its own, and makes room for its results by then.
-  for (size_t i = 0; i < left_out.size() && deduced.is_open; ++i)
-    leave_outputs_unknown({context, context.operations[left_out[i]], false, true});
-  return deduced;
+  std::vector<uint64_t>& elided = context.state->elided_operations;
+  const ScopedAssignment scoped_elided(elided, {});
+  std::ranges::fill(deduction_needed, false);
+  const DeductionResult deduction = rededuce_subgraph_shapes(context, subgraph);
+  std::ranges::fill(deduction_needed, deduction.is_incomplete);
+  // In this case, operations aren't fused, so their results get memory when they are executed.
+  for (size_t i = 0; i < elided.size() && deduction.is_incomplete; ++i)
+    mark_outputs_unknown({context, context.operations[elided[i]], false, true});
+  return deduction;
 }
 
-bool subgraph_finds_shapes(const GraphInternal& context, uint32_t subgraph) {
+bool subgraph_deduces_shapes(const GraphInternal& context, uint32_t subgraph) {
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   return std::ranges::any_of(context.operations.subspan(begin, end - begin), [&](const auto& op) {
-    return op.shape_pass || shapes_of_op(context, op).are_deduced;
+    return op.shape_pass || get_op_shape_traits(context, op).needs_deduction;
   });
 }
 
-// Whether an operation reads sizes, or numbers computed from them, that the run may still change.
+// Whether an operation reads sizes that may change in the execution, or values that depend on such sizes.
 static bool reads_estimates(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const std::vector<bool>& estimates = context.memory->estimates;
+  const std::vector<bool>& estimates = context.state->estimated_tensors;
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
   return !estimates.empty() &&
          std::ranges::any_of(inputs,
                              [&](IR::TensorId id) { return estimates[get_storage_root(context, id).id.index()]; });
 }
 
-static void note_estimates(GraphInternal& context, const IR::SerializedOperationV3& op, bool are_estimates) {
-  std::vector<bool>& estimates = context.memory->estimates;
+static void record_estimates(GraphInternal& context, const IR::SerializedOperationV3& op, bool are_estimates) {
+  std::vector<bool>& estimates = context.state->estimated_tensors;
   if (are_estimates && estimates.empty()) estimates.resize(context.tensors.size());
   if (estimates.empty()) return;
   are_estimates &= op.shape_pass || op_has_dynamic_outputs(context, op);
   for (const IR::TensorId id : get_op_outputs(context, op)) {
-    const uint64_t memory = get_storage_root(context, id).id.index();
-    const bool is_piece = id.storage() == Storage::view;       // of something whose other pieces may be estimates
-    estimates[memory] = are_estimates || (is_piece && estimates[memory]);
+    const uint64_t root = get_storage_root(context, id).id.index();
+    const bool is_view = id.storage() == Storage::view;        // other views of the same target may be estimated
+    estimates[root] = are_estimates || (is_view && estimates[root]);
   }
 }
 
-// The result of a branch lies around the part that writes it: its values are not there before that runs.
-static void note_awaited(GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const auto shows_what_is_there = [&] {
+// Records outputs that are outside of the subgraph being planned, such as the result of a branch. Their values are
+// unknown until the subgraph is executed.
+static void record_unwritten_outputs(GraphInternal& context, const IR::SerializedOperationV3& op) {
+  const auto has_values_already = [&] {
     const KernelRow* const row = find_kernel(op.kernel_id);
     return op.shape_pass || (row && row->is_alias);
   };
   for (const IR::TensorId id : get_op_outputs(context, op))
-    if (const IR::SerializedTensor& memory = get_storage_root(context, id);
-        memory.subgraph < context.unplanned_from && !shows_what_is_there())
-      context.memory->awaited.push_back(memory.id.index());
+    if (const IR::SerializedTensor& root = get_storage_root(context, id);
+        root.subgraph < context.first_unplanned_subgraph && !has_values_already())
+      context.state->unwritten_tensors.push_back(root.id.index());
 }
 
-// Estimates must not ask for all memory: the branch that they come from may never run. Whoever writes such a tensor
-// makes room for the size that it has by then, which no other tensor shares.
-static bool asks_for_too_much(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const auto is_too_much = [&](int64_t bytes) {
-    if (bytes <= little) return false;
-    return context.memory->has_asked_for_too_much || static_cast<uint64_t>(bytes) > all_memory() / 4;
+// Whether the estimated outputs of an operation are too large to be planned. They may come from a branch that is never
+// executed. If it is, the outputs are allocated separately, with their actual sizes.
+static bool exceeds_memory(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  const auto is_too_large = [&](int64_t bytes) {
+    if (bytes <= always_planned_bytes) return false;
+    return context.state->estimates_exceed_memory || static_cast<uint64_t>(bytes) > physical_memory_bytes() / 4;
   };
   return std::ranges::any_of(get_op_outputs(context, op).first(count_results(context, op)), [&](IR::TensorId id) {
     const IR::SerializedTensor& tensor = get_tensor(context, id);
     const int64_t bytes = get_tensor_byte_size(context, tensor);
-    return is_too_much(bytes) || (bytes < 0 && !has_unknown_size(context, tensor));
+    return is_too_large(bytes) || (bytes < 0 && !has_unknown_size(context, tensor));
   });
 }
 
@@ -437,22 +450,26 @@ static bool has_unknown_outputs(const GraphInternal& context, const IR::Serializ
                              [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); });
 }
 
-// Runs an operation that computes sizes. What follows from one that only the run finds is unknown; then it answers 2.
+// Executes an operation that computes sizes. Returns 2 if its results depend on sizes that aren't known before the
+// execution, and marks these results as unknown.
 static int run_shape_pass(const GraphInternal& context, const IR::SerializedOperationV3& op, bool is_estimated,
                           bool is_uncertain) {
   const KernelRow* const row = find_kernel(op.kernel_id);
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
-  const size_t moved = row ? std::min<size_t>(row->copied_inputs, inputs.size()) : 0;
-  const bool waits = is_estimated && std::ranges::any_of(inputs.subspan(moved), [&](IR::TensorId id) {
-    return has_unknown_elements(context, get_tensor(context, id));
-  });
-  if (SizeChoices* const choices = context.memory->choices) choices->are_measured |= is_uncertain;
-  const int result = waits || has_unknown_outputs(context, op) ? -1 : execute_op({context, op, {}, nullptr}, row);
-  // Whatever measures a tensor has no other input.
+  const size_t copied_count = row ? std::min<size_t>(row->copied_inputs, inputs.size()) : 0;
+  const bool depends_on_unknown_elements =
+      is_estimated && std::ranges::any_of(inputs.subspan(copied_count), [&](IR::TensorId id) {
+        return has_unknown_elements(context, get_tensor(context, id));
+      });
+  if (SizeChoices* const choices = context.state->size_choices) choices->determine_values |= is_uncertain;
+  const int result = depends_on_unknown_elements || has_unknown_outputs(context, op)
+                         ? -1
+                         : execute_op({context, op, {}, nullptr}, row);
+  // An operation with one input returns its shape.
   if (result >= 0) return inputs.size() == 1 && has_unknown_size(context, get_tensor(context, inputs[0])) ? 2 : 0;
   if (!is_uncertain) return result;
   for (const IR::TensorId id : get_op_outputs(context, op))
-    std::ranges::fill(deduced_bytes(context, get_tensor(context, id)), unknown_byte);
+    std::ranges::fill(get_shape_workspace_bytes(context, get_tensor(context, id)), unknown_value_byte);
   return 2;
 }
 
@@ -466,71 +483,74 @@ static int deduce_sizes(const ShapeCall& call) {
   return result;
 }
 
-// Large results ask for no memory where operations that run as one leave them out. That follows from the sizes of all:
-// deduces them, and answers how many are left out, from that of the first operation on.
-static size_t count_left_out_results(GraphInternal& context, std::span<const IR::SerializedOperationV3> operations) {
-  constexpr size_t most = 16;                    // no operation waits for sizes of very many others
+// Deduces the shapes of operations that can be fused, as far as necessary to know how many large results the fusion
+// elides, since these need no memory. Returns the number of elided results, beginning with that of the first operation.
+static size_t count_elided_results(GraphInternal& context, std::span<const IR::SerializedOperationV3> operations) {
+  constexpr size_t max_operations = 16;          // limits the time for long sequences of operations
   const KernelRow* const row = find_kernel(operations[0].kernel_id);
-  if (!row || !row->plan_fused || context.memory->has_asked_for_too_much) return 0;
-  const auto runs_others = [](const IR::SerializedOperationV3& op) {
+  if (!row || !row->plan_fused || context.state->estimates_exceed_memory) return 0;
+  const auto executes_subgraphs = [](const IR::SerializedOperationV3& op) {
     return op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_CALL;
   };
-  for (size_t i = 0; i < std::min(operations.size(), most) && !runs_others(operations[i]); ++i) {
+  for (size_t i = 0; i < std::min(operations.size(), max_operations) && !executes_subgraphs(operations[i]); ++i) {
     const IR::SerializedOperationV3& op = operations[i];
-    const bool is_known = !shapes_of_op(context, op).are_deduced || deduce_sizes({context, op, false, true}) == 0;
+    const bool is_known =
+        !get_op_shape_traits(context, op).needs_deduction || deduce_sizes({context, op, false, true}) == 0;
     if (!is_known || has_unknown_outputs(context, op)) break;
-    if (const size_t joined = plan_fused_operations(context, context, operations.first(i + 1)).operations)
-      return joined - 1;
+    if (const size_t fused_count = plan_fused_operations(context, context, operations.first(i + 1)).operations)
+      return fused_count - 1;
   }
   deduce_op_shapes(context, operations[0], false, true);
   return 0;
 }
 
-Deduction rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
-  Deduction all;
-  const bool may_not_run = context.subgraphs[subgraph].is_control_flow_body || context.memory->may_not_run;
+DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
+  DeductionResult total;
+  const bool may_not_run = context.subgraphs[subgraph].is_control_flow_body || context.state->may_not_run;
   const auto [begin, end] = context.subgraphs[subgraph].operations();
-  uint64_t left_out_end = begin;
+  uint64_t elided_end = begin;
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
     const bool is_estimated = reads_estimates(context, op), is_uncertain = is_estimated || may_not_run;
-    // What the variables of a loop hold now tells its blocks nothing: each round changes them.
-    if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) note_awaited(context, op);
-    int deduced = i < left_out_end ? 0 : deduce_op_shapes(context, op, false, is_uncertain);
+    // The current values of loop variables must not be used for the loop's blocks, since each iteration changes them.
+    if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) record_unwritten_outputs(context, op);
+    int deduced = i < elided_end ? 0 : deduce_op_shapes(context, op, false, is_uncertain);
     if (deduced < 0) return {deduced, false, i};
     if (deduced > 0 && is_uncertain)
-      if (const size_t left_out = count_left_out_results(context, context.operations.subspan(i, end - i)))
-        left_out_end = i + left_out, deduced = 0;
-    if (i < left_out_end) context.memory->left_out.push_back(i);
+      if (const size_t elided_count = count_elided_results(context, context.operations.subspan(i, end - i)))
+        elided_end = i + elided_count, deduced = 0;
+    if (i < elided_end) context.state->elided_operations.push_back(i);
     if (op.shape_pass) {
       const int result = run_shape_pass(context, op, is_estimated, is_uncertain);
       if (result < 0) return {result, false, i, true};
       deduced = std::max(deduced, result);
     }
-    note_estimates(context, op, deduced > 0 || is_estimated);
-    note_awaited(context, op);
-    all.result = std::max(all.result, deduced);
-    all.is_open |= deduced > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
+    record_estimates(context, op, deduced > 0 || is_estimated);
+    record_unwritten_outputs(context, op);
+    total.result = std::max(total.result, deduced);
+    total.is_incomplete |= deduced > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
   }
-  return all;
+  return total;
 }
 
-int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing, bool is_uncertain) {
-  if (!shapes_of_op(context, op).are_deduced) return 0;
-  const ShapeCall call{context, op, executing, is_uncertain};
+int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool is_executing,
+                     bool is_uncertain) {
+  if (!get_op_shape_traits(context, op).needs_deduction) return 0;
+  const ShapeCall call{context, op, is_executing, is_uncertain};
   const int result = deduce_sizes(call);
-  const bool may_be_less = is_uncertain && !context.shape_bounding;        // else the caller wants to know bounds
-  if ((result < 0 && call.is_estimate()) || (may_be_less && asks_for_too_much(context, op))) {
-    leave_outputs_unknown(call);
+  // otherwise, the caller asks for upper bounds
+  const bool may_be_smaller = is_uncertain && !context.shape_bounding;
+  if ((result < 0 && call.is_estimate()) || (may_be_smaller && exceeds_memory(context, op))) {
+    mark_outputs_unknown(call);
     return 2;
   }
-  return result == 0 && !executing && has_unknown_outputs(context, op) ? 2 : result;
+  return result == 0 && !is_executing && has_unknown_outputs(context, op) ? 2 : result;
 }
 
-bool keep_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t owner) {
-  uint64_t& memory = context.subgraph_workspaces[owner].size;
-  const bool is_kept = memory != 0 && fits_last_plan(context, subgraph);
-  if (!is_kept) memory = 0;
+bool reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t owner) {
+  uint64_t& block_size = context.subgraph_workspaces[owner].size;
+  const bool is_kept = block_size != 0 && fits_last_plan(context, subgraph);
+  if (!is_kept) block_size = 0;
   return is_kept;
 }
 
@@ -538,7 +558,7 @@ void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor&
                              const IR::SerializedTensor& destination) {
   const int64_t *sizes = get_tensor_sizes(context, source), *before = get_tensor_sizes(context, destination);
   if (source.rank == destination.rank && std::equal(sizes, sizes + source.rank, before)) return;
-  set_open_sizes(
+  set_dynamic_sizes(
       context, destination, [&](size_t k) { return k < source.rank ? sizes[k] : IR::dynamic_size; }, false);
 }
 

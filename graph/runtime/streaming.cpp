@@ -14,13 +14,14 @@
 namespace velt {
 namespace {
 
-int64_t step_of(const GraphInternal& context, const StreamingState& state) {
-  if (state.advance != IR::dynamic_size) return state.advance;
+int64_t resolve_advance_bytes(const GraphInternal& context, const StreamingState& state) {
+  if (state.advance_bytes != IR::dynamic_size) return state.advance_bytes;
   return static_cast<int64_t>(context.settings.streaming_advance_count * element_bytes(state.tensor.data_type));
 }
 
-// What the declaration of a state tells; false when its size is not known, or when its function is no streaming one.
-bool describe(const GraphView& context, const IR::SerializedTensor& tensor, StreamingState& state) {
+// Reads the size, shape and advance of a state from its declaration. Returns false if its size is unknown, or if its
+// function isn't a streaming function.
+bool read_state_declaration(const GraphView& context, const IR::SerializedTensor& tensor, StreamingState& state) {
   const int64_t size = get_tensor_byte_size(context, tensor);
   const std::optional<int64_t> advance = get_streaming_advance(context, tensor);
   if (size < 0 || !advance) return false;
@@ -30,11 +31,11 @@ bool describe(const GraphView& context, const IR::SerializedTensor& tensor, Stre
   state.tensor.rank = static_cast<uint8_t>(shape.rank);
   std::copy_n(shape.size, max_rank, state.tensor.size);
   std::copy_n(shape.stride, max_rank, state.tensor.stride);
-  state.advance = *advance;
+  state.advance_bytes = *advance;
   return true;
 }
 
-std::span<const IR::SerializedTensor> inputs_of(const GraphView& context, const IR::SerializedFunction& function) {
+std::span<const IR::SerializedTensor> get_inputs(const GraphView& context, const IR::SerializedFunction& function) {
   return context.tensors.subspan(function.first_tensor + function.output_count, function.input_count);
 }
 
@@ -44,7 +45,7 @@ constexpr auto is_state = [](const IR::SerializedTensor& tensor) {
 
 StreamingState* find_state(const GraphInternal& context, const IR::SerializedFunction& function, const char* name) {
   StreamingState* state = context.streaming_states.data();
-  for (const IR::SerializedTensor& tensor : inputs_of(context, function)) {
+  for (const IR::SerializedTensor& tensor : get_inputs(context, function)) {
     if (!is_state(tensor)) continue;
     if (std::strcmp(get_argument_name(context, function, tensor.id), name) == 0) return state;
     ++state;
@@ -68,14 +69,14 @@ int set_initial_state(const GraphInternal& context, const IR::SerializedFunction
 int make_streaming_states(GraphInternal& context, const IR::SerializedFunction& function,
                           std::span<const VELTTensor> initial_states) {
   context.streaming_function = &function;
-  const auto inputs = inputs_of(context, function);
+  const auto inputs = get_inputs(context, function);
   const size_t count = static_cast<size_t>(std::ranges::count_if(inputs, is_state));
   auto* states = static_cast<StreamingState*>(std::calloc(std::max(count, size_t{1}), sizeof(StreamingState)));
   if (!states) return -1;
   context.streaming_states = {states, count};
 
   for (const IR::SerializedTensor& tensor : inputs)
-    if (is_state(tensor) && !describe(context, tensor, *states++)) return -1;
+    if (is_state(tensor) && !read_state_declaration(context, tensor, *states++)) return -1;
   for (StreamingState& state : context.streaming_states) {
     state.memory = state.window = static_cast<std::byte*>(std::calloc(2, std::max(state.size, uint64_t{1})));
     if (!state.memory) return -1;
@@ -93,10 +94,10 @@ void release_streaming_states(GraphInternal& context) noexcept {
 void advance_streaming_states(GraphInternal& context) {
   for (StreamingState& state : context.streaming_states) {
     const auto size = static_cast<int64_t>(state.size);
-    const int64_t step = std::clamp(step_of(context, state), int64_t{0}, size);
+    const int64_t step = std::clamp(resolve_advance_bytes(context, state), int64_t{0}, size);
     state.window += step;
     if (state.window <= state.memory + size) continue;
-    // What stays in view goes back to the beginning.
+    // The window would exceed the buffer: copy the elements that it keeps to the start.
     std::memmove(state.memory, state.window, static_cast<size_t>(size - step));
     state.window = state.memory;
   }
@@ -105,7 +106,7 @@ void advance_streaming_states(GraphInternal& context) {
 bool needs_streaming_advance_count(const GraphInternal& context) {
   return context.settings.streaming_advance_count == 0 &&
          std::ranges::any_of(context.streaming_states,
-                             [](const StreamingState& state) { return state.advance == IR::dynamic_size; });
+                             [](const StreamingState& state) { return state.advance_bytes == IR::dynamic_size; });
 }
 
 }  // namespace velt

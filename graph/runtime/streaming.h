@@ -1,21 +1,21 @@
-// The states of a streaming function: what it remembers of the data that went by. A state is a window into memory of
-// twice its size, so that moving on is mostly one addition and no copy.
+// The states of a streaming function, which hold the last part of a signal. A state is a window into a buffer of twice
+// its size, so that most executions only advance a pointer and copy nothing.
 #pragma once
 
 #include "graph/runtime/context.h"
 
 namespace velt {
 
-// Gives the context the states of `function`, filled from tensors that name them. 0, or -1 after a message; the
-// context then goes.
+// Creates the states of `function` in the context, and initializes them with the tensors of the same names. Returns 0.
+// On failure, logs an error and returns -1; the context must be destroyed then.
 int make_streaming_states(GraphInternal& context, const IR::SerializedFunction& function,
                           std::span<const VELTTensor> initial_states);
 void release_streaming_states(GraphInternal& context) noexcept;
 
-// Moves every state on after an execution.
+// Advances all states after an execution.
 void advance_streaming_states(GraphInternal& context);
 
-// Whether some state waits for `VELTGraphContextSetStreamingAdvanceCount`.
+// Whether a state needs an advance count that `VELTGraphContextSetStreamingAdvanceCount` hasn't set yet.
 bool needs_streaming_advance_count(const GraphInternal& context);
 
 }  // namespace velt

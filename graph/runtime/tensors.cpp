@@ -2,7 +2,7 @@
 
 #include "foundation/element.h"
 #include "graph/ir/lookup.h"
-#include "graph/runtime/context_memory.h"
+#include "graph/runtime/context_state.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,20 +10,20 @@
 namespace velt {
 namespace {
 
-// Whether sizes that a caller gave fit the current ones; an entry that `given` answers with -1 is not compared.
-template <class F> bool sizes_match(const TensorShape& shape, F&& given) {
+// Whether sizes from a caller match the current ones. Sizes for which `given_size` returns -1 aren't compared.
+template <class F> bool sizes_match(const TensorShape& shape, F&& given_size) {
   for (uint32_t i = 0; i < shape.rank; ++i)
-    if (const int64_t size = given(i); size >= 0 && size != shape.sizes[i]) return false;
+    if (const int64_t size = given_size(i); size >= 0 && size != shape.sizes[i]) return false;
   return true;
 }
 
-size_t given_bytes(const VELTNDArrayDescriptor& descriptor, size_t rank) {
+size_t descriptor_bytes(const VELTNDArrayDescriptor& descriptor, size_t rank) {
   size_t bytes = element_bytes(descriptor.data_type);
   for (size_t i = 0; i < std::min(rank, max_rank); ++i) bytes *= descriptor.size[i];
   return bytes;
 }
 
-// The format may end its line: the argument's name follows it.
+// Logs an error with the name of the argument. The format may end with a line break.
 template <class... T>
 void* refuse_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, format_for<T...> format,
                       T... values) {
@@ -31,9 +31,9 @@ void* refuse_argument(const GraphInternal& context, const IR::SerializedTensor& 
   return refuse(context, "%s (argument '%s')", format.with(values...).c_str(), name), nullptr;
 }
 
-void* raw_argument(const GraphInternal& context, const IR::SerializedTensor& tensor,
-                   const velt_graph_argument_t& argument) {
-  // Known sizes were compared when the argument was bound.
+void* get_pointer_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                                const velt_graph_argument_t& argument) {
+  // The sizes of functions with static shapes were compared when the argument was bound.
   if (!get_subgraph_function(context, tensor.subgraph).has_dynamic_sizes()) return argument.data_ptr;
   const auto required = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
   if (argument.data_ptr_size >= required) return argument.data_ptr;
@@ -42,8 +42,8 @@ void* raw_argument(const GraphInternal& context, const IR::SerializedTensor& ten
                          (unsigned long long)tensor.id.word, argument.data_ptr_size, (unsigned long long)required);
 }
 
-void* descriptor_argument(const GraphInternal& context, const IR::SerializedTensor& tensor,
-                          const VELTNDArrayDescriptor& descriptor, bool validate) {
+void* get_descriptor_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                                   const VELTNDArrayDescriptor& descriptor, bool validate) {
   if (!validate) return descriptor.data;
   const size_t rank = descriptor.layout == 0 ? 8 : layout_rank(descriptor.layout);
   const TensorShape shape = get_tensor_shape(context, tensor);
@@ -56,27 +56,27 @@ void* descriptor_argument(const GraphInternal& context, const IR::SerializedTens
   return refuse_argument(context, tensor,
                          "User-provided descriptor for tensor 0x%llx not compatible either in size "
                          "(size %zu vs. %llu expected) or in rank (rank %zu vs. %llu expected).\n",
-                         (unsigned long long)tensor.id.word, given_bytes(descriptor, rank),
+                         (unsigned long long)tensor.id.word, descriptor_bytes(descriptor, rank),
                          (unsigned long long)compute_byte_size(shape), rank, (unsigned long long)tensor.rank);
 }
 
-void* tensor_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, const VELTTensor& given,
-                      bool validate) {
+void* get_tensor_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                               const VELTTensor& argument, bool validate) {
   const TensorShape shape = get_tensor_shape(context, tensor);
   const auto required = static_cast<uint64_t>(compute_byte_size(shape));
-  if (validate && !(given.rank == tensor.rank && sizes_match(shape, [&](uint32_t i) { return given.size[i]; })))
+  if (validate && !(argument.rank == tensor.rank && sizes_match(shape, [&](uint32_t i) { return argument.size[i]; })))
     return refuse_argument(context, tensor,
                            "User-provided descriptor for tensor 0x%llx not compatible either in size "
                            "(size %zu vs. %llu expected) or in rank (rank %u vs. %llu expected).\n",
-                           (unsigned long long)tensor.id.word, given.data_size_in_bytes, (unsigned long long)required,
-                           given.rank, (unsigned long long)tensor.rank);
-  if (given.data_size_in_bytes >= required) return given.data;
+                           (unsigned long long)tensor.id.word, argument.data_size_in_bytes,
+                           (unsigned long long)required, argument.rank, (unsigned long long)tensor.rank);
+  if (argument.data_size_in_bytes >= required) return argument.data;
   return refuse_argument(context, tensor,
                          "User-provided tensor for argument 0x%llx has data size %zu but VELT requires size >= %llu\n",
-                         (unsigned long long)tensor.id.word, given.data_size_in_bytes, (unsigned long long)required);
+                         (unsigned long long)tensor.id.word, argument.data_size_in_bytes, (unsigned long long)required);
 }
 
-void* given_pointer(const velt_graph_argument_t& argument, uint32_t argument_type) {
+void* get_argument_pointer(const velt_graph_argument_t& argument, uint32_t argument_type) {
   switch (argument_type) {
     case VELTGraphArgumentTypeNDArray: return static_cast<const VELTNDArrayDescriptor*>(argument.data_ptr)->data;
     case VELTGraphArgumentTypeTensor: return static_cast<const VELTTensor*>(argument.data_ptr)->data;
@@ -84,29 +84,30 @@ void* given_pointer(const velt_graph_argument_t& argument, uint32_t argument_typ
   }
 }
 
-void* argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+void* get_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
   const uint64_t position = tensor.id.index() - function.first_tensor;
   if (position >= context.bound_arguments.size()) return nullptr;
   const velt_graph_argument_t& argument = context.bound_arguments[position];
   const ContextSettings& settings = context.settings;
-  if (!given_pointer(argument, settings.argument_type)) {
-    // An output without data gets its memory from the library, and an empty argument needs none.
+  if (!get_argument_pointer(argument, settings.argument_type)) {
+    // The library allocates outputs without data, and empty arguments need none.
     if (tensor.id.storage() == IR::Storage::user_output || get_tensor_byte_size(context, tensor) == 0) return nullptr;
     return refuse_argument(context, tensor, "args[%llu] has no data", (unsigned long long)position);
   }
-  // The memory that the library provides is described again when the run ends.
+  // If the library allocated the output, its descriptor isn't validated, because it is only updated after the
+  // execution.
   const bool is_provided = tensor.id.storage() == IR::Storage::user_output &&
                            position < context.outputs_to_allocate.size() && context.outputs_to_allocate[position];
-  if (is_provided && !has_room(context, tensor)) return nullptr;
+  if (is_provided && !fits_capacity(context, tensor)) return nullptr;
   const bool validate = (settings.internal_validation & 1) && !is_provided;
   switch (settings.argument_type) {
     case VELTGraphArgumentTypeNDArray:
-      return descriptor_argument(context, tensor, *static_cast<const VELTNDArrayDescriptor*>(argument.data_ptr),
-                                 validate);
+      return get_descriptor_argument_data(context, tensor,
+                                          *static_cast<const VELTNDArrayDescriptor*>(argument.data_ptr), validate);
     case VELTGraphArgumentTypeTensor:
-      return tensor_argument(context, tensor, *static_cast<const VELTTensor*>(argument.data_ptr), validate);
-    default: return raw_argument(context, tensor, argument);
+      return get_tensor_argument_data(context, tensor, *static_cast<const VELTTensor*>(argument.data_ptr), validate);
+    default: return get_pointer_argument_data(context, tensor, argument);
   }
 }
 
@@ -119,37 +120,37 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
 
 }  // namespace
 
-void note_room(GraphInternal& context, const IR::SerializedTensor& version) {
+void update_outgrown_flag(GraphInternal& context, const IR::SerializedTensor& version) {
   if (context.tensor_capacities.empty()) return;
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, version);
   uint64_t& capacity = context.tensor_capacities[tensor.id.index()];
   if (capacity == IR::none) return;
-  // An unknown size is -1: larger than any memory.
+  // Unknown sizes are -1, so they exceed every capacity.
   const bool fits = static_cast<uint64_t>(get_tensor_byte_size(context, tensor)) <= (capacity & ~outgrown_flag);
-  if (fits == has_room(context, tensor)) return;
+  if (fits == fits_capacity(context, tensor)) return;
   capacity ^= outgrown_flag;
-  // What is being planned gets new places when it doesn't fit.
-  if (!fits && tensor.subgraph < context.unplanned_from) forget_places(context);
+  // Tensors that are being planned get new addresses anyway.
+  if (!fits && tensor.subgraph < context.first_unplanned_subgraph) invalidate_addresses(context);
 }
 
-std::span<std::byte> get_workspace_room(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  if (tensor.subgraph >= context.unplanned_from) return {};
+std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  if (tensor.subgraph >= context.first_unplanned_subgraph) return {};
   const bool is_planned_here = !context.tensor_capacities.empty();
   const uint64_t capacity = is_planned_here ? context.tensor_capacities[tensor.id.index()] : 0;
   if (capacity == IR::none) return {};
   const auto bytes = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
-  return {get_workspace_place(context, tensor), is_planned_here ? std::min(bytes, capacity & ~outgrown_flag) : bytes};
+  return {get_workspace_address(context, tensor), is_planned_here ? std::min(bytes, capacity & ~outgrown_flag) : bytes};
 }
 
-void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  // The memory of an empty argument or constant may be null, which to executors means a failure.
-  alignas(8) static std::byte nothing[8];
+void* get_non_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  // Empty arguments and constants may have a null pointer, which executors would treat as an error.
+  alignas(8) static std::byte empty_data[8];
   switch (tensor.id.storage()) {
     case IR::Storage::constant:
       if (const void* data = get_constant_data(context, tensor)) return const_cast<void*>(data);
-      return get_tensor_byte_size(context, tensor) == 0 ? nothing : nullptr;
+      return get_tensor_byte_size(context, tensor) == 0 ? empty_data : nullptr;
     case IR::Storage::view: {
-      // Views whose sizes only the run knows could not be checked when the graph was opened.
+      // Views with dynamic sizes could not be checked when the graph was opened.
       if (!context.tensor_capacities.empty() && !is_view_in_bounds(context, tensor)) return nullptr;
       auto* target = static_cast<std::byte*>(get_tensor_data(context, get_tensor(context, tensor.target())));
       return target ? target + tensor.data_offset : nullptr;
@@ -158,8 +159,8 @@ void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTe
     case IR::Storage::user_output:
     case IR::Storage::user_input:
     case IR::Storage::user_in_out: {
-      if (void* data = argument_data(context, tensor)) return data;
-      return !context.bound_arguments.empty() && get_tensor_byte_size(context, tensor) == 0 ? nothing : nullptr;
+      if (void* data = get_argument_data(context, tensor)) return data;
+      return !context.bound_arguments.empty() && get_tensor_byte_size(context, tensor) == 0 ? empty_data : nullptr;
     }
     case IR::Storage::workspace:
     case IR::Storage::no_data: break;
@@ -192,7 +193,7 @@ void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& t
         return stride >= 0;
       }))
     return;
-  // The strides are in the context's own copy.
+  // The context has a writable copy of the strides.
   compute_strides(tensor, declared, current.sizes, const_cast<int64_t*>(current.strides));
 }
 

@@ -1,70 +1,82 @@
-// Memory for the workspaces of a function and of all the functions that it calls.
+// Workspaces of a function and of all functions that it calls.
 #pragma once
 
-#include "graph/runtime/context_memory.h"
+#include "graph/runtime/context_state.h"
 
 namespace velt {
 
-// A function as it is called: another context may run it.
+// A called function, and the context that executes it, which may be another one than the caller's.
 struct Callee {
   GraphInternal* context;
   const IR::SerializedFunction* function;
   friend bool operator==(const Callee&, const Callee&) = default;
 };
 Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call);
-// Whether none of the functions that one calls stands twice among them, as in a circle; else after a message.
-bool has_sound_calls(const Callee& callee);
-// The first function that a function calls, or null.
-const char* get_called_function(const GraphView& context, const IR::SerializedFunction& function);
+// Whether no function occurs twice among those that `callee` calls directly or indirectly, as in recursion. Logs an
+// error otherwise.
+bool has_valid_call_tree(const Callee& callee);
+// Returns the name of the first function that `function` calls, or null.
+const char* get_first_callee_name(const GraphView& context, const IR::SerializedFunction& function);
 
-// Calls find the sizes of their functions anew: those of the last run would ask for memory that nobody was told of.
-void forget_called_shapes(GraphInternal& context, const IR::SerializedFunction& function);
+// Resets the shapes of all called functions that got them from a graph. Otherwise, workspaces would be sized for the
+// last execution, and exceed the size that the caller was told.
+void reset_callee_shapes(GraphInternal& context, const IR::SerializedFunction& function);
 
-// Whether the context plans a function, not only the compiler.
-inline bool plans_function(const GraphInternal& context, const IR::SerializedFunction& function) {
-  return function.has_dynamic_sizes() || context.memory->elides_results;
+// Whether the context plans the workspace of a function. Otherwise, only the compiler does.
+inline bool is_planned_at_run_time(const GraphInternal& context, const IR::SerializedFunction& function) {
+  return function.has_dynamic_sizes() || context.state->elides_results;
 }
-// The next sizes get a plan of their own, also where they would fit into the last one.
-inline void forget_workspace_plan(GraphInternal& context, const IR::SerializedFunction& function) {
-  if (plans_function(context, function)) context.function_workspace_sizes[function.index] = IR::none;
+// Makes the context plan a function again, even if the next sizes would fit into the last plan.
+inline void discard_workspace_plan(GraphInternal& context, const IR::SerializedFunction& function) {
+  if (is_planned_at_run_time(context, function)) context.function_workspace_sizes[function.index] = IR::none;
 }
 
-// Whether a run plans a function again, though its inputs have the sizes that they had.
+// Whether a function has to be planned again although the sizes of its inputs are unchanged.
 bool needs_planning(GraphInternal& context, const IR::SerializedFunction& function);
 
-// Bytes to supply for a function and all it calls, with the current shapes; -1, after a message where there is
-// something to tell, while they are not known.
+// Returns the bytes of workspace that the caller has to supply for a function and all functions that it calls, with the
+// current shapes. Returns -1 if the shapes aren't known, or on an error, which is logged.
 int64_t get_function_workspace_size(GraphInternal& context, const char* function);
 
-// Bytes of one function alone, scratch memory included; `IR::none` when its shapes cannot be deduced.
+// Returns the bytes for a function without those that it calls, but with its scratch buffer. Returns `IR::none` if its
+// shapes can't be deduced.
 uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function);
 
-// Binds the caller's block, or, for null, blocks of the context's allocator. 0, or -1 after a message.
+// Binds the caller's memory to a function and the functions that it calls. If `workspace` is null, allocates the memory
+// with the context's allocator. Returns 0, or -1 after an error was logged.
 int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const IR::SerializedFunction& function);
 
-// Binds a block of the allocator when a function has grown beyond the one it has.
+// Allocates a larger workspace if the function needs more than it has.
 int grow_workspace(GraphInternal& context, const IR::SerializedFunction& function);
 
 inline WorkspaceBinding& get_workspace_binding(GraphInternal& context, const IR::SerializedFunction& function) {
   return context.workspace_bindings[function.index];
 }
 
-// Workspace tensors hold offsets until some part of the function is planned while it runs; then all of them hold
-// addresses. `addresses_moved`: some lie elsewhere, and the function has to be planned again before it next runs.
-enum : uint8_t { offsets = 0, addresses = 1, addresses_moved = 2 };     // `workspace_addresses_resolved`
+// Values of `workspace_addresses_resolved`: what the `data_offset` of a function's workspace tensors contains. At
+// first, these are offsets into the workspace. They become addresses when a part of the function is planned while it is
+// executed. `moved_addresses` means that some tensors are outside of the workspace, so the function has to be planned
+// again before its next execution.
+enum : uint8_t {
+  unresolved_offsets = 0,
+  resolved_addresses = 1,
+  moved_addresses = 2
+};
 void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function);
-// Operations that run one by one need places for what they leave out as one. The sizes that a run has found stay.
-inline void plan_large_results_again(GraphInternal& context) {
-  if (context.memory->elides_results) std::ranges::fill(context.workspace_addresses_resolved, addresses_moved);
+// Makes all functions with elided results plan again. Settings may have changed whether operations are fused, and
+// without fusion, these results need memory. Current sizes stay.
+inline void replan_elided_results(GraphInternal& context) {
+  if (context.state->elides_results) std::ranges::fill(context.workspace_addresses_resolved, moved_addresses);
 }
 
-// A block of its own for a workspace tensor that has outgrown its place. One that grows step by step keeps its first
-// bytes, and gets room for further steps. 0 or -1.
-int move_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, bool keeps);
-// Puts such a tensor into a block.
-void place_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, const MemoryBlock& block);
+// Moves a workspace tensor that has become too large into a block of its own. With `keep_content`, copies its old
+// elements, and allocates twice the size, for tensors that grow step by step. Returns 0 or -1.
+int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, bool keep_content);
+// Moves a workspace tensor to another block, without copying elements.
+void set_tensor_memory(GraphInternal& context, const IR::SerializedTensor& tensor, const MemoryBlock& block);
 
-// Memory for a subgraph that has been planned on its own while the function runs: its tensors move there from offsets.
+// Allocates the workspace of a subgraph that was planned while its function is executed, and turns the offsets of its
+// tensors into addresses.
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size);
 
 }  // namespace velt

@@ -1,8 +1,8 @@
-// Activation functions: what each code means, their kernels with a bias added first, softmax, and gradients.
+// Activation functions: their properties, kernels that add a bias first, softmax, and gradients.
 //
-// Everything here runs on the calling thread, keeps no state and may run on many threads at once. An output is
-// either exactly the input or apart from it. fp16 and bf16 elements are widened, computed in fp32 and rounded once
-// unless stated otherwise. Types are fp32, fp16 and bf16; calls with any other write nothing.
+// All functions run on the calling thread, and several threads may call them at the same time. The output may be the
+// input itself, but must not overlap it otherwise. Elements are fp32, fp16 or bf16; calls with other types write
+// nothing. 16-bit elements are computed in fp32, and rounded once unless stated otherwise.
 #pragma once
 
 #include <velt/functions.h>
@@ -19,13 +19,13 @@ namespace velt {
 
 struct activation_function {
   VELTActivationFunction code;
-  std::string_view graph_name{};       // of the operation in graphs; empty: they have none
-  uint8_t parameters = 0;              // of alpha and beta, those that a model gives
-  bool cheap = false;                  // no transcendental work: cut into few pieces for threads
-  bool gradient_needs_input = false;   // the forward output is not enough; see activation_backward_needs_input
+  std::string_view graph_name{};       // of the operator in graphs; empty if graphs don't have the function
+  uint8_t parameters = 0;              // how many of alpha and beta a model sets
+  bool cheap = false;                  // no exponentials or similar functions: split into few chunks for threads
+  bool gradient_needs_input = false;   // the forward output isn't enough; see activation_backward_needs_input
 };
 
-// The place of a row is its code.
+// Indexed by `code`.
 inline constexpr activation_function activation_functions[] = {
     {.code = VELTActivationFunctionIdentity, .cheap = true},
     {.code = VELTActivationFunctionReLU, .graph_name = "relu", .cheap = true},
@@ -71,24 +71,24 @@ static_assert([] {
   return true;
 }());
 
-// Null for a code that names no function.
+// Returns null for an unknown code.
 constexpr const activation_function* find_activation_function(VELTActivationFunction code) {
   const auto i = static_cast<size_t>(code);
   return i < activation_function_count ? &activation_functions[i] : nullptr;
 }
 
-// Whether an operation of a graph may apply the function.
+// Whether graphs have an operation for the function.
 constexpr bool is_graph_activation(VELTActivationFunction code) {
-  const activation_function* row = find_activation_function(code);
-  return row && !row->graph_name.empty();
+  const activation_function* function = find_activation_function(code);
+  return function && !function->graph_name.empty();
 }
 
-// Functions of a whole set of elements; all others are computed element by element.
+// Softmax functions combine all elements of a set. All other functions are computed element by element.
 constexpr bool is_softmax(VELTActivationFunction code) {
   return code == VELTActivationFunctionSoftmax || code == VELTActivationFunctionLogSoftmax;
 }
 
-// Whether a layer may apply the function to its results.
+// Whether layers can apply the function to their results.
 constexpr bool is_layer_activation(VELTActivationFunction code) {
   switch (code) {
     case VELTActivationFunctionIntegerLinearSaturate:
@@ -100,15 +100,15 @@ constexpr bool is_layer_activation(VELTActivationFunction code) {
   }
 }
 
-// Whether a gradient cannot be computed from the forward output alone. `slope_gradient`: the gradient of alpha is
-// wanted too.
-constexpr bool activation_backward_needs_input(const VELTActivation& activation, bool slope_gradient) {
+// Whether the gradient depends on the forward input, rather than on the forward output alone. `needs_alpha_delta`: the
+// gradient of alpha is computed, too.
+constexpr bool activation_backward_needs_input(const VELTActivation& activation, bool needs_alpha_delta) {
   const activation_function* function = find_activation_function(activation.function);
   if (!function || function->gradient_needs_input) return true;
   switch (activation.function) {
     case VELTActivationFunctionLeakyReLU:
-    case VELTActivationFunctionClampedReLU: return activation.alpha < 0 || slope_gradient;
-    case VELTActivationFunctionELU: return activation.alpha < 0;  // both its branches reach positive outputs
+    case VELTActivationFunctionClampedReLU: return activation.alpha < 0 || needs_alpha_delta;
+    case VELTActivationFunctionELU: return activation.alpha < 0;  // then negative inputs have positive outputs, too
     case VELTActivationFunctionThresholdedReLU: return activation.beta > activation.alpha;
     default: return false;
   }
@@ -116,69 +116,73 @@ constexpr bool activation_backward_needs_input(const VELTActivation& activation,
 
 // --- Forward ---------------------------------------------------------------------------------------
 
-// out[i] = f(in[i] + bias) for i < count.
-//   Softmax and log-softmax treat the vector as one set and ignore the bias.
-//   The identity with a bias of 0 does nothing at all: callers that need a copy make it.
-//   The integer functions send a message and write nothing; codes 13, 14, 29 and unknown ones write nothing.
-//   Null vectors are left alone, whatever the count.
+// Stores out[i] = f(in[i] + bias) for i < count.
+// - Softmax and log-softmax treat the vector as one set, and ignore the bias.
+// - The identity with a bias of 0 writes nothing, so callers must copy the elements if `out` isn't `in`.
+// - The integer functions log an error and write nothing. Gumbel, Gumbel-max, PReLU per channel and unknown functions
+//   write nothing, without an error.
+// - If `out` or `in` is null, nothing is written.
 void apply_bias_and_activation(VELTDataType, void* out, const void* in, const VELTActivation&, size_t count,
                                float bias);
 
-// The same in place on rows whose starts are `row_stride` elements apart. Softmax and log-softmax treat all rows
-// as one set.
+// Does the same in place for rows with a stride of `row_stride` elements. Softmax and log-softmax treat all rows as one
+// set.
 void apply_activation_to_rows(VELTDataType, void* data, const VELTActivation&, size_t row_length, size_t row_count,
                               size_t row_stride, float bias);
 
 enum class softmax_kind : uint8_t { softmax, log_softmax };
 
-// One softmax over all elements of all rows; the same stride on both sides. When nothing can be normalised (no
-// elements, or all of them -infinity) a message is sent and the exponentials stay. A NaN or +infinity makes every
-// result a NaN. 16-bit types round the exponential and the result.
-void softmax_rows(VELTDataType, softmax_kind, void* out, const void* in, size_t rows, size_t row_length,
-                  size_t row_stride);
+// Computes a single softmax over all elements of all rows. Input and output have the same stride. If the sum of the
+// exponentials is 0, because there are no elements or all of them are -infinity, logs an error and leaves the
+// exponentials in `out`. If an element is NaN or +infinity, all results are NaN. For 16-bit types, exponentials are
+// rounded, and results are rounded again.
+void softmax_all_rows(VELTDataType, softmax_kind, void* out, const void* in, size_t rows, size_t row_length,
+                      size_t row_stride);
 
-// The elements of many rows: element a of row r stands at r * row_stride + a * stride.
-template <class T> struct softmax_rows_at {
+// Rows in which element a of row r is at r * row_stride + a * stride.
+template <class T> struct strided_rows {
   T* data;
   size_t row_stride, stride = 1;
 };
-// A softmax of its own over each row, with the same results. Rows of more than `longest_short_row` elements have to lie
-// side by side, with a `row_stride` of 1, or their elements do; and in place they lie the same on both sides.
-constexpr size_t longest_short_row = 32;
-void softmax_each_row(VELTDataType, softmax_kind, softmax_rows_at<void> out, softmax_rows_at<const void> in,
+// Computes a separate softmax of each row, with the same results as `softmax_all_rows` for a single row. If rows have
+// more than `max_strided_row_length` elements, either these must be contiguous, or the rows adjacent (a `row_stride` of
+// 1). In place, both sides must have the same strides.
+constexpr size_t max_strided_row_length = 32;
+void softmax_each_row(VELTDataType, softmax_kind, strided_rows<void> out, strided_rows<const void> in,
                       size_t rows, size_t row_length);
 
-// `columns` neighbouring sets at once: element a of set i stands at a * axis_stride + i. 16-bit types round the
-// distance from the maximum, the exponential, the divisor (or its logarithm) and the result. A set that holds a
-// NaN or +infinity, or nothing but -infinity, becomes NaN. There may be several lines of such neighbours.
-struct softmax_lines {
+// Computes a separate softmax of each of `columns` adjacent columns: element a of column i is at a * axis_stride + i.
+// For 16-bit types, the differences from the maximum, the exponentials, the divisors (or their logarithms) and the
+// results are rounded. If a column has a NaN or +infinity, or only -infinity, its results are NaN. `batch` describes
+// several groups of such columns.
+struct softmax_batch {
   size_t count = 1;
   ptrdiff_t out_stride = 0, in_stride = 0;
 };
 void softmax_columns(VELTDataType, softmax_kind, void* out, const void* in, size_t axis_size, size_t columns,
-                     size_t out_axis_stride, size_t in_axis_stride, const softmax_lines& lines = {});
+                     size_t out_axis_stride, size_t in_axis_stride, const softmax_batch& batch = {});
 
 // --- Gradients -------------------------------------------------------------------------------------
 
 struct activation_backward_operands {
   VELTDataType data_type = VELTDataTypeFloat32;      // of in, out and out_delta
-  const void* in = nullptr;                          // forward input or output: at least the one that is needed,
-  const void* out = nullptr;                         // see activation_backward_needs_input
+  const void* in = nullptr;                          // forward input or output: at least the one that
+  const void* out = nullptr;                         // activation_backward_needs_input asks for
   const void* out_delta = nullptr;
   VELTDataType in_delta_type = VELTDataTypeFloat32;
-  void* in_delta = nullptr;                          // may be any of the above when the types are equal
-  bool accumulate = false;                           // add to in_delta instead of replacing it
-  double* alpha_delta = nullptr;                     // leaky ReLU: the gradient of its slope is added here; then
+  void* in_delta = nullptr;                          // may alias any of the above if the types are equal
+  bool accumulate = false;                           // adds to in_delta instead of overwriting it
+  double* alpha_delta = nullptr;                     // leaky ReLU: the gradient of alpha is added to this value, and
                                                      // in_delta may be null
-  const float* slopes = nullptr;                     // leaky ReLU: null, or a slope for every `slope_run` elements,
-  size_t slope_run = 1;                              // at most 512, each with an alpha_delta of its own
+  const float* slopes = nullptr;                     // leaky ReLU: null, or one slope for each group of
+  size_t elements_per_slope = 1;                     // adjacent elements (at most 512), with its own alpha_delta
 };
 
-// The gradient of one vector; softmax and log-softmax take it as one set. Functions that have no gradient send a
-// message and write nothing.
+// Computes the gradient of one vector, which softmax and log-softmax treat as one set. Logs an error and writes nothing
+// if the function has no gradient.
 void apply_activation_backward(const VELTActivation&, const activation_backward_operands&, size_t count);
 
-// Softmaxes of several vectors of floats: how many elements each lies behind the one before.
+// The number of softmaxes, and the strides between their vectors, in fp32 elements.
 struct softmax_backward_rows {
   size_t count = 1;
   ptrdiff_t forward = 0, out_delta = 0, in_delta = 0;

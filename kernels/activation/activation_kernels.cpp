@@ -1,4 +1,4 @@
-// Activation functions of v, the element plus the bias. The comments name what NaN becomes where it is no NaN.
+// Activation functions of v, the sum of an element and the bias. The result for NaN is NaN, unless a comment states it.
 #include "kernels/activation/channelwise.h"
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/arithmetic/forward.h"
@@ -8,14 +8,14 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// log(1 + e^t), or t where the exponential overflows.
+// Returns log(1 + e^t), or t if the exponential overflows.
 template <class V> V log_one_plus_exp(V t) {
   const V e = exp(t);
   return select(e == V(infinity), t, log_core(V(1.0f) + e));
 }
 
-// For every code that `is_elementwise`.
-template <int code, class V> V function_of(V v, V alpha, V beta) {
+// For all functions that are `is_elementwise`.
+template <int code, class V> V apply_function(V v, V alpha, V beta) {
   const V zero(0.0f), one(1.0f);
   switch (code) {
     case VELTActivationFunctionReLU: return max(v, zero);                                              // NaN: 0
@@ -24,13 +24,13 @@ template <int code, class V> V function_of(V v, V alpha, V beta) {
     case VELTActivationFunctionAbs: return abs(v);
     case VELTActivationFunctionLinear: return alpha * v;
     case VELTActivationFunctionLinearWithBias: return alpha * v + beta;
-    case VELTActivationFunctionClamp: {  // NaN: the bound; a bound that is a NaN does not apply
-      const V raised = select(is_nan(alpha), v, max(v, alpha));
-      return select(is_nan(beta), raised, min(raised, beta));
+    case VELTActivationFunctionClamp: {  // NaN: the bound; NaN bounds are ignored
+      const V at_least_alpha = select(is_nan(alpha), v, max(v, alpha));
+      return select(is_nan(beta), at_least_alpha, min(at_least_alpha, beta));
     }
     case VELTActivationFunctionClampedReLU: {  // NaN: beta
       const V t = select(v >= zero, v, alpha * v);
-      return select(is_nan(t), beta, min(beta, t));   // t where they are equal, which tells a -0 from +0
+      return select(is_nan(t), beta, min(beta, t));   // min returns t if both are equal, which matters for -0 and +0
     }
     case VELTActivationFunctionThresholdedReLU: return select(v > alpha, v, beta);                     // NaN: beta
     case VELTActivationFunctionHardShrink: return (abs(v) > abs(alpha)) & v;                           // NaN: 0
@@ -48,27 +48,27 @@ template <int code, class V> V function_of(V v, V alpha, V beta) {
     case VELTActivationFunctionSoftplus: return alpha * log_one_plus_exp(beta * v);                    // NaN: 0
     case VELTActivationFunctionLogSigmoid: return -log_one_plus_exp(-v);                               // NaN: -0
 
-    // These three turn a negative NaN into the limit for -infinity.
+    // For a negative NaN, these three return their limit for -infinity.
     case VELTActivationFunctionELU: return select(has_sign(v), alpha * expm1(v), v);
     case VELTActivationFunctionCELU:
-      // v / alpha is positive only where alpha is negative; expm1 is good for arguments up to 65.
+      // v / alpha is positive only if alpha is negative. expm1 supports arguments up to 65.
       return select(has_sign(v), alpha * expm1(min(V(65.0f), v / alpha)), v);
     case VELTActivationFunctionSELU: return V(1.05070102f) * select(has_sign(v), V(1.67326319f) * expm1(v), v);
 
     case VELTActivationFunctionErf: return erf(v);
-    // Through 1 - erf of -v / sqrt 2: for negative v, 1 + erf(v / sqrt 2) would lose what is left.
+    // Uses erfc(-v / sqrt 2) instead of 1 + erf(v / sqrt 2), which would cancel for negative v.
     case VELTActivationFunctionGELU: return erfc(v * V(-0.70710677f)) * (v * V(0.5f));
     case VELTActivationFunctionGELUApproxTanh: return (tanh((v * v * beta + one) * v * alpha) + one) * v * V(0.5f);
     case VELTActivationFunctionGELUApproxSigmoid: return sigmoid(V(1.702f) * v) * v;
 
     case VELTActivationFunctionIdentity: return v;
   }
-  miss_activation_function();
+  unhandled_activation_function();
   return v;
 }
 
-// Made of a sigmoid or a tanh: short enough for many lanes side by side.
-constexpr bool is_light(int code) {
+// Whether the function consists of a sigmoid or a tanh, and is so short that its loop can be unrolled twice as much.
+constexpr bool can_unroll_twice(int code) {
   switch (code) {
     case VELTActivationFunctionSigmoid:
     case VELTActivationFunctionSiLU:
@@ -82,45 +82,49 @@ constexpr bool is_light(int code) {
 }
 
 template <class E, int code>
-void run_kernel(void* out, const void* in, size_t n, float bias, float alpha, float beta) {
-  auto* to = static_cast<typename E::type*>(out);
-  const auto* from = static_cast<const typename E::type*>(in);
-  constexpr bool always_adds = std::is_same_v<E, f32> && (code == VELTActivationFunctionHardSwish ||
-                                                          code == VELTActivationFunctionGELUApproxTanh);
+void apply_to_elements(void* out, const void* in, size_t n, float bias, float alpha, float beta) {
+  auto* result = static_cast<typename E::type*>(out);
+  const auto* elements = static_cast<const typename E::type*>(in);
+  constexpr bool always_adds_bias = std::is_same_v<E, f32> && (code == VELTActivationFunctionHardSwish ||
+                                                               code == VELTActivationFunctionGELUApproxTanh);
   constexpr bool is_cheap = activation_functions[code].cheap;
   const auto apply = [&](auto f) {
-    if constexpr (is_cheap) transform_blocks<E>(to, n, f, contiguous<E>{from});
-    else if constexpr (is_light(code)) transform_twice_unrolled_blocks<E>(to, n, f, contiguous<E>{from});
-    else transform_unrolled_blocks<E>(to, n, f, contiguous<E>{from});
+    if constexpr (is_cheap) transform_blocks<E>(result, n, f, contiguous<E>{elements});
+    else if constexpr (can_unroll_twice(code))
+      transform_twice_unrolled_blocks<E>(result, n, f, contiguous<E>{elements});
+    else transform_unrolled_blocks<E>(result, n, f, contiguous<E>{elements});
   };
-  // A bias of 0 would turn -0 into +0, and is left out. One of -0 leaves each bit of a number alone: functions of many
-  // steps take that, and are compiled once, unless they pass on what they get, which may be a signalling NaN.
-  if (bias == 0 && !always_adds) {
+  // Adding a bias of 0 would turn -0 into +0, so the bias is left out. Adding -0 changes no number. Functions with many
+  // steps do that, so that they are compiled only once, except those that return their argument: it may be a signalling
+  // NaN, which an addition would change.
+  if (bias == 0 && !always_adds_bias) {
     if constexpr (code == VELTActivationFunctionReLU && !std::is_same_v<E, f32>)
-      // On the bits of 16-bit types: positive numbers up to infinity stay.
-      return transform_blocks<E>(to, n, [none = words{_mm_setzero_si128()}](words x) {
-        return and_not(x > E::pattern(infinity), x & (x > none));
-      }, contiguous<raw<E>>{from});
+      // Compares the bits of 16-bit types: keeps positive numbers up to infinity, and sets all others to 0.
+      return transform_blocks<E>(result, n, [zeros = words{_mm_setzero_si128()}](words x) {
+        return and_not(x > E::broadcast_raw(infinity), x & (x > zeros));
+      }, contiguous<raw<E>>{elements});
     else if constexpr (is_cheap || code == VELTActivationFunctionELU || code == VELTActivationFunctionCELU)
-      return apply([=]<class V>(V x) { return function_of<code>(x, V(alpha), V(beta)); });
+      return apply([=]<class V>(V x) { return apply_function<code>(x, V(alpha), V(beta)); });
     bias = -0.0f;
   }
-  apply([=]<class V>(V x) { return function_of<code>(x + V(bias), V(alpha), V(beta)); });
+  apply([=]<class V>(V x) { return apply_function<code>(x + V(bias), V(alpha), V(beta)); });
 }
 
-template <class E> constexpr activation_kernels all = by_code<activation_kernel>([](auto code) -> activation_kernel {
-  if constexpr (is_elementwise(code)) return run_kernel<E, code>;
-  return nullptr;
-});
+template <class E>
+constexpr activation_kernels kernels_by_function =
+    make_function_table<activation_kernel>([](auto code) -> activation_kernel {
+      if constexpr (is_elementwise(code)) return apply_to_elements<E, code>;
+      return nullptr;
+    });
 
-// --- Parameters that are operands ---
+// --- Functions whose parameters are tensors ---
 
 struct prelu {
-  static lanes each(lanes v, lanes alpha) { return function_of<VELTActivationFunctionLeakyReLU>(v, alpha, alpha); }
+  static lanes apply(lanes v, lanes alpha) { return apply_function<VELTActivationFunctionLeakyReLU>(v, alpha, alpha); }
 };
-struct softplus_parametric : lengthy {
-  [[gnu::noinline]] static lanes each(lanes v, lanes alpha, lanes beta) {
-    return function_of<VELTActivationFunctionSoftplus>(v, alpha, beta);
+struct softplus_parametric : many_steps {
+  [[gnu::noinline]] static lanes apply(lanes v, lanes alpha, lanes beta) {
+    return apply_function<VELTActivationFunctionSoftplus>(v, alpha, beta);
   }
 };
 template <class E, class P> constexpr arithmetic_kernel prelu_kernel = forward<E, prelu, E, P>::kernel;
@@ -129,7 +133,7 @@ constexpr arithmetic_kernel softplus_kernel = forward<E, softplus_parametric, E,
 
 }  // namespace
 
-constinit const channelwise_kernels channelwise = {
+constinit const channelwise_kernels channelwise_table = {
     {{prelu_kernel<f32, f32>, prelu_kernel<f32, f16>, prelu_kernel<f32, b16>},
      {prelu_kernel<f16, f32>, prelu_kernel<f16, f16>, prelu_kernel<f16, b16>},
      {prelu_kernel<b16, f32>, prelu_kernel<b16, f16>, prelu_kernel<b16, b16>}},
@@ -137,6 +141,7 @@ constinit const channelwise_kernels channelwise = {
      {softplus_kernel<f16, f32>, softplus_kernel<f16, f16>, softplus_kernel<f16, b16>},
      {softplus_kernel<b16, f32>, softplus_kernel<b16, f16>, softplus_kernel<b16, b16>}}};
 
-constinit const activation_kernels activations[activation_types] = {all<f32>, all<f16>, all<b16>};
+constinit const activation_kernels activation_tables[activation_type_count] = {
+    kernels_by_function<f32>, kernels_by_function<f16>, kernels_by_function<b16>};
 
 }  // namespace velt::VELT_ISA

@@ -1,5 +1,5 @@
-// Slopes of the activation functions: from the forward input x or the forward output y, times the gradient d of the
-// output. a and b are alpha and beta; `none` stands where there is no slope.
+// Gradients of the activation functions: the derivative at the forward input x or the forward output y, times the
+// gradient d of the output. a and b are alpha and beta. `zero_slope` is the result where the derivative is 0.
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/activation/softmax_steps.h"
 #include "kernels/simd/elementwise.h"
@@ -9,48 +9,52 @@
 namespace velt::VELT_ISA {
 namespace {
 
-template <class V> V between(V low, V x, V high) { return (low < x) & (x < high); }
+template <class V> V is_between(V low, V x, V high) { return (low < x) & (x < high); }
 
-// Of z * sigmoid(z), without d.
+// Returns the derivative of z * sigmoid(z), where s is sigmoid(z).
 template <class V> V silu_slope(V z, V s) { return s * ((V(1.0f) - s) * z + V(1.0f)); }
 
-// For functions whose gradient needs no input. The first ones find the same there.
-template <int code, class V> V slope_at_output(V y, V d, V a, V b, V none) {
+// For functions whose gradient doesn't need the input. The formulas up to that of `Clamp` are also correct for the
+// input.
+template <int code, class V> V gradient_from_output(V y, V d, V a, V b, V zero_slope) {
   const V zero(0.0f), one(1.0f);
   switch (code) {
-    case VELTActivationFunctionReLU: return select(y > zero, d, none);
-    case VELTActivationFunctionReLU6: return select(between(zero, y, V(6.0f)), d, none);
+    case VELTActivationFunctionReLU: return select(y > zero, d, zero_slope);
+    case VELTActivationFunctionReLU6: return select(is_between(zero, y, V(6.0f)), d, zero_slope);
     case VELTActivationFunctionLeakyReLU: return select(y > zero, d, a * d);
     case VELTActivationFunctionLinear:
     case VELTActivationFunctionLinearWithBias: return a * d;
-    case VELTActivationFunctionClamp: return select((y <= a) | (y >= b) | is_nan(y), none, d);   // a NaN bounds nothing
+    case VELTActivationFunctionClamp:
+      return select((y <= a) | (y >= b) | is_nan(y), zero_slope, d);  // NaN bounds are ignored
 
     case VELTActivationFunctionSigmoid: return y * (one - y) * d;
     case VELTActivationFunctionTanh: return (one - y * y) * d;
     case VELTActivationFunctionScaledTanh: return a * b * (one - y * y / (a * a)) * d;
-    case VELTActivationFunctionSigmoidHard: return select(between(zero, y, one), a * d, none);
+    case VELTActivationFunctionSigmoidHard: return select(is_between(zero, y, one), a * d, zero_slope);
     case VELTActivationFunctionSoftplus: return a * b * (one - exp(-y / a)) * d;
     case VELTActivationFunctionSoftsign: return (one - abs(y)) * (one - abs(y)) * d;
     case VELTActivationFunctionELU: return select(y > zero, d, (y + a) * d);
     case VELTActivationFunctionSELU: return select(y > zero, V(1.050701f) * d, (y + V(1.7580993f)) * d);
     case VELTActivationFunctionCELU: return select(has_sign(y), (y / a + one) * d, d);
-    case VELTActivationFunctionClampedReLU: return select(y >= b, none, select(y > zero, d, a * d));
+    case VELTActivationFunctionClampedReLU: return select(y >= b, zero_slope, select(y > zero, d, a * d));
     case VELTActivationFunctionLogSigmoid: return (one - exp(y)) * d;
     case VELTActivationFunctionHardShrink:
-    case VELTActivationFunctionSoftShrink: return select(y != zero, d, none);
-    case VELTActivationFunctionThresholdedReLU: return select(y != b, d, none);
+    case VELTActivationFunctionSoftShrink: return select(y != zero, d, zero_slope);
+    case VELTActivationFunctionThresholdedReLU: return select(y != b, d, zero_slope);
     case VELTActivationFunctionIdentity: return d;
   }
-  miss_activation_function();
+  unhandled_activation_function();
   return d;
 }
 
-template <int code, class V> V slope_at_input(V x, V d, V a, V b, V none) {
+template <int code, class V> V gradient_from_input(V x, V d, V a, V b, V zero_slope) {
   const V zero(0.0f), one(1.0f);
   switch (code) {
-    case VELTActivationFunctionAbs: return select(x == zero, none, select(x > zero, d, -d));
-    case VELTActivationFunctionSigmoid: return slope_at_output<VELTActivationFunctionSigmoid>(sigmoid(x), d, a, b, none);
-    case VELTActivationFunctionTanh: return slope_at_output<VELTActivationFunctionTanh>(tanh(x), d, a, b, none);
+    case VELTActivationFunctionAbs: return select(x == zero, zero_slope, select(x > zero, d, -d));
+    case VELTActivationFunctionSigmoid:
+      return gradient_from_output<VELTActivationFunctionSigmoid>(sigmoid(x), d, a, b, zero_slope);
+    case VELTActivationFunctionTanh:
+      return gradient_from_output<VELTActivationFunctionTanh>(tanh(x), d, a, b, zero_slope);
     case VELTActivationFunctionScaledTanh: {
       const V t = tanh(b * x);
       return a * b * (one - t * t) * d;
@@ -60,9 +64,9 @@ template <int code, class V> V slope_at_input(V x, V d, V a, V b, V none) {
       return t * t * d;
     }
     case VELTActivationFunctionSigmoidHard: {
-      // The ends of the slope change places where alpha is negative.
+      // If alpha is negative, the left bound is greater than the right one.
       const V left = -b / a, right = (one - b) / a;
-      return select(between(min(left, right), x, max(left, right)), a * d, none);
+      return select(is_between(min(left, right), x, max(left, right)), a * d, zero_slope);
     }
     case VELTActivationFunctionSoftplus: return a * b * d / (exp(-b * x) + one);
     case VELTActivationFunctionSoftsign: return d / ((one + abs(x)) * (one + abs(x)));
@@ -70,13 +74,13 @@ template <int code, class V> V slope_at_input(V x, V d, V a, V b, V none) {
     case VELTActivationFunctionSELU: return V(1.050701f) * select(x > zero, d, V(1.6732632f) * exp(x) * d);
     case VELTActivationFunctionCELU: return select(has_sign(x), exp(x / a) * d, d);
     case VELTActivationFunctionClampedReLU:
-      return select(select(x > zero, x, a * x) >= b, none, select(x > zero, d, a * d));
+      return select(select(x > zero, x, a * x) >= b, zero_slope, select(x > zero, d, a * d));
     case VELTActivationFunctionLogSigmoid: return (one - sigmoid(x)) * d;
     case VELTActivationFunctionHardShrink:
-    case VELTActivationFunctionSoftShrink: return select(abs(x) > abs(a), d, none);
-    case VELTActivationFunctionThresholdedReLU: return select(x > a, d, none);
+    case VELTActivationFunctionSoftShrink: return select(abs(x) > abs(a), d, zero_slope);
+    case VELTActivationFunctionThresholdedReLU: return select(x > a, d, zero_slope);
     case VELTActivationFunctionHardSwish:
-      return select(x <= V(-3.0f), none, select(x >= V(3.0f), d, (V(0.33333334f) * x + V(0.5f)) * d));
+      return select(x <= V(-3.0f), zero_slope, select(x >= V(3.0f), d, (V(0.33333334f) * x + V(0.5f)) * d));
     case VELTActivationFunctionSiLU: return silu_slope(x, sigmoid(x)) * d;
     case VELTActivationFunctionGELUApproxSigmoid: return silu_slope(V(1.702f) * x, sigmoid(V(1.702f) * x)) * d;
     case VELTActivationFunctionGELUApproxTanh: {
@@ -84,140 +88,144 @@ template <int code, class V> V slope_at_input(V x, V d, V a, V b, V none) {
       const V inner = (V(1.5f) * b * x2 + V(0.5f)) * (a * x * (one - m * m));
       return (inner + V(0.5f) * m + V(0.5f)) * d;
     }
-    case VELTActivationFunctionErf: return exp_below(-(x * x)) * V(1.1283792f) * d;
+    case VELTActivationFunctionErf: return exp_nonpositive(-(x * x)) * V(1.1283792f) * d;
     case VELTActivationFunctionGELU: {
-      const V density = exp_below(x * x * V(-0.5f)) * V(0.3989423f);
-      return (density * x + V(0.5f) * erfc(V(-0.70710677f) * x)) * d;
+      const V pdf = exp_nonpositive(x * x * V(-0.5f)) * V(0.3989423f);
+      return (pdf * x + V(0.5f) * erfc(V(-0.70710677f) * x)) * d;
     }
   }
-  if constexpr (!activation_functions[code].gradient_needs_input) return slope_at_output<code>(x, d, a, b, none);
-  miss_activation_function();
+  if constexpr (!activation_functions[code].gradient_needs_input)
+    return gradient_from_output<code>(x, d, a, b, zero_slope);
+  unhandled_activation_function();
   return d;
 }
 
 template <int code, bool from_output>
-void slope(float* g, const float* x, const float* y, const float* d, size_t n, float alpha, float beta, float none) {
-  const auto of = [=]<class V>(V s, V delta) {
-    if constexpr (from_output) return slope_at_output<code>(s, delta, V(alpha), V(beta), V(none));
-    else return slope_at_input<code>(s, delta, V(alpha), V(beta), V(none));
+void compute_gradient(float* g, const float* x, const float* y, const float* d, size_t n, float alpha, float beta,
+                      float zero_slope) {
+  const auto gradient = [=]<class V>(V s, V delta) {
+    if constexpr (from_output) return gradient_from_output<code>(s, delta, V(alpha), V(beta), V(zero_slope));
+    else return gradient_from_input<code>(s, delta, V(alpha), V(beta), V(zero_slope));
   };
-  transform_unrolled_blocks<f32>(g, n, of, contiguous<f32>{from_output ? y : x}, contiguous<f32>{d});
+  transform_unrolled_blocks<f32>(g, n, gradient, contiguous<f32>{from_output ? y : x}, contiguous<f32>{d});
 }
-template <bool from_output> constexpr auto slopes =
-    by_code<activation_gradients::gradient>([](auto code) -> activation_gradients::gradient {
+template <bool from_output> constexpr auto gradient_table =
+    make_function_table<activation_gradient_kernels::gradient>([](auto code) -> activation_gradient_kernels::gradient {
       if constexpr (is_elementwise(code) && !(from_output && activation_functions[code].gradient_needs_input))
-        return slope<code, from_output>;
+        return compute_gradient<code, from_output>;
       return nullptr;
     });
 
-// The sigmoid is y / x, but for x = 0.
+// The sigmoid of x is y / x, except for x = 0.
 void silu_from_both(float* g, const float* x, const float* y, const float* d, size_t n, float, float, float) {
-  const auto of = []<class V>(V in, V out, V delta) {
+  const auto gradient = []<class V>(V in, V out, V delta) {
     const V s = select(in == V(0.0f), V(0.5f), out / in);
     return s * (in - out + V(1.0f)) * delta;
   };
-  transform_unrolled_blocks<f32>(g, n, of, contiguous<f32>{x}, contiguous<f32>{y}, contiguous<f32>{d});
+  transform_unrolled_blocks<f32>(g, n, gradient, contiguous<f32>{x}, contiguous<f32>{y}, contiguous<f32>{d});
 }
 
-template <class E> void widen(float* out, const void* in, size_t n) {
+template <class E> void convert_to_fp32(float* out, const void* in, size_t n) {
   transform_blocks<f32>(out, n, [](lanes x) { return x; }, contiguous<E>{static_cast<const typename E::type*>(in)});
 }
-template <class E> void write(void* out, const float* g, size_t n, bool accumulate) {
-  auto* to = static_cast<typename E::type*>(out);
+template <class E> void store_gradients(void* out, const float* g, size_t n, bool accumulate) {
+  auto* result = static_cast<typename E::type*>(out);
   if (accumulate)
-    transform_blocks<E>(to, n, [](lanes old, lanes x) { return old + x; }, contiguous<E>{to}, contiguous<f32>{g});
-  else transform_blocks<E>(to, n, [](lanes x) { return x; }, contiguous<f32>{g});
+    transform_blocks<E>(
+        result, n, [](lanes old, lanes x) { return old + x; }, contiguous<E>{result}, contiguous<f32>{g});
+  else transform_blocks<E>(result, n, [](lanes x) { return x; }, contiguous<f32>{g});
 }
 
-// The sum of f over all elements, 512 at a time. Its order depends on n alone.
-template <class F, class... In> float sum_of(size_t n, F f, const In&... in) {
+// Returns the sum of f over all elements, adding 512 at a time. The order of additions depends only on n.
+template <class F, class... In> float sum_elements(size_t n, F f, const In&... in) {
   float total = 0;
   for (size_t i = 0, end; i < n; i = end) {
     end = std::min<size_t>(n, i + 512);
     lanes sums(0.0f);
     for (; end - i >= 8; i += 8) sums = sums + f(in.load(i)...);
-    if (i < end) sums = sums + f(in.load(i, end - i)...);     // zeros follow the last element
-    float four[8];
-    (lower_halves(sums, sums) + upper_halves(sums, sums)).store(four);
-    total += (four[0] + four[2]) + (four[1] + four[3]);
+    if (i < end) sums = sums + f(in.load(i, end - i)...);     // the missing elements are 0
+    float partial_sums[8];
+    (lower_halves(sums, sums) + upper_halves(sums, sums)).store(partial_sums);
+    total += (partial_sums[0] + partial_sums[2]) + (partial_sums[1] + partial_sums[3]);
   }
   return total;
 }
 
-// A call of its own: as a part of others it would be slower.
-[[gnu::noinline]] float slope_sum(const float* x, const float* d, size_t n) {
-  return sum_of(n, [](lanes a, lanes b) { return b * min(a, lanes(0.0f)); }, contiguous<f32>{x}, contiguous<f32>{d});
+// Not inlined, because it would be slower as a part of other functions.
+[[gnu::noinline]] float alpha_gradient(const float* x, const float* d, size_t n) {
+  return sum_elements(
+      n, [](lanes a, lanes b) { return b * min(a, lanes(0.0f)); }, contiguous<f32>{x}, contiguous<f32>{d});
 }
 
-void with_slopes(float* g, const float* x, const float* d, size_t n, size_t length, const float* slopes,
-                 double* deltas) {
-  float repeated[gradient_piece + 8];
-  if (length == 1) {
-    for (size_t i = 0; deltas && i < n; ++i) deltas[i] += static_cast<double>(d[i] * (x[i] < 0 ? x[i] : 0));
+void leaky_relu_with_slopes(float* g, const float* x, const float* d, size_t n, size_t elements_per_slope,
+                            const float* slopes, double* slope_deltas) {
+  float slope_per_element[gradient_chunk_size + 8];
+  if (elements_per_slope == 1) {
+    for (size_t i = 0; slope_deltas && i < n; ++i) slope_deltas[i] += static_cast<double>(d[i] * (x[i] < 0 ? x[i] : 0));
   } else {
-    for (size_t i = 0; i < n; i += length, ++slopes) {
-      for (size_t k = 0; k < length; k += 8) lanes(*slopes).store(repeated + i + k);
-      if (deltas) *deltas++ += static_cast<double>(slope_sum(x + i, d + i, length));
+    for (size_t i = 0; i < n; i += elements_per_slope, ++slopes) {
+      for (size_t k = 0; k < elements_per_slope; k += 8) lanes(*slopes).store(slope_per_element + i + k);
+      if (slope_deltas) *slope_deltas++ += static_cast<double>(alpha_gradient(x + i, d + i, elements_per_slope));
     }
-    slopes = repeated;
+    slopes = slope_per_element;
   }
   if (!g) return;
   transform_blocks<f32>(g, n, [](lanes x, lanes d, lanes a) {
-    return slope_at_output<VELTActivationFunctionLeakyReLU>(x, d, a, a, a);
+    return gradient_from_output<VELTActivationFunctionLeakyReLU>(x, d, a, a, a);
   }, contiguous<f32>{x}, contiguous<f32>{d}, contiguous<f32>{slopes});
 }
 
-// --- Softmaxes -----------------------------------------------------------------------------------------------------
+// --- Softmax ---------------------------------------------------------------------------------------------------------
 
-void exponentials_of(float* e, const float* x, float most, size_t n) {
-  const auto of = [=]<class V>(V v) { return exp_below(v - V(most)); };
-  if (n < lane_count<unrolled_lanes>) transform_blocks<f32>(e, n, of, contiguous<f32>{x});
-  else transform_unrolled_blocks<f32>(e, n, of, contiguous<f32>{x});
+void compute_exponentials(float* e, const float* x, float maximum, size_t n) {
+  const auto exponential = [=]<class V>(V v) { return exp_nonpositive(v - V(maximum)); };
+  if (n < lane_count<unrolled_lanes>) transform_blocks<f32>(e, n, exponential, contiguous<f32>{x});
+  else transform_unrolled_blocks<f32>(e, n, exponential, contiguous<f32>{x});
 }
 
-// False when the exponentials vanish; they stay then.
-bool softmax_of(float* y, const float* x, size_t n) {
-  largest of_all;
-  of_all.add_row(contiguous<f32>{x}, n);
-  exponentials_of(y, x, of_all.value(), n);
-  const float sum = sum_of(n, [](lanes e) { return e; }, contiguous<f32>{y});
+// Returns false if the sum of the exponentials is 0, and leaves them in y then.
+bool compute_softmax(float* y, const float* x, size_t n) {
+  running_maximum running_max;
+  running_max.add_row(contiguous<f32>{x}, n);
+  compute_exponentials(y, x, running_max.value(), n);
+  const float sum = sum_elements(n, [](lanes e) { return e; }, contiguous<f32>{y});
   if (sum != 0) transform_blocks<f32>(y, n, [=](lanes e) { return e * lanes(1 / sum); }, contiguous<f32>{y});
   return sum != 0;
 }
 
-// What concerns the whole of a vector is known before anything of it is written, so every operand may be overwritten.
-template <bool logarithm>
-bool softmax_gradients(const activation_backward_operands& first, const softmax_backward_rows& rows, size_t n,
-                       float* scratch) {
+// Sums over a row are complete before any of its results is written, so in_delta may alias every operand.
+template <bool is_log_softmax>
+bool compute_softmax_gradients(const activation_backward_operands& first, const softmax_backward_rows& rows, size_t n,
+                               float* scratch) {
   const auto *forward = static_cast<const float*>(first.out ? first.out : first.in),
              *out_delta = static_cast<const float*>(first.out_delta);
   auto* in_delta = static_cast<float*>(first.in_delta);
-  bool is_sound = true;
+  bool has_valid_sums = true;
   for (size_t row = 0; row < rows.count; ++row) {
-    if (!first.out) is_sound &= softmax_of(scratch, forward, n);
-    else if (logarithm) exponentials_of(scratch, forward, 0, n);
-    const contiguous<f32> y{first.out && !logarithm ? forward : scratch}, d{out_delta}, old{in_delta};
-    const lanes sum = logarithm ? sum_of(n, [](lanes d) { return d; }, d)
-                                : sum_of(n, [](lanes y, lanes d) { return y * d; }, y, d);
-    const auto gradient = [=](lanes y, lanes d) { return logarithm ? d - y * sum : y * (d - sum); };
+    if (!first.out) has_valid_sums &= compute_softmax(scratch, forward, n);
+    else if (is_log_softmax) compute_exponentials(scratch, forward, 0, n);
+    const contiguous<f32> y{first.out && !is_log_softmax ? forward : scratch}, d{out_delta}, old{in_delta};
+    const lanes sum = is_log_softmax ? sum_elements(n, [](lanes d) { return d; }, d)
+                                : sum_elements(n, [](lanes y, lanes d) { return y * d; }, y, d);
+    const auto gradient = [=](lanes y, lanes d) { return is_log_softmax ? d - y * sum : y * (d - sum); };
     if (!first.accumulate) transform_blocks<f32>(in_delta, n, gradient, y, d);
     else transform_blocks<f32>(in_delta, n, [=](lanes y, lanes d, lanes old) { return old + gradient(y, d); }, y, d,
                                old);
     forward += rows.forward, out_delta += rows.out_delta, in_delta += rows.in_delta;
   }
-  return is_sound;
+  return has_valid_sums;
 }
 
 }  // namespace
 
-constinit const activation_gradients activation_gradients_of = {
-    slopes<false>,
-    slopes<true>,
+constinit const activation_gradient_kernels activation_gradient_table = {
+    gradient_table<false>,
+    gradient_table<true>,
     silu_from_both,
-    {widen<f32>, widen<f16>, widen<b16>},
-    {write<f32>, write<f16>, write<b16>},
-    slope_sum,
-    with_slopes,
-    {softmax_gradients<false>, softmax_gradients<true>}};
+    {convert_to_fp32<f32>, convert_to_fp32<f16>, convert_to_fp32<b16>},
+    {store_gradients<f32>, store_gradients<f16>, store_gradients<b16>},
+    alpha_gradient,
+    leaky_relu_with_slopes,
+    {compute_softmax_gradients<false>, compute_softmax_gradients<true>}};
 
 }  // namespace velt::VELT_ISA

@@ -1,5 +1,5 @@
-// Activations whose parameters are tensors, as arithmetic kernels: input 0 is what the function is applied to, then
-// follow its parameters.
+// Activation functions whose parameters are tensors, as arithmetic kernels: input 0 is the argument of the function,
+// and the other inputs are its parameters.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -9,12 +9,13 @@
 
 namespace velt {
 
-// Of VELTActivationFunctionPReLUPerChannel, with a slope, or of a softplus, with alpha and beta. Both types are floating.
-const arithmetic_kernel& channelwise_kernel(VELTActivationFunction function, VELTDataType type,
-                                            VELTDataType parameter_type);
+// Returns the kernel of VELTActivationFunctionPReLUPerChannel, whose parameter is the slope, or of a softplus, whose
+// parameters are alpha and beta. Both types must be floating-point.
+const arithmetic_kernel& get_channelwise_kernel(VELTActivationFunction function, VELTDataType type,
+                                                VELTDataType parameter_type);
 
-// By the types of the elements and of the parameters: fp32, fp16 and bf16.
+// Indexed by the types of the elements and of the parameters: fp32, fp16 and bf16.
 struct channelwise_kernels { arithmetic_kernel prelu[3][3], softplus[3][3]; };
-VELT_BUILDS(channelwise_kernels, channelwise);
+VELT_BUILDS(channelwise_kernels, channelwise_table);
 
 }  // namespace velt

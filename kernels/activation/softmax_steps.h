@@ -1,5 +1,5 @@
-// The steps of a softmax over a row, which may come in pieces. All pieces but the last have a multiple of 8 elements;
-// the order of the sum does not depend on them.
+// The steps of a softmax over a row, which can be processed in chunks. All chunks except the last one have a multiple
+// of 8 elements, so that the order of additions doesn't depend on the chunks.
 #pragma once
 
 #include "kernels/activation/activation.h"
@@ -11,23 +11,24 @@
 
 namespace velt::VELT_ISA {
 
-// f(block) for every block of eight lanes, in order.
-template <class V, class F> void each_lanes(const V& x, F f) {
+// Calls f(block) for every block of eight lanes, in order.
+template <class V, class F> void for_each_lanes(const V& x, F f) {
   if constexpr (std::is_same_v<V, lanes>) {
     f(x);
   } else {
-    each_lanes(x.lower(), f);
-    each_lanes(x.upper(), f);
+    for_each_lanes(x.lower(), f);
+    for_each_lanes(x.upper(), f);
   }
 }
 
-// The largest number of a row, NaNs apart. Numbers are folded only in the end, for which everything else would wait.
-class largest {
+// Finds the maximum of a row, ignoring NaN. The lanes are compared with each other only in `value`, because this has a
+// long latency.
+class running_maximum {
  public:
-  void add(const unrolled_lanes& x) { several_ = max(x, several_); }
-  void add(lanes x, size_t n = 8) {              // the first n lanes
-    constexpr float places[8] = {0, 1, 2, 3, 4, 5, 6, 7};
-    most_ = max(n == 8 ? x : select(lanes::load(places) < lanes(static_cast<float>(n)), x, lanes(least)), most_);
+  void add(const unrolled_lanes& x) { unrolled_maxima_ = max(x, unrolled_maxima_); }
+  void add(lanes x, size_t n = 8) {              // adds the first n lanes
+    constexpr float indices[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+    maxima_ = max(n == 8 ? x : select(lanes::load(indices) < lanes(static_cast<float>(n)), x, lanes(lowest)), maxima_);
   }
   template <class In> void add_row(const In& in, size_t n) {
     size_t i = 0;
@@ -38,62 +39,64 @@ class largest {
   }
 
   float value() const {
-    lanes most = most_;
-    each_lanes(several_, [&](lanes block) { most = max(block, most); });
-    float each[8];
-    most.store(each);
+    lanes maxima = maxima_;
+    for_each_lanes(unrolled_maxima_, [&](lanes block) { maxima = max(block, maxima); });
+    float values[8];
+    maxima.store(values);
     for (size_t k = 4; k > 0; k /= 2)
-      for (size_t i = 0; i < k; ++i) each[i] = std::max(each[i], each[i + k]);
-    return each[0];
+      for (size_t i = 0; i < k; ++i) values[i] = std::max(values[i], values[i + k]);
+    return values[0];
   }
 
  private:
-  static constexpr float least = std::numeric_limits<float>::lowest();
-  unrolled_lanes several_{least};
-  lanes most_ = least;
+  static constexpr float lowest = std::numeric_limits<float>::lowest();
+  unrolled_lanes unrolled_maxima_{lowest};
+  lanes maxima_ = lowest;
 };
 
-// Eight running sums of a row of more than a quarter of a million elements would stop growing: it comes in parts of so
-// many, which are summed one after the other.
-constexpr size_t summed_together(size_t row) { return row <= 1 << 18 ? row : 1 << 15; }
+// Returns how many elements of a row are summed at a time. If a row has more than 2^18 elements, its eight running fp32
+// sums would stop growing, so it is summed in chunks of 2^15 elements, one after another.
+constexpr size_t max_running_sum_terms(size_t row_length) { return row_length <= 1 << 18 ? row_length : 1 << 15; }
 
-// Writes e^(x - most), or x - most, and sums the exponentials: blocks of eight from the start of the row, folded, then
-// the last n % 8 elements one by one. A row may be read from where it is written.
-template <class E, softmax_kind kind> class exponentials {
+// Stores e^(x - maximum) or, for log-softmax, x - maximum, and sums the exponentials. Blocks of eight are added to
+// eight sums, which are then reduced to one, and the last n % 8 exponentials are added to it one by one. `out` may be
+// the row itself.
+template <class E, softmax_kind kind> class exponential_sum {
  public:
-  template <class In> [[gnu::flatten]] void add(typename E::type* out, const In& in, float most, size_t n) {
-    constexpr size_t several = lane_count<unrolled_lanes>;
-    const auto blocks = [&]<class V>(V, size_t i) {
-      const V distance = load_blocks<V>(in, i) - V(most), e = exp_below(distance);
-      store_blocks<E>(out + i, kind == softmax_kind::softmax ? e : distance);
-      each_lanes(e, [&](lanes block) { sums_ = sums_ + block; });
+  template <class In> [[gnu::flatten]] void add(typename E::type* out, const In& in, float maximum, size_t n) {
+    constexpr size_t block_lanes = lane_count<unrolled_lanes>;
+    const auto process_block = [&]<class V>(V, size_t i) {
+      const V difference = load_blocks<V>(in, i) - V(maximum), e = exp_nonpositive(difference);
+      store_blocks<E>(out + i, kind == softmax_kind::softmax ? e : difference);
+      for_each_lanes(e, [&](lanes block) { sums_ = sums_ + block; });
     };
     size_t i = 0;
-    for (; n - i >= 2 * several; i += 2 * several) blocks(twice_unrolled_lanes(0.0f), i);
-    for (; n - i >= several; i += several) blocks(unrolled_lanes(0.0f), i);
-    for (; n - i >= 16; i += 16) blocks(twice<lanes>(0.0f), i);
-    for (; n - i >= 8; i += 8) blocks(lanes(0.0f), i);
+    for (; n - i >= 2 * block_lanes; i += 2 * block_lanes) process_block(twice_unrolled_lanes(0.0f), i);
+    for (; n - i >= block_lanes; i += block_lanes) process_block(unrolled_lanes(0.0f), i);
+    for (; n - i >= 16; i += 16) process_block(twice<lanes>(0.0f), i);
+    for (; n - i >= 8; i += 8) process_block(lanes(0.0f), i);
     if (i == n) return;
-    rest_ = n - i;
-    const lanes distance = in.load(i, rest_) - lanes(most), e = exp_below(distance);
-    partial<typename E::type> last;
-    E::store(last.raw, kind == softmax_kind::softmax ? e : distance);
-    last.copy_to(out + i, rest_);
-    e.store(last_);
+    tail_length_ = n - i;
+    const lanes difference = in.load(i, tail_length_) - lanes(maximum), e = exp_nonpositive(difference);
+    partial<typename E::type> tail;
+    E::store(tail.raw, kind == softmax_kind::softmax ? e : difference);
+    tail.copy_to(out + i, tail_length_);
+    e.store(tail_);
   }
 
-  float sum(float start) const {
-    float each[8];
-    sums_.store(each);
-    start += ((each[2] + each[6]) + (each[0] + each[4])) + ((each[3] + each[7]) + (each[1] + each[5]));
-    for (size_t k = 0; k < rest_; ++k) start += last_[k];
-    return start;
+  float sum(float initial) const {
+    float partial_sums[8];
+    sums_.store(partial_sums);
+    initial += ((partial_sums[2] + partial_sums[6]) + (partial_sums[0] + partial_sums[4])) +
+               ((partial_sums[3] + partial_sums[7]) + (partial_sums[1] + partial_sums[5]));
+    for (size_t k = 0; k < tail_length_; ++k) initial += tail_[k];
+    return initial;
   }
 
  private:
   lanes sums_ = 0.0f;
-  float last_[8];
-  size_t rest_ = 0;
+  float tail_[8];
+  size_t tail_length_ = 0;
 };
 
 }  // namespace velt::VELT_ISA

@@ -9,25 +9,26 @@
 namespace velt {
 namespace {
 
-template <class Kernel> const Kernel* find(function_rows<Kernel> rows, uint32_t code) {
-  for (const function_row<Kernel>& row : rows)
-    if (row.code == code) return &row.kernel;
+template <class Kernel> const Kernel* find_kernel(function_entries<Kernel> entries, uint32_t code) {
+  for (const function_entry<Kernel>& entry : entries)
+    if (entry.code == code) return &entry.kernel;
   return nullptr;
 }
 
-template <class Kernels> auto find(const Kernels& kernels, VELTDataType type, uint32_t code) {
-  const size_t k = type_list<float, half, bf16, int32_t, boolean>::index(type);      // as `kernel_type` lists them
-  return k < kernels.size() ? find(kernels[k], code) : nullptr;
+template <class Kernels> auto find_kernel(const Kernels& kernels, VELTDataType type, uint32_t code) {
+  // in the order of `kernel_type`
+  const size_t type_index = type_list<float, half, bf16, int32_t, boolean>::index(type);
+  return type_index < kernels.size() ? find_kernel(kernels[type_index], code) : nullptr;
 }
 
 }  // namespace
 
 const arithmetic_kernel* get_unary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  return find(for_this_processor(unary_kernels), type, code);
+  return find_kernel(for_this_processor(unary_kernels), type, code);
 }
 
 const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  if (const arithmetic_kernel* kernel = find(for_this_processor(binary_kernels), type, code)) return kernel;
+  if (const arithmetic_kernel* kernel = find_kernel(for_this_processor(binary_kernels), type, code)) return kernel;
   log_with_errno(type == VELTDataTypeInt32 && code == VELTArithmeticTruncDiv
                      ? "VELT Arithmetic Filter Internal: truncdivide not supported for int32"
                      : "VELT Arithmetic Filter Internal: unsupported arithmetic function");
@@ -35,7 +36,7 @@ const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType type, VELTAri
 }
 
 const arithmetic_kernel* get_ternary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  if (code != VELTArithmeticSelect) return find(for_this_processor(ternary_kernels), type, code);
+  if (code != VELTArithmeticSelect) return find_kernel(for_this_processor(ternary_kernels), type, code);
   const auto& kernels = for_this_processor(select_kernels);
   switch (element_bits(type)) {
     case 8: return &kernels[0];
@@ -46,7 +47,7 @@ const arithmetic_kernel* get_ternary_arithmetic_kernel(VELTDataType type, VELTAr
 }
 
 const arithmetic_kernel* get_constant_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  return find(for_this_processor(constant_kernels), type, code);
+  return find_kernel(for_this_processor(constant_kernels), type, code);
 }
 
 const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, VELTDataType b) {
@@ -59,12 +60,12 @@ const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, 
   return &for_this_processor(mixed_add_kernels)[index];
 }
 
-bool can_compare(VELTDataType type, VELTComparisonOperator operation) {
-  return find(for_this_processor(comparison_kernels), type, operation);
+bool has_comparison(VELTDataType type, VELTComparisonOperator operation) {
+  return find_kernel(for_this_processor(comparison_kernels), type, operation);
 }
 
 const arithmetic_kernel* get_comparison_kernel(VELTDataType type, VELTComparisonOperator operation) {
-  const arithmetic_kernel* kernel = find(for_this_processor(comparison_kernels), type, operation);
+  const arithmetic_kernel* kernel = find_kernel(for_this_processor(comparison_kernels), type, operation);
   if (!kernel)
     log_error("VELT Compare: Invalid operation %d for data type %s.", static_cast<int>(operation),
              element_name(type).data());
@@ -75,14 +76,14 @@ const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataT
                                                                        VELTArithmeticFunctionCode code,
                                                                        bool from_output) {
   const arithmetic_function* function = find_arithmetic_function(code);
-  from_output = from_output && function && function->output_serves;
-  return find(for_this_processor(unary_backward_kernels)[from_output], type, code);
+  from_output = from_output && function && function->can_use_output;
+  return find_kernel(for_this_processor(unary_backward_kernels)[from_output], type, code);
 }
 
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType type,
                                                                         VELTArithmeticFunctionCode code) {
   if (arithmetic_function_input_count(code) == 2)
-    if (const auto* kernel = find(for_this_processor(binary_backward_kernels), type, code))
+    if (const auto* kernel = find_kernel(for_this_processor(binary_backward_kernels), type, code))
       return kernel;
   log_with_errno("VELT Arithmetic Filter Internal: unsupported arithmetic function");
   return nullptr;
@@ -91,17 +92,17 @@ const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTData
 const arithmetic_backward_kernel* get_ternary_arithmetic_backward_kernel(VELTDataType type,
                                                                          VELTArithmeticFunctionCode code) {
   if (arithmetic_function_input_count(code) != 3) return nullptr;
-  return find(for_this_processor(binary_backward_kernels), type, code);
+  return find_kernel(for_this_processor(binary_backward_kernels), type, code);
 }
 
-element_constant to_element(VELTDataType type, float x) {
+element_constant convert_constant(VELTDataType type, float x) {
   element_constant constant{};
-  const auto put = [&](auto element) { std::memcpy(constant.bytes, &element, sizeof element); };
+  const auto store_element = [&](auto element) { std::memcpy(constant.bytes, &element, sizeof element); };
   switch (type) {
-    case VELTDataTypeFloat16: put(to_half(x)); break;
-    case VELTDataTypeBFloat16: put(to_bf16(x)); break;
-    case VELTDataTypeInt32: put(truncate_to_int32(x)); break;
-    default: put(x); break;
+    case VELTDataTypeFloat16: store_element(to_half(x)); break;
+    case VELTDataTypeBFloat16: store_element(to_bf16(x)); break;
+    case VELTDataTypeInt32: store_element(truncate_to_int32(x)); break;
+    default: store_element(x); break;
   }
   return constant;
 }

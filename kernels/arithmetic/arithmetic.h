@@ -1,14 +1,16 @@
-// Arithmetic functions: what each code means, and the kernels that compute a run of elements.
+// Arithmetic functions: their properties, and the kernels that compute runs of elements.
 //
 //   const arithmetic_kernel* add = get_binary_arithmetic_kernel(VELTDataTypeFloat16, VELTArithmeticAdd);
 //   const void* inputs[] = {a, b};
 //   add->run[0](out, inputs, n);      // out[i] = a[i] + b[i]
 //   add->run[2](out, inputs, n);      // out[i] = a[i] + b[0]
 //
-// Kernels check nothing, keep no state and may run on many threads at once. An output is either exactly one of
-// the inputs or apart from them all; n = 0 touches nothing; no alignment is needed, and none changes a result.
-// Where a function tells single elements apart, a run of one element may differ from a longer run in the last
-// bits and in special values: so the lengths of runs belong to the result.
+// Kernels check nothing, and several threads may call them at the same time. An output may be one of the inputs, but
+// must not overlap them otherwise. Nothing is accessed if n is 0. Operands need no alignment, and results don't depend
+// on it.
+//
+// Some functions compute a run of one element in another way than a longer run. The last bits of results and special
+// values can differ then, so results depend on how elements are split into runs.
 #pragma once
 
 #include <velt/functions.h>
@@ -25,159 +27,162 @@ namespace velt {
 struct arithmetic_function {
   VELTArithmeticFunctionCode code;
   const char* name;
-  uint8_t inputs = 1;
-  bool transcendental = false;     // costly per element: work is cut into smaller pieces
+  uint8_t input_count = 1;
+  bool is_transcendental = false;  // takes long for each element, so the work is split into smaller chunks
   bool has_gradient = true;
-  bool output_serves = false;      // the gradient can read the forward output instead of the input
-  std::array<uint8_t, 3> reads{};  // the forward inputs that each input's gradient reads: bit j for input j
+  bool can_use_output = false;     // the gradient can be computed from the forward output instead of the input
+  std::array<uint8_t, 3> reads{};  // which forward inputs the gradient of each input depends on: bit j for input j
 };
 
 inline constexpr arithmetic_function arithmetic_functions[] = {
-    {.code = VELTArithmeticAdd, .name = "add", .inputs = 2},
-    {.code = VELTArithmeticSub, .name = "sub", .inputs = 2},
-    {.code = VELTArithmeticMul, .name = "mul", .inputs = 2, .reads = {2, 1}},
-    {.code = VELTArithmeticDiv, .name = "div", .inputs = 2, .reads = {2, 3}},
-    {.code = VELTArithmeticSqrt, .name = "sqrt", .output_serves = true, .reads = {1}},
-    {.code = VELTArithmeticRsqrt, .name = "rsqrt", .output_serves = true, .reads = {1}},
+    {.code = VELTArithmeticAdd, .name = "add", .input_count = 2},
+    {.code = VELTArithmeticSub, .name = "sub", .input_count = 2},
+    {.code = VELTArithmeticMul, .name = "mul", .input_count = 2, .reads = {2, 1}},
+    {.code = VELTArithmeticDiv, .name = "div", .input_count = 2, .reads = {2, 3}},
+    {.code = VELTArithmeticSqrt, .name = "sqrt", .can_use_output = true, .reads = {1}},
+    {.code = VELTArithmeticRsqrt, .name = "rsqrt", .can_use_output = true, .reads = {1}},
     {.code = VELTArithmeticCeil, .name = "ceil"},
     {.code = VELTArithmeticFloor, .name = "floor"},
     {.code = VELTArithmeticRound, .name = "round"},
-    {.code = VELTArithmeticSin, .name = "sin", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticCos, .name = "cos", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticTan, .name = "tan", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticAsin, .name = "asin", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticAcos, .name = "acos", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticAtan, .name = "atan", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticSinh, .name = "sinh", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticCosh, .name = "cosh", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticTanh, .name = "tanh", .transcendental = true, .output_serves = true, .reads = {1}},
-    {.code = VELTArithmeticAsinh, .name = "asinh", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticAcosh, .name = "acosh", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticAtanh, .name = "atanh", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticPow, .name = "pow", .inputs = 2, .transcendental = true, .reads = {3, 3}},
-    {.code = VELTArithmeticExp, .name = "exp", .transcendental = true, .output_serves = true, .reads = {1}},
-    {.code = VELTArithmeticExp2, .name = "exp2", .transcendental = true, .output_serves = true, .reads = {1}},
-    {.code = VELTArithmeticLog, .name = "log", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticLog2, .name = "log2", .transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticMulNoNaN, .name = "mul_no_nan", .inputs = 2, .reads = {2, 1}},
-    {.code = VELTArithmeticDivNoNaN, .name = "div_no_nan", .inputs = 2, .reads = {2, 3}},
-    {.code = VELTArithmeticMultiplyAdd, .name = "unknown", .inputs = 3, .reads = {2, 1, 0}},
-    {.code = VELTArithmeticMin, .name = "min", .inputs = 2, .reads = {3, 3}},
-    {.code = VELTArithmeticMax, .name = "max", .inputs = 2, .reads = {3, 3}},
-    {.code = VELTArithmeticSelect, .name = "select", .inputs = 3, .reads = {0, 1, 1}},
+    {.code = VELTArithmeticSin, .name = "sin", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticCos, .name = "cos", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticTan, .name = "tan", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticAsin, .name = "asin", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticAcos, .name = "acos", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticAtan, .name = "atan", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticSinh, .name = "sinh", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticCosh, .name = "cosh", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticTanh, .name = "tanh", .is_transcendental = true, .can_use_output = true, .reads = {1}},
+    {.code = VELTArithmeticAsinh, .name = "asinh", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticAcosh, .name = "acosh", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticAtanh, .name = "atanh", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticPow, .name = "pow", .input_count = 2, .is_transcendental = true, .reads = {3, 3}},
+    {.code = VELTArithmeticExp, .name = "exp", .is_transcendental = true, .can_use_output = true, .reads = {1}},
+    {.code = VELTArithmeticExp2, .name = "exp2", .is_transcendental = true, .can_use_output = true, .reads = {1}},
+    {.code = VELTArithmeticLog, .name = "log", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticLog2, .name = "log2", .is_transcendental = true, .reads = {1}},
+    {.code = VELTArithmeticMulNoNaN, .name = "mul_no_nan", .input_count = 2, .reads = {2, 1}},
+    {.code = VELTArithmeticDivNoNaN, .name = "div_no_nan", .input_count = 2, .reads = {2, 3}},
+    {.code = VELTArithmeticMultiplyAdd, .name = "unknown", .input_count = 3, .reads = {2, 1, 0}},
+    {.code = VELTArithmeticMin, .name = "min", .input_count = 2, .reads = {3, 3}},
+    {.code = VELTArithmeticMax, .name = "max", .input_count = 2, .reads = {3, 3}},
+    {.code = VELTArithmeticSelect, .name = "select", .input_count = 3, .reads = {0, 1, 1}},
     {.code = VELTArithmeticAbs, .name = "abs", .reads = {1}},
     {.code = VELTArithmeticSign, .name = "sign"},
     {.code = VELTArithmeticNegate, .name = "negate"},
-    {.code = VELTArithmeticRecip, .name = "recip", .output_serves = true, .reads = {1}},
+    {.code = VELTArithmeticRecip, .name = "recip", .can_use_output = true, .reads = {1}},
     {.code = VELTArithmeticSquare, .name = "square", .reads = {1}},
-    {.code = VELTArithmeticFloorDiv, .name = "floor_div", .inputs = 2, .has_gradient = false},
-    {.code = VELTArithmeticTruncDiv, .name = "trunc_div", .inputs = 2, .has_gradient = false},
-    {.code = VELTArithmeticTruncRemainder, .name = "trunc_remainder", .inputs = 2, .has_gradient = false},
+    {.code = VELTArithmeticFloorDiv, .name = "floor_div", .input_count = 2, .has_gradient = false},
+    {.code = VELTArithmeticTruncDiv, .name = "trunc_div", .input_count = 2, .has_gradient = false},
+    {.code = VELTArithmeticTruncRemainder, .name = "trunc_remainder", .input_count = 2, .has_gradient = false},
     {.code = VELTArithmeticErf, .name = "erf", .reads = {1}},
     {.code = VELTArithmeticInverseWithEps, .name = "inverse_with_eps", .has_gradient = false},
     {.code = VELTArithmeticRsqrtWithEps, .name = "rsqrt_with_eps", .has_gradient = false},
-    {.code = VELTArithmeticLogWithEps, .name = "log_with_eps", .transcendental = true, .has_gradient = false},
+    {.code = VELTArithmeticLogWithEps, .name = "log_with_eps", .is_transcendental = true, .has_gradient = false},
     {.code = VELTArithmeticClip, .name = "clip", .has_gradient = false},
     {.code = VELTArithmeticThreshold, .name = "threshold", .has_gradient = false},
 };
 
-// Null for a code that names no function.
+// Returns null for an unknown code.
 constexpr const arithmetic_function* find_arithmetic_function(VELTArithmeticFunctionCode code) {
-  for (const arithmetic_function& row : arithmetic_functions)
-    if (row.code == code) return &row;
+  for (const arithmetic_function& entry : arithmetic_functions)
+    if (entry.code == code) return &entry;
   return nullptr;
 }
 
 constexpr const char* arithmetic_function_name(VELTArithmeticFunctionCode code) {
-  const arithmetic_function* row = find_arithmetic_function(code);
-  return row ? row->name : "unknown";
+  const arithmetic_function* entry = find_arithmetic_function(code);
+  return entry ? entry->name : "unknown";
 }
 
-// 1, 2 or 3; 0 for a code that names no function.
+// Returns 1, 2 or 3, or 0 for an unknown code.
 constexpr size_t arithmetic_function_input_count(VELTArithmeticFunctionCode code) {
-  const arithmetic_function* row = find_arithmetic_function(code);
-  return row ? row->inputs : 0;
+  const arithmetic_function* entry = find_arithmetic_function(code);
+  return entry ? entry->input_count : 0;
 }
 
 constexpr bool is_transcendental_arithmetic_function(VELTArithmeticFunctionCode code) {
-  const arithmetic_function* row = find_arithmetic_function(code);
-  return row && row->transcendental;
+  const arithmetic_function* entry = find_arithmetic_function(code);
+  return entry && entry->is_transcendental;
 }
 
 // --- Forward ---------------------------------------------------------------------------------------
 
 struct arithmetic_kernel {
-  // out[i] = f(in[0][i], in[1][i], ...) for i < n. Bit j of the index says that input j is a single element,
-  // which serves every i. If all are, the function is computed once.
+  // Store out[i] = f(in[0][i], in[1][i], ...) for i < n. Bit j of the index is set if input j is a single element,
+  // which is broadcast. If all inputs are, the function is computed once.
   void (*run[8])(void* out, const void* const* in, size_t n);
 
-  // n runs of one element. Strides count elements, the output's first, and may be 0 for inputs.
-  void (*singles)(void* out, const void* const* in, size_t n, const ptrdiff_t* stride);
+  // Computes n elements, each as a run of its own. Strides are in elements, with that of the output first. Those of
+  // inputs may be 0.
+  void (*strided_elements)(void* out, const void* const* in, size_t n, const ptrdiff_t* stride);
 
-  // x[places[i]] = f(x[places[i]], in[i * step]) for i < n: runs of one element, in order, since several may name one
-  // place. Only functions of two inputs that have the output's type can do it; else null.
-  void (*combine)(void* x, const ptrdiff_t* places, const void* in, ptrdiff_t step, size_t n) = nullptr;
+  // Computes x[indices[i]] = f(x[indices[i]], in[i * in_stride]) for i < n, each as a run of one element, and in order,
+  // since an index can occur several times. Null unless the function has two inputs with the type of the output.
+  void (*scatter_update)(void* x, const ptrdiff_t* indices, const void* in, ptrdiff_t in_stride, size_t n) = nullptr;
 };
 
-// Selectors answer null when the type has no kernel for the code; that of binary functions and that of comparisons
-// also send a message. All serve fp32, fp16, bf16 and int32.
+// These functions return null if there is no kernel for the type and the code. Those for binary functions and
+// comparisons also log an error. All of them support fp32, fp16, bf16 and int32.
 const arithmetic_kernel* get_unary_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 
-// Multiply-add for the floating types. Select for every type of 8, 16 or 32 bits: input 0 is the condition, one
-// byte per element, any nonzero byte being true; the chosen element is copied bit for bit.
+// Multiply-add for floating-point types, and select for all types with 8, 16 or 32 bits. Input 0 of select is the
+// condition, with one byte for each element, where any value except 0 is true. Elements are copied bit for bit.
 const arithmetic_kernel* get_ternary_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 
-// The functions with constants, codes 10000 to 10004. Only input 0 is a run; the constants follow as inputs of
-// one element each, in the element type: epsilon; or lower and upper bound; or threshold. Use run[0].
+// Functions with constants, from VELTArithmeticInverseWithEps to VELTArithmeticThreshold. Only input 0 is a run. The
+// constants follow as inputs with one element of its type: epsilon, or the lower and the upper bound, or the threshold.
+// Use run[0].
 const arithmetic_kernel* get_constant_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 
-// A constant of a record as one element of fp32, fp16, bf16 (to nearest) or int32 (toward zero; out of range and
-// NaN give the most negative value).
+// Converts a constant to an element of fp32, fp16, bf16 (rounded to nearest) or int32 (truncated toward zero; values
+// out of range and NaN become the minimum).
 struct element_constant { alignas(4) unsigned char bytes[4]; };
-element_constant to_element(VELTDataType, float);
+element_constant convert_constant(VELTDataType, float);
 
-// fp32 and fp16 in any mix: the sum is formed in fp32 and rounded once.
+// Types are fp32 or fp16, in any combination. The sum is computed in fp32, and rounded once.
 const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, VELTDataType b);
 
-// Comparisons write booleans, 1 for true. fp32, fp16, bf16 and int32 have the operators up to not_equal;
-// booleans have equal, not_equal and the logical ones. `logical_not` does not read input 1.
+// Comparisons store booleans, 1 for true. For fp32, fp16, bf16 and int32, there are the operators up to not_equal; for
+// booleans, equal, not_equal and the logical operators. `logical_not` doesn't read input 1.
 const arithmetic_kernel* get_comparison_kernel(VELTDataType, VELTComparisonOperator);
-bool can_compare(VELTDataType, VELTComparisonOperator);                  // without a message
+bool has_comparison(VELTDataType, VELTComparisonOperator);               // doesn't log an error
 
 // --- Gradients -------------------------------------------------------------------------------------
 
 enum class gradient_mode : uint8_t {
-  store,        // replace what is there
-  add,          // add to what is there
-  add_to_zero   // as `add` to a buffer that was just cleared, without the pass that clears it
+  store,        // overwrites the old gradient
+  add,          // adds to the old gradient
+  add_to_zero   // like `add`, for a buffer that counts as zeros, whatever it contains
 };
 
-// The gradient of one input during a run.
+// The gradient of one input for a run.
 struct gradient {
-  void* data = nullptr;                       // null: not wanted
+  void* data = nullptr;                       // null: isn't computed
   gradient_mode mode = gradient_mode::store;
-  bool single = false;                        // the input is one element: its gradient is the sum over the run
-  bool wide = false;                          // the data are fp32 whatever the element type, nothing is rounded:
-                                              // for sums over many runs, to be rounded once at the end
+  bool is_single_element = false;             // the input is broadcast, so its gradient is the sum over the run
+  bool is_fp32 = false;                       // `data` is fp32 for all element types, and nothing is rounded: for sums
+                                              // over several runs that are rounded at the end
 };
 
-// Two gradients may share a buffer, and then both add: the first may be `add_to_zero`, the second must be `add`.
+// Two gradients may share a buffer, to which both are added: the first mode may be `add_to_zero`, and the second must
+// be `add`.
 
 struct arithmetic_backward_kernel {
-  // delta: the output's gradient. in: the forward inputs, or for unary functions the one forward operand that
-  // the kernel reads; a null one reads as zeros. A gradient may be the delta's own buffer (mode `store`) when
-  // it does not read its own input. Unary kernels ignore `single`.
+  // `delta` is the gradient of the output. `in` are the forward inputs, or the forward operand that a unary kernel
+  // reads; a null input counts as zeros. A gradient with mode `store` may overwrite `delta`, unless it depends on its
+  // own input. Unary kernels ignore `is_single_element`.
   void (*run)(const gradient* gradients, const void* const* in, const void* delta, size_t n);
 
-  // n runs of one element, in order, so that gradients may stand still too. Strides count elements: those of
-  // the gradients, then of `in`, then of the delta.
-  void (*singles)(const gradient* gradients, const void* const* in, const void* delta, size_t n,
-                  const ptrdiff_t* stride);
+  // Computes n elements in order, each as a run of its own, so that gradients may have stride 0, too. Strides are in
+  // elements: first those of the gradients, then those of `in`, then that of the delta.
+  void (*strided_elements)(const gradient* gradients, const void* const* in, const void* delta, size_t n,
+                           const ptrdiff_t* stride);
 };
 
-// For fp32, fp16 and bf16. `from_output`: the operand is the forward output, where the function allows it
-// (see `output_serves`); else it is the input.
+// Support fp32, fp16 and bf16. `from_output`: if the function allows it (see `can_use_output`), the operand of the
+// kernel is the forward output instead of the input.
 const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode,
                                                                        bool from_output);
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode);

@@ -1,14 +1,15 @@
-// Builds forward kernels from functors.
+// Creates forward kernels from functors.
 //
 //   struct exp_op {
-//     static float one(float x);       // optional: a single element, where it differs from longer runs
-//     static lanes each(lanes x);      // eight at a time
+//     static float apply_single(float x);   // optional: for a single element, if its result differs from that in a run
+//     static lanes apply(lanes x);          // for eight elements
 //   };
 //   forward<f16, exp_op, f16>::kernel  // from fp16 to fp16
 //
-// Functions of many steps are templates over the vector, and then run on several blocks side by side, those of one
-// input that are derived from `few_registers` on twice as many. Templates derived from `few_steps` run on two, which
-// short runs have. A functor derived from `on_bits` gets and gives the raw elements of its type.
+// If `apply` is a template, its argument can be several vectors, which are processed at a time: as many as fit into the
+// registers; twice as many for functors with one input that are derived from `few_registers`; and two for those that
+// are derived from `few_steps`, so that short runs have enough elements. Functors that are derived from `raw_bits`
+// process elements without converting them.
 #pragma once
 
 #include "kernels/arithmetic/kernel_tables.h"
@@ -20,198 +21,209 @@
 
 namespace velt::VELT_ISA {
 
-struct on_bits {};
+struct raw_bits {};
 
-// Of functions with many steps, derived from `lengthy`, one loop serves whichever inputs stand still.
-struct lengthy {};
-template <class E> struct run_or_same {
+// Functors that are derived from `many_steps` have a single loop, in which each input can be contiguous or broadcast.
+// For other functors, there is a loop for each combination.
+struct many_steps {};
+template <class E> struct contiguous_or_broadcast {
   typename E::type copies[8];
   const typename E::type* data;
-  size_t step;
-  run_or_same(const void* from, bool still) : data(static_cast<const typename E::type*>(from)), step(!still) {
-    if (!still) return;
+  size_t stride;
+  contiguous_or_broadcast(const void* elements, bool is_broadcast)
+      : data(static_cast<const typename E::type*>(elements)), stride(!is_broadcast) {
+    if (!is_broadcast) return;
     std::fill_n(copies, 8, *data);
     data = copies;
   }
-  run_or_same(const run_or_same&) = delete;
-  auto load(size_t i) const { return E::load(data + i * step); }
-  auto load(size_t i, size_t n) const { return E::load(partial(data + i * step, n).raw); }
+  contiguous_or_broadcast(const contiguous_or_broadcast&) = delete;
+  auto load(size_t i) const { return E::load(data + i * stride); }
+  auto load(size_t i, size_t n) const { return E::load(partial(data + i * stride, n).raw); }
 };
 
-// Elements that lie apart, side by side. They are many, because a register that is loaded right after its elements were
-// written one by one has to wait for them.
-inline constexpr ptrdiff_t gathered_elements = 64;
-template <class E> struct gathered {
+// Copies strided elements to a contiguous buffer. There are many of them, because a vector load must wait if its
+// elements were just stored one by one.
+inline constexpr ptrdiff_t packed_length = 64;
+template <class E> struct packed_elements {
   using type = typename E::type;
-  type copies[gathered_elements];
-  const type* data = copies;
+  type buffer[packed_length];
+  const type* data = buffer;
 
-  gathered(const type* x, ptrdiff_t stride, ptrdiff_t count) {
-    if (stride == 1 && count == gathered_elements) {
+  packed_elements(const type* x, ptrdiff_t stride, ptrdiff_t count) {
+    if (stride == 1 && count == packed_length) {
       data = x;
       return;
     }
     ptrdiff_t i = 0;
     if constexpr (std::is_same_v<type, float>)
-      if (stride > 1 && stride <= 4)                 // further apart, most of what is read would be in vain
+      if (stride > 1 && stride <= 4)                 // with larger strides, most of the loaded elements would be unused
         with_static_length(static_cast<size_t>(stride), [&](auto n) {
-          for (; count - i > 16; i += 16) {          // the sixteenth row is whole, too, since another one follows
-            sixteen_rows lines[n];
-            transpose_rows(lines, x + i * stride);
-            lines[0].store(copies + i);
+          for (; count - i > 16; i += 16) {          // the last row can be loaded completely, because another element
+                                                     // follows
+            sixteen_rows columns[n];
+            transpose_rows(columns, x + i * stride);
+            columns[0].store(buffer + i);
           }
         });
-    for (; i < count; ++i) copies[i] = x[i * stride];
-    std::fill_n(copies + count, -count & 7, type{});
+    for (; i < count; ++i) buffer[i] = x[i * stride];
+    std::fill_n(buffer + count, -count & 7, type{});
   }
-  gathered(const gathered&) = delete;
+  packed_elements(const packed_elements&) = delete;
 };
 
 template <class Out, class Op, class... In> class forward {
-  static constexpr size_t inputs = sizeof...(In);
-  static constexpr unsigned all = (1u << inputs) - 1;
-  static constexpr bool tells_one = requires { &Op::one; };
-  // Shorter runs are single elements.
-  static constexpr size_t shortest_run = [] {
-    if constexpr (requires { Op::shortest_run; }) return Op::shortest_run;
-    else return size_t{tells_one ? 2 : 1};
+  static constexpr size_t input_count = sizeof...(In);
+  static constexpr unsigned all_inputs_mask = (1u << input_count) - 1;
+  static constexpr bool has_single_form = requires { &Op::apply_single; };
+  // The elements of shorter runs are computed one by one.
+  static constexpr size_t min_run_length = [] {
+    if constexpr (requires { Op::min_run_length; }) return Op::min_run_length;
+    else return size_t{has_single_form ? 2 : 1};
   }();
   using type = typename Out::type;
-  using indices = std::index_sequence_for<In...>;
+  using input_indices = std::index_sequence_for<In...>;
 
-  template <class E, bool still> static auto reader(const void* data) {
+  template <class E, bool is_broadcast> static auto make_reader(const void* data) {
     const auto* elements = static_cast<const typename E::type*>(data);
-    if constexpr (still) return broadcast<E>(elements);
+    if constexpr (is_broadcast) return broadcast<E>(elements);
     else return contiguous<E>{elements};
   }
 
-  template <class E> static const typename E::type& element(const void* data, ptrdiff_t i) {
+  template <class E> static const typename E::type& element_at(const void* data, ptrdiff_t i) {
     return static_cast<const typename E::type*>(data)[i];
   }
 
-  template <unsigned still>
-  static constexpr ptrdiff_t unit_strides[4] = {1, !(still & 1), !(still >> 1 & 1), !(still >> 2 & 1)};
+  template <unsigned broadcast_mask>
+  static constexpr ptrdiff_t unit_strides[4] = {1, !(broadcast_mask & 1), !(broadcast_mask >> 1 & 1),
+                                                !(broadcast_mask >> 2 & 1)};
 
-  // One element by the single form, or by the lanes when there is only one form.
-  template <size_t... I> static type single(const void* const* in, std::index_sequence<I...>) {
-    if constexpr (tells_one) {
-      return from_float<type>(Op::one(to_float(element<In>(in[I], 0))...));
+  // Computes one element with `apply_single` or, if the functor doesn't have it, with `apply`.
+  template <size_t... I> static type compute_single(const void* const* in, std::index_sequence<I...>) {
+    if constexpr (has_single_form) {
+      return from_float<type>(Op::apply_single(to_float(element_at<In>(in[I], 0))...));
     } else {
       partial<type> result;
-      Out::store(result.raw, Op::each(broadcast<In>(&element<In>(in[I], 0)).value...));
+      Out::store(result.raw, Op::apply(broadcast<In>(&element_at<In>(in[I], 0)).value...));
       return result.raw[0];
     }
   }
 
-  static void combine(void* x, const ptrdiff_t* places, const void* in, ptrdiff_t step, size_t n) {
+  static void scatter_update(void* x, const ptrdiff_t* indices, const void* in, ptrdiff_t in_stride, size_t n) {
     for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i) {
-      type& to = static_cast<type*>(x)[places[i]];
-      const void* const both[] = {&to, static_cast<const type*>(in) + i * step};
-      to = single(both, indices{});
+      type& element = static_cast<type*>(x)[indices[i]];
+      const void* const operands[] = {&element, static_cast<const type*>(in) + i * in_stride};
+      element = compute_single(operands, input_indices{});
     }
   }
 
   template <size_t... I>
-  [[gnu::noinline]] static void run_any(type* out, const void* const* in, size_t n, unsigned still,
-                                        std::index_sequence<I...>) {
-    transform_blocks<Out>(out, n, [](auto... x) { return Op::each(x...); }, run_or_same<In>(in[I], still >> I & 1)...);
+  [[gnu::noinline]] static void run_many_steps(type* out, const void* const* in, size_t n, unsigned broadcast_mask,
+                                               std::index_sequence<I...>) {
+    transform_blocks<Out>(out, n, [](auto... x) { return Op::apply(x...); },
+                          contiguous_or_broadcast<In>(in[I], broadcast_mask >> I & 1)...);
   }
 
-  template <unsigned still, size_t... I>
-  static void run_of(type* out, const void* const* in, size_t n, std::index_sequence<I...> all_inputs) {
+  template <unsigned broadcast_mask, size_t... I>
+  static void compute_run(type* out, const void* const* in, size_t n, std::index_sequence<I...> all_inputs) {
     if (n == 0) return;
-    if constexpr (still == all) {
-      std::fill_n(out, n, single(in, all_inputs));
+    if constexpr (broadcast_mask == all_inputs_mask) {
+      std::fill_n(out, n, compute_single(in, all_inputs));
     } else {
-      if (n < shortest_run) return singles_of(out, in, n, unit_strides<still>, all_inputs);
-      const auto each = [](auto... x) { return Op::each(x...); };
+      if (n < min_run_length) return compute_strided_elements(out, in, n, unit_strides<broadcast_mask>, all_inputs);
+      const auto apply = [](auto... x) { return Op::apply(x...); };
       constexpr bool reads_lanes = (std::is_same_v<decltype(contiguous<In>{}.load(0)), lanes> && ...);
-      if constexpr (std::is_base_of_v<lengthy, Op>)
-        run_any(out, in, n, still, all_inputs);
+      if constexpr (std::is_base_of_v<many_steps, Op>)
+        run_many_steps(out, in, n, broadcast_mask, all_inputs);
       else if constexpr (std::is_base_of_v<few_steps, Op> && reads_lanes)
-        transform_two_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
+        transform_two_blocks<Out>(out, n, apply, make_reader<In, (broadcast_mask >> I & 1) != 0>(in[I])...);
       else if constexpr (std::is_base_of_v<few_registers, Op>)
-        transform_twice_unrolled_blocks<Out>(out, n, each, reader<In, false>(in[I])...);
-      else if constexpr (reads_lanes && requires(unrolled_lanes x) { Op::each((static_cast<void>(I), x)...); })
-        transform_unrolled_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
+        transform_twice_unrolled_blocks<Out>(out, n, apply, make_reader<In, false>(in[I])...);
+      else if constexpr (reads_lanes && requires(unrolled_lanes x) { Op::apply((static_cast<void>(I), x)...); })
+        transform_unrolled_blocks<Out>(out, n, apply, make_reader<In, (broadcast_mask >> I & 1) != 0>(in[I])...);
       else
-        transform_blocks<Out>(out, n, each, reader<In, (still >> I & 1) != 0>(in[I])...);
+        transform_blocks<Out>(out, n, apply, make_reader<In, (broadcast_mask >> I & 1) != 0>(in[I])...);
     }
   }
 
-  template <unsigned still> static void run_kernel(void* out, const void* const* in, size_t n) {
-    run_of<still>(static_cast<type*>(out), in, n, indices{});
+  template <unsigned broadcast_mask> static void run_kernel(void* out, const void* const* in, size_t n) {
+    compute_run<broadcast_mask>(static_cast<type*>(out), in, n, input_indices{});
   }
 
-  static void store_gathered(type* out, ptrdiff_t stride, ptrdiff_t count, const gathered<In>&... in) {
-    type results[gathered_elements];
-    type* const to = stride == 1 && count == gathered_elements ? out : results;
-    for (ptrdiff_t i = 0; i < count; i += 8) Out::store(to + i, Op::each(In::load(in.data + i)...));
-    for (ptrdiff_t i = 0; to != out && i < count; ++i) out[i * stride] = results[i];
+  static void compute_packed(type* out, ptrdiff_t stride, ptrdiff_t count, const packed_elements<In>&... in) {
+    type results[packed_length];
+    type* const packed_out = stride == 1 && count == packed_length ? out : results;
+    for (ptrdiff_t i = 0; i < count; i += 8) Out::store(packed_out + i, Op::apply(In::load(in.data + i)...));
+    for (ptrdiff_t i = 0; packed_out != out && i < count; ++i) out[i * stride] = results[i];
   }
 
   template <size_t... I>
-  static void singles_of(type* out, const void* const* in, size_t n, const ptrdiff_t* stride,
-                         std::index_sequence<I...>) {
-    if constexpr (shortest_run > 1) {
+  static void compute_strided_elements(type* out, const void* const* in, size_t n, const ptrdiff_t* stride,
+                                       std::index_sequence<I...>) {
+    if constexpr (min_run_length > 1) {
       for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i)
-        out[i * stride[0]] = from_float<type>(Op::one(to_float(element<In>(in[I], i * stride[I + 1]))...));
+        out[i * stride[0]] = from_float<type>(Op::apply_single(to_float(element_at<In>(in[I], i * stride[I + 1]))...));
     } else {
       for (ptrdiff_t i = 0, count; i < static_cast<ptrdiff_t>(n); i += count) {
-        count = std::min<ptrdiff_t>(gathered_elements, static_cast<ptrdiff_t>(n) - i);
-        store_gathered(out + i * stride[0], stride[0], count,
-                       gathered<In>(&element<In>(in[I], i * stride[I + 1]), stride[I + 1], count)...);
+        count = std::min<ptrdiff_t>(packed_length, static_cast<ptrdiff_t>(n) - i);
+        compute_packed(out + i * stride[0], stride[0], count,
+                       packed_elements<In>(&element_at<In>(in[I], i * stride[I + 1]), stride[I + 1], count)...);
       }
     }
   }
 
-  template <unsigned constants>
-  static void singles_kernel(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
-    if constexpr (shortest_run == 1) {                 // neighbours are a run, beside inputs that stand still
-      unsigned still = constants;
-      for (size_t i = 1; i <= inputs; ++i) still |= unsigned{stride[i] == 0} << (i - 1);
-      const auto is_neighbour = [](ptrdiff_t step) { return step == 0 || step == 1; };
-      if (stride[0] == 1 && still != all && std::all_of(stride + 1, stride + 1 + inputs, is_neighbour))
-        return kernel_beside<constants>.run[still](out, in, n);
+  template <unsigned constant_mask>
+  static void strided_elements_kernel(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
+    if constexpr (min_run_length == 1) {               // contiguous elements are a run, and inputs with stride 0 are
+                                                       // broadcast
+      unsigned broadcast_mask = constant_mask;
+      for (size_t i = 1; i <= input_count; ++i) broadcast_mask |= unsigned{stride[i] == 0} << (i - 1);
+      const auto is_run_stride = [](ptrdiff_t s) { return s == 0 || s == 1; };
+      if (stride[0] == 1 && broadcast_mask != all_inputs_mask &&
+          std::all_of(stride + 1, stride + 1 + input_count, is_run_stride))
+        return kernel_with_constants<constant_mask>.run[broadcast_mask](out, in, n);
     }
-    singles_of(static_cast<type*>(out), in, n, stride, indices{});
+    compute_strided_elements(static_cast<type*>(out), in, n, stride, input_indices{});
   }
 
-  template <unsigned constants, unsigned... still>
-  static constexpr arithmetic_kernel make(std::integer_sequence<unsigned, still...>) {
-    arithmetic_kernel kernel{{run_kernel<still | constants>...}, singles_kernel<constants>};
-    if constexpr (inputs == 2 && (std::is_same_v<type, typename In::type> && ...)) kernel.combine = combine;
+  template <unsigned constant_mask, unsigned... broadcast_mask>
+  static constexpr arithmetic_kernel make_kernel(std::integer_sequence<unsigned, broadcast_mask...>) {
+    arithmetic_kernel kernel{{run_kernel<broadcast_mask | constant_mask>...}, strided_elements_kernel<constant_mask>};
+    if constexpr (input_count == 2 && (std::is_same_v<type, typename In::type> && ...))
+      kernel.scatter_update = scatter_update;
     return kernel;
   }
 
  public:
-  // The inputs that `constants` has bits for always stand still, whatever the caller says.
-  template <unsigned constants>
-  static constexpr arithmetic_kernel kernel_beside = make<constants>(std::make_integer_sequence<unsigned, all + 1>{});
-  static constexpr arithmetic_kernel kernel = kernel_beside<0>;
+  // Inputs whose bit is set in `constant_mask` are always broadcast, whatever the index in `run` says.
+  template <unsigned constant_mask>
+  static constexpr arithmetic_kernel kernel_with_constants =
+      make_kernel<constant_mask>(std::make_integer_sequence<unsigned, all_inputs_mask + 1>{});
+  static constexpr arithmetic_kernel kernel = kernel_with_constants<0>;
 };
 
-// The same with only input 0 as a run: the others are constants.
+// A kernel for which only input 0 is a run, and all others are constants.
 template <class E, class Op, class... Constants> class forward_with_constants {
-  static constexpr unsigned constants = ((1u << sizeof...(Constants)) - 1) << 1;
-  static constexpr arithmetic_kernel whole = forward<E, Op, E, Constants...>::template kernel_beside<constants>;
-  static void singles(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
+  static constexpr unsigned constant_mask = ((1u << sizeof...(Constants)) - 1) << 1;
+  static constexpr arithmetic_kernel full_kernel =
+      forward<E, Op, E, Constants...>::template kernel_with_constants<constant_mask>;
+  static void strided_elements(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
     const ptrdiff_t strides[4] = {stride[0], stride[1], 0, 0};
-    whole.singles(out, in, n, strides);
+    full_kernel.strided_elements(out, in, n, strides);
   }
 
  public:
-  static constexpr arithmetic_kernel kernel = {{whole.run[0], whole.run[1]}, singles};
+  static constexpr arithmetic_kernel kernel = {{full_kernel.run[0], full_kernel.run[1]}, strided_elements};
 };
 
-// Tables of functors, each with its `code`, that read and write one type.
-template <class E, class... Ops> struct unary_rows {
-  template <class Op> using in = std::conditional_t<std::is_base_of_v<on_bits, Op>, raw<E>, E>;
-  static constexpr function_row<arithmetic_kernel> rows[] = {{Ops::code, forward<E, Ops, in<Ops>>::kernel}...};
+// Tables of kernels for functors, which have a `code`, and whose inputs and results have the same type.
+template <class E, class... Ops> struct unary_table {
+  template <class Op> using in = std::conditional_t<std::is_base_of_v<raw_bits, Op>, raw<E>, E>;
+  static constexpr function_entry<arithmetic_kernel> entries[] = {{Ops::code, forward<E, Ops, in<Ops>>::kernel}...};
 };
-template <class E, class... Ops> struct binary_rows {
-  template <class Op> using in = std::conditional_t<std::is_base_of_v<on_bits, Op>, raw<E>, E>;
-  static constexpr function_row<arithmetic_kernel> rows[] = {{Ops::code, forward<E, Ops, in<Ops>, in<Ops>>::kernel}...};
+template <class E, class... Ops> struct binary_table {
+  template <class Op> using in = std::conditional_t<std::is_base_of_v<raw_bits, Op>, raw<E>, E>;
+  static constexpr function_entry<arithmetic_kernel> entries[] = {
+      {Ops::code, forward<E, Ops, in<Ops>, in<Ops>>::kernel}...};
 };
 
 }  // namespace velt::VELT_ISA

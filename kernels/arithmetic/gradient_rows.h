@@ -1,8 +1,9 @@
-// The loop of gradients of two and three inputs: several gradients in one pass over the run, each stored, added
-// to what is there, or summed into one element. The order of sums is fixed and depends on the length alone.
+// The loop for gradients of functions with two and three inputs. It computes several gradients in one pass over the
+// run, and each of them is stored, accumulated, or summed over the run. The order of a sum depends only on the length
+// of the run.
 //
-//   struct mul_terms : terms<2> {
-//     template <size_t j, class E> static lanes of(const places<E>& v);    // the gradient of input j
+//   struct mul_gradient : gradient_formula<2> {
+//     template <size_t j, class E> static lanes compute(const operand_block<E>& v);    // the gradient of input j
 //   };
 #pragma once
 
@@ -14,191 +15,194 @@
 
 namespace velt::VELT_ISA {
 
-// The two inputs that a gradient may read, and the output's gradient, at eight places. Raw elements, because
-// many gradients are copies; a condition comes as a mask.
-template <class E> struct places {
+// Eight elements of the two inputs that a gradient can depend on, and of the gradient of the output. They aren't
+// converted to fp32, because many gradients are copies. A condition is a mask.
+template <class E> struct operand_block {
   typename E::raw a, b, delta;
-  bool alone = false;                                   // single elements, not part of a longer run
+  bool is_single_element = false;                       // the elements are runs of their own
 };
 
-// For `inputs` inputs, of which those from `first` to `end` have gradients.
-template <size_t inputs, size_t first = 0, size_t end = inputs> struct terms {
-  static constexpr size_t count = inputs, first_gradient = first, gradients_end = end;
-  static constexpr bool condition = false;              // whether input 0 is one
+// The base of formulas for functions with `input_count` inputs, of which those from `first_input` up to `inputs_end`
+// have gradients.
+template <size_t input_count, size_t first_input = 0, size_t inputs_end = input_count> struct gradient_formula {
+  static constexpr size_t count = input_count, first_gradient = first_input, gradients_end = inputs_end;
+  static constexpr bool has_condition = false;          // whether input 0 is a condition
 };
-constexpr size_t most_gradients = 3;
+constexpr size_t max_gradients = 3;
 
-// A gradient at eight places: as the type stores it, and as it enters a sum. There fp16 terms come unrounded, or
-// products beyond the range of a half would spoil sums within it.
-template <class E> struct eight_terms {
+// Eight gradients: as they are stored, and as they are added to a sum. fp16 gradients are summed without rounding,
+// because those that are too large for fp16 would make the sum infinite, even if it isn't too large.
+template <class E> struct gradient_block {
   typename E::raw stored;
   lanes summand;
 
-  eight_terms() = default;
-  eight_terms(lanes t) : stored(E::narrow(t)), summand(std::is_same_v<E, f16> ? t : rounded()) {}
-  eight_terms(words t) : stored(t), summand(rounded()) {}
-  lanes rounded() const { return E::widen(stored); }
+  gradient_block() = default;
+  gradient_block(lanes x) : stored(E::from_fp32(x)), summand(std::is_same_v<E, f16> ? x : rounded()) {}
+  gradient_block(words x) : stored(x), summand(rounded()) {}
+  lanes rounded() const { return E::to_fp32(stored); }
 };
 
-// The elements of a run, or eight copies of one that serves every place.
+// The elements of a run, or eight copies of an element that is broadcast.
 struct run_operand {
   const void* data;
-  size_t step = 1;
+  size_t stride = 1;
   template <class P> auto load(size_t i, size_t n) const {
-    const auto* from = static_cast<const typename P::type*>(data) + i * step;
-    return n == 8 ? P::load(from) : P::load(partial(from, n).raw);
+    const auto* elements = static_cast<const typename P::type*>(data) + i * stride;
+    return n == 8 ? P::load(elements) : P::load(partial(elements, n).raw);
   }
 };
 struct run_operands {
   run_operand a, b, delta;
 };
 
-// What each function has code of its own for. All else is shared, and compiled once for each type.
+// The functions that are compiled for each formula. All others are compiled once for each element type.
 template <class E> struct gradient_loops {
-  size_t inputs, first, end;                            // as `terms` has them
-  bool condition;
-  // The terms of up to eight places, for gradients that are wanted.
-  void (*find)(const gradient* g, const run_operands& in, size_t i, size_t n, bool alone, eight_terms<E>* t);
-  // Stores the gradients of a whole run, as most runs do.
-  void (*store)(const gradient* g, const run_operands& in, size_t n);
-  // Writes the first `end` places, a multiple of 16, or adds them to sums.
-  void (*write)(const gradient* g, const run_operands& in, size_t end, lanes (*sums)[2]);
+  size_t input_count, first_gradient, gradients_end;    // see `gradient_formula`
+  bool has_condition;
+  // Computes up to eight elements of the gradients that have data.
+  void (*compute_block)(const gradient* g, const run_operands& in, size_t i, size_t n, bool is_single_element,
+                        gradient_block<E>* t);
+  // Stores the gradients of a whole run. Most runs only need this function.
+  void (*store_run)(const gradient* g, const run_operands& in, size_t n);
+  // Writes the first `end` elements, a multiple of 16, or adds them to sums.
+  void (*write_blocks)(const gradient* g, const run_operands& in, size_t end, lanes (*sums)[2]);
 };
 
-template <class Out, class V> void store_places(typename Out::type* to, V x, size_t n) {
-  if (n == 8) return Out::store(to, x);
+template <class Out, class V> void store_block(typename Out::type* out, V x, size_t n) {
+  if (n == 8) return Out::store(out, x);
   partial<typename Out::type> block;
   Out::store(block.raw, x);
-  block.copy_to(to, n);
+  block.copy_to(out, n);
 }
 
-template <class E, class Terms> class loops_of {
+template <class E, class Formula> class loops_for {
   using type = typename E::type;
-  using first_input = std::conditional_t<Terms::condition, mask_of<E>, raw<E>>;
-  static constexpr size_t gradients = Terms::gradients_end;
+  using first_input = std::conditional_t<Formula::has_condition, mask_of<E>, raw<E>>;
+  static constexpr size_t gradients_end = Formula::gradients_end;
 
-  static places<E> at(const run_operands& in, size_t i, size_t n = 8) {
+  static operand_block<E> load_block(const run_operands& in, size_t i, size_t n = 8) {
     return {in.a.load<first_input>(i, n), in.b.load<raw<E>>(i, n), in.delta.load<raw<E>>(i, n)};
   }
-  template <class F> static void each_gradient(F f) {
+  template <class F> static void for_each_gradient(F f) {
     [&]<size_t... j>(std::index_sequence<j...>) {
-      ([&] { if constexpr (j >= Terms::first_gradient) f(std::integral_constant<size_t, j>{}); }(), ...);
-    }(std::make_index_sequence<gradients>{});
+      ([&] { if constexpr (j >= Formula::first_gradient) f(std::integral_constant<size_t, j>{}); }(), ...);
+    }(std::make_index_sequence<gradients_end>{});
   }
-  template <size_t j> static auto term(const places<E>& v) { return Terms::template of<j, E>(v); }
+  template <size_t j> static auto compute_gradient(const operand_block<E>& v) {
+    return Formula::template compute<j, E>(v);
+  }
 
-  static void find(const gradient* g, const run_operands& in, size_t i, size_t n, bool alone, eight_terms<E>* t) {
-    places<E> v = at(in, i, n);
-    v.alone = alone;
-    each_gradient([&](auto j) {
-      if (g[j].data) t[j] = term<j>(v);
+  static void compute_block(const gradient* g, const run_operands& in, size_t i, size_t n, bool is_single_element,
+                            gradient_block<E>* t) {
+    operand_block<E> v = load_block(in, i, n);
+    v.is_single_element = is_single_element;
+    for_each_gradient([&](auto j) {
+      if (g[j].data) t[j] = compute_gradient<j>(v);
     });
   }
 
-  static void store(const gradient* g, const run_operands& given, size_t n) {
-    const run_operands in = given;                      // copies stay in registers: no function has their address
-    type* to[gradients] = {};
-    typename E::raw last[gradients] = {};                 // which are read before anything is written
-    const size_t count = std::min<size_t>(8, n), whole = n - count;
-    const places<E> end = at(in, whole, count);
-    each_gradient([&](auto j) {
-      to[j] = static_cast<type*>(g[j].data);
-      if (to[j]) last[j] = eight_terms<E>(term<j>(end)).stored;
+  static void store_run(const gradient* g, const run_operands& operands, size_t n) {
+    const run_operands in = operands;                   // stays in registers, because its address isn't passed
+    type* out[gradients_end] = {};
+    typename E::raw tail[gradients_end] = {};             // are read before anything is written
+    const size_t count = std::min<size_t>(8, n), tail_begin = n - count;
+    const operand_block<E> tail_operands = load_block(in, tail_begin, count);
+    for_each_gradient([&](auto j) {
+      out[j] = static_cast<type*>(g[j].data);
+      if (out[j]) tail[j] = gradient_block<E>(compute_gradient<j>(tail_operands)).stored;
     });
 #pragma GCC unroll 2
-    for (size_t i = 0; i < whole; i += 8) {
-      const places<E> v = at(in, i);
-      each_gradient([&](auto j) {
-        if (to[j]) E::store(to[j] + i, term<j>(v));
+    for (size_t i = 0; i < tail_begin; i += 8) {
+      const operand_block<E> v = load_block(in, i);
+      for_each_gradient([&](auto j) {
+        if (out[j]) E::store(out[j] + i, compute_gradient<j>(v));
       });
     }
-    each_gradient([&](auto j) {
-      if (to[j]) store_places<E>(to[j] + whole, last[j], count);
+    for_each_gradient([&](auto j) {
+      if (out[j]) store_block<E>(out[j] + tail_begin, tail[j], count);
     });
   }
 
-  // What a loop asks of each gradient: as few questions as possible.
-  enum class way : uint8_t { none,
-                             store,
-                             add,
-                             sum,
-                             wide };
-  static way way_of(const gradient& g) {
-    if (!g.data) return way::none;
-    if (g.single) return way::sum;
-    if (g.wide && !std::is_same_v<E, f32>) return way::wide;
-    return g.mode == gradient_mode::store ? way::store : way::add;
+  // What to do with a gradient, so that the loop needs as few comparisons as possible.
+  enum class output_kind : uint8_t { none, store, add, sum, fp32 };
+  static output_kind output_kind_of(const gradient& g) {
+    if (!g.data) return output_kind::none;
+    if (g.is_single_element) return output_kind::sum;
+    if (g.is_fp32 && !std::is_same_v<E, f32>) return output_kind::fp32;
+    return g.mode == gradient_mode::store ? output_kind::store : output_kind::add;
   }
 
-  static void write(const gradient* g, const run_operands& operands, size_t end, lanes (*sums)[2]) {
+  static void write_blocks(const gradient* g, const run_operands& operands, size_t end, lanes (*sums)[2]) {
     const run_operands in = operands;
-    way ways[gradients] = {};
-    void* data[gradients] = {};
-    bool adds[gradients] = {}, stores[gradients] = {};
-    lanes next[gradients] = {}, other[gradients] = {};  // two sums of each gradient take turns
-    each_gradient([&](auto j) {
-      ways[j] = way_of(g[j]), data[j] = g[j].data;
+    output_kind kinds[gradients_end] = {};
+    void* data[gradients_end] = {};
+    bool adds[gradients_end] = {}, stores[gradients_end] = {};
+    lanes next_sum[gradients_end] = {}, other_sum[gradients_end] = {};  // two interleaved sums for each gradient
+    for_each_gradient([&](auto j) {
+      kinds[j] = output_kind_of(g[j]), data[j] = g[j].data;
       adds[j] = g[j].mode == gradient_mode::add, stores[j] = g[j].mode == gradient_mode::store;
-      next[j] = sums[j][0], other[j] = sums[j][1];
+      next_sum[j] = sums[j][0], other_sum[j] = sums[j][1];
     });
 #pragma GCC unroll 2
     for (size_t i = 0; i < end; i += 8) {
-      const places<E> v = at(in, i);
-      each_gradient([&](auto j) {
-        if (ways[j] == way::none) return;
-        const eight_terms<E> t = term<j>(v);
-        type* const to = static_cast<type*>(data[j]) + i;
-        if (ways[j] == way::store) {
-          E::store(to, t.stored);
-        } else if (ways[j] == way::sum) {
-          const lanes sum = next[j] + t.summand;
-          next[j] = other[j], other[j] = sum;
-        } else if (ways[j] == way::add) {
-          E::store(to, t.rounded() + (adds[j] ? E::load(to) : lanes(0.0f)));
+      const operand_block<E> v = load_block(in, i);
+      for_each_gradient([&](auto j) {
+        if (kinds[j] == output_kind::none) return;
+        const gradient_block<E> t = compute_gradient<j>(v);
+        type* const out = static_cast<type*>(data[j]) + i;
+        if (kinds[j] == output_kind::store) {
+          E::store(out, t.stored);
+        } else if (kinds[j] == output_kind::sum) {
+          const lanes sum = next_sum[j] + t.summand;
+          next_sum[j] = other_sum[j], other_sum[j] = sum;
+        } else if (kinds[j] == output_kind::add) {
+          E::store(out, t.rounded() + (adds[j] ? E::load(out) : lanes(0.0f)));
         } else {
-          float* const wide = static_cast<float*>(data[j]) + i;
-          if (stores[j]) t.summand.store(wide);
-          else (t.summand + (adds[j] ? lanes::load(wide) : lanes(0.0f))).store(wide);
+          float* const fp32_out = static_cast<float*>(data[j]) + i;
+          if (stores[j]) t.summand.store(fp32_out);
+          else (t.summand + (adds[j] ? lanes::load(fp32_out) : lanes(0.0f))).store(fp32_out);
         }
       });
     }
-    each_gradient([&](auto j) { sums[j][0] = next[j], sums[j][1] = other[j]; });
+    for_each_gradient([&](auto j) { sums[j][0] = next_sum[j], sums[j][1] = other_sum[j]; });
   }
 
  public:
   static constexpr gradient_loops<E> loops = {
-      Terms::count, Terms::first_gradient, gradients, Terms::condition, find, store, write};
+      Formula::count, Formula::first_gradient, gradients_end, Formula::has_condition, compute_block, store_run,
+      write_blocks};
 };
 
-// Writes the first n of eight places. Those outside of `fresh` stay as they are, but for a -0 that something is added
-// to. What a buffer that counts as cleared holds in the others means nothing.
+// Writes the first n of eight gradients. Lanes outside of `new_mask` were written before and keep their values, except
+// that -0 can become +0. In mode `add_to_zero`, the old values of the other lanes are ignored.
 template <class E>
-void write_terms(const gradient& g, size_t i, size_t n, const eight_terms<E>& t, lanes fresh) {
-  const auto write = [&]<class Out>(std::type_identity<Out>, auto stored, lanes term) {
-    auto* const at = static_cast<typename Out::type*>(g.data) + i;
+void write_gradient_block(const gradient& g, size_t i, size_t n, const gradient_block<E>& block, lanes new_mask) {
+  const auto write = [&]<class Out>(std::type_identity<Out>, auto stored, lanes value) {
+    auto* const out = static_cast<typename Out::type*>(g.data) + i;
     if (g.mode != gradient_mode::store) {
-      const lanes old = n == 8 ? Out::load(at) : Out::load(partial(at, n).raw);
-      stored = Out::narrow((term & fresh) + (g.mode == gradient_mode::add ? old : and_not(fresh, old)));
+      const lanes old = n == 8 ? Out::load(out) : Out::load(partial(out, n).raw);
+      stored = Out::from_fp32((value & new_mask) + (g.mode == gradient_mode::add ? old : and_not(new_mask, old)));
     }
-    store_places<Out>(at, stored, n);
+    store_block<Out>(out, stored, n);
   };
-  if (g.wide) write(std::type_identity<f32>{}, t.summand, t.summand);
-  else write(std::type_identity<E>{}, t.stored, t.rounded());
+  if (g.is_fp32) write(std::type_identity<f32>{}, block.summand, block.summand);
+  else write(std::type_identity<E>{}, block.stored, block.rounded());
 }
 
-// One gradient of a single element, as the type stores it and as it enters a sum.
+// Writes the gradient of a single element, which is given as it is stored, and as it is added to a sum.
 template <class E> void write_single(const gradient& g, ptrdiff_t i, typename E::type stored, float summand) {
-  const auto onto = [&](auto old) { return g.mode == gradient_mode::add ? to_float(old) : 0.0f; };
-  if (g.wide) {
-    float& at = static_cast<float*>(g.data)[i];
-    at = g.mode == gradient_mode::store ? summand : summand + onto(at);
+  const auto old_value = [&](auto old) { return g.mode == gradient_mode::add ? to_float(old) : 0.0f; };
+  if (g.is_fp32) {
+    float& element = static_cast<float*>(g.data)[i];
+    element = g.mode == gradient_mode::store ? summand : summand + old_value(element);
   } else {
-    typename E::type& at = static_cast<typename E::type*>(g.data)[i];
-    at = g.mode == gradient_mode::store ? stored : from_float<typename E::type>(to_float(stored) + onto(at));
+    typename E::type& element = static_cast<typename E::type*>(g.data)[i];
+    element = g.mode == gradient_mode::store ? stored
+                                             : from_float<typename E::type>(to_float(stored) + old_value(element));
   }
 }
 
-// The first `width` partial sums, folded by halves.
+// Adds the first `width` partial sums in pairs, and writes the total.
 template <class E> void write_sum(const gradient& g, const lanes (&sums)[2], size_t width) {
   float s[16];
   sums[0].store(s), sums[1].store(s + 8);
@@ -207,93 +211,97 @@ template <class E> void write_sum(const gradient& g, const lanes (&sums)[2], siz
   write_single<E>(g, 0, from_float<typename E::type>(s[0]), s[0]);
 }
 
-// n runs of one element.
+// Writes the gradients of n elements, each of which is a run of its own.
 template <class E>
-[[gnu::noinline]] void write_singles(const gradient_loops<E>& loops, const gradient* g, const void* const* in,
-                                     const void* delta, size_t n, const ptrdiff_t* stride) {
+[[gnu::noinline]] void write_strided_elements(const gradient_loops<E>& loops, const gradient* g, const void* const* in,
+                                              const void* delta, size_t n, const ptrdiff_t* stride) {
   using type = typename E::type;
   for (ptrdiff_t i = 0, count; i < static_cast<ptrdiff_t>(n); i += count) {
     count = std::min<ptrdiff_t>(8, static_cast<ptrdiff_t>(n) - i);
     boolean condition[8] = {};
     type a[8] = {}, b[8] = {}, d[8] = {};
-    const auto gather = [&]<class T>(T(&to)[8], const void* data, ptrdiff_t step) {
-      for (ptrdiff_t k = 0; data && k < count; ++k) to[k] = static_cast<const T*>(data)[(i + k) * step];
+    const auto copy_strided = [&]<class T>(T(&out)[8], const void* data, ptrdiff_t operand_stride) {
+      for (ptrdiff_t k = 0; data && k < count; ++k) out[k] = static_cast<const T*>(data)[(i + k) * operand_stride];
     };
-    if (loops.condition) gather(condition, in[0], stride[loops.inputs]);
-    else gather(a, in[0], stride[loops.inputs]);
-    gather(b, in[1], stride[loops.inputs + 1]), gather(d, delta, stride[2 * loops.inputs]);
-    eight_terms<E> t[most_gradients];
-    loops.find(g, {{loops.condition ? static_cast<const void*>(condition) : a}, {b}, {d}}, 0, 8, true, t);
-    type stored[most_gradients][8];
-    float summands[most_gradients][8];
-    for (size_t j = loops.first; j < loops.end; ++j)
+    if (loops.has_condition) copy_strided(condition, in[0], stride[loops.input_count]);
+    else copy_strided(a, in[0], stride[loops.input_count]);
+    copy_strided(b, in[1], stride[loops.input_count + 1]), copy_strided(d, delta, stride[2 * loops.input_count]);
+    gradient_block<E> t[max_gradients];
+    loops.compute_block(g, {{loops.has_condition ? static_cast<const void*>(condition) : a}, {b}, {d}}, 0, 8, true, t);
+    type stored[max_gradients][8];
+    float summands[max_gradients][8];
+    for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
       if (g[j].data) E::store(stored[j], t[j].stored), t[j].summand.store(summands[j]);
     for (ptrdiff_t k = 0; k < count; ++k)
-      for (size_t j = loops.first; j < loops.end; ++j)
+      for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
         if (g[j].data) write_single<E>(g[j], (i + k) * stride[j], stored[j][k], summands[j][k]);
   }
 }
 
 template <class E>
-[[gnu::noinline]] void write_run(const gradient_loops<E>& loops, const gradient* given, const void* const* in,
+[[gnu::noinline]] void write_run(const gradient_loops<E>& loops, const gradient* gradients, const void* const* in,
                                  const void* delta, size_t n) {
   if (n <= 1) {
-    static constexpr ptrdiff_t still[7] = {};
-    return write_singles(loops, given, in, delta, n, still);
+    static constexpr ptrdiff_t zero_strides[7] = {};
+    return write_strided_elements(loops, gradients, in, delta, n, zero_strides);
   }
-  gradient g[most_gradients];                           // copies that no store can change
-  std::copy_n(given, loops.inputs, g);
+  gradient g[max_gradients];                            // a copy that stores can't alias
+  std::copy_n(gradients, loops.input_count, g);
   boolean condition[8];
   typename E::type copies[3][8];
-  const auto read = []<class T>(const void* data, bool single, T(&still)[8]) -> run_operand {
-    if (data && !single) return {data};
-    std::fill_n(still, 8, data ? *static_cast<const T*>(data) : T{});
-    return {still, 0};
+  const auto make_operand = []<class T>(const void* data, bool is_single_element, T(&repeated)[8]) -> run_operand {
+    if (data && !is_single_element) return {data};
+    std::fill_n(repeated, 8, data ? *static_cast<const T*>(data) : T{});
+    return {repeated, 0};
   };
-  const run_operands operands{
-      loops.condition ? read(in[0], g[0].single, condition) : read(in[0], g[0].single, copies[0]),
-      read(in[1], g[1].single, copies[1]), read(delta, false, copies[2])};
+  const run_operands operands{loops.has_condition ? make_operand(in[0], g[0].is_single_element, condition)
+                                                  : make_operand(in[0], g[0].is_single_element, copies[0]),
+                              make_operand(in[1], g[1].is_single_element, copies[1]),
+                              make_operand(delta, false, copies[2])};
 
   bool only_stores = true, has_sums = false;
-  for (size_t j = loops.first; j < loops.end; ++j) {
+  for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
     if (!g[j].data) continue;
-    has_sums = has_sums || g[j].single;
-    only_stores = only_stores && !g[j].single && g[j].mode == gradient_mode::store &&
-                  (!g[j].wide || std::is_same_v<E, f32>);
+    has_sums = has_sums || g[j].is_single_element;
+    only_stores = only_stores && !g[j].is_single_element && g[j].mode == gradient_mode::store &&
+                  (!g[j].is_fp32 || std::is_same_v<E, f32>);
   }
-  if (only_stores) return loops.store(g, operands, n);
-  lanes sums[most_gradients][2] = {};
-  if (!has_sums && n % 16 == 0) return loops.write(g, operands, n, sums);
+  if (only_stores) return loops.store_run(g, operands, n);
+  lanes sums[max_gradients][2] = {};
+  if (!has_sums && n % 16 == 0) return loops.write_blocks(g, operands, n, sums);
 
-  // The last `width` elements are read before anything is written. The loop goes in steps of `width` and stops before
-  // the end: `repeated` of them it handles too, and these count as +0 the second time.
+  // The last `width` elements are computed before anything is written. The loop advances by `width` elements, and stops
+  // before the end of the run. It also processes the first `repeated_count` of the last elements, so these count as +0
+  // the second time.
   const size_t width = n <= 4 ? 2 : n <= 8 ? 4
                                 : n <= 16  ? 8
                                            : 16,
                block = std::min<size_t>(width, 8),
-               blocks = width / block, last = n - width, steps_end = width * std::max<size_t>(1, (n - 1) / width);
-  const ptrdiff_t repeated = static_cast<ptrdiff_t>(steps_end - last);
-  const lanes fresh[2] = {lanes_from(repeated), lanes_from(repeated - 8)};
-  eight_terms<E> tail[2][most_gradients], first[most_gradients];
-  for (size_t k = 0; k < blocks; ++k) loops.find(g, operands, last + 8 * k, block, false, tail[k]);
+               blocks = width / block, tail_begin = n - width, steps_end = width * std::max<size_t>(1, (n - 1) / width);
+  const ptrdiff_t repeated_count = static_cast<ptrdiff_t>(steps_end - tail_begin);
+  const lanes new_mask[2] = {mask_from_lane(repeated_count), mask_from_lane(repeated_count - 8)};
+  gradient_block<E> tail[2][max_gradients], first_block[max_gradients];
+  for (size_t k = 0; k < blocks; ++k) loops.compute_block(g, operands, tail_begin + 8 * k, block, false, tail[k]);
 
-  for (size_t j = loops.first; j < loops.end; ++j)
-    for (size_t k = 0; k < blocks && g[j].data && g[j].single; ++k) sums[j][k] = tail[k][j].summand & fresh[k];
+  for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
+    for (size_t k = 0; k < blocks && g[j].data && g[j].is_single_element; ++k)
+      sums[j][k] = tail[k][j].summand & new_mask[k];
   if (width == 16) {
-    loops.write(g, operands, steps_end, sums);
+    loops.write_blocks(g, operands, steps_end, sums);
   } else {
-    loops.find(g, operands, 0, block, false, first);
-    for (size_t j = loops.first; j < loops.end; ++j) {
+    loops.compute_block(g, operands, 0, block, false, first_block);
+    for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
       if (!g[j].data) continue;
-      if (g[j].single) sums[j][0] = sums[j][0] + first[j].summand;
-      else write_terms(g[j], 0, block, first[j], lanes_from(0));
+      if (g[j].is_single_element) sums[j][0] = sums[j][0] + first_block[j].summand;
+      else write_gradient_block(g[j], 0, block, first_block[j], mask_from_lane(0));
     }
   }
-  for (size_t j = loops.first; j < loops.end; ++j) {
+  for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
     if (!g[j].data) continue;
-    if (g[j].single) write_sum<E>(g[j], sums[j], width);
+    if (g[j].is_single_element) write_sum<E>(g[j], sums[j], width);
     else
-      for (size_t k = 0; k < blocks; ++k) write_terms(g[j], last + 8 * k, block, tail[k][j], fresh[k]);
+      for (size_t k = 0; k < blocks; ++k)
+        write_gradient_block(g[j], tail_begin + 8 * k, block, tail[k][j], new_mask[k]);
   }
 }
 

@@ -1,4 +1,4 @@
-// The kernels of every build, as the selectors find them.
+// Tables of the arithmetic kernels, one for each instruction set.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -9,16 +9,23 @@
 
 namespace velt {
 
-template <class Kernel> struct function_row {
+template <class Kernel> struct function_entry {
   uint32_t code;
   Kernel kernel;
 };
-template <class Kernel> using function_rows = std::span<const function_row<Kernel>>;
+template <class Kernel> using function_entries = std::span<const function_entry<Kernel>>;
 
-// One list per element type.
-enum kernel_type : size_t { fp32_kernels, fp16_kernels, bf16_kernels, int32_kernels, boolean_kernels, kernel_types };
-using arithmetic_kernels = std::array<function_rows<arithmetic_kernel>, kernel_types>;
-using arithmetic_backward_kernels = std::array<function_rows<arithmetic_backward_kernel>, kernel_types>;
+// Indices of element types. Each type has a list of functions.
+enum kernel_type : size_t {
+  fp32_kernels,
+  fp16_kernels,
+  bf16_kernels,
+  int32_kernels,
+  boolean_kernels,
+  kernel_type_count
+};
+using arithmetic_kernels = std::array<function_entries<arithmetic_kernel>, kernel_type_count>;
+using arithmetic_backward_kernels = std::array<function_entries<arithmetic_backward_kernel>, kernel_type_count>;
 
 VELT_BUILDS(arithmetic_kernels, unary_kernels);
 VELT_BUILDS(arithmetic_kernels, binary_kernels);
@@ -26,7 +33,7 @@ VELT_BUILDS(arithmetic_kernels, ternary_kernels);
 VELT_BUILDS(arithmetic_kernels, constant_kernels);
 VELT_BUILDS(arithmetic_kernels, comparison_kernels);
 VELT_BUILDS(arithmetic_kernel, select_kernels, [3]);                     // for elements of 1, 2 and 4 bytes
-// fp16 instead of fp32: bit 0 the output, bits 1 and 2 the inputs.
+// Bit 0 of the index is set if the output is fp16 instead of fp32, and bits 1 and 2 for the inputs.
 VELT_BUILDS(arithmetic_kernel, mixed_add_kernels, [8]);
 VELT_BUILDS(arithmetic_backward_kernels, unary_backward_kernels, [2]);   // from the forward input, and from the output
 VELT_BUILDS(arithmetic_backward_kernels, binary_backward_kernels);

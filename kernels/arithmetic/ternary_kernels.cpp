@@ -1,25 +1,25 @@
-// Functions of three inputs.
+// Functions with three inputs.
 #include "kernels/arithmetic/forward.h"
 
 namespace velt::VELT_ISA {
 namespace {
 
-// Product and sum are rounded apart; the product of bf16 elements even to bf16.
+// The product and the sum are rounded separately. The product of bf16 elements is rounded to bf16.
 template <class E> struct multiply_add_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticMultiplyAdd;
-  template <class V> static V each(V a, V b, V c) {
+  template <class V> static V apply(V a, V b, V c) {
     if constexpr (!std::is_same_v<E, b16>) return a * b + c;
     else if constexpr (std::is_same_v<V, lanes>) return E::round(a * b) + c;
-    else return {each(a.lower(), b.lower(), c.lower()), each(a.upper(), b.upper(), c.upper())};
+    else return {apply(a.lower(), b.lower(), c.lower()), apply(a.upper(), b.upper(), c.upper())};
   }
 };
 
 struct select_op {
-  template <class Raw> static Raw each(Raw condition, Raw a, Raw b) { return select(condition, a, b); }
+  template <class Raw> static Raw apply(Raw condition, Raw a, Raw b) { return select(condition, a, b); }
 };
 
 template <class E> struct functions {
-  static constexpr function_row<arithmetic_kernel> rows[] = {
+  static constexpr function_entry<arithmetic_kernel> entries[] = {
       {VELTArithmeticMultiplyAdd, forward<E, multiply_add_op<E>, E, E, E>::kernel}};
 };
 template <class E>
@@ -27,7 +27,8 @@ constexpr arithmetic_kernel select_kernel = forward<E, select_op, mask_of<E>, ra
 
 }  // namespace
 
-constinit const arithmetic_kernels ternary_kernels = {functions<f32>::rows, functions<f16>::rows, functions<b16>::rows};
+constinit const arithmetic_kernels ternary_kernels = {functions<f32>::entries, functions<f16>::entries,
+                                                      functions<b16>::entries};
 constinit const arithmetic_kernel select_kernels[3] = {select_kernel<b8>, select_kernel<f16>, select_kernel<f32>};
 
 }  // namespace velt::VELT_ISA

@@ -1,4 +1,4 @@
-// Functions of one input.
+// Functions with one input.
 #include "kernels/arithmetic/forward.h"
 #include "kernels/simd/math.h"
 
@@ -7,77 +7,77 @@ namespace {
 
 struct sqrt_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticSqrt;
-  template <class V> static V each(V x) { return sqrt(x); }
+  template <class V> static V apply(V x) { return sqrt(x); }
 };
 
-// In runs -0 and +infinity give NaN. A single fp16 element rounds its root before the division.
+// In runs, the result for -0 and +infinity is NaN. For a single fp16 element, the root is rounded before the division.
 template <class E> struct rsqrt_op {
   static constexpr uint32_t code = VELTArithmeticRsqrt;
-  static float one(float x) {
+  static float apply_single(float x) {
     const float root = std::sqrt(x);
     if constexpr (std::is_same_v<E, f16>) return 1.0f / to_float(to_half(root));
     else return 1.0f / root;
   }
-  static lanes each(lanes x) { return inverse_root(x); }
+  static lanes apply(lanes x) { return inverse_sqrt(x); }
 };
 
 struct ceil_op {
   static constexpr uint32_t code = VELTArithmeticCeil;
-  static lanes each(lanes x) { return ceil(x); }
+  static lanes apply(lanes x) { return ceil(x); }
 };
 struct floor_op {
   static constexpr uint32_t code = VELTArithmeticFloor;
-  static lanes each(lanes x) { return floor(x); }
+  static lanes apply(lanes x) { return floor(x); }
 };
 struct round_op {
   static constexpr uint32_t code = VELTArithmeticRound;
-  static lanes each(lanes x) { return nearest(x); }
+  static lanes apply(lanes x) { return nearest(x); }
 };
 
-template <class E> struct abs_op : on_bits {
+template <class E> struct abs_op : raw_bits {
   static constexpr uint32_t code = VELTArithmeticAbs;
-  static float one(float x) { return std::fabs(x); }
-  static auto each(typename E::raw x) { return and_not(E::pattern(-0.0f), x); }
+  static float apply_single(float x) { return std::fabs(x); }
+  static auto apply(typename E::raw x) { return and_not(E::broadcast_raw(-0.0f), x); }
 };
 
-template <class E> struct negate_op : on_bits {
+template <class E> struct negate_op : raw_bits {
   static constexpr uint32_t code = VELTArithmeticNegate;
-  // Single fp16 elements come back as quiet NaNs; so do short runs.
-  static constexpr size_t shortest_run = std::is_same_v<E, f16> ? 4 : 2;
-  static float one(float x) { return -x; }
-  static auto each(typename E::raw x) { return x ^ E::pattern(-0.0f); }
+  // Negating single fp16 elements makes NaNs quiet. The same must happen in short runs.
+  static constexpr size_t min_run_length = std::is_same_v<E, f16> ? 4 : 2;
+  static float apply_single(float x) { return -x; }
+  static auto apply(typename E::raw x) { return x ^ E::broadcast_raw(-0.0f); }
 };
 
-// 1 with the sign of x, also for a NaN; a zero gives +0, or itself when it is a single element.
-template <class E> struct sign_op : on_bits {
+// Returns 1 with the sign of x, also for NaN. The result for zeros is +0 in runs, and x for single elements.
+template <class E> struct sign_op : raw_bits {
   static constexpr uint32_t code = VELTArithmeticSign;
-  static float one(float x) { return x == 0 ? x : std::copysign(1.0f, x); }
-  static auto each(typename E::raw x) {
-    const auto one = (x & E::pattern(-0.0f)) | E::pattern(1.0f);
-    return and_not(E::mask(E::widen(x) == lanes(0.0f)), one);
+  static float apply_single(float x) { return x == 0 ? x : std::copysign(1.0f, x); }
+  static auto apply(typename E::raw x) {
+    const auto sign = (x & E::broadcast_raw(-0.0f)) | E::broadcast_raw(1.0f);
+    return and_not(E::to_raw_mask(E::to_fp32(x) == lanes(0.0f)), sign);
   }
 };
 
-// In runs both zeros give +infinity, and infinities NaN.
+// In runs, the result for +0 and -0 is +infinity, and that for infinities is NaN.
 struct recip_op {
   static constexpr uint32_t code = VELTArithmeticRecip;
-  static float one(float x) { return 1.0f / x; }
-  static lanes each(lanes x) {
+  static float apply_single(float x) { return 1.0f / x; }
+  static lanes apply(lanes x) {
     const lanes r = lanes(1.0f) / (x + lanes(0.0f));
     return r | ((r == lanes(0.0f)) & lanes(quiet_nan));
   }
 };
 struct square_op {
   static constexpr uint32_t code = VELTArithmeticSquare;
-  static lanes each(lanes x) { return x * x; }
+  static lanes apply(lanes x) { return x * x; }
 };
 
-// Single elements go to the mathematical library, runs to the vector functions.
-template <uint32_t function, auto library, auto vector, size_t shortest = 2> struct math_op {
+// Single elements are computed by the standard library, and runs by vector functions.
+template <uint32_t function, auto library, auto vector, size_t min_length = 2> struct math_op {
   static constexpr uint32_t code = function;
-  static constexpr size_t shortest_run = shortest;
-  static float one(float x) { return library(x); }
-  template <class V> static V each(V x) requires std::is_invocable_v<decltype(vector), V> { return vector(x); }
+  static constexpr size_t min_run_length = min_length;
+  static float apply_single(float x) { return library(x); }
+  template <class V> static V apply(V x) requires std::is_invocable_v<decltype(vector), V> { return vector(x); }
 };
 using sin_op = math_op<VELTArithmeticSin, [](float x) { return std::sin(x); }, [](lanes x) { return sin(x); }>;
 using cos_op = math_op<VELTArithmeticCos, [](float x) { return std::cos(x); }, [](lanes x) { return cos(x); }>;
@@ -95,44 +95,44 @@ using exp2_op = math_op<VELTArithmeticExp2, [](float x) { return std::exp2(x); }
 using log_op = math_op<VELTArithmeticLog, [](float x) { return std::log(x); }, [](auto x) { return log(x); }>;
 using log2_op = math_op<VELTArithmeticLog2, [](float x) { return std::log2(x); }, [](auto x) { return log2(x); }>;
 using erf_op = math_op<VELTArithmeticErf, [](float x) { return std::erf(x); }, [](auto x) { return erf_odd(x); }>;
-// The activation: runs of one element use it too, only a fill goes to the library.
+// Uses the vector function for runs of one element, too. The standard library is only used if the input is broadcast.
 struct tanh_op
     : few_registers, math_op<VELTArithmeticTanh, [](float x) { return std::tanh(x); }, [](auto x) { return tanh(x); },
         1> {};
 
 template <class E>
-using functions = unary_rows<E, sqrt_op, rsqrt_op<E>, ceil_op, floor_op, round_op, abs_op<E>, sign_op<E>, negate_op<E>,
-                             recip_op, square_op, sin_op, cos_op, tan_op, asin_op, acos_op, atan_op, sinh_op, cosh_op,
-                             tanh_op, asinh_op, acosh_op, atanh_op, exp_op, exp2_op, log_op, log2_op, erf_op>;
+using functions = unary_table<E, sqrt_op, rsqrt_op<E>, ceil_op, floor_op, round_op, abs_op<E>, sign_op<E>, negate_op<E>,
+                              recip_op, square_op, sin_op, cos_op, tan_op, asin_op, acos_op, atan_op, sinh_op, cosh_op,
+                              tanh_op, asinh_op, acosh_op, atanh_op, exp_op, exp2_op, log_op, log2_op, erf_op>;
 
-// Integers wrap around, only exp2 saturates.
+// Integers wrap, except that exp2 saturates.
 struct exp2_int_op {
   static constexpr uint32_t code = VELTArithmeticExp2;
-  static int_lanes each(int_lanes x) {
+  static int_lanes apply(int_lanes x) {
     const int_lanes power = truncate_to_int(power_of_two(to_lanes(min(max(x, int_lanes(-1)), int_lanes(31)))));
-    return power ^ (x > int_lanes(30));             // 2^31 came out as -2^31
+    return power ^ (x > int_lanes(30));             // 2^31 was converted to -2^31
   }
 };
 struct abs_int_op {
   static constexpr uint32_t code = VELTArithmeticAbs;
-  static int_lanes each(int_lanes x) {
+  static int_lanes apply(int_lanes x) {
     const int_lanes negative = shift_right(x, 31);
     return (x ^ negative) - negative;
   }
 };
 struct sign_int_op {
   static constexpr uint32_t code = VELTArithmeticSign;
-  static int_lanes each(int_lanes x) { return shift_right(x, 31) | shift_right_logical(int_lanes(0) - x, 31); }
+  static int_lanes apply(int_lanes x) { return shift_right(x, 31) | shift_right_logical(int_lanes(0) - x, 31); }
 };
 struct square_int_op {
   static constexpr uint32_t code = VELTArithmeticSquare;
-  static int_lanes each(int_lanes x) { return x * x; }
+  static int_lanes apply(int_lanes x) { return x * x; }
 };
-using int_functions = unary_rows<i32, exp2_int_op, abs_int_op, sign_int_op, square_int_op>;
+using int_functions = unary_table<i32, exp2_int_op, abs_int_op, sign_int_op, square_int_op>;
 
 }  // namespace
 
-constinit const arithmetic_kernels unary_kernels = {functions<f32>::rows, functions<f16>::rows, functions<b16>::rows,
-                                                    int_functions::rows};
+constinit const arithmetic_kernels unary_kernels = {functions<f32>::entries, functions<f16>::entries,
+                                                    functions<b16>::entries, int_functions::entries};
 
 }  // namespace velt::VELT_ISA

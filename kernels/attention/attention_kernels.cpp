@@ -7,50 +7,54 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// -1 for the first of each pair of lanes, else 1: it changes signs only.
-template <class V> V first_of_pairs() {
+// Returns -1 for the first lane of each pair and 1 for the second. A factor of 1 or -1 is exact.
+template <class V> V alternating_signs() {
   if constexpr (std::is_same_v<V, lanes>) {
     constexpr float signs[8] = {-1, 1, -1, 1, -1, 1, -1, 1};
     return lanes::load(signs);
   } else {
-    return {first_of_pairs<typename V::part>(), first_of_pairs<typename V::part>()};
+    return {alternating_signs<typename V::part>(), alternating_signs<typename V::part>()};
   }
 }
 
 template <class E>
 void rotate(typename E::type* out, const typename E::type* x, const typename E::type* cos,
             const typename E::type* sin, size_t n) {
-  const auto turned = []<class V>(V value, V c, V s) {
-    return rounded<E>(value * c) + rounded<E>(swap_adjacent(value) * s * first_of_pairs<V>());
+  const auto rotate_pairs = []<class V>(V value, V c, V s) {
+    return rounded<E>(value * c) + rounded<E>(swap_adjacent(value) * s * alternating_signs<V>());
   };
-  transform_unrolled_blocks<E>(out, n, turned, contiguous<E>{x}, contiguous<E>{cos}, contiguous<E>{sin});
+  transform_unrolled_blocks<E>(out, n, rotate_pairs, contiguous<E>{x}, contiguous<E>{cos}, contiguous<E>{sin});
 }
 
-// As many queries as V has lanes or, for `lanes`, fewer.
+// Processes as many queries as V has lanes, or fewer if V is `lanes`.
 template <class E, class V>
-void gradient_of(float* delta, size_t delta_step, const typename E::type* y, size_t y_step, size_t keys, size_t n) {
-  const auto load = [&]<class Element>(const typename Element::type* from, Element) {
+void softmax_gradient_of_columns(float* delta, size_t delta_stride, const typename E::type* y, size_t y_stride,
+                                 size_t keys, size_t query_count) {
+  const auto load = [&]<class Element>(const typename Element::type* data, Element) {
     if constexpr (std::is_same_v<V, lanes>)
-      if (n < 8) return contiguous<Element>{from}.load(0, n);
-    return load_blocks<V>(contiguous<Element>{from}, 0);
+      if (query_count < 8) return contiguous<Element>{data}.load(0, query_count);
+    return load_blocks<V>(contiguous<Element>{data}, 0);
   };
   V sum(0.0f);
-  for (size_t k = 0; k < keys; ++k) sum = sum + load(y + k * y_step, E()) * load(delta + k * delta_step, f32());
+  for (size_t k = 0; k < keys; ++k) sum = sum + load(y + k * y_stride, E()) * load(delta + k * delta_stride, f32());
   for (size_t k = 0; k < keys; ++k) {
-    float* const to = delta + k * delta_step;
-    store_first<f32>(to, load(y + k * y_step, E()) * (load(to, f32()) - sum), static_cast<int64_t>(n));
+    float* const delta_row = delta + k * delta_stride;
+    store_first_lanes<f32>(delta_row, load(y + k * y_stride, E()) * (load(delta_row, f32()) - sum),
+                           static_cast<int64_t>(query_count));
   }
 }
 
 template <class E>
-void softmax_gradient(float* delta, size_t delta_step, const void* y, size_t y_step, size_t keys, size_t queries) {
-  constexpr size_t several = lane_count<unrolled_lanes>;
+void softmax_gradient(float* delta, size_t delta_stride, const void* y, size_t y_stride, size_t keys, size_t queries) {
+  constexpr size_t queries_at_once = lane_count<unrolled_lanes>;
   const auto* const weights = static_cast<const typename E::type*>(y);
   size_t q = 0;
-  for (; queries - q >= several; q += several)
-    gradient_of<E, unrolled_lanes>(delta + q, delta_step, weights + q, y_step, keys, several);
+  for (; queries - q >= queries_at_once; q += queries_at_once)
+    softmax_gradient_of_columns<E, unrolled_lanes>(delta + q, delta_stride, weights + q, y_stride, keys,
+                                                   queries_at_once);
   for (; q < queries; q += 8)
-    gradient_of<E, lanes>(delta + q, delta_step, weights + q, y_step, keys, std::min<size_t>(8, queries - q));
+    softmax_gradient_of_columns<E, lanes>(delta + q, delta_stride, weights + q, y_stride, keys,
+                                          std::min<size_t>(8, queries - q));
 }
 
 }  // namespace

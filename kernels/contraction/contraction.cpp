@@ -17,468 +17,509 @@
 namespace velt {
 namespace {
 
-// A dimension of the results, with its strides. `none` stands still.
+// A dimension of the output, with its stride in each tensor, in elements.
 struct dimension {
   size_t size = 1;
-  ptrdiff_t out = 0, a = 0, b = 0;
+  ptrdiff_t out_stride = 0, a_stride = 0, b_stride = 0;
 };
 
-// Summed positions that are packed at a time: one register less than a panel holds, because packing writes whole
-// registers.
+// Terms that are packed at a time. Packing writes full groups of 8 floats, so 8 less than a panel holds.
 constexpr size_t panel_depth = block_depth - 8;
-constexpr size_t most_rows = 256, most_columns = 256;            // of results that are computed at once
-constexpr size_t near_rows = 32;                   // of results that each have a sum of their own
-constexpr size_t few_rows = 8;                     // fewer do not fill a register: each is summed by itself
-constexpr size_t short_sum = 8;                    // fewer positions are hardly worth preparations
-constexpr size_t long_sum = 1 << 16;               // each addition rounds more: after so many the next sum begins
-constexpr size_t few_lines = 64;                   // of memory: fewer stay in the cache until their next element's turn
-constexpr size_t longest_copy = block_depth * most_rows / 2 - 32;    // of a sum's positions, so that two have room
+constexpr size_t max_tile_rows = 256, max_tile_columns = 256;    // of results that are computed at once
+constexpr size_t max_l1_rows = 32;                 // of a tile whose panels stay in L1
+constexpr size_t register_rows = 8;                // fewer don't fill a register, so each is summed by itself
+constexpr size_t min_packed_terms = 8;             // packing shorter sums doesn't pay
+constexpr size_t max_sum_terms = 1 << 16;          // of a partial sum in fp32, since each addition rounds
+constexpr size_t min_evicted_lines = 64;           // so many cache lines are evicted before their next element is read
+// of a sum, so that two columns fit into a panel
+constexpr size_t max_copied_terms = block_depth * max_tile_rows / 2 - 32;
 
 struct panels {
-  static constexpr size_t column = most_rows + 16;             // no power of two, for the reason that slivers have
+  // A power of two would map all columns to the same cache sets.
+  static constexpr size_t ldc = max_tile_rows + 16;
 
-  alignas(64) float a[most_rows / micropanel_rows * micropanel_stride];
-  alignas(64) float b[most_rows / micropanel_rows * micropanel_stride];
-  alignas(64) float sums[most_columns * column], totals[most_columns * column];
+  alignas(64) float a[max_tile_rows / micropanel_rows * micropanel_stride];
+  alignas(64) float b[max_tile_rows / micropanel_rows * micropanel_stride];
+  alignas(64) float sums[max_tile_columns * ldc], totals[max_tile_columns * ldc];
 };
 
-// How the results are computed. With `is_product`, only a moves along `rows` and only b along `columns`: every element
-// that is read serves many results. Else `rows` are neighbouring results, and there is one column.
-struct plan {
-  contraction_terms& terms;                  // in the form that suits the plan
-  bool is_product = terms.matrices.has_value(), is_exchanged = false;
-  dimension rows, columns, inner;            // the last one of matrices alone, and no longer among the summed
-  loop_nest<3>& others = terms.kept;         // what is left: results apart from each other
-  loop_nest<2> repeated;                     // strides of a and b for positions that add to the same results
-  // The summed dimension of neighbours in memory, if it is not the first and `before` positions, too many for their
-  // cache lines to be kept, are summed before the next neighbour: then each result is summed by itself. Else 0.
-  size_t across = 0, before = 1;
+// The loops that compute the results. If `is_matrix_product`, only a varies along `rows` and only b along `columns`, so
+// each element that is read is used for many results. Otherwise there is one column, and `rows` is a contiguous
+// dimension if possible.
+struct contraction_plan {
+  contraction_params& params;                // modified to suit the plan
+  bool is_matrix_product = params.matrix_dims.has_value(), has_swapped_operands = false;
+  dimension rows, columns, inner;            // `inner` is that of `matrix_dims`, and removed from `sum_nest`
+  loop_nest<3>& batch = params.output_nest;  // the remaining output dimensions
+  // Strides of a and b in output dimensions whose positions all add to the same results.
+  loop_nest<2> accumulated;
+  // The dimension of `sum_nest` that is contiguous in a or b, if it isn't the innermost one and the `inner_terms` terms
+  // between two of its elements would evict their cache line. Each result is summed by itself then. Otherwise 0.
+  size_t contiguous_dimension = 0, inner_terms = 1;
 
-  explicit plan(contraction_terms& of) : terms(of) {
-    loop_nest<3>& kept = terms.kept;
-    if (!terms.matrices) drop_units(kept), merge(kept), drop_units(terms.summed), merge(terms.summed);
-    const auto& given = terms.matrices;
-    const auto [row, column] = given ? std::pair{given->row, given->column} : find_matrices();
-    if (is_product && kept.stride[1][row] == 0) exchange_operands();
-    if (given) {
-      const size_t k = given->inner;
-      inner = {terms.summed.size[k], 0, terms.summed.stride[0][k], terms.summed.stride[1][k]};
-      terms.summed.remove(k);
+  explicit contraction_plan(contraction_params& contraction) : params(contraction) {
+    loop_nest<3>& outputs = params.output_nest;
+    if (!params.matrix_dims) drop_units(outputs), merge(outputs), drop_units(params.sum_nest), merge(params.sum_nest);
+    const auto& dims = params.matrix_dims;
+    const auto [row, column] = dims ? std::pair{dims->row, dims->column} : choose_matrix_dimensions();
+    if (is_matrix_product && outputs.stride[1][row] == 0) swap_operands();
+    if (dims) {
+      const size_t k = dims->inner;
+      inner = {params.sum_nest.size[k], 0, params.sum_nest.stride[0][k], params.sum_nest.stride[1][k]};
+      params.sum_nest.remove(k);
     }
-    for (size_t k = 0, place = 0; k < kept.rank; ++place) {
-      const dimension d = result(k);
-      if (place == row) rows = d;
-      else if (place == column) columns = d;
-      else if (d.out == 0) repeated.add(d.size, {d.a, d.b});
+    for (size_t k = 0, index = 0; k < outputs.rank; ++index) {
+      const dimension d = output_dimension(k);
+      if (index == row) rows = d;
+      else if (index == column) columns = d;
+      else if (d.out_stride == 0) accumulated.add(d.size, {d.a_stride, d.b_stride});
       else { ++k; continue; }
-      kept.remove(k);
+      outputs.remove(k);
     }
-    if (!given) inner = {1, 0, static_cast<ptrdiff_t>(rows.size), 1};      // a single position: these are read fastest
+    if (!dims) inner = {1, 0, static_cast<ptrdiff_t>(rows.size), 1};       // a single term, with the fastest strides
   }
 
-  // Whether each result is one product, as in any order of sums. `gemm` writes them with less ado.
+  // Whether each result is a single product, so that no order of additions matters. `gemm` has less overhead then.
   bool is_outer_product() const {
-    return is_product && terms.summed.run_count() == 1 && terms.alpha == 1 && rows.out == 1;
+    return is_matrix_product && params.sum_nest.run_count() == 1 && params.alpha == 1 && rows.out_stride == 1;
   }
 
-  // Whether results are neighbours in both factors, as many floats apart from one summed position to the next: they are
-  // multiplied where they lie.
-  bool are_lanes() const {
-    const auto& [a_strides, b_strides] = terms.summed.stride;
-    return !is_product && !terms.half_sums && terms.a_type == VELTDataTypeFloat32 &&
-           terms.b_type == VELTDataTypeFloat32 && rows.a == 1 && rows.b == 1 && rows.size % 8 == 0 &&
-           a_strides[0] > 0 && a_strides[0] == b_strides[0] && terms.summed.run_count() < long_sum;
+  // Whether the rows are contiguous fp32 elements in both operands, which also have the same stride between terms. Such
+  // operands are multiplied without packing.
+  bool can_multiply_in_place() const {
+    const auto& [a_strides, b_strides] = params.sum_nest.stride;
+    return !is_matrix_product && !params.fp16_sums && params.a_type == VELTDataTypeFloat32 &&
+           params.b_type == VELTDataTypeFloat32 && rows.a_stride == 1 && rows.b_stride == 1 && rows.size % 8 == 0 &&
+           a_strides[0] > 0 && a_strides[0] == b_strides[0] && params.sum_nest.run_count() < max_sum_terms;
   }
 
-  // Long sums have panels of few rows, which the first cache keeps.
-  size_t rows_at_once() const {
-    if (are_lanes()) return most_rows;
-    if (is_product) return columns.size == 1 ? 2 * near_rows : most_rows;
-    return terms.summed.run_count() >= near_rows ? near_rows : most_rows;
+  // Returns fewer rows for long sums, so that their panels stay in L1.
+  size_t rows_per_tile() const {
+    if (can_multiply_in_place()) return max_tile_rows;
+    if (is_matrix_product) return columns.size == 1 ? 2 * max_l1_rows : max_tile_rows;
+    return params.sum_nest.run_count() >= max_l1_rows ? max_l1_rows : max_tile_rows;
   }
 
  private:
-  dimension result(size_t k) const {
-    const loop_nest<3>& kept = terms.kept;
-    return {kept.size[k], kept.stride[0][k], kept.stride[1][k], kept.stride[2][k]};
+  dimension output_dimension(size_t k) const {
+    const loop_nest<3>& outputs = params.output_nest;
+    return {outputs.size[k], outputs.stride[0][k], outputs.stride[1][k], outputs.stride[2][k]};
   }
 
-  // The places of `rows` and `columns`, or `kept.rank` for none.
-  std::pair<size_t, size_t> find_matrices() {
-    const size_t none = terms.kept.rank;
-    // Long sums that are no products of two matrices read much more than they write: neighbours in what is summed come
-    // first then, unless they are few.
-    bool reads_a = false, reads_b = false;
-    const auto is_near = [&](const dimension& d) {
-      return ((reads_a && d.a == 1) || (reads_b && d.b == 1)) && d.size > few_rows;
+  // Returns the indices of `rows` and `columns` in `output_nest`, or its rank if there is no such dimension. Sets
+  // `is_matrix_product`.
+  std::pair<size_t, size_t> choose_matrix_dimensions() {
+    const size_t none = params.output_nest.rank;
+    // Long sums that aren't products of two matrices read much more than they write. So dimensions that are contiguous
+    // in the inputs are preferred for them, unless they are short.
+    bool sums_a = false, sums_b = false;
+    const auto is_contiguous_input = [&](const dimension& d) {
+      return ((sums_a && d.a_stride == 1) || (sums_b && d.b_stride == 1)) && d.size > register_rows;
     };
-    const auto rank = [&](const dimension& d) { return std::pair(is_near(d), d.size); };
-    const auto largest = [&](auto&& serves) {
+    const auto priority = [&](const dimension& d) { return std::pair(is_contiguous_input(d), d.size); };
+    const auto find_largest = [&](auto&& is_candidate) {
       size_t best = none;
       for (size_t k = 0; k < none; ++k)
-        if (const dimension d = result(k); d.out != 0 && serves(d) && (best == none || rank(d) > rank(result(best))))
+        if (const dimension d = output_dimension(k);
+            d.out_stride != 0 && is_candidate(d) && (best == none || priority(d) > priority(output_dimension(best))))
           best = k;
       return best;
     };
-    const auto find_row = [&] { return largest([](const dimension& d) { return d.a != 0 && d.b == 0; }); };
-    const auto find_column = [&] { return largest([](const dimension& d) { return d.b != 0 && d.a == 0; }); };
+    const auto find_row = [&] {
+      return find_largest([](const dimension& d) { return d.a_stride != 0 && d.b_stride == 0; });
+    };
+    const auto find_column = [&] {
+      return find_largest([](const dimension& d) { return d.b_stride != 0 && d.a_stride == 0; });
+    };
     size_t row = find_row(), column = find_column();
     const bool has_row = row != none, has_column = column != none;
-    if (terms.summed.run_count() >= short_sum && !(has_row && has_column)) {
-      const auto is_read = [&](size_t side) {
-        return std::ranges::any_of(terms.summed.stride[side], [](ptrdiff_t stride) { return stride != 0; });
+    if (params.sum_nest.run_count() >= min_packed_terms && !(has_row && has_column)) {
+      const auto is_summed = [&](size_t operand) {
+        return std::ranges::any_of(params.sum_nest.stride[operand], [](ptrdiff_t stride) { return stride != 0; });
       };
-      reads_a = is_read(0), reads_b = is_read(1);
+      sums_a = is_summed(0), sums_b = is_summed(1);
       row = find_row(), column = find_column();
     }
-    const bool reads_neighbours = largest([](const dimension& d) { return d.a == 1 || d.b == 1; }) != none;
-    if (!reads_neighbours && !(has_row && has_column) && !terms.half_sums) find_neighbours();
-    const bool are_lanes = largest([&](const dimension& d) { return is_near(d) && d.a == d.b; }) != none;
-    is_product = !terms.half_sums && across == 0 &&
-                 ((has_row && has_column) || ((has_row || has_column) && terms.summed.run_count() >= 8 && !are_lanes));
-    if (is_product) {                        // results are written along the rows; but a few rows fill no register
-      if (!has_row || (has_column && result(column).out == 1)) std::swap(row, column);
-      if (has_row && has_column && result(row).size <= few_rows && result(column).size > few_rows)
+    const bool has_contiguous_dimension =
+        find_largest([](const dimension& d) { return d.a_stride == 1 || d.b_stride == 1; }) != none;
+    if (!has_contiguous_dimension && !(has_row && has_column) && !params.fp16_sums) find_contiguous_sum_dimension();
+    const bool has_common_contiguous_dimension =
+        find_largest([&](const dimension& d) { return is_contiguous_input(d) && d.a_stride == d.b_stride; }) != none;
+    is_matrix_product = !params.fp16_sums && contiguous_dimension == 0 &&
+                        ((has_row && has_column) || ((has_row || has_column) && params.sum_nest.run_count() >= 8 &&
+                                                     !has_common_contiguous_dimension));
+    if (is_matrix_product) {                 // results are written along the rows, unless these are too few to fill a
+                                             // register
+      if (!has_row || (has_column && output_dimension(column).out_stride == 1)) std::swap(row, column);
+      if (has_row && has_column && output_dimension(row).size <= register_rows &&
+          output_dimension(column).size > register_rows)
         std::swap(row, column);
       return {row, column};
     }
-    row = largest([&](const dimension& d) { return d.out == 1 || is_near(d); });
-    return {row != none ? row : largest([](const dimension&) { return true; }), none};
+    row = find_largest([&](const dimension& d) { return d.out_stride == 1 || is_contiguous_input(d); });
+    return {row != none ? row : find_largest([](const dimension&) { return true; }), none};
   }
 
-  void find_neighbours() {
-    const loop_nest<2, 16>& summed = terms.summed;
+  void find_contiguous_sum_dimension() {
+    const loop_nest<2, 16>& sums = params.sum_nest;
     size_t k = 0;
-    for (; k < summed.rank && summed.stride[0][k] != 1 && summed.stride[1][k] != 1; ++k) before *= summed.size[k];
-    if (k < summed.rank && before >= few_lines && before <= longest_copy) across = k;
+    for (; k < sums.rank && sums.stride[0][k] != 1 && sums.stride[1][k] != 1; ++k) inner_terms *= sums.size[k];
+    if (k < sums.rank && inner_terms >= min_evicted_lines && inner_terms <= max_copied_terms) contiguous_dimension = k;
   }
 
-  void exchange_operands() {
-    is_exchanged = true;
-    std::swap(terms.a_type, terms.b_type);
-    std::swap(terms.summed.stride[0], terms.summed.stride[1]);
-    std::swap(terms.kept.stride[1], terms.kept.stride[2]);
+  void swap_operands() {
+    has_swapped_operands = true;
+    std::swap(params.a_type, params.b_type);
+    std::swap(params.sum_nest.stride[0], params.sum_nest.stride[1]);
+    std::swap(params.output_nest.stride[1], params.output_nest.stride[2]);
   }
 };
 
 using offsets = std::array<ptrdiff_t, 3>;
 
-// Some rows and columns of the results, with sums in order.
-class piece {
+// Computes a tile of the output. The terms of each sum are added in order.
+class tile_computation {
  public:
-  piece(const plan& of, void* out, const void* a, const void* b, const matrix_tile& place)
-      : of_(of), out_(out, of.terms.out_type, of.rows.out, of.columns.out),
-        a_(const_cast<void*>(a), of.terms.a_type, 0, 0), b_(const_cast<void*>(b), of.terms.b_type, 0, 0),
-        place_(place) {}
+  tile_computation(const contraction_plan& plan, void* out, const void* a, const void* b, const matrix_tile& tile)
+      : plan_(plan), out_(out, plan.params.out_type, plan.rows.out_stride, plan.columns.out_stride),
+        a_(const_cast<void*>(a), plan.params.a_type, 0, 0), b_(const_cast<void*>(b), plan.params.b_type, 0, 0),
+        tile_(tile) {}
 
-  // At one position of the plan's `others`.
-  void compute(const offsets& at) {
-    const matrix out = out_.offset_by(at[0]);
-    bool accumulate = of_.terms.accumulate;
-    for_each_run(of_.repeated, all_runs(of_.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
-      summed_ = 0, has_begun_ = has_totals_ = false;
-      if (!of_.is_product) clear();                  // products begin by themselves
-      sum(at[1] + again[0], at[2] + again[1]);
-      if (!has_begun_) clear();
-      if (has_totals_) set_aside(), std::copy_n(panels_.totals, place_.width() * panels::column, panels_.sums);
-      store(out, accumulate);
+  // Computes the tile at one position of the plan's `batch`.
+  void compute(const offsets& offset) {
+    const matrix out = out_.offset_by(offset[0]);
+    bool accumulate = plan_.params.accumulate;
+    for_each_run(plan_.accumulated, all_runs(plan_.accumulated), [&](const std::array<ptrdiff_t, 2>& base, size_t) {
+      term_count_ = 0, has_sums_ = has_totals_ = false;
+      if (!plan_.is_matrix_product) clear_sums();    // matrix products initialize their sums themselves
+      compute_sums(offset[1] + base[0], offset[2] + base[1]);
+      if (!has_sums_) clear_sums();
+      if (has_totals_) flush_sums(), std::copy_n(panels_.totals, tile_.width() * panels::ldc, panels_.sums);
+      write_results(out, accumulate);
       accumulate = true;
     });
   }
 
  private:
-  void clear() {
-    has_begun_ = true;
-    for (size_t j = 0; j < place_.width(); ++j)
-      std::fill_n(panels_.sums + j * panels::column, round_up(place_.height(), 8), 0.0f);
+  void clear_sums() {
+    has_sums_ = true;
+    for (size_t j = 0; j < tile_.width(); ++j)
+      std::fill_n(panels_.sums + j * panels::ldc, round_up(tile_.height(), 8), 0.0f);
   }
 
-  // Takes the summed positions in blocks. Dimension 0 is walked in strides, the others by the odometer.
-  void sum(ptrdiff_t a, ptrdiff_t b) {
-    if (of_.across > 0) return sum_across(a, b);
-    loop_nest outer = of_.terms.summed;
-    const size_t length = outer.rank > 0 ? outer.size[0] : outer.run_length;
-    const ptrdiff_t a_step = outer.stride[0][0], b_step = outer.stride[1][0];
+  // Adds the terms in blocks. Dimension 0 of `sum_nest` is the innermost loop; for_each_run iterates over the others.
+  void compute_sums(ptrdiff_t a, ptrdiff_t b) {
+    if (plan_.contiguous_dimension > 0) return sum_transposed(a, b);
+    loop_nest outer = plan_.params.sum_nest;
+    const size_t inner_length = outer.rank > 0 ? outer.size[0] : outer.run_length;
+    const ptrdiff_t a_stride = outer.stride[0][0], b_stride = outer.stride[1][0];
     if (outer.rank > 0) outer.remove(0);
-    const dimension& rows = of_.rows;
-    const bool reads_lines = a_step == 1 && b_step == 1 && place_.height() >= near_rows;
-    const bool is_short = outer.rank == 0 && length < short_sum && rows.a != 1 && rows.b != 1 && !reads_lines;
-    if (!of_.is_product && !of_.terms.half_sums && (is_short || place_.height() < few_rows)) {
-      const auto first = static_cast<ptrdiff_t>(place_.rows.begin);
-      return for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
-        for (size_t done = 0, n; done < length; done += n) {
-          n = std::min(length - done, long_sum);
-          const auto p = static_cast<ptrdiff_t>(done);
-          kernels_.of[a_.type_index][b_.type_index].add_in_order(
-              panels_.sums, place_.height(), {element(a_, a + at[0] + first * rows.a + p * a_step), rows.a, a_step},
-              {element(b_, b + at[1] + first * rows.b + p * b_step), rows.b, b_step}, n);
-          count(n);
+    const dimension& rows = plan_.rows;
+    const bool has_contiguous_terms = a_stride == 1 && b_stride == 1 && tile_.height() >= max_l1_rows;
+    const bool is_short = outer.rank == 0 && inner_length < min_packed_terms && rows.a_stride != 1 &&
+                          rows.b_stride != 1 && !has_contiguous_terms;
+    if (!plan_.is_matrix_product && !plan_.params.fp16_sums && (is_short || tile_.height() < register_rows)) {
+      const auto first_row = static_cast<ptrdiff_t>(tile_.rows.begin);
+      return for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
+        for (size_t first_term = 0, n; first_term < inner_length; first_term += n) {
+          n = std::min(inner_length - first_term, max_sum_terms);
+          const auto p = static_cast<ptrdiff_t>(first_term);
+          kernels_.for_types[a_.type_index][b_.type_index].add_in_order(
+              panels_.sums, tile_.height(),
+              {element_ptr(a_, a + outer_offset[0] + first_row * rows.a_stride + p * a_stride), rows.a_stride,
+               a_stride},
+              {element_ptr(b_, b + outer_offset[1] + first_row * rows.b_stride + p * b_stride), rows.b_stride,
+               b_stride},
+              n);
+          count_terms(n);
         }
       });
     }
-    const bool has_lines = of_.is_product && of_.columns.size == 1 && rows.a == 1 && rows.size > few_rows &&
-                           of_.terms.summed.run_count() < long_sum;
+    const bool use_outer_products = plan_.is_matrix_product && plan_.columns.size == 1 && rows.a_stride == 1 &&
+                                    rows.size > register_rows && plan_.params.sum_nest.run_count() < max_sum_terms;
     size_t depth = 0;
-    for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
-      if (of_.are_lanes()) return add_lanes(length, a + at[0], b + at[1], static_cast<size_t>(a_step));
-      for (size_t p = 0; p < length;) {
-        const size_t n = std::min(length - p, panel_depth - depth);
-        const ptrdiff_t first = static_cast<ptrdiff_t>(p);
+    for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
+      if (plan_.can_multiply_in_place())
+        return accumulate_in_place(inner_length, a + outer_offset[0], b + outer_offset[1],
+                                   static_cast<size_t>(a_stride));
+      for (size_t p = 0; p < inner_length;) {
+        const size_t n = std::min(inner_length - p, panel_depth - depth);
+        const ptrdiff_t first_term = static_cast<ptrdiff_t>(p);
         p += n;
-        if (has_lines) {
-          add_lines(n, a + at[0] + first * a_step, a_step, b + at[1] + first * b_step, b_step);
+        if (use_outer_products) {
+          accumulate_outer_products(n, a + outer_offset[0] + first_term * a_stride, a_stride,
+                                    b + outer_offset[1] + first_term * b_stride, b_stride);
           continue;
         }
-        take(depth, n, a + at[0] + first * a_step, a_step, b + at[1] + first * b_step, b_step);
+        pack_terms(depth, n, a + outer_offset[0] + first_term * a_stride, a_stride,
+                   b + outer_offset[1] + first_term * b_stride, b_stride);
         depth += n;
-        if (depth == panel_depth) add(depth), depth = 0;
+        if (depth == panel_depth) accumulate_panels(depth), depth = 0;
       }
     });
-    if (depth > 0) add(depth);
+    if (depth > 0) accumulate_panels(depth);
   }
 
-  // Sums one result. Read in the order of the sum, every cache line would be fetched anew for each of its elements:
-  // copies in that order take them all at once.
-  void sum_across(ptrdiff_t a, ptrdiff_t b) {
-    a += static_cast<ptrdiff_t>(place_.rows.begin) * of_.rows.a;
-    b += static_cast<ptrdiff_t>(place_.rows.begin) * of_.rows.b;
-    const size_t across = of_.across, before = of_.before;
-    const loop_nest<2, 16>& all = of_.terms.summed;
+  // Sums one result. Reading the terms in order would load each cache line again for every element in it. So the
+  // elements of up to 16 positions of the contiguous dimension are copied at a time, transposed into the order of the
+  // sum.
+  void sum_transposed(ptrdiff_t a, ptrdiff_t b) {
+    a += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.rows.a_stride;
+    b += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.rows.b_stride;
+    const size_t contiguous = plan_.contiguous_dimension, terms_per_sum = plan_.inner_terms;
+    const loop_nest<2, 16>& sums = plan_.params.sum_nest;
     loop_nest<2, 16> inner, outer;
-    for (size_t k = 1; k < all.rank; ++k)
-      if (k != across) (k < across ? inner : outer).add(all.size[k], {all.stride[0][k], all.stride[1][k]});
-    // No power of two apart, for the reason that slivers have; packing writes whole registers.
-    const size_t line = round_up(before, 8) + 16, most = std::min<size_t>(std::size(panels_.a) / line, 16);
-    const auto copy = [&](const matrix& from, size_t operand, ptrdiff_t offset, size_t n, float* to) {
-      const auto& stride = all.stride[operand];
+    for (size_t k = 1; k < sums.rank; ++k)
+      if (k != contiguous) (k < contiguous ? inner : outer).add(sums.size[k], {sums.stride[0][k], sums.stride[1][k]});
+    // A power of two would map all columns to the same cache sets. Packing writes full groups of 8 floats.
+    const size_t ld = round_up(terms_per_sum, 8) + 16, max_columns = std::min<size_t>(std::size(panels_.a) / ld, 16);
+    const auto transpose = [&](const matrix& source, size_t operand, ptrdiff_t offset, size_t n, float* buffer) {
+      const auto& stride = sums.stride[operand];
       if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
-        return from.offset_by(offset);                 // one element serves all positions where it lies
-      for_each_run(inner, all_runs(inner), [&, out = to](const std::array<ptrdiff_t, 2>& at, size_t) mutable {
-        pack(strided(from, offset + at[operand], stride[0], stride[across]),
-             {.columns = n, .rows = all.size[0], .out = out, .out_stride = line});
-        out += all.size[0];
+        return source.offset_by(offset);               // a broadcast element is read in place
+      for_each_run(inner, all_runs(inner), [&, out = buffer](const std::array<ptrdiff_t, 2>& start, size_t) mutable {
+        pack(with_strides(source, offset + start[operand], stride[0], stride[contiguous]),
+             {.columns = n, .rows = sums.size[0], .out = out, .out_stride = ld});
+        out += sums.size[0];
       });
-      return matrix(to, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(line));
+      return matrix(buffer, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(ld));
     };
-    for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
-      for (size_t first = 0; first < all.size[across]; first += most) {
-        const size_t n = std::min(most, all.size[across] - first);
-        const auto next = static_cast<ptrdiff_t>(first);
-        const matrix x = copy(a_, 0, a + at[0] + next * all.stride[0][across], n, panels_.a);
-        const matrix y = copy(b_, 1, b + at[1] + next * all.stride[1][across], n, panels_.b);
+    for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& start, size_t) {
+      for (size_t first = 0; first < sums.size[contiguous]; first += max_columns) {
+        const size_t n = std::min(max_columns, sums.size[contiguous] - first);
+        const auto begin = static_cast<ptrdiff_t>(first);
+        const matrix x = transpose(a_, 0, a + start[0] + begin * sums.stride[0][contiguous], n, panels_.a);
+        const matrix y = transpose(b_, 1, b + start[1] + begin * sums.stride[1][contiguous], n, panels_.b);
         for (size_t j = 0; j < n; ++j) {
-          kernels_.of[x.type_index][y.type_index].add_in_order(panels_.sums, 1, {x.element_ptr(0, j), 0, x.stride[0]},
-                                                               {y.element_ptr(0, j), 0, y.stride[0]}, before);
-          count(before);
+          kernels_.for_types[x.type_index][y.type_index].add_in_order(
+              panels_.sums, 1, {x.element_ptr(0, j), 0, x.stride[0]}, {y.element_ptr(0, j), 0, y.stride[0]},
+              terms_per_sum);
+          count_terms(terms_per_sum);
         }
       }
     });
   }
 
-  static const char* element(const matrix& of, ptrdiff_t offset) { return of.offset_by(offset).data; }
+  static const char* element_ptr(const matrix& m, ptrdiff_t offset) { return m.offset_by(offset).data; }
 
-  // The same with other strides.
-  static matrix strided(const matrix& of, ptrdiff_t offset, ptrdiff_t row, ptrdiff_t column) {
-    matrix result = of.offset_by(offset);
-    result.stride[0] = row, result.stride[1] = column;
+  // Returns the matrix that begins at `offset` and has the given strides.
+  static matrix with_strides(const matrix& m, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t column_stride) {
+    matrix result = m.offset_by(offset);
+    result.stride[0] = row_stride, result.stride[1] = column_stride;
     return result;
   }
 
-  // Packs n summed positions behind `depth` others.
-  void take(size_t depth, size_t n, ptrdiff_t a, ptrdiff_t a_step, ptrdiff_t b, ptrdiff_t b_step) {
-    const size_t rows = place_.height(), step = of_.is_product ? micropanel_rows : round_up(rows, 8),
-                 group = of_.is_product ? micropanel_stride : micropanel_rows;
-    const auto take_rows = [&](const matrix& from, ptrdiff_t offset, ptrdiff_t row, ptrdiff_t next, float* to) {
-      pack(strided(from, offset, row, next).submatrix(place_.rows.begin, 0),
-           {.columns = n, .rows = rows, .out = to + depth * step, .out_stride = step, .out_group_stride = group});
+  // Packs n terms behind the `depth` terms that the panels already hold.
+  void pack_terms(size_t depth, size_t n, ptrdiff_t a, ptrdiff_t a_stride, ptrdiff_t b, ptrdiff_t b_stride) {
+    const size_t rows = tile_.height(), out_stride = plan_.is_matrix_product ? micropanel_rows : round_up(rows, 8),
+                 out_group_stride = plan_.is_matrix_product ? micropanel_stride : micropanel_rows;
+    const auto pack_rows = [&](const matrix& source, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t term_stride,
+                               float* out) {
+      pack(with_strides(source, offset, row_stride, term_stride).submatrix(tile_.rows.begin, 0),
+           {.columns = n,
+            .rows = rows,
+            .out = out + depth * out_stride,
+            .out_stride = out_stride,
+            .out_group_stride = out_group_stride});
     };
-    take_rows(a_, a, of_.rows.a, a_step, panels_.a);
-    if (!of_.is_product) return take_rows(b_, b, of_.rows.b, b_step, panels_.b);
-    pack(strided(b_, b, b_step, of_.columns.b).submatrix(0, place_.columns.begin),
-         {.columns = place_.width(), .rows = n, .out = panels_.b + depth, .out_stride = block_depth});
+    pack_rows(a_, a, plan_.rows.a_stride, a_stride, panels_.a);
+    if (!plan_.is_matrix_product) return pack_rows(b_, b, plan_.rows.b_stride, b_stride, panels_.b);
+    pack(with_strides(b_, b, b_stride, plan_.columns.b_stride).submatrix(0, tile_.columns.begin),
+         {.columns = tile_.width(), .rows = n, .out = panels_.b + depth, .out_stride = block_depth});
   }
 
-  // The products of a single column with neighbouring rows, which are read where they lie.
-  void add_lines(size_t depth, ptrdiff_t a, ptrdiff_t a_step, ptrdiff_t b, ptrdiff_t b_step) {
-    pack(strided(b_, b, b_step, 0), {.columns = 1, .rows = depth, .out = panels_.b, .out_stride = block_depth});
+  // Multiplies contiguous rows, which are read in place, by a single column.
+  void accumulate_outer_products(size_t depth, ptrdiff_t a, ptrdiff_t a_stride, ptrdiff_t b, ptrdiff_t b_stride) {
+    pack(with_strides(b_, b, b_stride, 0), {.columns = 1, .rows = depth, .out = panels_.b, .out_stride = block_depth});
     gemm_.for_type[a_.type_index].add_outer_products(
-        {{{.m = place_.height(),
+        {{{.m = tile_.height(),
            .n = 1,
            .depth = depth,
            .b = panels_.b,
-           .output = gemm_output::partial_sums(panels_.sums, 0, std::exchange(has_begun_, true))},
-          element(a_, a + static_cast<ptrdiff_t>(place_.rows.begin)),
-          a_step}});
-    count(depth);
+           .output = gemm_output::partial_sums(panels_.sums, 0, std::exchange(has_sums_, true))},
+          element_ptr(a_, a + static_cast<ptrdiff_t>(tile_.rows.begin)),
+          a_stride}});
+    count_terms(depth);
   }
 
-  void add_lanes(size_t depth, ptrdiff_t a, ptrdiff_t b, size_t step) {
-    const auto at = [&](const matrix& of, ptrdiff_t offset) {
-      return reinterpret_cast<const float*>(element(of, offset + static_cast<ptrdiff_t>(place_.rows.begin)));
+  void accumulate_in_place(size_t depth, ptrdiff_t a, ptrdiff_t b, size_t stride) {
+    const auto first_element = [&](const matrix& m, ptrdiff_t offset) {
+      return reinterpret_cast<const float*>(element_ptr(m, offset + static_cast<ptrdiff_t>(tile_.rows.begin)));
     };
-    constexpr size_t together = 16;                  // each may lie in a page of its own, and few are at hand
-    for (size_t p = 0; p < depth; p += together)
-      kernels_.multiply_accumulate(panels_.sums, at(a_, a) + p * step, at(b_, b) + p * step,
-                                   std::min(depth - p, together), step, place_.height());
-    count(depth);
+    constexpr size_t max_terms = 16;                 // each may be in a page of its own, and the TLB has few entries
+    for (size_t p = 0; p < depth; p += max_terms)
+      kernels_.multiply_accumulate(panels_.sums, first_element(a_, a) + p * stride, first_element(b_, b) + p * stride,
+                                   std::min(depth - p, max_terms), stride, tile_.height());
+    count_terms(depth);
   }
 
-  void add(size_t depth) {
-    if (of_.is_product)
-      gemm_.accumulate({{.m = round_up(place_.height(), 8),
-                         .n = place_.width(),
+  void accumulate_panels(size_t depth) {
+    if (plan_.is_matrix_product)
+      gemm_.accumulate({{.m = round_up(tile_.height(), 8),
+                         .n = tile_.width(),
                          .depth = depth,
                          .b = panels_.b,
                          .output =
-                             gemm_output::partial_sums(panels_.sums, panels::column, std::exchange(has_begun_, true))},
+                             gemm_output::partial_sums(panels_.sums, panels::ldc, std::exchange(has_sums_, true))},
                         panels_.a});
     else
-      (of_.terms.half_sums ? kernels_.add_half_products : kernels_.multiply_accumulate)(
-          panels_.sums, panels_.a, panels_.b, depth, round_up(place_.height(), 8), place_.height());
-    count(depth);
+      (plan_.params.fp16_sums ? kernels_.multiply_accumulate_fp16 : kernels_.multiply_accumulate)(
+          panels_.sums, panels_.a, panels_.b, depth, round_up(tile_.height(), 8), tile_.height());
+    count_terms(depth);
   }
 
-  void count(size_t positions) {
-    summed_ += positions;
-    if (summed_ >= long_sum && !of_.terms.half_sums) set_aside();
+  void count_terms(size_t n) {
+    term_count_ += n;
+    if (term_count_ >= max_sum_terms && !plan_.params.fp16_sums) flush_sums();
   }
-  void set_aside() {
-    for (size_t i = 0; i < place_.width() * panels::column; ++i)
+  void flush_sums() {
+    for (size_t i = 0; i < tile_.width() * panels::ldc; ++i)
       panels_.totals[i] = (has_totals_ ? panels_.totals[i] : 0) + std::exchange(panels_.sums[i], 0.0f);
-    summed_ = 0;
+    term_count_ = 0;
     has_totals_ = true;
   }
 
-  void store(const matrix& out, bool accumulate) {
-    const float alpha = of_.terms.half_sums ? to_float(to_half(of_.terms.alpha)) : of_.terms.alpha;
-    matrix results = out.submatrix(place_.rows.begin, place_.columns.begin);
-    size_t n = place_.height(), lines = place_.width(), step = panels::column;
-    float *sums = panels_.sums, *old = panels_.totals;
-    if (results.stride[1] == 1) {            // a few columns: rows are lines to write, or all of them a single one
-      results = results.transposed(), std::swap(n, lines), step = n;
-      pack(matrix(sums, VELTDataTypeFloat32, panels::column, 1),
-           {.columns = lines, .rows = n, .out = old, .out_stride = n});
-      std::swap(sums, old);
-      if (results.stride[1] == static_cast<ptrdiff_t>(n)) n *= std::exchange(lines, 1);
+  void write_results(const matrix& out, bool accumulate) {
+    const float alpha = plan_.params.fp16_sums ? to_float(to_half(plan_.params.alpha)) : plan_.params.alpha;
+    matrix results = out.submatrix(tile_.rows.begin, tile_.columns.begin);
+    size_t n = tile_.height(), column_count = tile_.width(), ld = panels::ldc;
+    float *sums = panels_.sums, *old_values = panels_.totals;
+    if (results.stride[1] == 1) {            // contiguous along the columns: transpose the sums, and write them row by
+                                             // row or all at once
+      results = results.transposed(), std::swap(n, column_count), ld = n;
+      pack(matrix(sums, VELTDataTypeFloat32, panels::ldc, 1),
+           {.columns = column_count, .rows = n, .out = old_values, .out_stride = n});
+      std::swap(sums, old_values);
+      if (results.stride[1] == static_cast<ptrdiff_t>(n)) n *= std::exchange(column_count, 1);
     }
-    for (size_t j = 0; j < lines; ++j, sums += step) {
-      if (accumulate) read_column(results, 0, j, n, old);
-      end_.scale_and_bias(sums, alpha, accumulate ? old : nullptr, n);
+    for (size_t j = 0; j < column_count; ++j, sums += ld) {
+      if (accumulate) read_column(results, 0, j, n, old_values);
+      epilogue_.scale_and_add_bias(sums, alpha, accumulate ? old_values : nullptr, n);
       write_column(results, 0, j, n, sums);
     }
   }
 
   const gemm_kernels& gemm_ = for_this_processor(gemm_table);
   const contraction_kernels& kernels_ = for_this_processor(contraction_table);
-  const fully_connected_kernels& end_ = for_this_processor(fully_connected_table);
+  const fully_connected_kernels& epilogue_ = for_this_processor(fully_connected_table);
   panels& panels_ = thread_scratch<panels>();
-  const plan& of_;
+  const contraction_plan& plan_;
   const matrix out_, a_, b_;
-  const matrix_tile place_;
-  size_t summed_ = 0;
-  bool has_begun_ = false, has_totals_ = false;
+  const matrix_tile tile_;
+  size_t term_count_ = 0;
+  bool has_sums_ = false, has_totals_ = false;
 };
 
-// Each position that is summed beside the inner one, or adds to the same results, is a product of its own.
-int multiply_matrices(const plan& of, void* out, const void* a, const void* b, size_t threads) {
-  const contraction_terms& terms = of.terms;
-  const dimension &rows = of.rows, &columns = of.columns, &inner = of.inner;
-  view x = matrix_view(a, terms.a_type, rows.size, inner.size, rows.a, inner.a),
-       y = matrix_view(b, terms.b_type, inner.size, columns.size, inner.b, columns.b);
-  const view c = matrix_view(out, terms.out_type, rows.size, columns.size, rows.out, columns.out);
+// Computes a matrix product for each position of the remaining summed dimensions and of `accumulated`, and adds them
+// up.
+int multiply_matrices(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
+  const contraction_params& params = plan.params;
+  const dimension &rows = plan.rows, &columns = plan.columns, &inner = plan.inner;
+  view x = matrix_view(a, params.a_type, rows.size, inner.size, rows.a_stride, inner.a_stride),
+       y = matrix_view(b, params.b_type, inner.size, columns.size, inner.b_stride, columns.b_stride);
+  const view c = matrix_view(out, params.out_type, rows.size, columns.size, rows.out_stride, columns.out_stride);
   static constexpr view no_bias;
-  if (terms.matrices && terms.matrices->is_layer && terms.summed.run_count() == 1 && of.repeated.run_count() == 1)
-    return fully_connected_batch(y, transposed(x), no_bias, c, {}, of.others, threads);
-  bool accumulate = terms.accumulate;
+  if (params.matrix_dims && params.matrix_dims->is_fully_connected && params.sum_nest.run_count() == 1 &&
+      plan.accumulated.run_count() == 1)
+    return fully_connected_batch(y, transposed(x), no_bias, c, {}, plan.batch, threads);
+  bool accumulate = params.accumulate;
   int status = 0;
-  for_each_run(of.repeated, all_runs(of.repeated), [&](const std::array<ptrdiff_t, 2>& again, size_t) {
-    for_each_run(terms.summed, all_runs(terms.summed), [&](const std::array<ptrdiff_t, 2>& from, size_t) {
+  for_each_run(plan.accumulated, all_runs(plan.accumulated), [&](const std::array<ptrdiff_t, 2>& base, size_t) {
+    for_each_run(params.sum_nest, all_runs(params.sum_nest), [&](const std::array<ptrdiff_t, 2>& offset, size_t) {
       if (status != 0) return;
-      x.data = element_ptr(a, terms.a_type, again[0] + from[0]);
-      y.data = element_ptr(b, terms.b_type, again[1] + from[1]);
-      status = gemm_batch(x, y, c, no_bias, terms.alpha, accumulate ? 1 : 0, of.others, threads);
+      x.data = element_ptr(a, params.a_type, base[0] + offset[0]);
+      y.data = element_ptr(b, params.b_type, base[1] + offset[1]);
+      status = gemm_batch(x, y, c, no_bias, params.alpha, accumulate ? 1 : 0, plan.batch, threads);
       accumulate = true;
     });
   });
   return status;
 }
 
-int sum_in_order(const plan& of, void* out, const void* a, const void* b, size_t threads) {
-  const size_t rows = of.across > 0 ? 1 : std::min(of.rows.size, of.rows_at_once());
-  const size_t columns = std::min(of.columns.size, threads == 1 ? most_columns : most_columns / 2),
-               others = of.others.run_count();
-  const size_t in_column = ceil_div(of.rows.size, rows), in_result = in_column * ceil_div(of.columns.size, columns);
-  const size_t sums = of.rows.size * of.columns.size * of.repeated.run_count(),       // at each position of the others
-      products = std::max<size_t>(sums * of.terms.summed.run_count(), 1);
-  constexpr size_t least_products = 1 << 16;                   // fewer are not worth a thread's start
-  constexpr size_t least_share = 1 << 13;                      // products that one thread takes at a time
-  const size_t share = std::clamp<size_t>(least_share / products, 1, others);
-  const size_t pieces = in_result * ceil_div(others, share);
+int compute_tiles(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
+  const size_t tile_rows = plan.contiguous_dimension > 0 ? 1 : std::min(plan.rows.size, plan.rows_per_tile());
+  const size_t tile_columns = std::min(plan.columns.size, threads == 1 ? max_tile_columns : max_tile_columns / 2),
+               batch_count = plan.batch.run_count();
+  const size_t tiles_per_column = ceil_div(plan.rows.size, tile_rows),
+               tiles_per_matrix = tiles_per_column * ceil_div(plan.columns.size, tile_columns);
+  const size_t sum_count = plan.rows.size * plan.columns.size * plan.accumulated.run_count(),  // of one batch item
+      macs_per_item = std::max<size_t>(sum_count * plan.params.sum_nest.run_count(), 1);
+  constexpr size_t min_parallel_macs = 1 << 16;                // fewer don't pay for waking threads
+  constexpr size_t min_chunk_macs = 1 << 13;                   // that a thread takes at a time
+  const size_t chunk_size = std::clamp<size_t>(min_chunk_macs / macs_per_item, 1, batch_count);
+  const size_t chunk_count = tiles_per_matrix * ceil_div(batch_count, chunk_size);
   const auto compute = [&](size_t index, size_t) {
-    const size_t i = index % in_column * rows, j = index % in_result / in_column * columns,
-                 first = index / in_result * share;
-    piece some(of, out, a, b, {{i, std::min(i + rows, of.rows.size)}, {j, std::min(j + columns, of.columns.size)}});
-    for_each_run(of.others, {first, std::min(first + share, others)},
-                 [&](const offsets& at, size_t) { some.compute(at); });
+    const size_t i = index % tiles_per_column * tile_rows,
+                 j = index % tiles_per_matrix / tiles_per_column * tile_columns,
+                 first_item = index / tiles_per_matrix * chunk_size;
+    tile_computation tile(
+        plan, out, a, b,
+        {{i, std::min(i + tile_rows, plan.rows.size)}, {j, std::min(j + tile_columns, plan.columns.size)}});
+    for_each_run(plan.batch, {first_item, std::min(first_item + chunk_size, batch_count)},
+                 [&](const offsets& offset, size_t) { tile.compute(offset); });
   };
   try {
-    parallel_apply(pieces, products * others < least_products ? 1 : thread_count_for(threads), compute);
+    parallel_apply(chunk_count, macs_per_item * batch_count < min_parallel_macs ? 1 : thread_count_for(threads),
+                   compute);
   } catch (const std::bad_alloc&) {
     return refuse("VELT Tensor Contraction: no memory for panels");
   }
   return 0;
 }
 
-// Positions that add to one element become a part of its sum. Else each would be rounded and added on its own: in 16
-// bits, such results stop growing. In fp32 that loses nothing, and takes longer only where their own sums are short.
-void sum_where_it_stands(contraction_terms& terms) {
-  if (terms.half_sums || (terms.out_type == VELTDataTypeFloat32 && terms.summed.run_count() >= short_sum)) return;
-  for (size_t k = terms.kept.rank; k-- > 0;) {
-    if (terms.kept.stride[0][k] != 0 || terms.kept.size[k] == 1) continue;
-    terms.summed.add(terms.kept.size[k], {terms.kept.stride[1][k], terms.kept.stride[2][k]});
-    terms.kept.remove(k);
-    terms.matrices.reset();
+// Makes output dimensions with stride 0 summed dimensions, so that all terms of an element form one sum. Otherwise each
+// position would be rounded and added separately, and 16-bit results would stop growing. In fp32, separate sums lose
+// nothing, and are only slower if they are short.
+void merge_accumulation_into_sums(contraction_params& params) {
+  if (params.fp16_sums || (params.out_type == VELTDataTypeFloat32 && params.sum_nest.run_count() >= min_packed_terms))
+    return;
+  for (size_t k = params.output_nest.rank; k-- > 0;) {
+    if (params.output_nest.stride[0][k] != 0 || params.output_nest.size[k] == 1) continue;
+    params.sum_nest.add(params.output_nest.size[k], {params.output_nest.stride[1][k], params.output_nest.stride[2][k]});
+    params.output_nest.remove(k);
+    params.matrix_dims.reset();
   }
 }
 
-// An empty factor may have any number of positions in its other dimensions: nobody walks them.
-void drop_products(contraction_terms& terms) {
-  for (size_t k = terms.kept.rank; k-- > 0;)
-    if (terms.kept.stride[0][k] == 0) terms.kept.remove(k);
-  terms.summed = {.run_length = 0};
-  terms.matrices.reset();
+// Makes all sums empty. Also drops the output dimensions with stride 0: an empty operand may have any size in its other
+// dimensions, and nothing should iterate over them.
+void remove_terms(contraction_params& params) {
+  for (size_t k = params.output_nest.rank; k-- > 0;)
+    if (params.output_nest.stride[0][k] == 0) params.output_nest.remove(k);
+  params.sum_nest = {.run_length = 0};
+  params.matrix_dims.reset();
 }
 
 }  // namespace
 
-int contract(contraction_terms&& terms, void* out, const void* a, const void* b, size_t threads) {
-  for (const VELTDataType type : {terms.out_type, terms.a_type, terms.b_type})
+int contract(contraction_params&& params, void* out, const void* a, const void* b, size_t threads) {
+  for (const VELTDataType type : {params.out_type, params.a_type, params.b_type})
     if (!is_gemm_float(gemm_type_index(type))) return -1;
-  const auto end = terms.summed.size.begin() + terms.summed.rank;
-  bool has_products = std::find(terms.summed.size.begin(), end, 0) == end;
-  for (size_t k = 0; k < terms.kept.rank; ++k) {
-    if (terms.kept.size[k] != 0) continue;
-    if (terms.kept.stride[0][k] != 0) return 0;
-    has_products = false;
+  const auto end = params.sum_nest.size.begin() + params.sum_nest.rank;
+  bool has_terms = std::find(params.sum_nest.size.begin(), end, 0) == end;
+  for (size_t k = 0; k < params.output_nest.rank; ++k) {
+    if (params.output_nest.size[k] != 0) continue;
+    if (params.output_nest.stride[0][k] != 0) return 0;
+    has_terms = false;
   }
-  if (!has_products) drop_products(terms);
-  else sum_where_it_stands(terms);
-  const plan of(terms);
-  if (of.is_exchanged) std::swap(a, b);
-  const bool has_matrices = terms.matrices || of.is_outer_product();
-  return has_matrices ? multiply_matrices(of, out, a, b, threads) : sum_in_order(of, out, a, b, threads);
+  if (!has_terms) remove_terms(params);
+  else merge_accumulation_into_sums(params);
+  const contraction_plan plan(params);
+  if (plan.has_swapped_operands) std::swap(a, b);
+  const bool is_matrix_product = params.matrix_dims || plan.is_outer_product();
+  return is_matrix_product ? multiply_matrices(plan, out, a, b, threads) : compute_tiles(plan, out, a, b, threads);
 }
 
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {
   const size_t i = gemm_type_index(a_type), j = gemm_type_index(b_type);
   if (!is_gemm_float(i) || !is_gemm_float(j)) return std::numeric_limits<float>::quiet_NaN();
-  constexpr size_t longest = 1 << 20;
-  const dot_product_kernel multiply = for_this_processor(contraction_table).of[i][j].dot_product;
+  constexpr size_t max_terms = 1 << 20;
+  const dot_product_kernel multiply = for_this_processor(contraction_table).for_types[i][j].dot_product;
   float sum = 0;
-  for (; n > longest; n -= longest) {
-    sum += multiply(a, b, longest);
-    a = static_cast<const char*>(a) + longest * element_bytes(a_type);
-    b = static_cast<const char*>(b) + longest * element_bytes(b_type);
+  for (; n > max_terms; n -= max_terms) {
+    sum += multiply(a, b, max_terms);
+    a = static_cast<const char*>(a) + max_terms * element_bytes(a_type);
+    b = static_cast<const char*>(b) + max_terms * element_bytes(b_type);
   }
   return sum + multiply(a, b, n);
 }

@@ -6,43 +6,43 @@ namespace {
 
 template <class T>
 constexpr bool is_floating = std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>;
-template <class T> constexpr bool is_truth = std::is_same_v<T, boolean>;
+template <class T> constexpr bool is_boolean = std::is_same_v<T, boolean>;
 
-// --- Eight elements of type T, as its policy loads them, seen as numbers ----------------------------------
+// --- Vectors of eight elements of type T, converted to floats or integers --------------------------------------------
 
 template <class T> lanes as_floats(lanes x) { return x; }
 template <class T> lanes as_floats(int_lanes x) {
-  if constexpr (is_truth<T>) return from_bits(x & bits_of(lanes(1.0f)));
-  // Both halves are exact, so that their sum is rounded once.
+  if constexpr (is_boolean<T>) return from_bits(x & bits_of(lanes(1.0f)));
+  // Both halves are exact in fp32, so that only their sum is rounded.
   else if constexpr (std::is_same_v<T, uint32_t>)
     return to_lanes(shift_right_logical(x, 16)) * lanes(0x1p16f) + to_lanes(x & int_lanes(0xffff));
   else return to_lanes(x);
 }
 template <class T> lanes as_floats(const long_lanes& x) {
-  T whole[8];
-  float real[8];
-  x.store(whole);
-  for (int i = 0; i < 8; ++i) real[i] = static_cast<float>(whole[i]);
-  return lanes::load(real);
+  T ints[8];
+  float floats[8];
+  x.store(ints);
+  for (int i = 0; i < 8; ++i) floats[i] = static_cast<float>(ints[i]);
+  return lanes::load(floats);
 }
 
-// Whole numbers of type D, or of all types as wide.
+// The results suit all integer types with the size of D.
 template <class S, class D> auto as_integers(int_lanes x) {
-  if constexpr (is_truth<S>) x = x & int_lanes(1);
+  if constexpr (is_boolean<S>) x = x & int_lanes(1);
   if constexpr (sizeof(D) < 8) return x;
   else if constexpr (std::is_same_v<S, uint32_t>) return extend_zero(x);
   else return extend_sign(x);
 }
-template <class, class> int_lanes as_integers(const long_lanes& x) { return low_halves(x); }
+template <class, class> int_lanes as_integers(const long_lanes& x) { return lower_halves_of(x); }
 template <class, class D> auto as_integers(lanes x) {
   if constexpr (sizeof(D) <= 2 || std::is_same_v<D, int32_t>) {
     return truncate_to_int(x);
   } else {
-    float real[8];
-    D whole[8];
-    x.store(real);
-    for (int i = 0; i < 8; ++i) whole[i] = truncate_to<D>(real[i]);
-    return integers<D>::load(whole);
+    float floats[8];
+    D ints[8];
+    x.store(floats);
+    for (int i = 0; i < 8; ++i) ints[i] = truncate_to<D>(floats[i]);
+    return integers<D>::load(ints);
   }
 }
 
@@ -50,25 +50,27 @@ int_lanes is_true(lanes x) { return bits_of(x != lanes(0.0f)); }
 int_lanes is_true(int_lanes x) { return (x == int_lanes(0)) ^ int_lanes(-1); }
 int_lanes is_true(const long_lanes& x) { return is_zero(x) ^ int_lanes(-1); }
 
-// --- Conversions -------------------------------------------------------------------------------------------
+// --- Conversions -----------------------------------------------------------------------------------------------------
 
-template <class S, class D> void convert(void* to, const void* from, size_t n, quantization values) {
-  D* const out = static_cast<D*>(to);
-  const S* const in = static_cast<const S*>(from);
+template <class S, class D>
+void convert(void* destination, const void* source, size_t n, quantization source_quantization) {
+  D* const out = static_cast<D*>(destination);
+  const S* const in = static_cast<const S*>(source);
   constexpr bool is_scaled = is_floating<D> && std::is_integral_v<S>;
   if constexpr (is_floating<D> && (is_floating<S> || (std::is_integral_v<S> && sizeof(S) <= 2))) {
     using element = std::conditional_t<is_floating<S>, policy<S>, integers_as_lanes<S>>;
     const auto f = [=]<class V>(const V& x) {
-      if constexpr (is_scaled) return x * V(values.scale) + V(values.bias);
+      if constexpr (is_scaled) return x * V(source_quantization.scale) + V(source_quantization.bias);
       else return x;
     };
-    const size_t done = n / 16 * 16;
-    all_blocks<twice<lanes>, policy<D>>(out, done, f, contiguous<element>{in});
-    return transform_blocks<policy<D>>(out + done, n - done, f, contiguous<element>{in + done});
+    const size_t full_blocks_length = n / 16 * 16;
+    transform_full_blocks<twice<lanes>, policy<D>>(out, full_blocks_length, f, contiguous<element>{in});
+    return transform_blocks<policy<D>>(out + full_blocks_length, n - full_blocks_length, f,
+                                       contiguous<element>{in + full_blocks_length});
   }
-  const lanes scale(values.scale), bias(values.bias);
+  const lanes scale(source_quantization.scale), bias(source_quantization.bias);
   transform_blocks<policy<D>>(out, n, [=](const auto& x) {
-    if constexpr (is_truth<D>) return is_true(x);
+    if constexpr (is_boolean<D>) return is_true(x);
     else if constexpr (std::is_integral_v<D> && is_floating<S>) return as_integers<S, D>(x * scale + bias);
     else if constexpr (std::is_integral_v<D>) return as_integers<S, D>(x);
     else if constexpr (is_scaled) return as_floats<S>(x) * scale + bias;
@@ -76,89 +78,95 @@ template <class S, class D> void convert(void* to, const void* from, size_t n, q
   }, contiguous<policy<S>>{in});
 }
 
-template <size_t Size> void move(void* to, const void* from, size_t n, quantization) {
-  if (to != from && n != 0) std::memmove(to, from, n * Size);    // damaged graphs name operands that overlap
+template <size_t Size> void copy_bytes(void* destination, const void* source, size_t n, quantization) {
+  // Operands can overlap in malformed graphs.
+  if (destination != source && n != 0) std::memmove(destination, source, n * Size);
 }
 
-// Pairs that come to the same bits share a function: integers up to 16 bits of either sign as destinations, and
-// between integers every destination, and every source that is not widened.
-template <class S, class D> constexpr convert_kernel converting() {
-  constexpr bool between_integers = !is_floating<S> && std::is_integral_v<D>;
-  if constexpr (std::is_same_v<S, D> || (between_integers && sizeof(S) == sizeof(D))) return move<sizeof(S)>;
-  else if constexpr (std::is_signed_v<D> && std::is_integral_v<D> && (between_integers || sizeof(D) <= 2))
-    return converting<S, std::make_unsigned_t<D>>();
-  else if constexpr (between_integers && std::is_signed_v<S> && sizeof(S) > sizeof(D))
-    return converting<std::make_unsigned_t<S>, D>();
+// Type pairs whose results have the same bits share a kernel. Signed destinations use the kernel of unsigned ones if
+// they have up to 16 bits or if the source is an integer. Signed sources use that of unsigned ones if the destination
+// is a smaller integer.
+template <class S, class D> constexpr convert_kernel get_convert_kernel() {
+  constexpr bool is_integer_to_integer = !is_floating<S> && std::is_integral_v<D>;
+  if constexpr (std::is_same_v<S, D> || (is_integer_to_integer && sizeof(S) == sizeof(D))) return copy_bytes<sizeof(S)>;
+  else if constexpr (std::is_signed_v<D> && std::is_integral_v<D> && (is_integer_to_integer || sizeof(D) <= 2))
+    return get_convert_kernel<S, std::make_unsigned_t<D>>();
+  else if constexpr (is_integer_to_integer && std::is_signed_v<S> && sizeof(S) > sizeof(D))
+    return get_convert_kernel<std::make_unsigned_t<S>, D>();
   else return convert<S, D>;
 }
 
-// --- Storing values: rounded, and kept within the type's range ---------------------------------------------
+// --- Quantization: values are rounded and saturated ------------------------------------------------------------------
 
-template <class D> void store_values(void* to, const void* from, size_t n, quantization values) {
-  const float* const x = static_cast<const float*>(from);
-  D* const out = static_cast<D*>(to);
+template <class D>
+void quantize(void* destination, const void* source, size_t n, quantization destination_quantization) {
+  const float* const x = static_cast<const float*>(source);
+  D* const out = static_cast<D*>(destination);
   if constexpr (!std::is_integral_v<D>) {
-    convert<float, D>(to, from, n, {});
+    convert<float, D>(destination, source, n, {});
   } else if constexpr (sizeof(D) <= 2) {
     constexpr float lowest = std::numeric_limits<D>::min(), highest = std::numeric_limits<D>::max();
-    const lanes scale(values.scale), bias(values.bias);
+    const lanes scale(destination_quantization.scale), bias(destination_quantization.bias);
     transform_blocks<integers<D>>(out, n, [=](lanes v) {
       const lanes q = (v - bias) / scale;
       return nearest_int(and_not(is_nan(q), min(max(q, lanes(lowest)), lanes(highest))));
     }, contiguous<f32>{x});
   } else {
-    for (size_t i = 0; i < n; ++i) out[i] = round_to<D>((x[i] - values.bias) / values.scale);
+    for (size_t i = 0; i < n; ++i)
+      out[i] = round_to<D>((x[i] - destination_quantization.bias) / destination_quantization.scale);
   }
 }
 
-// --- Factor and sum ----------------------------------------------------------------------------------------
+// --- Factor and sum --------------------------------------------------------------------------------------------------
 
 template <class D>
-void update(void* to, const void* from, size_t n, copy_factor factor, bool accumulate, bool round_product) {
-  D* const out = static_cast<D*>(to);
-  const D* const in = static_cast<const D*>(from);
+void update(void* destination, const void* source, size_t n, copy_factor factor, bool accumulate, bool round_product) {
+  D* const out = static_cast<D*>(destination);
+  const D* const in = static_cast<const D*>(source);
   if constexpr (is_floating<D>) {
     using element = policy<D>;
-    const lanes a(factor.real), begin(factor.begin);
+    const lanes a(factor.as_float), addend(factor.addend);
     const contiguous<element> values{in}, old{out};
-    if (!accumulate) transform_blocks<element>(out, n, [=](lanes v) { return begin + v * a; }, values);
+    if (!accumulate) transform_blocks<element>(out, n, [=](lanes v) { return addend + v * a; }, values);
     else if (std::is_same_v<D, half> && !round_product)
       transform_blocks<element>(out, n, [=](lanes v, lanes o) { return o + v * a; }, values, old);
     else transform_blocks<element>(out, n, [=](lanes v, lanes o) { return o + element::round(v * a); }, values, old);
-  } else if constexpr (is_truth<D>) {
-    const uint8_t a = factor.whole != 0, keep = accumulate ? 0xff : 0;
+  } else if constexpr (is_boolean<D>) {
+    const uint8_t a = factor.as_integer != 0, old_value_mask = accumulate ? 0xff : 0;
 #pragma GCC ivdep
-    for (size_t i = 0; i < n; ++i) out[i].value = (out[i].value & keep) | (in[i].value & a);
+    for (size_t i = 0; i < n; ++i) out[i].value = (out[i].value & old_value_mask) | (in[i].value & a);
   } else {
-    using wide = std::common_type_t<D, unsigned>;             // products of short integers would overflow an int
-    const wide a = static_cast<D>(factor.whole), keep = accumulate ? static_cast<wide>(-1) : 0;
+    using unsigned_type = std::common_type_t<D, unsigned>;    // int could overflow for the product of two short
+                                                              // integers
+    const unsigned_type a = static_cast<D>(factor.as_integer),
+                        old_value_mask = accumulate ? static_cast<unsigned_type>(-1) : 0;
 #pragma GCC ivdep
-    for (size_t i = 0; i < n; ++i) out[i] = static_cast<D>((out[i] & keep) + in[i] * a);
+    for (size_t i = 0; i < n; ++i) out[i] = static_cast<D>((out[i] & old_value_mask) + in[i] * a);
   }
 }
 
-template <class D> constexpr update_kernel updating() {
+template <class D> constexpr update_kernel get_update_kernel() {
   if constexpr (std::is_integral_v<D>) return update<std::make_unsigned_t<D>>;
   else return update<D>;
 }
 
-template <class... T> constexpr conversion_table make_table(type_list<T...>) {
-  conversion_table table{};
-  const auto fill = [&]<class S>(std::type_identity<S>, size_t row) {
-    size_t column = 0;
-    ((table.convert[row][column++] = converting<S, T>()), ...);
+template <class... T> constexpr conversion_kernels make_table(type_list<T...>) {
+  conversion_kernels table{};
+  const auto fill_row = [&]<class S>(std::type_identity<S>, size_t source_index) {
+    size_t destination_index = 0;
+    ((table.convert[source_index][destination_index++] = get_convert_kernel<S, T>()), ...);
   };
   size_t i = 0;
-  (fill(std::type_identity<T>{}, i++), ...);
+  (fill_row(std::type_identity<T>{}, i++), ...);
   i = 0;
-  ((table.store_values[i++] = store_values<T>), ...);
+  ((table.quantize[i++] = quantize<T>), ...);
   i = 0;
-  ((table.update[i++] = updating<T>()), ...);
+  ((table.update[i++] = get_update_kernel<T>()), ...);
   return table;
 }
 
 }  // namespace
 
-constinit const conversion_table conversions = make_table(whole_byte_types{});
+constinit const conversion_kernels conversion_kernel_table = make_table(whole_byte_types{});
 
 }  // namespace velt::VELT_ISA

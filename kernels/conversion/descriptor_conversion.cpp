@@ -10,58 +10,66 @@
 namespace velt {
 namespace {
 
-quantization values_of(const VELTNDArrayDescriptor& descriptor) {
+quantization quantization_of(const VELTNDArrayDescriptor& descriptor) {
   return {descriptor.data_scale == 0 ? 1 : descriptor.data_scale, descriptor.data_bias};
 }
 
-// Whether elements keep their stored value: floats do, and integers that don't shrink and mean the same on both sides.
-bool converts_as_stored(const VELTNDArrayDescriptor& from, const VELTNDArrayDescriptor& to) {
-  const element_info *source = find_element(from.data_type), *destination = find_element(to.data_type);
-  if (!source || !destination) return from.data_type == to.data_type;
+// Whether elements are converted as they are stored, without their scales and biases. This applies to floating-point
+// types, and to integers that have the same scale and bias on both sides and don't become smaller.
+bool keeps_stored_value(const VELTNDArrayDescriptor& source_descriptor,
+                        const VELTNDArrayDescriptor& destination_descriptor) {
+  const element_info *source_info = find_element(source_descriptor.data_type),
+                     *destination_info = find_element(destination_descriptor.data_type);
+  if (!source_info || !destination_info) return source_descriptor.data_type == destination_descriptor.data_type;
   const auto is_float = [](element_class kind) {
     return kind == element_class::floating || kind == element_class::bfloat;
   };
   const bool is_integer =
-      source->kind == element_class::signed_integer || source->kind == element_class::unsigned_integer;
-  if (is_integer && (values_of(from).scale != values_of(to).scale || from.data_bias != to.data_bias)) return false;
-  return from.data_type == to.data_type || (is_float(source->kind) && is_float(destination->kind)) ||
-         (is_integer && source->kind == destination->kind && source->bits() < destination->bits());
+      source_info->kind == element_class::signed_integer || source_info->kind == element_class::unsigned_integer;
+  if (is_integer && (quantization_of(source_descriptor).scale != quantization_of(destination_descriptor).scale ||
+                     source_descriptor.data_bias != destination_descriptor.data_bias))
+    return false;
+  return source_descriptor.data_type == destination_descriptor.data_type ||
+         (is_float(source_info->kind) && is_float(destination_info->kind)) ||
+         (is_integer && source_info->kind == destination_info->kind && source_info->bits() < destination_info->bits());
 }
 
-// --- Storages ----------------------------------------------------------------------------------------------
+// --- Storage layouts -------------------------------------------------------------------------------------------------
 
-template <class F> void with_float(VELTDataType type, F&& f) {
+template <class F> void with_float_type(VELTDataType type, F&& f) {
   if (type == VELTDataTypeFloat32) f(std::type_identity<float>{});
   else if (type == VELTDataTypeBFloat16) f(std::type_identity<bf16>{});
   else f(std::type_identity<half>{});
 }
 
-// A block of columns at a time: their offsets are found once, and a transposing copy stays in the caches.
+// Copies a block of columns at a time, so that the offsets of columns are computed once per block, and that a
+// transposing copy stays in the caches.
 template <bool transposed> void copy_storage(size_t columns, size_t rows, const void* source, void* destination,
                                              const StorageInfo& source_storage,
                                              const StorageInfo& destination_storage) {
-  const auto* const from = static_cast<const std::byte*>(source);
-  auto* const to = static_cast<std::byte*>(destination);
-  with_float(source_storage.data_type, [&]<class S>(std::type_identity<S>) {
-    with_float(destination_storage.data_type, [&]<class D>(std::type_identity<D>) {
-      constexpr size_t block = 64;
-      uint64_t read_at[block], write_at[block];
-      for (size_t first = 0; first < columns; first += block) {
-        const size_t count = std::min(block, columns - first);
+  const auto* const source_bytes = static_cast<const std::byte*>(source);
+  auto* const destination_bytes = static_cast<std::byte*>(destination);
+  with_float_type(source_storage.data_type, [&]<class S>(std::type_identity<S>) {
+    with_float_type(destination_storage.data_type, [&]<class D>(std::type_identity<D>) {
+      constexpr size_t block_columns = 64;
+      uint64_t source_offsets[block_columns], destination_offsets[block_columns];
+      for (size_t first = 0; first < columns; first += block_columns) {
+        const size_t count = std::min(block_columns, columns - first);
         for (size_t k = 0; k < count; ++k) {
-          read_at[k] = transposed ? row_offset(source_storage, sizeof(S), first + k)
-                                  : column_offset(source_storage, sizeof(S), rows, first + k);
-          write_at[k] = column_offset(destination_storage, sizeof(D), rows, first + k);
+          source_offsets[k] = transposed ? row_offset(source_storage, sizeof(S), first + k)
+                                         : column_offset(source_storage, sizeof(S), rows, first + k);
+          destination_offsets[k] = column_offset(destination_storage, sizeof(D), rows, first + k);
         }
         for (size_t r = 0; r < rows; ++r) {
-          const std::byte* const in = from + (transposed ? column_offset(source_storage, sizeof(S), columns, r)
-                                                         : row_offset(source_storage, sizeof(S), r));
-          std::byte* const out = to + row_offset(destination_storage, sizeof(D), r);
+          const std::byte* const source_row =
+              source_bytes + (transposed ? column_offset(source_storage, sizeof(S), columns, r)
+                                         : row_offset(source_storage, sizeof(S), r));
+          std::byte* const destination_row = destination_bytes + row_offset(destination_storage, sizeof(D), r);
           for (size_t k = 0; k < count; ++k) {
             S element;
-            std::memcpy(&element, in + read_at[k], sizeof element);
+            std::memcpy(&element, source_row + source_offsets[k], sizeof element);
             const D converted = from_float<D>(to_float(element));
-            std::memcpy(out + write_at[k], &converted, sizeof converted);
+            std::memcpy(destination_row + destination_offsets[k], &converted, sizeof converted);
           }
         }
       }
@@ -69,41 +77,44 @@ template <bool transposed> void copy_storage(size_t columns, size_t rows, const 
   });
 }
 
-// --- Bits, numbered from the lowest one of each byte ---------------------------------------------------------
+// --- Bit fields, numbered from the lowest bit of each byte -----------------------------------------------------------
 
-uint64_t read_bits(const uint8_t* data, size_t bit, unsigned width) {
-  const unsigned shift = bit % 8;
-  data += bit / 8;
+uint64_t read_bits(const uint8_t* data, size_t bit_offset, unsigned width) {
+  const unsigned shift = bit_offset % 8;
+  data += bit_offset / 8;
   uint64_t value = *data >> shift;
-  for (unsigned have = 8 - shift; have < width; have += 8) value |= uint64_t{*++data} << have;
+  for (unsigned bits_read = 8 - shift; bits_read < width; bits_read += 8) value |= uint64_t{*++data} << bits_read;
   return value & (~uint64_t{0} >> (64 - width));
 }
 
-void write_bits(uint8_t* data, size_t bit, unsigned width, uint64_t value) {
-  for (size_t end = bit + width; bit < end;) {
-    const unsigned shift = bit % 8, count = static_cast<unsigned>(std::min<size_t>(8 - shift, end - bit));
-    const unsigned mask = ((1u << count) - 1) << shift;
-    data[bit / 8] = static_cast<uint8_t>((data[bit / 8] & ~mask) | (static_cast<unsigned>(value << shift) & mask));
-    value >>= count;
-    bit += count;
+void write_bits(uint8_t* data, size_t bit_offset, unsigned width, uint64_t value) {
+  for (size_t end = bit_offset + width; bit_offset < end;) {
+    const unsigned shift = bit_offset % 8,
+                   bit_count = static_cast<unsigned>(std::min<size_t>(8 - shift, end - bit_offset));
+    const unsigned mask = ((1u << bit_count) - 1) << shift;
+    data[bit_offset / 8] =
+        static_cast<uint8_t>((data[bit_offset / 8] & ~mask) | (static_cast<unsigned>(value << shift) & mask));
+    value >>= bit_count;
+    bit_offset += bit_count;
   }
 }
 
 }  // namespace
 
-int convert_descriptor_elements(void* destination, const VELTNDArrayDescriptor& destination_values,
-                                const void* source, const VELTNDArrayDescriptor& source_values, size_t count) {
-  const VELTDataType from = source_values.data_type, to = destination_values.data_type;
-  const bool stays = converts_as_stored(source_values, destination_values);
-  if (stays && from == to) {
-    if (destination != source && count > 0) std::memmove(destination, source, packed_bytes(from, count).value_or(0));
+int convert_descriptor_elements(void* destination, const VELTNDArrayDescriptor& destination_descriptor,
+                                const void* source, const VELTNDArrayDescriptor& source_descriptor, size_t count) {
+  const VELTDataType source_type = source_descriptor.data_type, destination_type = destination_descriptor.data_type;
+  const bool keeps_value = keeps_stored_value(source_descriptor, destination_descriptor);
+  if (keeps_value && source_type == destination_type) {
+    if (destination != source && count > 0)
+      std::memmove(destination, source, packed_bytes(source_type, count).value_or(0));
     return 0;
   }
-  if (stays && convert_elements(count, from, source, to, destination) == 0) return 0;
-  const int result =
-      convert_values(count, from, source, values_of(source_values), to, destination, values_of(destination_values));
+  if (keeps_value && convert_elements(count, source_type, source, destination_type, destination) == 0) return 0;
+  const int result = convert_values(count, source_type, source, quantization_of(source_descriptor), destination_type,
+                                    destination, quantization_of(destination_descriptor));
   if (result == 0) return 0;
-  VELTNDArrayDescriptor reader = source_values, writer = destination_values;
+  VELTNDArrayDescriptor reader = source_descriptor, writer = destination_descriptor;
   reader.data = const_cast<void*>(source);
   writer.data = destination;
   for (size_t i = 0; i < count; ++i) ndarray_set_float(writer, i, ndarray_get_float(reader, i));

@@ -1,5 +1,5 @@
-// How work is cut where output channels are in the lanes: into bands of the output, whose input is copied with its
-// channels side by side.
+// Partitions convolutions for algorithms that have output channels in the SIMD lanes. The output is split into bands,
+// whose input is copied with contiguous channels.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -11,28 +11,29 @@
 
 namespace velt {
 
-inline constexpr size_t most_strip = size_t{1} << 17;         // floats of a strip, which stays in the second cache
-inline constexpr size_t most_positions = 208;                 // summed at once: their sums stay in the first cache
-inline constexpr size_t least_products = size_t{1} << 19;     // of a piece of work
+inline constexpr size_t max_strip_floats = size_t{1} << 17;   // stays in L2
+inline constexpr size_t max_positions = 208;                  // summed at a time: their sums stay in L1
+inline constexpr size_t min_task_macs = size_t{1} << 19;      // worth a task of its own
 
-// A band is what a thread computes at once: some rows of some images, cut into columns where rows are long. Its input
-// is staged as a strip, [image][row][column][channel] with zeros for what lies outside.
+// A band is the part of the output that is computed at a time: some rows of some images, or some columns of these if
+// rows are long. Its input is staged as a strip, [image][row][column][channel], with zeros for the padding.
 struct band_plan {
-  size_t images = 1, rows = 1, columns = 1;            // of output
-  size_t strip_rows = 0, strip_columns = 0, pitch = 0; // pitch: floats from one position of the strip to the next
+  size_t images = 1, rows = 1, columns = 1;            // of the output
+  size_t strip_rows = 0, strip_columns = 0, position_stride = 0;  // position_stride: floats from one position of the
+                                                                  // strip to the next
 
-  size_t parts = 1;                                    // of the output channels
-  bool cuts_panels = false;                            // a part may begin within a panel
-  bool leaves_out = false;                             // what lies outside of the input: strips begin inside
+  size_t channel_splits = 1;                           // tasks that share the output channels of a band
+  bool splits_panels = false;                          // whether a task may begin within a panel
+  bool skips_padding = false;                          // then strips begin inside the input, not with padding
 
-  size_t strip() const { return images * strip_rows * strip_columns * pitch; }
+  size_t strip_floats() const { return images * strip_rows * strip_columns * position_stride; }
   size_t positions() const { return images * rows * columns; }
 };
 
-// Which part of the output a piece of work computes. Panels are 32 output channels of the group.
+// The part of the output that a task computes. A panel has 32 output channels of the group.
 struct band {
   range images, rows, columns, panels;
-  range channels;                                      // of the group's output, where they are cut into parts
+  range channels;                                      // output channels of the group
   size_t group = 0;
 
   size_t height() const { return rows.end - rows.begin; }
@@ -40,38 +41,40 @@ struct band {
   size_t positions() const { return (images.end - images.begin) * height() * width(); }
 };
 
-class bands {
+class band_convolution {
  public:
-  bands(const convolution& of, const band_plan& plan) : of_(of), plan_(plan) {}
+  band_convolution(const convolution& conv, const band_plan& plan) : conv_(conv), plan_(plan) {}
 
-  // compute(band) for all of them, on several threads where that pays. `products` are those of a position and an output
-  // channel.
-  void for_each(size_t products, const std::function<void(const band&)>& compute) const;
+  // Calls compute(band) for all bands, on several threads if there is enough work. `macs` is the number of
+  // multiply-accumulates for each position and output channel.
+  void parallel_bands(size_t macs, const std::function<void(const band&)>& compute) const;
 
-  // The rows or columns under a band, from the first one of its strip on.
-  window_axis staged(const window_axis& axis, size_t first_output) const {
-    window_axis seen = axis;
-    if (plan_.leaves_out) seen.before = std::min(axis.before, static_cast<int64_t>(first_output) * axis.step);
-    return seen;
+  // Returns an axis with the padding that the strip of a band includes.
+  window_axis staged_axis(const window_axis& axis, size_t first_output) const {
+    window_axis result = axis;
+    if (plan_.skips_padding) result.before = std::min(axis.before, static_cast<int64_t>(first_output) * axis.step);
+    return result;
   }
-  // Copies the input under an image's part of the band into a strip of so many rows and columns.
-  void stage(const band& b, size_t image, size_t strip_rows, size_t strip_columns, float* strip) const;
+  // Copies the input of one image of the band to a strip with the given number of rows and columns.
+  void stage_input(const band& b, size_t image, size_t strip_rows, size_t strip_columns, float* strip) const;
 
-  // Turns the sums [position][32] of a panel into results: adds the bias, applies the activation, and writes them in
-  // the output's type. The sums are overwritten; `lines` is memory for as many floats.
-  void finish(const band& b, size_t panel, float* sums, float* lines) const;
-  // The same for sums [32][position], whose lines are `pitch` floats apart. `are_finished`: they have their bias and
-  // activation.
-  void write_lines(const band& b, size_t panel, float* lines, size_t pitch, bool are_finished = false) const;
+  // Computes the results of a panel from its sums [position][32]: adds the bias, applies the activation, converts them
+  // to the output's type, stores and normalizes them. Overwrites the sums. `buffer` has the size of `sums`.
+  void finish_position_major(const band& b, size_t panel, float* sums, float* buffer) const;
+  // Does the same for sums [32][position], with `channel_stride` floats from one channel to the next. With
+  // `has_epilogue`, the bias and the activation have already been applied.
+  void finish_channel_major(const band& b, size_t panel, float* sums, size_t channel_stride,
+                            bool has_epilogue = false) const;
 
  protected:
-  const convolution& of_;
+  const convolution& conv_;
   const band_plan plan_;
-  const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
+  const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
+      from_fp32_{VELTDataTypeFloat32, conv_.output.type};
 
  private:
-  void write_sums(const band& b, size_t panel, float* sums) const;
-  void stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const;
+  void store_transposed(const band& b, size_t panel, float* sums) const;
+  void stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n, float* out) const;
 };
 
 }  // namespace velt

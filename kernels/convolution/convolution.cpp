@@ -6,9 +6,9 @@
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
-#include "kernels/convolution/ways.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 
@@ -19,10 +19,11 @@
 
 namespace velt {
 
-void* image_planes::at(size_t i, size_t c, size_t y, size_t x, size_t z) const {
-  const ptrdiff_t offset = static_cast<ptrdiff_t>(i) * image + static_cast<ptrdiff_t>(c) * channel +
-                           static_cast<ptrdiff_t>(z) * slice + static_cast<ptrdiff_t>(y) * row +
-                           static_cast<ptrdiff_t>(x) * column;
+void* image_planes::element_ptr(size_t image, size_t channel, size_t row, size_t column, size_t slice) const {
+  const ptrdiff_t offset = static_cast<ptrdiff_t>(image) * image_stride +
+                           static_cast<ptrdiff_t>(channel) * channel_stride +
+                           static_cast<ptrdiff_t>(slice) * slice_stride + static_cast<ptrdiff_t>(row) * row_stride +
+                           static_cast<ptrdiff_t>(column) * column_stride;
   return static_cast<std::byte*>(data) + offset * static_cast<ptrdiff_t>(element_bytes(type));
 }
 
@@ -31,95 +32,99 @@ image_planes packed_planes(const float* data, size_t channels, int64_t height, i
   return {const_cast<float*>(data), VELTDataTypeFloat32, static_cast<ptrdiff_t>(channels) * plane, plane, width, 1};
 }
 
-void image_planes::write_row(const element_conversion& narrow, const float* line, size_t n, void* to) const {
-  write_rows(narrow, line, 0, {to, 0, column, 1, n});
+void image_planes::write_row(const element_conversion& from_fp32, const float* values, size_t n, void* out) const {
+  write_rows(from_fp32, values, 0, {out, 0, column_stride, 1, n});
 }
 
 namespace {
 
-bool is_empty(const convolution& of) {
-  return of.images == 0 || of.groups == 0 || of.outputs == 0 || of.slices.out <= 0 || of.rows.out <= 0 ||
-         of.columns.out <= 0;
+bool is_empty(const convolution& conv) {
+  return conv.images == 0 || conv.groups == 0 || conv.outputs == 0 || conv.slices.out <= 0 || conv.rows.out <= 0 ||
+         conv.columns.out <= 0;
 }
 
-// Offsets of terms are 32 bits wide: those of a panel's weights, and those in the smallest strip.
-bool has_listable_terms(const convolution& of) {
-  const auto fit = [](std::initializer_list<int64_t> factors) {
+// Whether the offsets in lists of terms fit into 32 bits: those in a weight panel, and those in the smallest strip.
+bool fits_term_offsets(const convolution& conv) {
+  const auto fits_int32 = [](std::initializer_list<int64_t> factors) {
     std::optional<int64_t> product = 1;
     for (const int64_t factor : factors) product = checked_mul(product, factor);
     return product && *product <= std::numeric_limits<int32_t>::max();
   };
-  const int64_t inputs = static_cast<int64_t>(of.inputs), most = std::numeric_limits<int32_t>::max() / 32;
-  if (std::max({inputs, of.columns.step, of.rows.window, of.columns.window, of.rows.dilation, of.columns.dilation}) >
-      most)
+  const int64_t inputs = static_cast<int64_t>(conv.inputs), max_size = std::numeric_limits<int32_t>::max() / 32;
+  if (std::max({inputs, conv.columns.step, conv.rows.window, conv.columns.window, conv.rows.dilation,
+                conv.columns.dilation}) > max_size)
     return false;
-  return fit({of.rows.window, of.columns.window, inputs, static_cast<int64_t>(panel_width)}) &&
-         fit({window_span(of.rows), 12 * of.columns.step + window_span(of.columns), inputs + 16});
+  return fits_int32({conv.rows.window, conv.columns.window, inputs, static_cast<int64_t>(panel_width)}) &&
+         fits_int32({window_span(conv.rows), 12 * conv.columns.step + window_span(conv.columns), inputs + 16});
 }
 
-bool sees_outside(const window_axis& axis) { return axis.before > 0 || padding_after(axis) > 0; }
+bool has_padding(const window_axis& axis) { return axis.before > 0 || padding_after(axis) > 0; }
 
-// Whether a term outside of the input would be something else than 0.
-bool differs_outside(const convolution& of) {
-  if (!sees_outside(of.slices) && !sees_outside(of.rows) && !sees_outside(of.columns)) return false;
-  return !std::all_of(of.weights, weights_of(of, of.groups), [](float weight) { return std::isfinite(weight); });
+// Whether products of padding and weights may differ from 0, because a weight is infinite or NaN.
+bool has_nonzero_padding_terms(const convolution& conv) {
+  if (!has_padding(conv.slices) && !has_padding(conv.rows) && !has_padding(conv.columns)) return false;
+  return !std::all_of(conv.weights, group_weights(conv, conv.groups),
+                      [](float weight) { return std::isfinite(weight); });
 }
 
-// For ways that don't normalize what they write.
-void finish_planes(const convolution& of) {
-  const size_t channels = of.groups * of.outputs;
-  if (of.behind)
-    parallel_apply(of.images * channels, of.threads, [&](size_t i, size_t) {
-      finish_results(of, i % channels, output_at(of, i / channels, i % channels, 0, 0),
-                     static_cast<size_t>(of.rows.out * of.columns.out));
+// Applies the normalization after algorithms that don't do it themselves.
+void normalize_planes(const convolution& conv) {
+  const size_t channels = conv.groups * conv.outputs;
+  if (conv.normalization)
+    parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
+      apply_normalization(conv, i % channels, output_ptr(conv, i / channels, i % channels, 0, 0),
+                          static_cast<size_t>(conv.rows.out * conv.columns.out));
     });
 }
 
-// Whether sets of rows without dilation save time: the rows between those of a window would drive them from the nearer
-// caches.
-bool pays_by_sets(const convolution& of) {
-  constexpr float most_near = 1 << 16;                   // floats
-  return of.rows.dilation > 1 && of.rows.window > 1 && of.rows.step == 1 && of.rows.out > 1 && !has_gaps(of) &&
-         !of.behind && !has_volumes(of) &&
-         static_cast<float>(window_span(of.rows) * of.columns.in) * static_cast<float>(of.inputs) > most_near;
+// Whether it is faster to compute dilated rows in sets without dilation. Otherwise, the input rows between those of a
+// window would evict these from the caches.
+bool should_split_dilated_rows(const convolution& conv) {
+  constexpr float max_cached_floats = 1 << 16;
+  return conv.rows.dilation > 1 && conv.rows.window > 1 && conv.rows.step == 1 && conv.rows.out > 1 &&
+         !has_input_dilation(conv) && !conv.normalization && !is_3d(conv) &&
+         static_cast<float>(window_span(conv.rows) * conv.columns.in) * static_cast<float>(conv.inputs) >
+             max_cached_floats;
 }
 
-// Where nothing is summed.
-void write_biases(const convolution& of) {
-  const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
-  const size_t channels = of.groups * of.outputs;
-  const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
-  parallel_apply(of.images * channels, of.threads, [&](size_t i, size_t) {
+// Writes the results of a layer that has no weights.
+void write_biases(const convolution& conv) {
+  const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
+  const size_t channels = conv.groups * conv.outputs;
+  const auto height = static_cast<size_t>(conv.rows.out), width = static_cast<size_t>(conv.columns.out);
+  parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
     const size_t image = i / channels, channel = i % channels;
-    auto* const line = static_cast<float*>(thread_scratch(width * sizeof(float)));
-    std::fill_n(line, width, first_value(of, channel));
-    apply_bias_and_activation(VELTDataTypeFloat32, line, line, of.activation, width, last_value(of, channel));
-    for (size_t y = 0; y < height; ++y) of.output.write_row(narrow, line, width, output_at(of, image, channel, y, 0));
+    auto* const values = static_cast<float*>(thread_scratch(width * sizeof(float)));
+    std::fill_n(values, width, initial_value(conv, channel));
+    apply_bias_and_activation(VELTDataTypeFloat32, values, values, conv.activation, width, final_bias(conv, channel));
+    for (size_t y = 0; y < height; ++y)
+      conv.output.write_row(from_fp32, values, width, output_ptr(conv, image, channel, y, 0));
   });
 }
 
 }  // namespace
 
-constexpr convolution_way only_biases{"only biases", write_biases, takes_all, nullptr,
-                                      [](const convolution& of) { return of.terms() == 0; }};
+constexpr convolution_algorithm bias_only{"only biases", write_biases, supports_all, nullptr,
+                                          [](const convolution& conv) { return conv.weights_per_output() == 0; }};
 
-void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
-  if (!pays_by_sets(of)) return compute(of);
-  const int64_t apart = of.rows.dilation, sets = std::min(apart, of.rows.out);
-  const auto threads = static_cast<int64_t>(available_threads(thread_count_for(of.threads)));
-  const int64_t pieces = threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / sets, 1, of.rows.out / sets);
-  parallel_apply(static_cast<size_t>(sets * pieces), of.threads, [&](size_t i, size_t) {
-    const int64_t set = static_cast<int64_t>(i) % sets, piece = static_cast<int64_t>(i) / sets,
-                  rows = (of.rows.out - set - 1) / apart + 1, done = rows * piece / pieces,
-                  first = set + done * apart;
-    const auto [axis, seen] = without_dilation(of.rows, first);
-    convolution part = of;
+void for_each_undilated_part(const convolution& conv, void (*compute)(const convolution&)) {
+  if (!should_split_dilated_rows(conv)) return compute(conv);
+  const int64_t dilation = conv.rows.dilation, set_count = std::min(dilation, conv.rows.out);
+  const auto threads = static_cast<int64_t>(available_threads(thread_count_for(conv.threads)));
+  const int64_t chunks_per_set =
+      threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / set_count, 1, conv.rows.out / set_count);
+  parallel_apply(static_cast<size_t>(set_count * chunks_per_set), conv.threads, [&](size_t i, size_t) {
+    const int64_t set = static_cast<int64_t>(i) % set_count, chunk = static_cast<int64_t>(i) / set_count,
+                  set_rows = (conv.rows.out - set - 1) / dilation + 1, rows_before = set_rows * chunk / chunks_per_set,
+                  first_output = set + rows_before * dilation;
+    const auto [axis, first_input] = undilated_axis(conv.rows, first_output);
+    convolution part = conv;
     part.rows = axis;
-    part.rows.out = rows * (piece + 1) / pieces - done;
+    part.rows.out = set_rows * (chunk + 1) / chunks_per_set - rows_before;
     if (part.rows.out == 0) return;
-    if (axis.in) part.input.data = of.input.at(0, 0, static_cast<size_t>(seen), 0);
-    part.output.data = of.output.at(0, 0, static_cast<size_t>(first), 0);
-    part.input.row *= apart, part.output.row *= apart;
+    if (axis.in) part.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input), 0);
+    part.output.data = conv.output.element_ptr(0, 0, static_cast<size_t>(first_output), 0);
+    part.input.row_stride *= dilation, part.output.row_stride *= dilation;
     part.threads = 1;
     compute(part);
   });
@@ -127,108 +132,116 @@ void compute_rows(const convolution& of, void (*compute)(const convolution&)) {
 
 namespace {
 
-// Input that lies in front of all windows: without it, what is left may be a simpler convolution.
-void skip_unseen(convolution& of) {
-  if (has_gaps(of)) return;
+// Removes input before the first window. The rest may be a simpler convolution.
+void skip_unused_input(convolution& conv) {
+  if (has_input_dilation(conv)) return;
   const auto skip = [](window_axis& axis) {
-    const int64_t unseen = std::clamp<int64_t>(-axis.before, 0, axis.in);
-    axis.in -= unseen, axis.before += unseen;
-    return static_cast<size_t>(unseen);
+    const int64_t unused = std::clamp<int64_t>(-axis.before, 0, axis.in);
+    axis.in -= unused, axis.before += unused;
+    return static_cast<size_t>(unused);
   };
-  const size_t rows = skip(of.rows), columns = skip(of.columns);
-  of.input.data = of.input.at(0, 0, rows, columns);
+  const size_t rows = skip(conv.rows), columns = skip(conv.columns);
+  conv.input.data = conv.input.element_ptr(0, 0, rows, columns);
 }
 
-// A volume whose windows are a single place wide and high is an image of its slices, each of them a row.
-void turn_slices(convolution& of) {
-  const auto is_whole = [](const window_axis& axis) {
+// Converts a volume to an image with a row for each slice, if windows have a single row and column.
+void turn_slices_into_rows(convolution& conv) {
+  const auto is_identity = [](const window_axis& axis) {
     return axis.window == 1 && axis.step == 1 && axis.before == 0 && axis.out == axis.in;
   };
-  const auto is_dense = [&](const image_planes& planes) { return planes.row == of.columns.in * planes.column; };
-  if (!has_volumes(of) || of.are_panels || !is_whole(of.rows) || !is_whole(of.columns) || !is_dense(of.input) ||
-      !is_dense(of.output))
+  const auto has_contiguous_rows = [&](const image_planes& planes) {
+    return planes.row_stride == conv.columns.in * planes.column_stride;
+  };
+  if (!is_3d(conv) || conv.has_weight_panels || !is_identity(conv.rows) || !is_identity(conv.columns) ||
+      !has_contiguous_rows(conv.input) || !has_contiguous_rows(conv.output))
     return;
-  of.columns.in = of.columns.out = of.rows.in * of.columns.in;
-  of.rows = std::exchange(of.slices, {});
-  of.input.row = of.input.slice, of.output.row = of.output.slice;
+  conv.columns.in = conv.columns.out = conv.rows.in * conv.columns.in;
+  conv.rows = std::exchange(conv.slices, {});
+  conv.input.row_stride = conv.input.slice_stride, conv.output.row_stride = conv.output.slice_stride;
 }
 
-// Images of a single column are seen from the side: ways are made for long rows.
-void turn_columns(convolution& of) {
-  const window_axis& width = of.columns;
-  if (width.in != 1 || width.out != 1 || width.window != 1 || width.before != 0 || of.rows.out == 1 ||
-      has_volumes(of) || of.listed || of.order == term_order::by_place || of.input.row != 1 || of.output.row != 1)
+// Converts images with a single column to images with a single row, since algorithms are optimized for long rows.
+void turn_column_into_row(convolution& conv) {
+  const window_axis& columns = conv.columns;
+  if (columns.in != 1 || columns.out != 1 || columns.window != 1 || columns.before != 0 || conv.rows.out == 1 ||
+      is_3d(conv) || conv.sparse || conv.order == term_order::by_position || conv.input.row_stride != 1 ||
+      conv.output.row_stride != 1)
     return;
-  if (of.order == term_order::row_channel_column) of.order = term_order::row_column_channel;
-  std::swap(of.rows, of.columns), std::swap(of.row_gap, of.column_gap);
-  of.input.column = of.output.column = 1;
-  of.input.row = elements_of(of.columns, of.column_gap), of.output.row = of.columns.out;       // nothing lies between
+  if (conv.order == term_order::row_channel_column) conv.order = term_order::row_column_channel;
+  std::swap(conv.rows, conv.columns), std::swap(conv.input_row_dilation, conv.input_column_dilation);
+  conv.input.column_stride = conv.output.column_stride = 1;
+  conv.input.row_stride = stored_elements(conv.columns, conv.input_column_dilation),
+  conv.output.row_stride = conv.columns.out;  // contiguous
 }
 
-constexpr const convolution_way* all_ways[] = {
-    &only_biases, &without_outside, &sparse, &by_winograd, &small_kernels, &many_outputs, &finished_rows,
-    &lines, &points, &depthwise, &interleaved, &single_windows, &upsampling, &long_steps, &few_elements,
-    &parts_between_gaps, &blocks_between_gaps};
+constexpr const convolution_algorithm* all_algorithms[] = {
+    &bias_only,         &without_padding,      &sparse,       &winograd,        &small_kernels,     &many_outputs,
+    &few_outputs_fused, &few_outputs,          &pointwise,    &depthwise,       &interleaved,       &single_windows,
+    &upsampling,        &large_input_dilation, &few_elements, &separate_phases, &phases_as_channels};
 
 }  // namespace
 
-way_table convolution_ways() { return all_ways; }
+algorithm_list convolution_algorithms() { return all_algorithms; }
 
-convolution simplified(const convolution& given) {
-  convolution of = given;
-  skip_unseen(of);
-  turn_slices(of);
-  for (window_axis* axis : {&of.rows, &of.columns})
-    if (axis->out == 1) axis->step = 1;                  // which nobody takes
-  of.images *= static_cast<size_t>(of.slices.out);
-  of.inputs *= static_cast<size_t>(of.slices.window);
-  of.order = single_order(of);
-  turn_columns(of);
-  of.winograd = of.winograd && by_winograd.takes(of), of.is_small = of.is_small && small_kernels.takes(of);
-  return of;
+convolution simplified(const convolution& original) {
+  convolution conv = original;
+  skip_unused_input(conv);
+  turn_slices_into_rows(conv);
+  for (window_axis* axis : {&conv.rows, &conv.columns})
+    if (axis->out == 1) axis->step = 1;                  // there is no next window
+  conv.images *= static_cast<size_t>(conv.slices.out);
+  conv.inputs *= static_cast<size_t>(conv.slices.window);
+  conv.order = single_order(conv);
+  turn_column_into_row(conv);
+  conv.uses_winograd = conv.uses_winograd && winograd.supports(conv),
+  conv.has_small_kernel_order = conv.has_small_kernel_order && small_kernels.supports(conv);
+  return conv;
 }
 
-const convolution_way& fastest_way(const convolution& of, way_table ways) {
-  const convolution_way* fastest = &many_outputs;         // which takes any
-  const layer_size size(of);
-  const uint8_t needed = traits_for(of);
-  float least = std::numeric_limits<float>::infinity();
-  for (const convolution_way* way : ways) {
-    if (!way->takes(of, needed)) continue;
-    if (!way->time) return *way;
-    if (const float time = way->time(of, size); time < least) least = time, fastest = way;
+const convolution_algorithm& fastest_algorithm(const convolution& conv, algorithm_list algorithms) {
+  const convolution_algorithm* fastest = &many_outputs;   // supports all layers
+  const layer_size size(conv);
+  const uint8_t required = required_traits(conv);
+  float min_time = std::numeric_limits<float>::infinity();
+  for (const convolution_algorithm* algorithm : algorithms) {
+    if (!algorithm->supports(conv, required)) continue;
+    if (!algorithm->estimate_time) return *algorithm;
+    if (const float time = algorithm->estimate_time(conv, size); time < min_time) min_time = time, fastest = algorithm;
   }
   return *fastest;
 }
 
-size_t count_panels(const convolution& given) {
-  convolution of = simplified(given);
-  of.skips_outside = false;                              // which depends on the weights
-  const convolution_way& way = fastest_way(of);          // for weights that it would have to put in order each time
-  if (&way == &few_elements ? sees_few_elements(given) : !way.has(reads_panels)) return 0;
-  return given.groups * ceil_div(given.outputs, panel_width) * panel_floats(given);
+size_t packed_weight_floats(const convolution& given) {
+  convolution simple = simplified(given);
+  simple.skips_padding = false;                          // depends on the values of the weights
+  // the fastest one that packs the weights in each call, if it needs panels
+  const convolution_algorithm& algorithm = fastest_algorithm(simple);
+  if (&algorithm == &few_elements ? prefers_unpacked_weights(given) : !algorithm.has_traits(uses_weight_panels))
+    return 0;
+  return given.groups * ceil_div(given.outputs, panel_width) * panel_scratch_floats(given);
 }
 
-void convolve_by(const convolution_way& way, const convolution& of) {
-  // For many images, or sets of rows, panels are made once, and all threads read them.
-  if (way.has(reads_panels) && !of.are_panels && (of.images > 1 || pays_by_sets(of))) {
-    platform::float_buffer panels;
-    return convolve_by(way, with_panels(of, panels));
+void convolve_with(const convolution_algorithm& algorithm, const convolution& conv) {
+  // For several images or sets of rows, packs the weights once, for all threads.
+  if (algorithm.has_traits(uses_weight_panels) && !conv.has_weight_panels &&
+      (conv.images > 1 || should_split_dilated_rows(conv))) {
+    platform::float_buffer buffer;
+    return convolve_with(algorithm, with_packed_weights(conv, buffer));
   }
-  const bool is_by_place = of.order == term_order::by_place;
-  is_by_place ? convolve_by_place(of) : way.compute(of);
-  if (is_by_place || !way.has(normalizes)) finish_planes(of);
+  const bool is_by_position = conv.order == term_order::by_position;
+  is_by_position ? convolve_by_position(conv) : algorithm.compute(conv);
+  if (is_by_position || !algorithm.has_traits(applies_normalization)) normalize_planes(conv);
 }
 
 int convolve(const convolution& given) {
   if (is_empty(given)) return 0;
-  constexpr int64_t most = std::numeric_limits<int32_t>::max();
-  if (given.slices.window > most || given.inputs > size_t{most}) return -1;
-  convolution of = simplified(given);
-  if (!has_listable_terms(of)) return -1;
-  of.skips_outside = of.skips_outside && differs_outside(of);
+  constexpr int64_t max_int32 = std::numeric_limits<int32_t>::max();
+  if (given.slices.window > max_int32 || given.inputs > size_t{max_int32}) return -1;
+  convolution simple = simplified(given);
+  if (!fits_term_offsets(simple)) return -1;
+  simple.skips_padding = simple.skips_padding && has_nonzero_padding_terms(simple);
   try {
-    convolve_by(fastest_way(of), of);
+    convolve_with(fastest_algorithm(simple), simple);
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;

@@ -1,4 +1,4 @@
-// Convolutions of images in planes, and of volumes in slices of planes, on any number of threads with the same bits.
+// 2D and 3D convolutions. Results are the same bits for any number of threads.
 #pragma once
 
 #include "foundation/window.h"
@@ -13,79 +13,81 @@ namespace velt {
 
 class element_conversion;
 
-// Images [image][channel][row][column] of fp32, fp16 or bf16, or volumes [image][channel][slice][row][column]. Strides
-// count elements. Input may also be integers, which are read as the numbers they are.
+// Images [image][channel][row][column] or volumes [image][channel][slice][row][column] of fp32, fp16 or bf16. Strides
+// are in elements. The input may also have integers, which are converted without a scale.
 struct image_planes {
   void* data = nullptr;
   VELTDataType type = VELTDataTypeFloat32;
-  ptrdiff_t image = 0, channel = 0, row = 0, column = 1, slice = 0;
+  ptrdiff_t image_stride = 0, channel_stride = 0, row_stride = 0, column_stride = 1, slice_stride = 0;
 
-  void* at(size_t i, size_t c, size_t y, size_t x, size_t z = 0) const;
-  // Writes neighbours of a row, from `to` on; `narrow` leads from floats to `type`.
-  void write_row(const element_conversion& narrow, const float* line, size_t n, void* to) const;
+  void* element_ptr(size_t image, size_t channel, size_t row, size_t column, size_t slice = 0) const;
+  // Stores n values in adjacent elements of a row, from `out` on. `from_fp32` converts to `type`.
+  void write_row(const element_conversion& from_fp32, const float* values, size_t n, void* out) const;
 };
 
-// The loops of a sum over input channels, kernel rows and kernel columns, outermost first. `by_place`: the second order
-// in some places of the output, the third in the others; see by_place.cpp.
-enum class term_order : uint8_t { row_column_channel, channel_row_column, row_channel_column, by_place };
+// The order of the loops over input channels, kernel rows and kernel columns of a sum, outermost first. by_position:
+// channel_row_column or row_channel_column, depending on the position in the output; see by_position.cpp.
+enum class term_order : uint8_t { row_column_channel, channel_row_column, row_channel_column, by_position };
 
-// Where a sum begins.
+// What a sum starts with.
 enum class sum_start : uint8_t {
-  zero,               // the bias is added in the end
+  zero,               // the bias is added at the end
   bias,
-  bias_by_channel     // every input channel has a sum of its own, the first one from the bias; then they are added
+  bias_by_channel     // each input channel has a partial sum, and the first one starts with the bias; then these are
+                      // added
 };
 
-// A weight that is not zero, and its place in the kernel of an output channel.
-struct placed_weight {
-  uint32_t input, row, column;
+// A nonzero weight of an output channel, and its position in the kernel.
+struct sparse_weight {
+  uint32_t input_channel, row, column;
   float value;
 };
-// Kernels that are mostly zero: the weights of one output channel behind those of the other, each in the order of its
-// sum.
-struct listed_weights {
-  const placed_weight* all = nullptr;
-  const size_t* ends = nullptr;          // of each output channel's weights
-  bool has_narrow_sums = false;          // which are rounded to half precision after every term
+// The weights of sparse kernels: those of each output channel in the order of its sum, one channel after the other.
+struct sparse_weight_list {
+  const sparse_weight* weights = nullptr;
+  const size_t* channel_ends = nullptr;  // index after the last weight of each output channel
+  bool has_fp16_sums = false;            // sums are rounded to fp16 after each term
 };
 
-// Packed fp32 images.
+// Returns a view of contiguous fp32 images.
 image_planes packed_planes(const float* data, size_t channels, int64_t height, int64_t width);
 
 struct convolution {
   size_t images = 1, groups = 1;
   size_t inputs = 1, outputs = 1;        // channels of a group
-  window_axis rows{}, columns{};         // `out` counts what is written; windows outside of the input meet zeros
-  window_axis slices{};                  // of volumes, whose kernels have them between input channels and rows
-  image_planes input{}, output{};        // apart from each other
-  // The input may have zeros between its elements, which lie so many rows and columns apart then. These zeros are not
-  // in memory, and nobody multiplies them, but `rows.in` and `columns.in` count them. Steps are 1 then, and sums begin
-  // with 0 or the bias.
-  int64_t row_gap = 1, column_gap = 1;
-  const float* weights = nullptr;        // [output channel][input channel][row][column], group after group,
-  bool are_panels = false;               // or panels of 32 output channels: see weights.h,
-  bool are_turned = false;               // or [input channel][output channel], with rows and columns backwards
-  const listed_weights* listed = nullptr;                // instead of `weights`, for a single group at steps of 1
-  const float* bias = nullptr;           // for every output channel, or null
-  VELTActivation activation{};           // of single elements
-  const channel_normalization* behind = nullptr;       // of the results; for planes without gaps
+  window_axis rows{}, columns{};         // `out` is the size to compute; windows may extend into padding, which is 0
+  window_axis slices{};                  // of volumes; weights are [output channel][input channel][slice][row][column]
+  image_planes input{}, output{};        // must not overlap
+  // The distance between input elements. If it isn't 1, there are zeros between them, which are neither stored nor
+  // multiplied, but included in `rows.in` and `columns.in`. Then steps have to be 1, and sums have to start with 0 or
+  // the bias.
+  int64_t input_row_dilation = 1, input_column_dilation = 1;
+  const float* weights = nullptr;        // [group][output channel][input channel][row][column],
+  bool has_weight_panels = false;        // or in panels of 32 output channels: see weights.h,
+  bool has_transposed_weights = false;   // or [group][input channel][output channel][row][column], with rows and
+                                         // columns reversed
+  const sparse_weight_list* sparse = nullptr;            // instead of `weights`; for a single group and steps of 1
+  const float* bias = nullptr;           // one value for each output channel, or null
+  VELTActivation activation{};           // an elementwise function
+  const channel_normalization* normalization = nullptr;  // of the results, or null; needs contiguous planes
   term_order order = term_order::row_column_channel;
-  sum_start start = sum_start::zero;     // `by_place` begins with 0; `bias_by_channel` needs the second order
-  bool is_small = false;                 // one channel to one, 3 x 3 or 5 x 5, stride 1 or 2: see small_sums.h
-  bool winograd = false;                 // 3 x 3 at stride and dilation 1: fewer products, other last bits
-  bool skips_outside = false;  // leaves terms outside of the input out: weights may be infinite, or no numbers
-  size_t threads = 0;                    // at the most; 0: one per core
+  sum_start start = sum_start::zero;     // `zero` for by_position; bias_by_channel needs channel_row_column
+  bool has_small_kernel_order = false;   // for a single channel, 3 x 3 or 5 x 5, steps of 1 or 2: see small_kernel.h
+  bool uses_winograd = false;            // for 3 x 3, steps and dilations of 1: fewer products, but other rounding
+  bool skips_padding = false;  // omits products of padding and weights: these may be infinite or NaN
+  size_t threads = 0;                    // maximum; 0: one per core
 
   constexpr size_t taps() const { return static_cast<size_t>(rows.window * columns.window); }
-  constexpr size_t terms() const { return inputs * taps(); }     // of a sum, and the weights of an output channel
+  constexpr size_t weights_per_output() const { return inputs * taps(); }  // and terms of a sum
 };
 
-// output = activation(sum + bias): each sum begins with 0 and takes its terms in order, products and sums rounded apart
-// in fp32, and the result is rounded once, before it is normalized. 0; -1 without memory, and for kernels that no
-// memory holds.
-int convolve(const convolution& of);
+// Computes output = activation(sum + bias). Each sum starts as `start` specifies, and adds its terms in order. Sums are
+// fp32, and products are rounded before they are added (no FMA). Each result is rounded once to the type of the output,
+// and then normalized. Returns 0, or -1 if memory is exhausted or the kernel is too large for 32-bit offsets.
+int convolve(const convolution& conv);
 
-// Whether windows lie so far beside the input that weights in plain order are faster than panels that are ready.
-bool sees_few_elements(const convolution& of);
+// Whether the layer is faster with unpacked weights than with panels that have been packed before, because its windows
+// are mostly padding.
+bool prefers_unpacked_weights(const convolution& conv);
 
 }  // namespace velt

@@ -1,12 +1,12 @@
-// Small windows over single channels: lines of the input are read where they lie, if these are floats.
+// Depthwise layers with small kernels. fp32 rows are read in place if the build has masked loads.
 #include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
+#include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/depthwise_kernels.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
-#include "kernels/convolution/ways.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -17,188 +17,211 @@
 namespace velt {
 namespace {
 
-constexpr size_t least_shared = size_t{1} << 16, long_share = size_t{1} << 20;       // products
-constexpr size_t most_results = size_t{1} << 13, most_copied = size_t{1} << 14;      // of a call, for each channel
+constexpr size_t min_parallel_products = size_t{1} << 16, max_task_products = size_t{1} << 20;
+// in a call; of each channel
+constexpr size_t max_outputs_at_once = size_t{1} << 13, max_copied_floats = size_t{1} << 14;
 
-// Floats of neighbouring channels.
-struct channel_lines {
+// fp32 rows of adjacent channels.
+struct channel_rows {
   float* data;
-  ptrdiff_t line, channel;
+  ptrdiff_t row_stride, channel_stride;
 
-  float* at(size_t c, size_t y) const {
-    return data + static_cast<ptrdiff_t>(c) * channel + static_cast<ptrdiff_t>(y) * line;
+  float* row_ptr(size_t channel, size_t row) const {
+    return data + static_cast<ptrdiff_t>(channel) * channel_stride + static_cast<ptrdiff_t>(row) * row_stride;
   }
 };
 
 class depthwise_convolution {
  public:
-  explicit depthwise_convolution(const convolution& of)
-      : of_(of), width_(static_cast<size_t>(of.columns.in)), out_height_(static_cast<size_t>(of.rows.out)),
-        out_width_(static_cast<size_t>(of.columns.out)) {
-    if (!kernels_.has_masks) {
-      before_ = static_cast<size_t>(std::max<int64_t>(0, of.columns.before));
-      line_ = before_ + static_cast<size_t>(std::max(
-                            of.columns.in, (of.columns.out + 7) * of.columns.step + 8 - of.columns.window +
-                                               window_span(of.columns) - of.columns.before));
+  explicit depthwise_convolution(const convolution& conv)
+      : conv_(conv), width_(static_cast<size_t>(conv.columns.in)), out_height_(static_cast<size_t>(conv.rows.out)),
+        out_width_(static_cast<size_t>(conv.columns.out)) {
+    if (!kernels_.has_masked_loads) {
+      left_padding_ = static_cast<size_t>(std::max<int64_t>(0, conv.columns.before));
+      row_stride_ =
+          left_padding_ + static_cast<size_t>(std::max(
+                              conv.columns.in, (conv.columns.out + 7) * conv.columns.step + 8 - conv.columns.window +
+                                                   window_span(conv.columns) - conv.columns.before));
     }
-    line_ = std::max<size_t>(1, line_);                  // there is an address for no elements, too
-    zeros_.resize(line_);
-    if (!of.are_turned) return;
-    turned_.resize(of.groups * of.outputs * of.taps());
-    for (size_t i = 0; i < turned_.size(); i += of.taps())
-      std::reverse_copy(of.weights + i, of.weights + i + of.taps(), &turned_[i]);
+    row_stride_ = std::max<size_t>(1, row_stride_);      // zeros_ needs an address even if rows are empty
+    zeros_.resize(row_stride_);
+    if (!conv.has_transposed_weights) return;
+    flipped_weights_.resize(conv.groups * conv.outputs * conv.taps());
+    for (size_t i = 0; i < flipped_weights_.size(); i += conv.taps())
+      std::reverse_copy(conv.weights + i, conv.weights + i + conv.taps(), &flipped_weights_[i]);
   }
 
   void run() const {
-    const size_t channels = of_.groups * of_.outputs, planes = of_.images * channels;
-    const auto results = static_cast<size_t>(of_.rows.out * of_.columns.out);
-    const size_t products = planes * results * of_.taps(),
-                 threads = products < least_shared ? 1 : available_threads(thread_count_for(of_.threads));
-    // A few large planes are cut, so that each thread gets as many rows.
-    const size_t most_cuts = std::clamp<size_t>(products / planes / least_shared, 1, out_height_),
-                 cuts = planes < 4 * threads ? std::min(threads / std::gcd(planes, threads), most_cuts) : 1;
-    // All threads end together, unless something else holds one of them up: then the others take parts of a long share.
-    const size_t shares = std::min(planes * cuts, threads * (1 + products / threads / long_share));
-    // What is normalized should still be in the first cache.
-    const size_t together = of_.outputs > 1 || cuts > 1 ? 1 : std::max<size_t>(1, most_results / results);
-    parallel_apply(shares, threads, [&](size_t i, size_t) {
-      const auto [begin, end] = even_chunk(planes * cuts, i, shares);
-      for (size_t k = begin, n; k < end; k += n) {
-        const size_t plane = k / cuts;
-        n = std::min({together, end - k, channels - plane % channels});
-        add(plane / channels, plane % channels, n, even_chunk(out_height_, k % cuts, cuts));
+    const size_t channels = conv_.groups * conv_.outputs, planes = conv_.images * channels;
+    const auto plane_size = static_cast<size_t>(conv_.rows.out * conv_.columns.out);
+    const size_t macs = planes * plane_size * conv_.taps(),
+                 threads = macs < min_parallel_products ? 1 : available_threads(thread_count_for(conv_.threads));
+    // If there are few large planes, splits their rows, so that each thread computes the same number.
+    const size_t max_row_splits = std::clamp<size_t>(macs / planes / min_parallel_products, 1, out_height_),
+                 row_splits = planes < 4 * threads ? std::min(threads / std::gcd(planes, threads), max_row_splits) : 1;
+    // Threads get equal tasks, and several of them in large layers: if one thread is delayed, the others take some of
+    // its tasks.
+    const size_t tasks = std::min(planes * row_splits, threads * (1 + macs / threads / max_task_products));
+    // Results should still be in L1 when they are normalized.
+    const size_t channels_at_once =
+        conv_.outputs > 1 || row_splits > 1 ? 1 : std::max<size_t>(1, max_outputs_at_once / plane_size);
+    parallel_apply(tasks, threads, [&](size_t i, size_t) {
+      const auto [begin, end] = even_chunk(planes * row_splits, i, tasks);
+      for (size_t k = begin, channel_count; k < end; k += channel_count) {
+        const size_t plane = k / row_splits;
+        channel_count = std::min({channels_at_once, end - k, channels - plane % channels});
+        convolve_channels(plane / channels, plane % channels, channel_count,
+                          even_chunk(out_height_, k % row_splits, row_splits));
       }
     });
   }
 
  private:
-  // Neighbouring channels; where several share an input, one at a time.
-  void add(size_t image, size_t channel, size_t count, range rows) const {
-    const size_t height = rows.end - rows.begin, copied = line_ * static_cast<size_t>(of_.rows.step),
-                 together = is_staged_ ? std::clamp<size_t>(most_copied / copied, 1, height) : height;
-    for (size_t y = rows.begin; y < rows.end; y += together)
-      add_rows(image, channel, count, {y, std::min(rows.end, y + together)});
-    finish_results(of_, channel, of_.output.at(image, channel, rows.begin, 0), height * out_width_, count);
+  // Computes adjacent channels; only one at a time if several output channels share an input channel.
+  void convolve_channels(size_t image, size_t channel, size_t channel_count, range rows) const {
+    const size_t height = rows.end - rows.begin, copied_row_floats = row_stride_ * static_cast<size_t>(conv_.rows.step),
+                 rows_at_once =
+                     is_staged_ ? std::clamp<size_t>(max_copied_floats / copied_row_floats, 1, height) : height;
+    for (size_t y = rows.begin; y < rows.end; y += rows_at_once)
+      convolve_rows(image, channel, channel_count, {y, std::min(rows.end, y + rows_at_once)});
+    apply_normalization(conv_, channel, conv_.output.element_ptr(image, channel, rows.begin, 0), height * out_width_,
+                        channel_count);
   }
 
-  channel_lines results_at(size_t image, size_t channel, size_t row) const {
-    return {static_cast<float*>(of_.output.at(image, channel, row, 0)), of_.output.row, of_.output.channel};
+  channel_rows output_rows(size_t image, size_t channel, size_t row) const {
+    return {static_cast<float*>(conv_.output.element_ptr(image, channel, row, 0)), conv_.output.row_stride,
+            conv_.output.channel_stride};
   }
 
-  // Some rows of results. Unless all are floats, their input is copied.
-  void add_rows(size_t image, size_t channel, size_t count, range rows) const {
+  // Computes some output rows. Copies their input, unless it can be read in place.
+  void convolve_rows(size_t image, size_t channel, size_t channel_count, range rows) const {
     const size_t height = rows.end - rows.begin;
-    const seen_input seen = see_input(of_.rows, rows.begin,
-                                      (height - 1) * static_cast<size_t>(of_.rows.step) +
-                                          static_cast<size_t>(window_span(of_.rows)));
-    const size_t lines = seen.real.end - seen.real.begin;
-    window_axis axis = of_.rows;
-    axis.in = static_cast<int64_t>(lines), axis.out = static_cast<int64_t>(height);
-    axis.before = static_cast<int64_t>(seen.real.begin);
-    void* const from = of_.input.at(image, channel / of_.outputs, seen.begin, 0);
+    const padded_range inputs = input_range(conv_.rows, rows.begin,
+                                            (height - 1) * static_cast<size_t>(conv_.rows.step) +
+                                                static_cast<size_t>(window_span(conv_.rows)));
+    const size_t input_rows = inputs.inside.end - inputs.inside.begin;
+    window_axis axis = conv_.rows;
+    axis.in = static_cast<int64_t>(input_rows), axis.out = static_cast<int64_t>(height);
+    axis.before = static_cast<int64_t>(inputs.inside.begin);
+    void* const input = conv_.input.element_ptr(image, channel / conv_.outputs, inputs.begin, 0);
     if (!is_staged_)
-      return add({static_cast<float*>(from), of_.input.row, of_.input.channel}, results_at(image, channel, rows.begin),
-                 axis, channel, count);
-    const size_t plane = stages_output_ ? height * out_width_ : 0;
-    auto* const memory = static_cast<float*>(thread_scratch(count * (lines * line_ + plane) * sizeof(float)));
-    const channel_lines in{memory + before_, static_cast<ptrdiff_t>(line_), static_cast<ptrdiff_t>(lines * line_)},
-        out = stages_output_ ? channel_lines{memory + count * lines * line_, static_cast<ptrdiff_t>(out_width_),
-                                             static_cast<ptrdiff_t>(plane)}
-                             : results_at(image, channel, rows.begin);
-    if (!kernels_.has_masks) std::fill_n(memory, count * lines * line_, 0.0f);
-    // Planes that follow each other are one.
-    const auto together = [&](const image_planes& planes, size_t height) {
-      return planes.channel == static_cast<ptrdiff_t>(height) * planes.row ? count : 1;
+      return convolve_dilated({static_cast<float*>(input), conv_.input.row_stride, conv_.input.channel_stride},
+                              output_rows(image, channel, rows.begin), axis, channel, channel_count);
+    const size_t output_floats = stages_output_ ? height * out_width_ : 0;
+    auto* const scratch =
+        static_cast<float*>(thread_scratch(channel_count * (input_rows * row_stride_ + output_floats) * sizeof(float)));
+    const channel_rows in{scratch + left_padding_, static_cast<ptrdiff_t>(row_stride_),
+                          static_cast<ptrdiff_t>(input_rows * row_stride_)},
+        out = stages_output_ ? channel_rows{scratch + channel_count * input_rows * row_stride_,
+                                            static_cast<ptrdiff_t>(out_width_), static_cast<ptrdiff_t>(output_floats)}
+                             : output_rows(image, channel, rows.begin);
+    if (!kernels_.has_masked_loads) std::fill_n(scratch, channel_count * input_rows * row_stride_, 0.0f);
+    // Returns how many channels can be copied as one, because their planes are contiguous.
+    const auto mergeable_channels = [&](const image_planes& planes, size_t height) {
+      return planes.channel_stride == static_cast<ptrdiff_t>(height) * planes.row_stride ? channel_count : 1;
     };
-    for (size_t c = 0, n = together(of_.input, lines); c < count; c += n)
-      read_rows(widen_,
-                {of_.input.at(image, channel / of_.outputs + c, seen.begin, 0), of_.input.row, 1, n * lines, width_},
-                in.at(c, 0), line_);
-    add(in, out, axis, channel, count);
-    for (size_t c = 0, n = together(of_.output, height); stages_output_ && c < count; c += n)
-      write_rows(narrow_, out.at(c, 0), out_width_,
-                 {of_.output.at(image, channel + c, rows.begin, 0), of_.output.row, 1, n * height, out_width_});
+    for (size_t c = 0, n = mergeable_channels(conv_.input, input_rows); c < channel_count; c += n)
+      read_rows(to_fp32_,
+                {conv_.input.element_ptr(image, channel / conv_.outputs + c, inputs.begin, 0), conv_.input.row_stride,
+                 1, n * input_rows, width_},
+                in.row_ptr(c, 0), row_stride_);
+    convolve_dilated(in, out, axis, channel, channel_count);
+    for (size_t c = 0, n = mergeable_channels(conv_.output, height); stages_output_ && c < channel_count; c += n)
+      write_rows(from_fp32_, out.row_ptr(c, 0), out_width_,
+                 {conv_.output.element_ptr(image, channel + c, rows.begin, 0), conv_.output.row_stride, 1, n * height,
+                  out_width_});
   }
 
-  // Each set of rows that lie as far apart as those of a window.
-  void add(const channel_lines& in, const channel_lines& out, const window_axis& rows, size_t channel,
-           size_t count) const {
-    const int64_t apart = rows.dilation;
-    for (int64_t first = 0; first < std::min(apart, rows.out); ++first) {
-      const auto [axis, seen] = without_dilation(rows, first);
-      add_dense({in.data + seen * in.line, in.line * apart, in.channel},
-                {out.data + first * out.line, out.line * apart, out.channel}, axis, channel, count);
+  // Splits dilated rows into sets without dilation.
+  void convolve_dilated(const channel_rows& in, const channel_rows& out, const window_axis& rows, size_t channel,
+                        size_t channel_count) const {
+    const int64_t dilation = rows.dilation;
+    for (int64_t first = 0; first < std::min(dilation, rows.out); ++first) {
+      const auto [axis, first_input] = undilated_axis(rows, first);
+      convolve_undilated({in.data + first_input * in.row_stride, in.row_stride * dilation, in.channel_stride},
+                         {out.data + first * out.row_stride, out.row_stride * dilation, out.channel_stride}, axis,
+                         channel, channel_count);
     }
   }
 
-  void add_dense(const channel_lines& in, const channel_lines& out, const window_axis& rows, size_t channel,
-                 size_t count) const {
-    const result_bounds bounds = bounds_of(of_.activation);
-    kernels_.add[(of_.columns.window - 3) / 2][of_.columns.step - 1](
+  void convolve_undilated(const channel_rows& in, const channel_rows& out, const window_axis& rows, size_t channel,
+                          size_t channel_count) const {
+    const kernel_activation activation = kernel_activation_of(conv_.activation);
+    kernels_.convolve[(conv_.columns.window - 3) / 2][conv_.columns.step - 1](
         {.in = in.data,
-         .outside = zeros_.data() + before_,
+         .zeros = zeros_.data() + left_padding_,
          .out = out.data,
-         .in_line = in.line,
-         .out_line = out.line,
-         .in_channel = in.channel,
-         .out_channel = out.channel,
+         .in_row_stride = in.row_stride,
+         .out_row_stride = out.row_stride,
+         .in_channel_stride = in.channel_stride,
+         .out_channel_stride = out.channel_stride,
          .rows = rows,
-         .columns = of_.columns,
-         .channels = count,
-         .weights = (of_.are_turned ? turned_.data() : of_.weights) + channel * of_.taps(),
-         .bias = of_.bias ? of_.bias + channel : nullptr,
-         .begins_with_bias = of_.start != sum_start::zero,
-         .is_rectified = bounds.is_rectified,
-         .most = bounds.most});
-    if (bounds.are_known) return;
-    for (size_t c = 0; c < count; ++c)
+         .columns = conv_.columns,
+         .channels = channel_count,
+         .weights = (conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights) + channel * conv_.taps(),
+         .bias = conv_.bias ? conv_.bias + channel : nullptr,
+         .starts_with_bias = conv_.start != sum_start::zero,
+         .is_clamped = activation.is_clamped,
+         .max_value = activation.max_value});
+    if (activation.is_supported) return;
+    for (size_t c = 0; c < channel_count; ++c)
       for (size_t y = 0; y < static_cast<size_t>(rows.out); ++y)
-        apply_bias_and_activation(VELTDataTypeFloat32, out.at(c, y), out.at(c, y), of_.activation, out_width_, 0);
+        apply_bias_and_activation(VELTDataTypeFloat32, out.row_ptr(c, y), out.row_ptr(c, y), conv_.activation,
+                                  out_width_, 0);
   }
 
-  const convolution& of_;
+  const convolution& conv_;
   const size_t width_, out_height_, out_width_;
   const depthwise_kernels& kernels_ = for_this_processor(depthwise_table);
-  const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
-  const bool stages_output_ = of_.output.type != VELTDataTypeFloat32,
-             is_staged_ = stages_output_ || !kernels_.has_masks || of_.input.type != VELTDataTypeFloat32;
-  size_t before_ = 0, line_ = width_;    // of staged lines: where they begin, and floats from one to the next
-  std::vector<float> zeros_, turned_;    // `turned_`: weights in plain order
+  const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
+      from_fp32_{VELTDataTypeFloat32, conv_.output.type};
+  const bool stages_output_ = conv_.output.type != VELTDataTypeFloat32,
+             is_staged_ = stages_output_ || !kernels_.has_masked_loads || conv_.input.type != VELTDataTypeFloat32;
+  size_t left_padding_ = 0, row_stride_ = width_;  // of staged rows: floats before the data, and from one row to the
+                                                   // next
+  std::vector<float> zeros_, flipped_weights_;  // flipped_weights_: transposed weights in the usual order
 };
 
-bool has_small_windows(const convolution& of) {
+bool has_small_windows(const convolution& conv) {
   const auto is_small = [&](const window_axis& axis) {
-    return axis.window == of.columns.window && axis.step == of.columns.step && (axis.dilation == 1 || axis.step == 1);
+    return axis.window == conv.columns.window && axis.step == conv.columns.step &&
+           (axis.dilation == 1 || axis.step == 1);
   };
-  // Where there are no masks, the sums of 7 x 7 don't fit into the registers either.
-  const bool has_kernel = of.columns.window == 3 || of.columns.window == 5 ||
-                          (of.columns.window == 7 && for_this_processor(depthwise_table).has_masks);
-  return of.inputs == 1 && has_kernel && of.columns.step <= 2 && is_small(of.rows) && is_small(of.columns) &&
-         of.input.column == 1 && of.output.column == 1;
+  // Builds without masked loads don't have enough registers for the sums of 7 x 7 kernels, either.
+  const bool has_kernel = conv.columns.window == 3 || conv.columns.window == 5 ||
+                          (conv.columns.window == 7 && for_this_processor(depthwise_table).has_masked_loads);
+  return conv.inputs == 1 && has_kernel && conv.columns.step <= 2 && is_small(conv.rows) && is_small(conv.columns) &&
+         conv.input.column_stride == 1 && conv.output.column_stride == 1;
 }
 
-// Planes that fit into a register, and short lines of 8 rows, are summed at once, but each call lists first what their
-// windows see. Of other windows, some rows are seen by a few results alone.
-float time_of_depthwise(const convolution& of, const layer_size& size) {
-  const bool are_short = of.columns.in <= 16 && of.columns.out <= 8,
-             are_registers = of.columns.step == 1 && of.rows.in * of.columns.in <= 16;
-  const auto step = static_cast<float>(of.columns.step), window = static_cast<float>(of.columns.window),
-             registers = static_cast<float>(ceil_div(static_cast<size_t>(of.columns.out), 16)),
-             sets = static_cast<float>(std::min(of.rows.dilation, of.rows.out)), images = static_cast<float>(of.images),
-             block = (are_registers ? 0.9f : 1.4f) + 0.018f * size.weights,
-             sums = are_short ? std::ceil(size.rows / 8) * size.weights * block
-                              : 0.13f * (1 + step) * (size.rows + window / step) * registers * (size.weights + 4),
-             copies = of.input.type != VELTDataTypeFloat32 ? 0.06f * static_cast<float>(of.rows.in * of.columns.in) : 0,
-             calls = of.outputs > 1 ? size.planes * size.outputs
-                                    : std::max(images, size.planes * std::min(1.0f, size.positions / most_results));
-  const float again = of.outputs > 1 ? 1.4f : 1;         // each output reads its input anew
-  return size.planes * size.outputs * (again * sums + copies) +
-         sets * calls * (are_short ? 60 + 5 * size.weights : 45) + 120;
+// Planes that fit into a register, and short rows in groups of 8, are summed at once, but each call first computes
+// masks for their windows. Otherwise, the first and last rows of the input are loaded for a few results only.
+float depthwise_time(const convolution& conv, const layer_size& size) {
+  const bool has_short_rows = conv.columns.in <= 16 && conv.columns.out <= 8,
+             fits_into_register = conv.columns.step == 1 && conv.rows.in * conv.columns.in <= 16;
+  const auto step = static_cast<float>(conv.columns.step), window = static_cast<float>(conv.columns.window),
+             vectors_per_row = static_cast<float>(ceil_div(static_cast<size_t>(conv.columns.out), 16)),
+             dilation_sets = static_cast<float>(std::min(conv.rows.dilation, conv.rows.out)),
+             images = static_cast<float>(conv.images),
+             tap_time = (fits_into_register ? 0.9f : 1.4f) + 0.018f * size.weights,
+             sum_time = has_short_rows
+                            ? std::ceil(size.rows / 8) * size.weights * tap_time
+                            : 0.13f * (1 + step) * (size.rows + window / step) * vectors_per_row * (size.weights + 4),
+             copying_time = conv.input.type != VELTDataTypeFloat32
+                                ? 0.06f * static_cast<float>(conv.rows.in * conv.columns.in)
+                                : 0,
+             calls = conv.outputs > 1
+                         ? size.image_groups * size.outputs
+                         : std::max(images, size.image_groups * std::min(1.0f, size.positions / max_outputs_at_once));
+  const float input_reads = conv.outputs > 1 ? 1.4f : 1;  // each output channel reads its input again
+  return size.image_groups * size.outputs * (input_reads * sum_time + copying_time) +
+         dilation_sets * calls * (has_short_rows ? 60 + 5 * size.weights : 45) + 120;
 }
 
 }  // namespace
 
-constexpr convolution_way depthwise{"depthwise", convolve_as<depthwise_convolution>,
-                                    takes_starts | takes_turned | normalizes, time_of_depthwise, has_small_windows};
+constexpr convolution_algorithm depthwise{"depthwise", construct_and_run<depthwise_convolution>,
+                                          supports_initial_bias | supports_transposed_weights | applies_normalization,
+                                          depthwise_time, has_small_windows};
 
 }  // namespace velt

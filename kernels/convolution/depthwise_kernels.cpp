@@ -9,108 +9,110 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// As many neighbours as a register holds, and which of them to load: the others are 0 and not touched. Without masks
-// everything is loaded, since there are zeros around the input.
+// A vector of adjacent elements, and a mask of the lanes to load. The other lanes become 0, and their memory isn't
+// accessed. Builds without masked loads load all lanes, so the input needs zeros around it.
 #ifdef __AVX512F__
-using neighbours = lane_pair;
+using lane_vector = lane_pair;
 constexpr bool has_masks = true;
 using lane_mask = __mmask16;
 
 uint64_t first_bits(int64_t n) { return n <= 0 ? 0 : n >= 64 ? ~uint64_t{0} : (uint64_t{1} << n) - 1; }
-lane_mask mask_between(int64_t first, int64_t end) {
+lane_mask lane_range_mask(int64_t first, int64_t end) {
   return static_cast<lane_mask>(first_bits(end) & ~first_bits(first));
 }
-neighbours load(const float* from, lane_mask mask) { return _mm512_maskz_loadu_ps(mask, from); }
+lane_vector masked_load(const float* in, lane_mask mask) { return _mm512_maskz_loadu_ps(mask, in); }
 
-struct result_writer {                                   // of the first neighbours
-  lane_mask wanted;
-  explicit result_writer(int64_t count) : wanted(mask_between(0, count)) {}
-  void store(float* to, neighbours x) const { _mm512_mask_storeu_ps(to, wanted, x.v); }
+struct result_writer {                                   // stores the first `count` lanes
+  lane_mask mask;
+  explicit result_writer(int64_t count) : mask(lane_range_mask(0, count)) {}
+  void store(float* out, lane_vector x) const { _mm512_mask_storeu_ps(out, mask, x.v); }
 };
 
-// The compiler otherwise finishes one row of results before it begins the next, and the processor waits.
-inline void keep_order(neighbours& x) { asm volatile("" : "+v"(x.v)); }
+// Keeps the compiler from finishing one row of results before it starts the next, since additions would wait for each
+// other.
+inline void keep_order(lane_vector& x) { asm volatile("" : "+v"(x.v)); }
 #else
-using neighbours = lanes;
+using lane_vector = lanes;
 
 #ifdef __AVX__
 constexpr bool has_masks = true;
 using lane_mask = __m256i;
 
-lane_mask mask_between(int64_t first, int64_t end) {
+lane_mask lane_range_mask(int64_t first, int64_t end) {
   const auto clamped = [](int64_t x) { return lanes(static_cast<float>(std::clamp<int64_t>(x, 0, 8))); };
-  const lanes places = _mm256_set_ps(7, 6, 5, 4, 3, 2, 1, 0);
-  return _mm256_castps_si256(((places >= clamped(first)) & (places < clamped(end))).v);
+  const lanes lane_indices = _mm256_set_ps(7, 6, 5, 4, 3, 2, 1, 0);
+  return _mm256_castps_si256(((lane_indices >= clamped(first)) & (lane_indices < clamped(end))).v);
 }
-neighbours load(const float* from, lane_mask mask) { return _mm256_maskload_ps(from, mask); }
-inline void keep_order(neighbours& x) { asm volatile("" : "+x"(x.v)); }
+lane_vector masked_load(const float* in, lane_mask mask) { return _mm256_maskload_ps(in, mask); }
+inline void keep_order(lane_vector& x) { asm volatile("" : "+x"(x.v)); }
 #else
 constexpr bool has_masks = false;
 struct lane_mask {};
 
-lane_mask mask_between(int64_t, int64_t) { return {}; }
-neighbours load(const float* from, lane_mask) { return neighbours::load(from); }
-inline void keep_order(neighbours& x) { asm volatile("" : "+x"(x.lo), "+x"(x.hi)); }
+lane_mask lane_range_mask(int64_t, int64_t) { return {}; }
+lane_vector masked_load(const float* in, lane_mask) { return lane_vector::load(in); }
+inline void keep_order(lane_vector& x) { asm volatile("" : "+x"(x.lo), "+x"(x.hi)); }
 #endif
 
-struct result_writer {                                   // of the first neighbours
+struct result_writer {                                   // stores the first `count` lanes
   int64_t count;
-  void store(float* to, neighbours x) const {
-    if (count >= 8) return x.store(to);
-    float all[8];
-    x.store(all);
-    const float* from = all;
+  void store(float* out, lane_vector x) const {
+    if (count >= 8) return x.store(out);
+    float buffer[8];
+    x.store(buffer);
+    const float* in = buffer;
 #pragma GCC unroll 3
-    for (int64_t part = 4; part > 0; part /= 2) {
-      if (!(count & part)) continue;
-      std::memcpy(to, from, static_cast<size_t>(part) * sizeof(float));
-      to += part, from += part;
+    for (int64_t size = 4; size > 0; size /= 2) {
+      if (!(count & size)) continue;
+      std::memcpy(out, in, static_cast<size_t>(size) * sizeof(float));
+      out += size, in += size;
     }
   }
 };
 #endif
 
-inline neighbours finished(const channel_sums& g, neighbours sum, neighbours last) {
-  sum = sum + last;
-  return g.is_rectified ? min(max(sum, neighbours(0.0f)), neighbours(g.most)) : sum;
+inline lane_vector apply_epilogue(const depthwise_args& args, lane_vector sum, lane_vector final_bias) {
+  sum = sum + final_bias;
+  return args.is_clamped ? min(max(sum, lane_vector(0.0f)), lane_vector(args.max_value)) : sum;
 }
 
-// --- Lines of any length: each is read once and serves all rows of results that see it ------------------------------
+// --- Rows of any length: each input row is loaded once, for all output rows that use it ------------------------------
 
-// The elements that neighbouring windows of K see, S apart: those from `first` to `end`, counted from that of the first
-// window, are inside. x[k] becomes element k of every window.
+// Loads the input of adjacent windows with K taps and a step of S. `first` and `end` are the bounds of the input,
+// counted from the first element of the first window; everything else is padding. `read` sets x[k] to the elements
+// under tap k of all windows.
 #ifdef __AVX512F__
 
-// Lanes N and up of a, then the first of b.
+// Returns lanes N and up of a, followed by the first lanes of b.
 template <int N> lane_pair slide(lane_pair a, lane_pair b) {
   return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), N));
 }
 
 template <int K, int S> struct window_reader {
   static constexpr int n = lane_count<lane_pair>;
-  lane_mask inside[S], inside_behind;
+  lane_mask masks[S], tail_mask;
 
   window_reader(int64_t first, int64_t end) {
-    const uint64_t all = first_bits(end) & ~first_bits(first);
-    for (int i = 0; i < S; ++i) inside[i] = static_cast<lane_mask>(all >> i * n);
-    inside_behind = all >> S * n & (K == 7 ? 255 : 15);
+    const uint64_t bits = first_bits(end) & ~first_bits(first);
+    for (int i = 0; i < S; ++i) masks[i] = static_cast<lane_mask>(bits >> i * n);
+    tail_mask = bits >> S * n & (K == 7 ? 255 : 15);
   }
-  lane_pair load_behind(const float* from) const {       // so few that they rarely lie in two lines of the cache
-    const auto mask = static_cast<__mmask8>(inside_behind);
-    if constexpr (K == 7) return _mm512_zextps256_ps512(_mm256_maskz_loadu_ps(mask, from));
-    else return _mm512_zextps128_ps512(_mm_maskz_loadu_ps(mask, from));
+  lane_pair load_tail(const float* in) const {           // so few that they rarely cross a cache line
+    const auto mask = static_cast<__mmask8>(tail_mask);
+    if constexpr (K == 7) return _mm512_zextps256_ps512(_mm256_maskz_loadu_ps(mask, in));
+    else return _mm512_zextps128_ps512(_mm_maskz_loadu_ps(mask, in));
   }
-  void read(const float* from, lane_pair (&x)[K]) const {
-    const lane_pair behind = load_behind(from + S * n);
+  void read(const float* in, lane_pair (&x)[K]) const {
+    const lane_pair tail = load_tail(in + S * n);
     if constexpr (S == 1) {
-      x[0] = load(from, inside[0]);
-      x[1] = slide<1>(x[0], behind), x[2] = slide<2>(x[0], behind);
-      if constexpr (K >= 5) x[3] = slide<3>(x[0], behind), x[4] = slide<4>(x[0], behind);
-      if constexpr (K == 7) x[5] = slide<5>(x[0], behind), x[6] = slide<6>(x[0], behind);
+      x[0] = masked_load(in, masks[0]);
+      x[1] = slide<1>(x[0], tail), x[2] = slide<2>(x[0], tail);
+      if constexpr (K >= 5) x[3] = slide<3>(x[0], tail), x[4] = slide<4>(x[0], tail);
+      if constexpr (K == 7) x[5] = slide<5>(x[0], tail), x[6] = slide<6>(x[0], tail);
     } else {
       lane_pair even, odd;
-      deinterleave(behind, behind, even, odd);
-      deinterleave(load(from, inside[0]), load(from + n, inside[1]), x[0], x[1]);
+      deinterleave(tail, tail, even, odd);
+      deinterleave(masked_load(in, masks[0]), masked_load(in + n, masks[1]), x[0], x[1]);
       x[2] = slide<1>(x[0], even);
       if constexpr (K >= 5) x[3] = slide<1>(x[1], odd), x[4] = slide<2>(x[0], even);
       if constexpr (K == 7) x[5] = slide<2>(x[1], odd), x[6] = slide<3>(x[0], even);
@@ -121,205 +123,213 @@ template <int K, int S> struct window_reader {
 #else
 
 template <int K, int S> struct window_reader {
-  static constexpr int count = S == 1 ? K : (K + 1) / 2 * 2;
-  bool is_whole;
-  lane_mask inside[count];
+  static constexpr int load_count = S == 1 ? K : (K + 1) / 2 * 2;
+  bool is_inside;
+  lane_mask masks[load_count];
 
-  window_reader(int64_t first, int64_t end) : is_whole(first <= 0 && end >= start_of(count - 1) + 8) {
-    for (int i = 0; i < count; ++i) inside[i] = mask_between(first - start_of(i), end - start_of(i));
+  window_reader(int64_t first, int64_t end) : is_inside(first <= 0 && end >= offset_of(load_count - 1) + 8) {
+    for (int i = 0; i < load_count; ++i) masks[i] = lane_range_mask(first - offset_of(i), end - offset_of(i));
   }
-  static constexpr int start_of(int i) { return S == 1 ? i : i / 2 * 2 + i % 2 * 8; }
+  static constexpr int offset_of(int i) { return S == 1 ? i : i / 2 * 2 + i % 2 * 8; }
 
-  void read(const float* from, lanes (&x)[K]) const {
-    lanes all[count];
+  void read(const float* in, lanes (&x)[K]) const {
+    lanes loaded[load_count];
 #pragma GCC unroll 8
-    for (int i = 0; i < count; ++i)
-      all[i] = is_whole ? lanes::load(from + start_of(i)) : load(from + start_of(i), inside[i]);
+    for (int i = 0; i < load_count; ++i)
+      loaded[i] = is_inside ? lanes::load(in + offset_of(i)) : masked_load(in + offset_of(i), masks[i]);
     if constexpr (S == 2) {
 #pragma GCC unroll 8
-      for (int i = 0; i < count; i += 2) deinterleave(all[i], all[i + 1], all[i], all[i + 1]);
+      for (int i = 0; i < load_count; i += 2) deinterleave(loaded[i], loaded[i + 1], loaded[i], loaded[i + 1]);
     }
 #pragma GCC unroll 8
-    for (int k = 0; k < K; ++k) x[k] = all[k];
+    for (int k = 0; k < K; ++k) x[k] = loaded[k];
   }
 };
 
 #endif
 
-// The same for windows whose elements lie apart.
-template <int K> struct open_window_reader {
-  ptrdiff_t apart;
-  lane_mask inside[K];
+// Does the same for dilated windows with a step of 1.
+template <int K> struct dilated_window_reader {
+  ptrdiff_t tap_stride;
+  lane_mask masks[K];
 
-  open_window_reader(int64_t first, int64_t end, int64_t dilation) : apart(dilation) {
-    for (int k = 0; k < K; ++k) inside[k] = mask_between(first - k * dilation, end - k * dilation);
+  dilated_window_reader(int64_t first, int64_t end, int64_t dilation) : tap_stride(dilation) {
+    for (int k = 0; k < K; ++k) masks[k] = lane_range_mask(first - k * dilation, end - k * dilation);
   }
-  void read(const float* from, neighbours (&x)[K]) const {
+  void read(const float* in, lane_vector (&x)[K]) const {
 #pragma GCC unroll 8
-    for (int k = 0; k < K; ++k) x[k] = load(from + k * apart, inside[k]);
+    for (int k = 0; k < K; ++k) x[k] = masked_load(in + k * tap_stride, masks[k]);
   }
 };
 
-// A column of results as wide as a register, from `first` on. A function of its own, with its own copy of the windows:
-// else these are read from memory again after every row of results.
+// Computes as many columns of results as a vector has lanes, from column `first` on. This is a separate function with
+// its own copy of `windows`, since the compiler would otherwise reload the masks after each row of results.
 template <int K, int S, class Windows>
-[[gnu::noinline]] void add_column(const channel_sums& g, size_t channel, int64_t first, Windows windows,
-                                  result_writer results) {
-  constexpr int open = (K + S - 1) / S;                  // rows of results that are summed at the same time
-  const int64_t begin = first * S - g.columns.before, in_line = g.in_line, lines = g.rows.in, end = g.rows.out;
-  const float* const in = g.in + static_cast<ptrdiff_t>(channel) * g.in_channel;
-  float* out = g.out + static_cast<ptrdiff_t>(channel) * g.out_channel + first;
-  const neighbours start(g.start(channel)), last(g.last(channel));
-  neighbours weights[K * K], sums[open];
+[[gnu::noinline]] void convolve_column(const depthwise_args& args, size_t channel, int64_t first, Windows windows,
+                                       result_writer writer) {
+  constexpr int open_rows = (K + S - 1) / S;             // output rows that are summed at the same time
+  const int64_t begin = first * S - args.columns.before, in_row_stride = args.in_row_stride, input_rows = args.rows.in,
+                output_rows = args.rows.out;
+  const float* const in = args.in + static_cast<ptrdiff_t>(channel) * args.in_channel_stride;
+  float* out = args.out + static_cast<ptrdiff_t>(channel) * args.out_channel_stride + first;
+  const lane_vector initial(args.initial_value(channel)), final_bias(args.final_bias(channel));
+  lane_vector weights[K * K], sums[open_rows];
 #pragma GCC unroll 32
-  for (int i = 0; i < K * K; ++i) weights[i] = neighbours(g.weights[channel * K * K + static_cast<size_t>(i)]);
+  for (int i = 0; i < K * K; ++i) weights[i] = lane_vector(args.weights[channel * K * K + static_cast<size_t>(i)]);
 #pragma GCC unroll 8
-  for (neighbours& sum : sums) sum = start;
-  // This reads a line here and there, which the processor doesn't foresee. Most often the next channel lies right
-  // behind this one: it is fetched in the meantime, a part with every line.
-  const float* next = in + lines * in_line + first * end * S * S;
-  int64_t line = -g.rows.before;
-  const float *from = in + line * in_line + begin, *const outside = g.outside + begin;
-  for (int64_t row = 0; row < end + open - 1; ++row) {
+  for (lane_vector& sum : sums) sum = initial;
+  // The hardware prefetcher doesn't recognize these accesses. The next channel is usually adjacent to this one, so a
+  // part of it is prefetched with each row.
+  const float* next_channel = in + input_rows * in_row_stride + first * output_rows * S * S;
+  int64_t input_row = -args.rows.before;
+  const float *row_data = in + input_row * in_row_stride + begin, *const zeros = args.zeros + begin;
+  for (int64_t row = 0; row < output_rows + open_rows - 1; ++row) {
 #pragma GCC unroll 4
-    for (size_t i = 0; i < S * S * lane_count<neighbours>; i += 16) __builtin_prefetch(next + i, 0, 2);
-    next += S * S * lane_count<neighbours>;
+    for (size_t i = 0; i < S * S * lane_count<lane_vector>; i += 16) __builtin_prefetch(next_channel + i, 0, 2);
+    next_channel += S * S * lane_count<lane_vector>;
 #pragma GCC unroll 2
-    for (int j = 0; j < S; ++j, ++line) {
-      neighbours x[K];
-      windows.read(static_cast<uint64_t>(line) < static_cast<uint64_t>(lines) ? from : outside, x);
-      from += in_line;
+    for (int j = 0; j < S; ++j, ++input_row) {
+      lane_vector x[K];
+      windows.read(static_cast<uint64_t>(input_row) < static_cast<uint64_t>(input_rows) ? row_data : zeros, x);
+      row_data += in_row_stride;
 #pragma GCC unroll 8
       for (int k = 0; k < K; ++k)
 #pragma GCC unroll 8
-        for (int i = open - 1; i >= 0; --i)
+        for (int i = open_rows - 1; i >= 0; --i)
           if (const int tap = j + S * i; tap < K) {
-            neighbours product = x[k] * weights[tap * K + k];
+            lane_vector product = x[k] * weights[tap * K + k];
             keep_order(product);
             sums[i] = sums[i] + product;
             keep_order(sums[i]);
           }
     }
-    if (row >= open - 1) {
-      results.store(out, finished(g, sums[open - 1], last));
-      out += g.out_line;
+    if (row >= open_rows - 1) {
+      writer.store(out, apply_epilogue(args, sums[open_rows - 1], final_bias));
+      out += args.out_row_stride;
     }
 #pragma GCC unroll 8
-    for (int i = open - 1; i > 0; --i) sums[i] = sums[i - 1];
-    sums[0] = start;
+    for (int i = open_rows - 1; i > 0; --i) sums[i] = sums[i - 1];
+    sums[0] = initial;
   }
 }
 
 #ifdef __AVX512F__
 
-// --- Whole planes in a register --------------------------------------------------------------------------------------
+// --- Planes that fit into a register ---------------------------------------------------------------------------------
 
-// Where lines follow each other and results lie as the input does, an element of the window is the same plane a little
-// further on, without what lies outside.
-bool is_small_plane(const channel_sums& g) {
-  const window_axis &rows = g.rows, &columns = g.columns;
-  return rows.in == rows.out && columns.in == columns.out && g.in_line == columns.in && g.out_line == columns.in &&
-         rows.in * columns.in <= 16;
+// Whether a plane fits into a register, and has the same contiguous layout in input and output. Then the elements under
+// a tap are the plane at another offset, without the padding.
+bool fits_into_register(const depthwise_args& args) {
+  const window_axis &rows = args.rows, &columns = args.columns;
+  return rows.in == rows.out && columns.in == columns.out && args.in_row_stride == columns.in &&
+         args.out_row_stride == columns.in && rows.in * columns.in <= 16;
 }
 
-template <int K> void add_planes(const channel_sums& g) {
-  const window_axis &rows = g.rows, &columns = g.columns;
-  ptrdiff_t shifts[K * K];
-  lane_mask inside[K * K];
+template <int K> void convolve_small_planes(const depthwise_args& args) {
+  const window_axis &rows = args.rows, &columns = args.columns;
+  ptrdiff_t offsets[K * K];
+  lane_mask masks[K * K];
   for (int tap = 0; tap < K * K; ++tap) {
-    const int64_t down = tap / K - rows.before, across = tap % K * columns.dilation - columns.before;
-    shifts[tap] = down * columns.in + across;
-    const uint64_t line = first_bits(columns.in - across) & ~first_bits(-across) & first_bits(columns.in);
-    uint64_t plane = 0;
-    for (int64_t y = std::max<int64_t>(0, -down); y < std::min(rows.in, rows.in - down); ++y)
-      plane |= line << y * columns.in;
-    inside[tap] = static_cast<lane_mask>(plane);
+    const int64_t row_offset = tap / K - rows.before, column_offset = tap % K * columns.dilation - columns.before;
+    offsets[tap] = row_offset * columns.in + column_offset;
+    const uint64_t row_mask =
+        first_bits(columns.in - column_offset) & ~first_bits(-column_offset) & first_bits(columns.in);
+    uint64_t plane_mask = 0;
+    for (int64_t y = std::max<int64_t>(0, -row_offset); y < std::min(rows.in, rows.in - row_offset); ++y)
+      plane_mask |= row_mask << y * columns.in;
+    masks[tap] = static_cast<lane_mask>(plane_mask);
   }
-  const result_writer results(rows.in * columns.in);
-  const float* in = g.in;
-  float* out = g.out;
-  for (size_t channel = 0; channel < g.channels; ++channel, in += g.in_channel, out += g.out_channel) {
-    const float* const weights = g.weights + channel * K * K;
-    lane_pair sum(g.start(channel));
+  const result_writer writer(rows.in * columns.in);
+  const float* in = args.in;
+  float* out = args.out;
+  for (size_t channel = 0; channel < args.channels;
+       ++channel, in += args.in_channel_stride, out += args.out_channel_stride) {
+    const float* const weights = args.weights + channel * K * K;
+    lane_pair sum(args.initial_value(channel));
 #pragma GCC unroll 32
     for (int tap = 0; tap < K * K; ++tap) {
-      lane_pair product = load(in + shifts[tap], inside[tap]) * lane_pair(weights[tap]);
+      lane_pair product = masked_load(in + offsets[tap], masks[tap]) * lane_pair(weights[tap]);
       keep_order(product);
       sum = sum + product;
       keep_order(sum);
     }
-    results.store(out, finished(g, sum, lane_pair(g.last(channel))));
+    writer.store(out, apply_epilogue(args, sum, lane_pair(args.final_bias(channel))));
   }
 }
 
-// --- Two rows of up to 8 results in a register, as they lie, from lines that fit into one ----------------------------
+// --- Short rows: two output rows of up to 8 results in a register, from input rows that fit into one -----------------
 
-// Where the windows take their elements from: those of the second row from another line.
-template <int K> struct window_places {
-  __m512i places[K];
-  lane_mask inside[K];
+// For each tap, the permutation that gathers its elements from two input rows, one for each output row.
+template <int K> struct window_permutation {
+  __m512i indices[K];
+  lane_mask masks[K];
 
-  explicit window_places(const window_axis& columns) {
+  explicit window_permutation(const window_axis& columns) {
     for (int k = 0; k < K; ++k) {
-      alignas(64) int32_t place[16] = {};
+      alignas(64) int32_t lane_indices[16] = {};
       uint32_t mask = 0;
       for (int64_t lane = 0; lane < 2 * columns.out; ++lane) {
         const int64_t x = lane % columns.out * columns.step + k * columns.dilation - columns.before;
         if (x < 0 || x >= columns.in) continue;
-        place[lane] = static_cast<int32_t>(x + lane / columns.out * 16);
+        lane_indices[lane] = static_cast<int32_t>(x + lane / columns.out * 16);
         mask |= 1u << lane;
       }
-      places[k] = _mm512_load_si512(place);
-      inside[k] = static_cast<lane_mask>(mask);
+      indices[k] = _mm512_load_si512(lane_indices);
+      masks[k] = static_cast<lane_mask>(mask);
     }
   }
 };
 
-// `are_joined`: rows of results follow each other.
-template <int K, int S, bool are_joined> void add_short_lines(const channel_sums& g) {
-  constexpr int pairs = 4, down = 2 * S, seen = (pairs - 1) * down + S + K;
-  const window_places<K> windows(g.columns);
-  const lane_mask line_mask = mask_between(0, g.columns.in);
-  const int64_t width = g.columns.out, in_line = g.in_line, out_line = are_joined ? width : g.out_line;
-  const lane_mask first_row = mask_between(0, width), second_row = mask_between(width, 2 * width),
-                  both_rows = mask_between(0, 2 * width);
-  for (int64_t top = 0; top < g.rows.out; top += 2 * pairs) {
-    // The last rows are computed again with some before them, where there are enough.
-    if (top > 0) top = std::min(top, g.rows.out - 2 * pairs);
-    const int64_t line = top * S - g.rows.before, rows = g.rows.out - top;
-    const int64_t first = std::max<int64_t>(0, -line), end = g.rows.in - line;           // of what lies inside
-    const float* in = g.in + line * in_line;
-    float* out = g.out + top * out_line;
-    for (size_t channel = 0; channel < g.channels; ++channel, in += g.in_channel, out += g.out_channel) {
-      // Whole registers are read where that doesn't lead beyond the last channel.
-      const int64_t whole = static_cast<ptrdiff_t>(g.channels - 1 - channel) * g.in_channel >= 16 ? end : first;
+// are_rows_contiguous: both output rows are stored at once.
+template <int K, int S, bool are_rows_contiguous> void convolve_short_rows(const depthwise_args& args) {
+  constexpr int pairs = 4, pair_step = 2 * S, input_rows = (pairs - 1) * pair_step + S + K;
+  const window_permutation<K> windows(args.columns);
+  const lane_mask row_mask = lane_range_mask(0, args.columns.in);
+  const int64_t width = args.columns.out, in_row_stride = args.in_row_stride,
+                out_row_stride = are_rows_contiguous ? width : args.out_row_stride;
+  const lane_mask first_row = lane_range_mask(0, width), second_row = lane_range_mask(width, 2 * width),
+                  both_rows = lane_range_mask(0, 2 * width);
+  for (int64_t top = 0; top < args.rows.out; top += 2 * pairs) {
+    // The last group of rows is extended by rows before it, which are computed again, if there are enough.
+    if (top > 0) top = std::min(top, args.rows.out - 2 * pairs);
+    const int64_t first_input_row = top * S - args.rows.before, remaining_rows = args.rows.out - top;
+    const int64_t first = std::max<int64_t>(0, -first_input_row),
+                  end = args.rows.in - first_input_row;  // bounds of the rows inside the input
+    const float* in = args.in + first_input_row * in_row_stride;
+    float* out = args.out + top * out_row_stride;
+    for (size_t channel = 0; channel < args.channels;
+         ++channel, in += args.in_channel_stride, out += args.out_channel_stride) {
+      // Loads full registers if that doesn't read beyond the last channel.
+      const int64_t unmasked_end =
+          static_cast<ptrdiff_t>(args.channels - 1 - channel) * args.in_channel_stride >= 16 ? end : first;
       const auto read = [&](int i) {
         __m512 x;
-        if (i >= first && i < whole) [[likely]] x = _mm512_loadu_ps(in + i * in_line);
-        else if (i >= first && i < end) x = _mm512_maskz_loadu_ps(line_mask, in + i * in_line);
-        else x = _mm512_setzero_ps();                    // a mask without lanes would take long
+        if (i >= first && i < unmasked_end) [[likely]] x = _mm512_loadu_ps(in + i * in_row_stride);
+        else if (i >= first && i < end) x = _mm512_maskz_loadu_ps(row_mask, in + i * in_row_stride);
+        else x = _mm512_setzero_ps();                    // a masked load without lanes would be slow
         asm volatile("" : "+v"(x));
         return x;
       };
-      lane_pair start(0.0f), last(-0.0f);
-      if (g.bias) (g.begins_with_bias ? start : last) = lane_pair(g.bias[channel]);
+      lane_pair initial(0.0f), final_bias(-0.0f);
+      if (args.bias) (args.starts_with_bias ? initial : final_bias) = lane_pair(args.bias[channel]);
       __m512 weights[K * K], sums[pairs], x[S + 1];
 #pragma GCC unroll 32
-      for (int i = 0; i < K * K; ++i) weights[i] = _mm512_set1_ps(g.weights[channel * K * K + static_cast<size_t>(i)]);
+      for (int i = 0; i < K * K; ++i)
+        weights[i] = _mm512_set1_ps(args.weights[channel * K * K + static_cast<size_t>(i)]);
 #pragma GCC unroll 8
-      for (int pair = 0; pair < pairs; ++pair) sums[pair] = start.v;
+      for (int pair = 0; pair < pairs; ++pair) sums[pair] = initial.v;
 #pragma GCC unroll 8
       for (int i = 0; i < S; ++i) x[i] = read(i);
 #pragma GCC unroll 32
-      for (int i = 0; i + S < seen; ++i) {
+      for (int i = 0; i + S < input_rows; ++i) {
         x[S] = read(i + S);
 #pragma GCC unroll 8
         for (int k = 0; k < K; ++k) {
-          if (i % down >= K) break;                      // only second rows see it
-          const __m512 element = _mm512_maskz_permutex2var_ps(windows.inside[k], x[0], windows.places[k], x[S]);
+          if (i % pair_step >= K) break;                 // only second rows use it
+          const __m512 element = _mm512_maskz_permutex2var_ps(windows.masks[k], x[0], windows.indices[k], x[S]);
 #pragma GCC unroll 8
           for (int pair = 0; pair < pairs; ++pair)
-            if (const int tap = i - pair * down; tap >= 0 && tap < K) {
+            if (const int tap = i - pair * pair_step; tap >= 0 && tap < K) {
               lane_pair product = element * weights[tap * K + k];
               keep_order(product);
               lane_pair sum = sums[pair] + product.v;
@@ -332,12 +342,13 @@ template <int K, int S, bool are_joined> void add_short_lines(const channel_sums
       }
 #pragma GCC unroll 8
       for (int pair = 0; pair < pairs; ++pair) {
-        if (2 * pair >= rows) break;
-        float* const to = out + 2 * pair * out_line;
-        const __m512 results = finished(g, sums[pair], last).v;
-        const bool is_single = 2 * pair + 1 == rows;
-        _mm512_mask_storeu_ps(to, is_single || !are_joined ? first_row : both_rows, results);
-        if (!is_single && !are_joined) _mm512_mask_storeu_ps(to + out_line - width, second_row, results);
+        if (2 * pair >= remaining_rows) break;
+        float* const pair_out = out + 2 * pair * out_row_stride;
+        const __m512 results = apply_epilogue(args, sums[pair], final_bias).v;
+        const bool is_single = 2 * pair + 1 == remaining_rows;
+        _mm512_mask_storeu_ps(pair_out, is_single || !are_rows_contiguous ? first_row : both_rows, results);
+        if (!is_single && !are_rows_contiguous)
+          _mm512_mask_storeu_ps(pair_out + out_row_stride - width, second_row, results);
       }
     }
   }
@@ -345,33 +356,35 @@ template <int K, int S, bool are_joined> void add_short_lines(const channel_sums
 
 #endif
 
-template <int K, int S> void add_channels(const channel_sums& g) {
+template <int K, int S> void convolve_channels(const depthwise_args& args) {
 #ifdef __AVX512F__
-  if (S == 1 && is_small_plane(g)) return add_planes<K>(g);
-  if (g.columns.in <= 16 && g.columns.out <= 8)
-    return g.out_line == g.columns.out ? add_short_lines<K, S, true>(g) : add_short_lines<K, S, false>(g);
+  if (S == 1 && fits_into_register(args)) return convolve_small_planes<K>(args);
+  if (args.columns.in <= 16 && args.columns.out <= 8)
+    return args.out_row_stride == args.columns.out ? convolve_short_rows<K, S, true>(args)
+                                                   : convolve_short_rows<K, S, false>(args);
 #endif
-  // Small planes share what is known of a column.
-  const auto together = static_cast<size_t>(std::max<int64_t>(1, 4096 / (g.rows.out * g.columns.out)));
-  for (size_t channel = 0; channel < g.channels; channel += together)
-    for (int64_t first = 0; first < g.columns.out; first += lane_count<neighbours>) {
-      const int64_t begin = first * S - g.columns.before, end = g.columns.in - begin;
-      const result_writer results{g.columns.out - first};
-      const auto add = [&](const auto& windows) {
-        for (size_t c = channel; c < std::min(g.channels, channel + together); ++c)
-          add_column<K, S>(g, c, first, windows, results);
+  // For small planes, several channels use the same masks.
+  const auto channels_at_once = static_cast<size_t>(std::max<int64_t>(1, 4096 / (args.rows.out * args.columns.out)));
+  for (size_t channel = 0; channel < args.channels; channel += channels_at_once)
+    for (int64_t first = 0; first < args.columns.out; first += lane_count<lane_vector>) {
+      const int64_t begin = first * S - args.columns.before, end = args.columns.in - begin;
+      const result_writer writer{args.columns.out - first};
+      const auto convolve_columns = [&](const auto& windows) {
+        for (size_t c = channel; c < std::min(args.channels, channel + channels_at_once); ++c)
+          convolve_column<K, S>(args, c, first, windows, writer);
       };
-      if (S == 1 && g.columns.dilation > 1) add(open_window_reader<K>(-begin, end, g.columns.dilation));
-      else add(window_reader<K, S>(-begin, end));
+      if (S == 1 && args.columns.dilation > 1)
+        convolve_columns(dilated_window_reader<K>(-begin, end, args.columns.dilation));
+      else convolve_columns(window_reader<K, S>(-begin, end));
     }
 }
 
 }  // namespace
 
 constinit const depthwise_kernels depthwise_table = {
-    {{add_channels<3, 1>, add_channels<3, 2>},
-     {add_channels<5, 1>, add_channels<5, 2>},
-     {add_channels<7, 1>, add_channels<7, 2>}},
+    {{convolve_channels<3, 1>, convolve_channels<3, 2>},
+     {convolve_channels<5, 1>, convolve_channels<5, 2>},
+     {convolve_channels<7, 1>, convolve_channels<7, 2>}},
     has_masks};
 
 }  // namespace velt::VELT_ISA

@@ -1,4 +1,5 @@
-// Windows over a single channel: each vector of the input serves several rows of the output while it is in a register.
+// Kernels of depthwise convolutions, in which each output channel has one input channel. While a vector of the input is
+// in a register, it is used for several output rows.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -9,28 +10,27 @@
 
 namespace velt {
 
-// The work for neighbouring channels. What windows see outside of the input counts as 0. Elements of a line lie side by
-// side.
-struct channel_sums {
+// The arguments for adjacent channels. Padding counts as 0. The elements of a row are contiguous.
+struct depthwise_args {
   const float* in;
-  const float* outside;                  // as many zeros as the input's lines have elements
+  const float* zeros;                    // as long as an input row
   float* out;
-  ptrdiff_t in_line, out_line, in_channel, out_channel;
+  ptrdiff_t in_row_stride, out_row_stride, in_channel_stride, out_channel_stride;
   const window_axis &rows, &columns;
   size_t channels;
-  const float* weights;                  // [channel][row][column] of the window
-  const float* bias;                     // of each channel, or null
-  bool begins_with_bias;                 // else it is added to the sums
-  bool is_rectified;                     // then results lie between 0, which replaces NaN, and `most`
-  float most = std::numeric_limits<float>::infinity();
+  const float* weights;                  // [channel][row][column]
+  const float* bias;                     // one value for each channel, or null
+  bool starts_with_bias;                 // otherwise the bias is added at the end
+  bool is_clamped;                       // clamps results to [0, max_value], and replaces NaN by 0
+  float max_value = std::numeric_limits<float>::infinity();
 
-  float start(size_t channel) const { return bias && begins_with_bias ? bias[channel] : 0; }
-  float last(size_t channel) const { return begins_with_bias ? -0.0f : bias ? bias[channel] : 0; }
+  float initial_value(size_t channel) const { return bias && starts_with_bias ? bias[channel] : 0; }
+  float final_bias(size_t channel) const { return starts_with_bias ? -0.0f : bias ? bias[channel] : 0; }
 };
 
 struct depthwise_kernels {
-  void (*add[3][2])(const channel_sums&);              // [3 x 3, 5 x 5, 7 x 7][step - 1]; rows have no dilation
-  bool has_masks;                                      // else the zeros beside the input's lines have to be there
+  void (*convolve[3][2])(const depthwise_args&);       // [3 x 3, 5 x 5, 7 x 7][step - 1], without row dilation
+  bool has_masked_loads;                               // otherwise the input needs zeros around its rows
 };
 
 VELT_BUILDS(depthwise_kernels, depthwise_table);

@@ -1,9 +1,10 @@
-// Windows that lie mostly beside the input, as where a layer makes an image of a single position. Each element goes to
-// all results of a row that see it, in the order of their sums, so that nobody multiplies the zeros around them.
+// Layers whose windows are mostly padding, such as those that compute an image from a single position. Each input
+// element is added to all results of a row whose windows cover it, in the order of their sums. So padding is never
+// multiplied.
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
+#include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/rows.h"
-#include "kernels/convolution/ways.h"
 #include "kernels/convolution/weights.h"
 #include "kernels/vector/vector.h"
 #include "platform/parallel.h"
@@ -13,101 +14,110 @@
 namespace velt {
 namespace {
 
-// The input as floats: where it is, or in `copy`.
-image_planes as_floats(const convolution& of, platform::float_buffer& copy) {
-  if (of.input.type == VELTDataTypeFloat32) return of.input;
-  const int64_t height = of.rows.in, width = of.columns.in;
-  const size_t channels = of.groups * of.inputs, plane = static_cast<size_t>(height * width);
-  const element_conversion widen(of.input.type, VELTDataTypeFloat32);
-  copy = platform::allocate_floats(of.images * channels * plane);
-  for (size_t i = 0; i < of.images * channels; ++i)
-    read_rows(widen,
-              {of.input.at(i / channels, i % channels, 0, 0), of.input.row, of.input.column,
-               static_cast<size_t>(height), static_cast<size_t>(width)},
+// Returns the input as fp32: in place, or converted to `copy`.
+image_planes fp32_input(const convolution& conv, platform::float_buffer& copy) {
+  if (conv.input.type == VELTDataTypeFloat32) return conv.input;
+  const int64_t height = conv.rows.in, width = conv.columns.in;
+  const size_t channels = conv.groups * conv.inputs, plane = static_cast<size_t>(height * width);
+  const element_conversion to_fp32(conv.input.type, VELTDataTypeFloat32);
+  copy = platform::allocate_floats(conv.images * channels * plane);
+  for (size_t i = 0; i < conv.images * channels; ++i)
+    read_rows(to_fp32,
+              {conv.input.element_ptr(i / channels, i % channels, 0, 0), conv.input.row_stride,
+               conv.input.column_stride, static_cast<size_t>(height), static_cast<size_t>(width)},
               copy.get() + i * plane, static_cast<size_t>(width));
   return packed_planes(copy.get(), channels, height, width);
 }
 
-// The elements under the window of a result.
-range seen_by(const window_axis& axis, int64_t result) {
-  const int64_t first = result - axis.before;
+// Returns the input elements under the window of an output.
+range inputs_in_window(const window_axis& axis, int64_t output) {
+  const int64_t first = output - axis.before;
   return {static_cast<size_t>(std::clamp<int64_t>(first, 0, axis.in)),
           static_cast<size_t>(std::clamp<int64_t>(first + axis.window, 0, axis.in))};
 }
 
-void sum_row(const convolution& of, const image_planes& input, size_t image, size_t channel, int64_t y, float* sums) {
-  const window_axis& columns = of.columns;
-  const size_t group = channel / of.outputs;
-  const range rows = seen_by(of.rows, y);
-  convolution seen = of;                                 // elements instead of places in the kernel
-  seen.rows.window = static_cast<int64_t>(rows.end - rows.begin);
-  seen.columns.window = columns.in;
-  for_each_term(seen, of.order, [&](size_t c, size_t row, size_t column) {
-    const auto at = static_cast<int64_t>(column) + columns.before,
-               down = static_cast<int64_t>(rows.begin + row) + of.rows.before - y,
-               first = std::max<int64_t>(at - columns.window + 1, 0), last = std::min(at, columns.out - 1);
+void accumulate_row(const convolution& conv, const image_planes& input, size_t image, size_t channel, int64_t y,
+                    float* sums) {
+  const window_axis& columns = conv.columns;
+  const size_t group = channel / conv.outputs;
+  const range rows = inputs_in_window(conv.rows, y);
+  convolution input_shape = conv;                        // loops over input elements instead of taps
+  input_shape.rows.window = static_cast<int64_t>(rows.end - rows.begin);
+  input_shape.columns.window = columns.in;
+  for_each_term(input_shape, conv.order, [&](size_t c, size_t row, size_t column) {
+    const auto padded_column = static_cast<int64_t>(column) + columns.before,
+               kernel_row = static_cast<int64_t>(rows.begin + row) + conv.rows.before - y,
+               first = std::max<int64_t>(padded_column - columns.window + 1, 0),
+               last = std::min(padded_column, columns.out - 1);
     if (first > last) return;
-    // Sums stand as the kernel does, which looks back unless it is turned.
-    const auto tap = static_cast<size_t>(down * columns.window + at - (of.are_turned ? first : last));
-    vector_axpy(&weight_at(of, group, channel % of.outputs, c, tap),
-                sums + (of.are_turned ? first : columns.out - 1 - last), static_cast<size_t>(last - first + 1),
-                *static_cast<const float*>(input.at(image, group * of.inputs + c, rows.begin + row, column)));
+    // The further right a tap is, the further left is its output. So sums are stored from right to left, unless the
+    // weights are reversed already.
+    const auto tap =
+        static_cast<size_t>(kernel_row * columns.window + padded_column - (conv.has_transposed_weights ? first : last));
+    vector_axpy(
+        &weight_at(conv, group, channel % conv.outputs, c, tap),
+        sums + (conv.has_transposed_weights ? first : columns.out - 1 - last), static_cast<size_t>(last - first + 1),
+        *static_cast<const float*>(input.element_ptr(image, group * conv.inputs + c, rows.begin + row, column)));
   });
 }
 
-void spread_few_elements(const convolution& of) {
-  if (!are_finite(of.weights, of.groups * of.outputs * of.terms())) {          // zeros times these would be no zeros
-    convolution all = of;
-    all.behind = nullptr;
-    return convolve_by(many_outputs, all);
+void scatter_input(const convolution& conv) {
+  // their products with padding wouldn't be 0
+  if (!are_finite(conv.weights, conv.groups * conv.outputs * conv.weights_per_output())) {
+    convolution unoptimized = conv;
+    unoptimized.normalization = nullptr;
+    return convolve_with(many_outputs, unoptimized);
   }
   platform::float_buffer copy;
-  const image_planes input = as_floats(of, copy);
-  const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
-  const size_t channels = of.groups * of.outputs, height = static_cast<size_t>(of.rows.out),
-               width = static_cast<size_t>(of.columns.out), lines = of.images * channels * height,
-               work = lines * width * of.inputs;
-  parallel_apply(lines, work < size_t{1} << 15 ? 1 : of.threads, [&](size_t i, size_t) {
+  const image_planes input = fp32_input(conv, copy);
+  const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
+  const size_t channels = conv.groups * conv.outputs, height = static_cast<size_t>(conv.rows.out),
+               width = static_cast<size_t>(conv.columns.out), output_rows = conv.images * channels * height,
+               macs = output_rows * width * conv.inputs;
+  parallel_apply(output_rows, macs < size_t{1} << 15 ? 1 : conv.threads, [&](size_t i, size_t) {
     const size_t y = i % height, channel = i / height % channels, image = i / height / channels;
     auto* const sums = static_cast<float*>(thread_scratch(width * sizeof(float)));
     std::fill_n(sums, width, 0.0f);
-    sum_row(of, input, image, channel, static_cast<int64_t>(y), sums);
-    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of.activation, width, last_value(of, channel));
-    write_rows(narrow, sums, 0,
-               {of.output.at(image, channel, y, of.are_turned ? 0 : width - 1), 0,
-                of.are_turned ? of.output.column : -of.output.column, 1, width});
+    accumulate_row(conv, input, image, channel, static_cast<int64_t>(y), sums);
+    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv.activation, width, final_bias(conv, channel));
+    write_rows(from_fp32, sums, 0,
+               {conv.output.element_ptr(image, channel, y, conv.has_transposed_weights ? 0 : width - 1), 0,
+                conv.has_transposed_weights ? conv.output.column_stride : -conv.output.column_stride, 1, width});
   });
 }
 
-// A single element has no gap behind it.
-bool takes_plain_windows(const convolution& of) {
-  const auto is_plain = [](const window_axis& axis, int64_t gap) {
+// Dilation doesn't matter for a single element.
+bool has_few_elements(const convolution& conv) {
+  const auto is_undilated = [](const window_axis& axis, int64_t gap) {
     return axis.in > 0 && axis.step == 1 && axis.dilation == 1 && (gap == 1 || axis.in == 1);
   };
-  return lie_mostly_outside(of) && is_plain(of.rows, of.row_gap) && is_plain(of.columns, of.column_gap);
+  return is_mostly_padding(conv) && is_undilated(conv.rows, conv.input_row_dilation) &&
+         is_undilated(conv.columns, conv.input_column_dilation);
 }
 
-float time_of_few_elements(const convolution& of, const layer_size& size) {
-  const auto elements = static_cast<float>(of.rows.in * of.columns.in),
-             rows = static_cast<float>(std::min(of.rows.window, of.rows.out)),
-             columns = static_cast<float>(std::min(of.columns.window, of.columns.out));
-  const float line = of.output.type == VELTDataTypeFloat32 ? 27 : 42,
-              each = size.inputs * elements * rows * (0.04f * columns + 16) + line * size.rows + 0.5f * size.positions;
-  return size.planes * size.outputs * each + 0.17f * size.groups * size.outputs * size.weights + 500;
+float few_elements_time(const convolution& conv, const layer_size& size) {
+  const auto elements = static_cast<float>(conv.rows.in * conv.columns.in),
+             rows = static_cast<float>(std::min(conv.rows.window, conv.rows.out)),
+             columns = static_cast<float>(std::min(conv.columns.window, conv.columns.out));
+  const float row_time = conv.output.type == VELTDataTypeFloat32 ? 27 : 42,
+              plane_time =
+                  size.inputs * elements * rows * (0.04f * columns + 16) + row_time * size.rows + 0.5f * size.positions;
+  return size.image_groups * size.outputs * plane_time + 0.17f * size.groups * size.outputs * size.weights + 500;
 }
 
 }  // namespace
 
-constexpr convolution_way few_elements{"few elements", spread_few_elements, takes_gaps | takes_turned,
-                                       time_of_few_elements, takes_plain_windows};
+constexpr convolution_algorithm few_elements{"few elements", scatter_input,
+                                             supports_input_dilation | supports_transposed_weights, few_elements_time,
+                                             has_few_elements};
 
-bool sees_few_elements(const convolution& given) {
-  convolution of = simplified(given);
-  if (!few_elements.takes(of)) return false;
-  const float time = few_elements.time(of, layer_size(of));
-  of.are_panels = true;
-  const convolution_way& other = fastest_way(of);
-  return other.time && time < other.time(of, layer_size(of));
+bool prefers_unpacked_weights(const convolution& given) {
+  convolution simple = simplified(given);
+  if (!few_elements.supports(simple)) return false;
+  const float time = few_elements.estimate_time(simple, layer_size(simple));
+  simple.has_weight_panels = true;
+  const convolution_algorithm& other = fastest_algorithm(simple);
+  return other.estimate_time && time < other.estimate_time(simple, layer_size(simple));
 }
 
 }  // namespace velt

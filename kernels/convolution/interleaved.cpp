@@ -1,11 +1,11 @@
-// Single channels of small images: a line of one of them wouldn't fill the lanes, and each would have to be set up on
-// its own. So neighbouring channels are summed together, a lane for each.
+// Depthwise layers with small images. A row of these would not fill the SIMD lanes, and each channel would have a setup
+// of its own. So adjacent channels are computed together, one in each lane.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
+#include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/interleaved_kernels.h"
 #include "kernels/convolution/rows.h"
-#include "kernels/convolution/ways.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -14,137 +14,158 @@
 namespace velt {
 namespace {
 
-constexpr size_t worth_sharing = size_t{1} << 16;        // products
+constexpr size_t min_task_products = size_t{1} << 16;
 
-// Elements of an axis that are staged, with the padding that windows see.
+// Returns how many elements of an axis are staged, including the padding that windows cover.
 int64_t staged_length(const window_axis& axis) {
   return std::max(axis.before + axis.in, (axis.out - 1) * axis.step + window_span(axis));
 }
 
 class interleaved_convolution {
  public:
-  explicit interleaved_convolution(const convolution& of)
-      : of_(of) {
-    elements_.reserve(static_cast<size_t>(of.rows.in * of.columns.in));
-    windows_.reserve(static_cast<size_t>(of.rows.out * of.columns.out));
-    for (int64_t y = 0; y < of.rows.in; ++y)
-      for (int64_t x = 0; x < of.columns.in; ++x)
-        elements_.push_back(place_of(y + of.rows.before, x + of.columns.before));
-    for (int64_t y = 0; y < of.rows.out; ++y) {
-      const auto [first, count, at] = taps_inside(of.rows, y);
-      const auto first_row = static_cast<int32_t>(first),
-                 end_row = static_cast<int32_t>(std::min(first + count, of.rows.window));
-      for (int64_t x = 0; x < of.columns.out; ++x)
-        windows_.push_back({place_of(y * of.rows.step, x * of.columns.step), first_row, end_row});
+  explicit interleaved_convolution(const convolution& conv)
+      : conv_(conv) {
+    element_offsets_.reserve(static_cast<size_t>(conv.rows.in * conv.columns.in));
+    windows_.reserve(static_cast<size_t>(conv.rows.out * conv.columns.out));
+    for (int64_t y = 0; y < conv.rows.in; ++y)
+      for (int64_t x = 0; x < conv.columns.in; ++x)
+        element_offsets_.push_back(staged_offset(y + conv.rows.before, x + conv.columns.before));
+    for (int64_t y = 0; y < conv.rows.out; ++y) {
+      const auto [first_tap, tap_count, position] = taps_inside(conv.rows, y);
+      const auto first_row = static_cast<int32_t>(first_tap),
+                 end_row = static_cast<int32_t>(std::min(first_tap + tap_count, conv.rows.window));
+      for (int64_t x = 0; x < conv.columns.out; ++x)
+        windows_.push_back({staged_offset(y * conv.rows.step, x * conv.columns.step), first_row, end_row});
     }
   }
 
   void run() const {
-    const size_t sets = ceil_div(of_.groups * of_.outputs, interleaved_channels), all = of_.images * sets,
-                 work = windows_.size() * of_.taps() * interleaved_channels,
-                 together = std::clamp<size_t>(worth_sharing / work, 1, all);
-    parallel_apply(ceil_div(all, together), of_.threads, [&](size_t piece, size_t) {
-      const auto staged = static_cast<size_t>(staged_length(of_.rows) * staged_length(of_.columns)),
-                 positions = staged + of_.taps() + windows_.size() + std::max(elements_.size(), windows_.size());
-      auto* const memory = static_cast<float*>(thread_scratch(positions * interleaved_channels * sizeof(float)));
-      std::fill_n(memory, staged * interleaved_channels, 0.0f);
-      for (size_t i = piece * together; i < std::min(all, (piece + 1) * together); ++i)
-        add(i / sets, i % sets * interleaved_channels, memory, memory + staged * interleaved_channels);
+    const size_t channel_sets = ceil_div(conv_.groups * conv_.outputs, interleaved_channels),
+                 total_sets = conv_.images * channel_sets, macs = windows_.size() * conv_.taps() * interleaved_channels,
+                 sets_per_task = std::clamp<size_t>(min_task_products / macs, 1, total_sets);
+    parallel_apply(ceil_div(total_sets, sets_per_task), conv_.threads, [&](size_t task, size_t) {
+      const auto staged = static_cast<size_t>(staged_length(conv_.rows) * staged_length(conv_.columns)),
+                 positions =
+                     staged + conv_.taps() + windows_.size() + std::max(element_offsets_.size(), windows_.size());
+      auto* const scratch = static_cast<float*>(thread_scratch(positions * interleaved_channels * sizeof(float)));
+      std::fill_n(scratch, staged * interleaved_channels, 0.0f);
+      for (size_t i = task * sets_per_task; i < std::min(total_sets, (task + 1) * sets_per_task); ++i)
+        convolve_channels(i / channel_sets, i % channel_sets * interleaved_channels, scratch,
+                          scratch + staged * interleaved_channels);
     });
   }
 
  private:
-  int32_t place_of(int64_t row, int64_t column) const {
-    return static_cast<int32_t>((row * staged_length(of_.columns) + column) * int64_t{interleaved_channels});
+  int32_t staged_offset(int64_t row, int64_t column) const {
+    return static_cast<int32_t>((row * staged_length(conv_.columns) + column) * int64_t{interleaved_channels});
   }
 
-  // Neighbouring channels. Planes that aren't floats are copied.
-  void add(size_t image, size_t channel, float* staged, float* memory) const {
-    struct float_planes {
-      float* first;
-      ptrdiff_t apart;
+  // Computes adjacent channels. Converts planes that aren't fp32.
+  void convolve_channels(size_t image, size_t channel, float* staged, float* scratch) const {
+    struct fp32_planes {
+      float* data;
+      ptrdiff_t stride;
     };
-    const size_t count = std::min(interleaved_channels, of_.groups * of_.outputs - channel), in = elements_.size(),
-                 out = windows_.size(), input = channel / of_.outputs;
-    float* const copies = memory + (of_.taps() + out) * interleaved_channels;
-    const auto floats = [&](const image_planes& planes, size_t first, size_t size) -> float_planes {
+    const size_t channel_count = std::min(interleaved_channels, conv_.groups * conv_.outputs - channel),
+                 input_size = element_offsets_.size(), output_size = windows_.size(),
+                 first_input = channel / conv_.outputs;
+    float* const copies = scratch + (conv_.taps() + output_size) * interleaved_channels;
+    const auto fp32_planes_of = [&](const image_planes& planes, size_t first_channel, size_t size) -> fp32_planes {
       if (planes.type != VELTDataTypeFloat32) return {copies, static_cast<ptrdiff_t>(size)};
-      return {static_cast<float*>(planes.at(image, first, 0, 0)), planes.channel};
+      return {static_cast<float*>(planes.element_ptr(image, first_channel, 0, 0)), planes.channel_stride};
     };
-    const float_planes from = floats(of_.input, input, in), to = floats(of_.output, channel, out);
-    const result_bounds bounds = bounds_of(of_.activation);
-    float start[interleaved_channels] = {}, last[interleaved_channels] = {};
-    for (size_t c = 0; c < count; ++c) start[c] = first_value(of_, channel + c), last[c] = last_value(of_, channel + c);
-    const auto input_of = [&](size_t c) { return (channel + std::min(c, count - 1)) / of_.outputs - input; };
+    const fp32_planes source = fp32_planes_of(conv_.input, first_input, input_size),
+                      target = fp32_planes_of(conv_.output, channel, output_size);
+    const kernel_activation activation = kernel_activation_of(conv_.activation);
+    float initial_values[interleaved_channels] = {}, final_biases[interleaved_channels] = {};
+    for (size_t c = 0; c < channel_count; ++c)
+      initial_values[c] = initial_value(conv_, channel + c), final_biases[c] = final_bias(conv_, channel + c);
+    const auto input_index = [&](size_t c) {
+      return (channel + std::min(c, channel_count - 1)) / conv_.outputs - first_input;
+    };
     const float* planes[interleaved_channels];
     for (size_t c = 0; c < interleaved_channels; ++c)
-      planes[c] = from.first + static_cast<ptrdiff_t>(input_of(c)) * from.apart;
-    if (from.first == copies)
-      read_rows(widen_, {of_.input.at(image, input, 0, 0), of_.input.channel, 1, input_of(count) + 1, in}, copies, in);
-    kernels_.add({.channels = count,
-                  .in = planes,
-                  .out = to.first,
-                  .out_channel = to.apart,
-                  .weights = of_.weights + channel * of_.taps(),
-                  .are_turned = of_.are_turned,
-                  .rows = of_.rows,
-                  .columns = of_.columns,
-                  .elements = elements_,
-                  .windows = windows_,
-                  .line = staged_length(of_.columns) * static_cast<ptrdiff_t>(interleaved_channels),
-                  .start = start,
-                  .last = last,
-                  .skips_outside = of_.start == sum_start::zero && (of_.rows.before > 0 || padding_after(of_.rows) > 0),
-                  .is_rectified = bounds.is_rectified,
-                  .most = bounds.most,
-                  .staged = staged,
-                  .memory = memory});
-    for (size_t c = 0; !bounds.are_known && c < count; ++c) {
-      float* const plane = to.first + static_cast<ptrdiff_t>(c) * to.apart;
-      apply_bias_and_activation(VELTDataTypeFloat32, plane, plane, of_.activation, out, -0.0f);
+      planes[c] = source.data + static_cast<ptrdiff_t>(input_index(c)) * source.stride;
+    if (source.data == copies)
+      read_rows(to_fp32_,
+                {conv_.input.element_ptr(image, first_input, 0, 0), conv_.input.channel_stride, 1,
+                 input_index(channel_count) + 1, input_size},
+                copies, input_size);
+    kernels_.convolve(
+        {.channels = channel_count,
+         .in = planes,
+         .out = target.data,
+         .out_channel_stride = target.stride,
+         .weights = conv_.weights + channel * conv_.taps(),
+         .has_flipped_weights = conv_.has_transposed_weights,
+         .rows = conv_.rows,
+         .columns = conv_.columns,
+         .element_offsets = element_offsets_,
+         .windows = windows_,
+         .row_stride = staged_length(conv_.columns) * static_cast<ptrdiff_t>(interleaved_channels),
+         .initial_values = initial_values,
+         .final_biases = final_biases,
+         .skips_padding = conv_.start == sum_start::zero && (conv_.rows.before > 0 || padding_after(conv_.rows) > 0),
+         .is_clamped = activation.is_clamped,
+         .max_value = activation.max_value,
+         .staged = staged,
+         .scratch = scratch});
+    for (size_t c = 0; !activation.is_supported && c < channel_count; ++c) {
+      float* const plane = target.data + static_cast<ptrdiff_t>(c) * target.stride;
+      apply_bias_and_activation(VELTDataTypeFloat32, plane, plane, conv_.activation, output_size, -0.0f);
     }
-    void* const results = of_.output.at(image, channel, 0, 0);
-    if (to.first == copies) write_rows(narrow_, copies, out, {results, of_.output.channel, 1, count, out});
-    finish_results(of_, channel, results, out, count);
+    void* const results = conv_.output.element_ptr(image, channel, 0, 0);
+    if (target.data == copies)
+      write_rows(from_fp32_, copies, output_size,
+                 {results, conv_.output.channel_stride, 1, channel_count, output_size});
+    apply_normalization(conv_, channel, results, output_size, channel_count);
   }
 
-  const convolution& of_;
+  const convolution& conv_;
   const interleaved_kernels& kernels_ = for_this_processor(interleaved_table);
-  const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
-  std::vector<int32_t> elements_;
+  const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
+      from_fp32_{VELTDataTypeFloat32, conv_.output.type};
+  std::vector<int32_t> element_offsets_;
   std::vector<staged_window> windows_;
 };
 
-bool has_small_planes(const convolution& of) {
-  const auto is_dense = [](const image_planes& planes, int64_t height, int64_t width) {
-    return planes.column == 1 && (height == 1 || planes.row == width);
+bool has_small_contiguous_planes(const convolution& conv) {
+  const auto is_contiguous = [](const image_planes& planes, int64_t height, int64_t width) {
+    return planes.column_stride == 1 && (height == 1 || planes.row_stride == width);
   };
-  const double staged = static_cast<double>(staged_length(of.rows)) * static_cast<double>(staged_length(of.columns));
-  return of.inputs == 1 && is_dense(of.input, of.rows.in, of.columns.in) &&
-         is_dense(of.output, of.rows.out, of.columns.out) && staged * interleaved_channels <= most_staged;
+  const double staged =
+      static_cast<double>(staged_length(conv.rows)) * static_cast<double>(staged_length(conv.columns));
+  return conv.inputs == 1 && is_contiguous(conv.input, conv.rows.in, conv.columns.in) &&
+         is_contiguous(conv.output, conv.rows.out, conv.columns.out) &&
+         staged * interleaved_channels <= max_staged_floats;
 }
 
-// A set of channels keeps one thread busy. With a few of them, others would have nothing to do. What the first cache
-// doesn't hold is brought again for each few results. Rows outside are left out.
-float time_of_interleaved(const convolution& of, const layer_size& size) {
-  constexpr int64_t most_near = 768;                     // staged elements of a plane in the first cache
-  const float inside = of.start == sum_start::zero && lie_mostly_outside(of) ? part_inside(of.rows) : 1;
-  const auto elements = static_cast<float>(of.rows.in * of.columns.in),
-             read = size.positions * inside * static_cast<float>(of.rows.window * (of.columns.window + 7)),
-             copies = of.input.type != VELTDataTypeFloat32 ? 0.9f * (elements + size.positions) : 0,
-             far = staged_length(of.rows) * staged_length(of.columns) > most_near ? 2.1f * elements + 0.05f * read : 0,
-             each = 2.2f * elements + size.positions * (0.26f * inside * size.weights + 5.4f) +
-                    1.4f * size.weights + 72,
-             shares = size.planes * size.outputs * size.positions * size.weights / (2 * worth_sharing);
-  auto sets = static_cast<float>(of.images * ceil_div(of.groups * of.outputs, interleaved_channels));
-  if (shares > sets)
-    sets = std::max(sets, std::min(shares, static_cast<float>(available_threads(thread_count_for(of.threads)))));
-  return for_this_processor(interleaved_table).slower * sets * (each + far + copies) + elements + size.positions + 300;
+// A set of channels is computed by one thread, so with few sets the other threads are idle. Planes that exceed L1 are
+// loaded again for every few results. Kernel rows in the padding are skipped.
+float interleaved_time(const convolution& conv, const layer_size& size) {
+  constexpr int64_t max_cached_elements = 768;           // staged elements of a plane that fit into L1
+  const float row_fraction = conv.start == sum_start::zero && is_mostly_padding(conv) ? inside_fraction(conv.rows) : 1;
+  const auto elements = static_cast<float>(conv.rows.in * conv.columns.in),
+             loads = size.positions * row_fraction * static_cast<float>(conv.rows.window * (conv.columns.window + 7)),
+             copies = conv.input.type != VELTDataTypeFloat32 ? 0.9f * (elements + size.positions) : 0,
+             uncached = staged_length(conv.rows) * staged_length(conv.columns) > max_cached_elements
+                            ? 2.1f * elements + 0.05f * loads
+                            : 0,
+             set_time = 2.2f * elements + size.positions * (0.26f * row_fraction * size.weights + 5.4f) +
+                        1.4f * size.weights + 72,
+             useful_tasks = size.image_groups * size.outputs * size.positions * size.weights / (2 * min_task_products);
+  auto sets = static_cast<float>(conv.images * ceil_div(conv.groups * conv.outputs, interleaved_channels));
+  if (useful_tasks > sets)
+    sets =
+        std::max(sets, std::min(useful_tasks, static_cast<float>(available_threads(thread_count_for(conv.threads)))));
+  return for_this_processor(interleaved_table).slowdown * sets * (set_time + uncached + copies) + elements +
+         size.positions + 300;
 }
 
 }  // namespace
 
-constexpr convolution_way interleaved{"interleaved", convolve_as<interleaved_convolution>,
-                                      takes_starts | takes_turned | normalizes, time_of_interleaved, has_small_planes};
+constexpr convolution_algorithm interleaved{"interleaved", construct_and_run<interleaved_convolution>,
+                                            supports_initial_bias | supports_transposed_weights | applies_normalization,
+                                            interleaved_time, has_small_contiguous_planes};
 
 }  // namespace velt

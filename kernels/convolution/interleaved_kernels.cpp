@@ -9,146 +9,151 @@
 namespace velt::VELT_ISA {
 namespace {
 
-using all_channels = twice<lanes>;
+using channel_vector = twice<lanes>;
 
-// As many results as the registers hold beside a weight.
+// How many results fit into the registers, together with a weight.
 #ifdef __AVX512F__
-constexpr size_t results_together = 8;
-constexpr float slower = 1;
+constexpr size_t outputs_at_once = 8;
+constexpr float slowdown = 1;
 #elif defined(__AVX__)
-constexpr size_t results_together = 4;
-constexpr float slower = 1;
+constexpr size_t outputs_at_once = 4;
+constexpr float slowdown = 1;
 #else
-constexpr size_t results_together = 2;
-constexpr float slower = 1.8f;
+constexpr size_t outputs_at_once = 2;
+constexpr float slowdown = 1.8f;
 #endif
 
-// Calls f(first channel, first element) for blocks of 8 x 8; the last one of a line overlaps the one before.
+// Calls f(first channel, first element) for blocks of 8 x 8. The last block of a channel overlaps the one before.
 template <class F> void for_each_block(size_t channels, size_t n, F&& f) {
   for (size_t i = 0; i < n; i += 8)
     for (size_t channel = 0; channel < channels; channel += 8) f(channel, std::min(i, n - 8));
 }
 
-// Element i of each channel goes to place(i).
-template <class F> void interleave(const float* const* lines, size_t n, float* to, F place) {
+// Stores element i of all channels at out + offset_of(i).
+template <class F> void interleave(const float* const* channels, size_t n, float* out, F offset_of) {
   if (n < 8) {
     for (size_t i = 0; i < n; ++i)
-      for (size_t c = 0; c < interleaved_channels; ++c) to[place(i) + c] = lines[c][i];
+      for (size_t c = 0; c < interleaved_channels; ++c) out[offset_of(i) + c] = channels[c][i];
     return;
   }
   for_each_block(interleaved_channels, n, [=](size_t channel, size_t first) {
     lanes x[8];
 #pragma GCC unroll 8
-    for (size_t c = 0; c < 8; ++c) x[c] = lanes::load(lines[channel + c] + first);
+    for (size_t c = 0; c < 8; ++c) x[c] = lanes::load(channels[channel + c] + first);
     transpose(x);
 #pragma GCC unroll 8
-    for (size_t i = 0; i < 8; ++i) x[i].store(to + place(first + i) + channel);
+    for (size_t i = 0; i < 8; ++i) x[i].store(out + offset_of(first + i) + channel);
   });
 }
 
-void separate(const float* from, size_t n, float* to, ptrdiff_t apart, size_t channels) {
+void split_channels(const float* in, size_t n, float* out, ptrdiff_t stride, size_t channels) {
   if (n < 8) {
-    for (size_t c = 0; c < channels; ++c, to += apart)
-      for (size_t i = 0; i < n; ++i) to[i] = from[i * interleaved_channels + c];
+    for (size_t c = 0; c < channels; ++c, out += stride)
+      for (size_t i = 0; i < n; ++i) out[i] = in[i * interleaved_channels + c];
     return;
   }
   for_each_block(channels, n, [=](size_t channel, size_t first) {
     lanes x[8];
 #pragma GCC unroll 8
-    for (size_t i = 0; i < 8; ++i) x[i] = lanes::load(from + (first + i) * interleaved_channels + channel);
+    for (size_t i = 0; i < 8; ++i) x[i] = lanes::load(in + (first + i) * interleaved_channels + channel);
     transpose(x);
 #pragma GCC unroll 8
     for (size_t c = 0; c < 8; ++c)
-      if (channel + c < channels) x[c].store(to + static_cast<ptrdiff_t>(channel + c) * apart + first);
+      if (channel + c < channels) x[c].store(out + static_cast<ptrdiff_t>(channel + c) * stride + first);
   });
 }
 
-// Those of a window that are summed.
-struct kernel_rows {
+// Kernel rows that are summed.
+struct row_range {
   int64_t begin, end;
 };
 
 bool are_finite(const float* weights, size_t taps) {
-  const all_channels infinity(std::numeric_limits<float>::infinity());
-  all_channels others(0.0f);
+  const channel_vector infinity(std::numeric_limits<float>::infinity());
+  channel_vector non_finite(0.0f);
   for (size_t i = 0; i < taps; ++i)
-    others = others | ((all_channels::load(weights + i * interleaved_channels) & infinity) == infinity);
-  float found[interleaved_channels];
-  others.store(found);
-  return std::ranges::all_of(found, [](float x) { return x == 0; });
+    non_finite = non_finite | ((channel_vector::load(weights + i * interleaved_channels) & infinity) == infinity);
+  float flags[interleaved_channels];
+  non_finite.store(flags);
+  return std::ranges::all_of(flags, [](float x) { return x == 0; });
 }
 
-// `are_neighbours`: each result sees the elements of the one before, a place further on.
-template <size_t N, bool are_neighbours>
-void add_results(const interleaved_sums& g, const float* weights, kernel_rows rows, size_t first, float* to) {
-  constexpr size_t all = interleaved_channels;
+// are_adjacent: each tap of a window is at the same element as the previous tap of the next window, so this element is
+// loaded only once.
+template <size_t N, bool are_adjacent>
+void compute_outputs(const interleaved_args& args, const float* weights, row_range rows, size_t first, float* out) {
+  constexpr size_t channels = interleaved_channels;
   const float* windows[N];
-  all_channels sums[N];
+  channel_vector sums[N];
 #pragma GCC unroll 8
   for (size_t n = 0; n < N; ++n) {
-    windows[n] = g.staged + g.windows[first + n].place;
-    sums[n] = all_channels::load(g.start);
+    windows[n] = args.staged + args.windows[first + n].offset;
+    sums[n] = channel_vector::load(args.initial_values);
   }
-  const int64_t width = g.columns.window;
-  const ptrdiff_t apart = g.columns.dilation * static_cast<ptrdiff_t>(all);
-  weights += rows.begin * width * static_cast<ptrdiff_t>(all);
+  const int64_t width = args.columns.window;
+  const ptrdiff_t tap_stride = args.columns.dilation * static_cast<ptrdiff_t>(channels);
+  weights += rows.begin * width * static_cast<ptrdiff_t>(channels);
   for (int64_t row = rows.begin; row < rows.end; ++row) {
-    ptrdiff_t at = row * g.rows.dilation * g.line;
+    ptrdiff_t offset = row * args.rows.dilation * args.row_stride;
     int64_t column = 0;
-    for (; are_neighbours && column + 2 <= width; column += 2, at += 2 * apart, weights += 2 * all) {
-      const all_channels weight = all_channels::load(weights), next = all_channels::load(weights + all);
-      all_channels x = value_barrier(all_channels::load(windows[0] + at));      // else it would be read twice
+    for (; are_adjacent && column + 2 <= width; column += 2, offset += 2 * tap_stride, weights += 2 * channels) {
+      const channel_vector weight = channel_vector::load(weights),
+                           next_weight = channel_vector::load(weights + channels);
+      channel_vector x = value_barrier(channel_vector::load(windows[0] + offset));  // prevents a second load
 #pragma GCC unroll 8
       for (size_t n = 0; n < N; ++n) {
         sums[n] = sums[n] + value_barrier(x * weight);
-        x = value_barrier(all_channels::load(windows[n] + at + apart));
-        sums[n] = sums[n] + value_barrier(x * next);
+        x = value_barrier(channel_vector::load(windows[n] + offset + tap_stride));
+        sums[n] = sums[n] + value_barrier(x * next_weight);
       }
     }
-    for (; column < width; ++column, at += apart, weights += all) {
-      const all_channels weight = all_channels::load(weights);
+    for (; column < width; ++column, offset += tap_stride, weights += channels) {
+      const channel_vector weight = channel_vector::load(weights);
 #pragma GCC unroll 8
-      for (size_t n = 0; n < N; ++n) sums[n] = sums[n] + value_barrier(all_channels::load(windows[n] + at) * weight);
+      for (size_t n = 0; n < N; ++n)
+        sums[n] = sums[n] + value_barrier(channel_vector::load(windows[n] + offset) * weight);
     }
   }
-  const all_channels last = all_channels::load(g.last), zero(0.0f), most(g.most);
+  const channel_vector final_bias = channel_vector::load(args.final_biases), zero(0.0f), max_value(args.max_value);
 #pragma GCC unroll 8
   for (size_t n = 0; n < N; ++n) {
-    const all_channels sum = sums[n] + last;
-    (g.is_rectified ? min(max(sum, zero), most) : sum).store(to + (first + n) * all);
+    const channel_vector sum = sums[n] + final_bias;
+    (args.is_clamped ? min(max(sum, zero), max_value) : sum).store(out + (first + n) * channels);
   }
 }
 
-void add(const interleaved_sums& g) {
-  const auto taps = static_cast<size_t>(g.rows.window * g.columns.window);
-  const size_t count = g.windows.size(), width = static_cast<size_t>(g.columns.out);
-  float *const weights = g.memory, *const results = weights + taps * interleaved_channels;
-  const int32_t* const places = g.elements.data();
-  interleave(g.in, g.elements.size(), g.staged, [=](size_t i) { return static_cast<size_t>(places[i]); });
-  const float* lines[interleaved_channels];
-  for (size_t c = 0; c < interleaved_channels; ++c) lines[c] = g.weights + std::min(c, g.channels - 1) * taps;
-  interleave(lines, taps, weights, [last = taps - 1, are_turned = g.are_turned](size_t i) {
-    return (are_turned ? last - i : i) * interleaved_channels;
+void convolve(const interleaved_args& args) {
+  const auto taps = static_cast<size_t>(args.rows.window * args.columns.window);
+  const size_t output_count = args.windows.size(), width = static_cast<size_t>(args.columns.out);
+  float *const weights = args.scratch, *const results = weights + taps * interleaved_channels;
+  const int32_t* const offsets = args.element_offsets.data();
+  interleave(args.in, args.element_offsets.size(), args.staged,
+             [=](size_t i) { return static_cast<size_t>(offsets[i]); });
+  const float* channel_weights[interleaved_channels];
+  for (size_t c = 0; c < interleaved_channels; ++c)
+    channel_weights[c] = args.weights + std::min(c, args.channels - 1) * taps;
+  interleave(channel_weights, taps, weights, [last = taps - 1, is_flipped = args.has_flipped_weights](size_t i) {
+    return (is_flipped ? last - i : i) * interleaved_channels;
   });
-  const bool skips = g.skips_outside && are_finite(weights, taps);
-  const auto seen = [&](size_t first, size_t n) -> kernel_rows {
-    if (!skips) return {0, g.rows.window};
-    return {g.windows[first + n - 1].first_row, g.windows[first].end_row};
+  const bool skips_padding = args.skips_padding && are_finite(weights, taps);
+  const auto rows_inside = [&](size_t first, size_t n) -> row_range {
+    if (!skips_padding) return {0, args.rows.window};
+    return {args.windows[first + n - 1].first_row, args.windows[first].end_row};
   };
-  if (g.columns.step == g.columns.dilation && width >= 4)
-    for (size_t row = 0; row < count; row += width)
-      for_each_tile<results_together>(width, [&](auto n, size_t first) {
-        add_results<n, true>(g, weights, seen(row, 1), row + first, results);
+  if (args.columns.step == args.columns.dilation && width >= 4)
+    for (size_t row = 0; row < output_count; row += width)
+      for_each_tile<outputs_at_once>(width, [&](auto n, size_t first) {
+        compute_outputs<n, true>(args, weights, rows_inside(row, 1), row + first, results);
       });
   else
-    for_each_tile<results_together>(count, [&](auto n, size_t first) {
-      add_results<n, false>(g, weights, seen(first, n), first, results);
+    for_each_tile<outputs_at_once>(output_count, [&](auto n, size_t first) {
+      compute_outputs<n, false>(args, weights, rows_inside(first, n), first, results);
     });
-  separate(results, count, g.out, g.out_channel, g.channels);
+  split_channels(results, output_count, args.out, args.out_channel_stride, args.channels);
 }
 
 }  // namespace
 
-constinit const interleaved_kernels interleaved_table = {add, slower};
+constinit const interleaved_kernels interleaved_table = {convolve, slowdown};
 
 }  // namespace velt::VELT_ISA

@@ -1,9 +1,10 @@
-// Output channels in the lanes: 32 of them times a few positions are summed at once. The input is staged channels last.
+// Output channels in the SIMD lanes: 32 of them are summed for a few positions at a time. The input is staged with
+// contiguous channels.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
+#include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/bands.h"
-#include "kernels/convolution/ways.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 
@@ -16,388 +17,428 @@
 namespace velt {
 namespace {
 
-constexpr size_t most_listed = 256;                    // positions of a part that are summed at once
-// Floats of the input in a strip. Twice what the second cache holds: the strip is read slowly enough for the next one
-// to bring it again, while rows that are staged twice, and weights that are read for few positions, cost time.
-constexpr size_t most_input = 2 * most_strip;
+constexpr size_t max_subset_positions = 256;           // of a subset that are summed at a time
+// Maximum size of the input in a strip, in floats. This is twice what fits into L2. A strip is read slowly enough to be
+// loaded from L3 again, whereas smaller strips would stage more rows twice, and use each loaded weight for fewer
+// positions.
+constexpr size_t max_strip_input = 2 * max_strip_floats;
 
-size_t input_span(const window_axis& axis, size_t outputs, int64_t gap) {
+size_t input_span(const window_axis& axis, size_t outputs, int64_t input_dilation) {
   return ceil_div((outputs - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(window_span(axis)),
-                   static_cast<size_t>(gap));
+                   static_cast<size_t>(input_dilation));
 }
 
-band_plan plan_band(const convolution& of, size_t images, size_t rows, size_t columns, bool leaves_out) {
-  const auto span = [&](const window_axis& axis, size_t outputs, int64_t gap) {
-    const size_t all = input_span(axis, outputs, gap);
-    return leaves_out ? std::min(all, static_cast<size_t>(axis.in)) : all;
+band_plan plan_band(const convolution& conv, size_t images, size_t rows, size_t columns, bool skips_padding) {
+  const auto span = [&](const window_axis& axis, size_t outputs, int64_t input_dilation) {
+    const size_t length = input_span(axis, outputs, input_dilation);
+    return skips_padding ? std::min(length, static_cast<size_t>(axis.in)) : length;
   };
   return {.images = images,
           .rows = rows,
           .columns = columns,
-          .strip_rows = span(of.rows, rows, of.row_gap),
-          .strip_columns = span(of.columns, columns, of.column_gap),
-          // Positions that are a power of two apart would share their places in the cache.
-          .pitch = of.inputs % 256 ? of.inputs : of.inputs + 16,
-          .leaves_out = leaves_out};
+          .strip_rows = span(conv.rows, rows, conv.input_row_dilation),
+          .strip_columns = span(conv.columns, columns, conv.input_column_dilation),
+          // Positions whose distance is a power of two would map to the same cache sets.
+          .position_stride = conv.inputs % 256 ? conv.inputs : conv.inputs + 16,
+          .skips_padding = skips_padding};
 }
 
-// Floats of a strip that may come from the input. The others are zeros, which are hardly read where they are many.
-size_t input_in(const convolution& of, const band_plan& plan) {
-  const auto most = [](const window_axis& axis, int64_t gap) { return static_cast<size_t>(elements_of(axis, gap)); };
-  return plan.images * std::min(plan.strip_rows, most(of.rows, of.row_gap)) *
-         std::min(plan.strip_columns, most(of.columns, of.column_gap)) * plan.pitch;
+// Returns how many floats of a strip may come from the input. The others are zeros, which are rarely read if there are
+// many.
+size_t staged_input_floats(const convolution& conv, const band_plan& plan) {
+  const auto max_length = [](const window_axis& axis, int64_t input_dilation) {
+    return static_cast<size_t>(stored_elements(axis, input_dilation));
+  };
+  return plan.images * std::min(plan.strip_rows, max_length(conv.rows, conv.input_row_dilation)) *
+         std::min(plan.strip_columns, max_length(conv.columns, conv.input_column_dilation)) * plan.position_stride;
 }
 
-size_t terms_of(const convolution& of) {               // of a result, on the average
-  const auto skipped = std::min(of.row_gap, of.rows.window) * std::min(of.column_gap, of.columns.window);
-  return ceil_div(of.terms(), static_cast<size_t>(skipped));
+size_t average_terms(const convolution& conv) {        // of a result
+  const auto skipped =
+      std::min(conv.input_row_dilation, conv.rows.window) * std::min(conv.input_column_dilation, conv.columns.window);
+  return ceil_div(conv.weights_per_output(), static_cast<size_t>(skipped));
 }
 
-// About the time that a thread needs for a band, where 32 products take 1: staging, sums and writing. Weights that are
-// read for the first time hold up as much as three positions, or ten where panels are made of them, and each plane of
-// results that is shared with the threads of other rows costs as much as 400 products.
-size_t cost_of(const convolution& of, const band_plan& plan, size_t panels) {
-  const bool shares_planes = plan.rows < static_cast<size_t>(of.rows.out);
-  return plan.strip() / 3 + shares_planes * panels * panel_width * 400 +
-         panels * ((of.are_panels ? 3 : 10) * of.terms() + plan.positions() * (terms_of(of) + 16));
+// Returns the estimated time of a thread for a band: staging, sums, and stores. The unit is the time for 32
+// multiply-accumulates. Loading a weight for the first time takes as long as using it for three positions, or ten if it
+// has to be packed. A plane of results that is shared with other threads, because these compute other rows, costs 400
+// units.
+size_t band_cost(const convolution& conv, const band_plan& plan, size_t panels) {
+  const bool shares_planes = plan.rows < static_cast<size_t>(conv.rows.out);
+  return plan.strip_floats() / 3 + shares_planes * panels * panel_width * 400 +
+         panels * ((conv.has_weight_panels ? 3 : 10) * conv.weights_per_output() +
+                   plan.positions() * (average_terms(conv) + 16));
 }
 
-// Small images share a band.
-size_t images_together(const convolution& of) {
-  return std::min(of.images, ceil_div(most_positions / 2, static_cast<size_t>(of.rows.out * of.columns.out)));
+// Returns how many small images are in a band.
+size_t images_per_band(const convolution& conv) {
+  return std::min(conv.images, ceil_div(max_positions / 2, static_cast<size_t>(conv.rows.out * conv.columns.out)));
 }
 
-size_t threads_for(const convolution& of) {
-  const size_t results = of.images * of.groups * of.outputs * static_cast<size_t>(of.rows.out * of.columns.out);
-  return results * terms_of(of) < 2 * least_products ? 1 : available_threads(thread_count_for(of.threads));
+size_t band_threads(const convolution& conv) {
+  const size_t results =
+      conv.images * conv.groups * conv.outputs * static_cast<size_t>(conv.rows.out * conv.columns.out);
+  return results * average_terms(conv) < 2 * min_task_macs ? 1 : available_threads(thread_count_for(conv.threads));
 }
 
-// Cut so that all threads end together, and stage little twice.
-band_plan plan_bands(const convolution& of, bool leaves_out) {
-  const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
-  const size_t panels = ceil_div(of.outputs, panel_width), threads = threads_for(of);
-  size_t columns = width <= most_positions ? width : ceil_div(width, ceil_div(width, most_positions));
-  while (input_in(of, plan_band(of, 1, 1, columns, leaves_out)) > most_input && columns > 12)
+// Chooses the bands so that all threads finish at the same time, and few rows are staged twice.
+band_plan plan_bands(const convolution& conv, bool skips_padding) {
+  const auto height = static_cast<size_t>(conv.rows.out), width = static_cast<size_t>(conv.columns.out);
+  const size_t panels = ceil_div(conv.outputs, panel_width), threads = band_threads(conv);
+  size_t columns = width <= max_positions ? width : ceil_div(width, ceil_div(width, max_positions));
+  while (staged_input_floats(conv, plan_band(conv, 1, 1, columns, skips_padding)) > max_strip_input && columns > 12)
     columns = (columns + 1) / 2;
-  const size_t across = ceil_div(width, columns);
+  const size_t bands_per_row = ceil_div(width, columns);
   band_plan best;
-  size_t least = SIZE_MAX;
+  size_t min_cost = SIZE_MAX;
   const auto consider = [&](size_t images, size_t rows) {
-    band_plan plan = plan_band(of, images, rows, columns, leaves_out);
-    if (input_in(of, plan) > most_input && (images > 1 || rows > 1)) return;
-    const size_t bands = ceil_div(of.images, images) * ceil_div(height, rows) * across * of.groups;
-    for (size_t each = panels, last = 0; each != last; last = each, each = threads > 1 ? (each + 1) / 2 : each) {
-      const size_t parts = ceil_div(panels, each),
-                   cost = time_of_chunks(bands * parts, threads) * cost_of(of, plan, each);
-      if (cost < least) least = cost, best = plan, best.parts = parts;
+    band_plan plan = plan_band(conv, images, rows, columns, skips_padding);
+    if (staged_input_floats(conv, plan) > max_strip_input && (images > 1 || rows > 1)) return;
+    const size_t band_count = ceil_div(conv.images, images) * ceil_div(height, rows) * bands_per_row * conv.groups;
+    for (size_t panels_per_split = panels, previous = 0; panels_per_split != previous;
+         previous = panels_per_split, panels_per_split = threads > 1 ? (panels_per_split + 1) / 2 : panels_per_split) {
+      const size_t splits = ceil_div(panels, panels_per_split),
+                   cost = time_of_chunks(band_count * splits, threads) * band_cost(conv, plan, panels_per_split);
+      if (cost < min_cost) min_cost = cost, best = plan, best.channel_splits = splits;
     }
   };
-  for (size_t images = images_together(of); images > 1; --images) consider(images, height);
-  // More bands than keep all threads busy only stage more rows twice.
-  for (size_t n = 1, rows = 0; n <= height && (n <= 4 * threads || least == SIZE_MAX); ++n)
+  for (size_t images = images_per_band(conv); images > 1; --images) consider(images, height);
+  // More bands than needed to keep all threads busy would only stage more rows twice.
+  for (size_t n = 1, rows = 0; n <= height && (n <= 4 * threads || min_cost == SIZE_MAX); ++n)
     if (std::exchange(rows, ceil_div(height, n)) != ceil_div(height, n)) consider(1, rows);
   return best;
 }
 
-// Results whose sums have the same terms: all of them, unless the input has gaps or terms outside are left out.
-struct result_part {
-  axis_part rows, columns;
-  size_t terms;                          // of a sum
+// Results whose sums have the same terms. There is a single subset, unless the input is dilated or padding is skipped.
+struct position_subset {
+  output_subset rows, columns;
+  size_t term_count;                     // of each sum
 };
-std::vector<result_part> combine(const convolution& of, const std::vector<axis_part>& rows,
-                                 const std::vector<axis_part>& columns) {
-  std::vector<result_part> parts;
-  for (const axis_part& y : rows)
-    for (const axis_part& x : columns)
-      parts.push_back({y, x, of.inputs * static_cast<size_t>(y.axis.window * x.axis.window)});
-  return parts;
+std::vector<position_subset> combine_subsets(const convolution& conv, const std::vector<output_subset>& rows,
+                                             const std::vector<output_subset>& columns) {
+  std::vector<position_subset> subsets;
+  for (const output_subset& y : rows)
+    for (const output_subset& x : columns)
+      subsets.push_back({y, x, conv.inputs * static_cast<size_t>(y.axis.window * x.axis.window)});
+  return subsets;
 }
 
-// The parts without the terms outside of the input, or none where that doesn't pay.
-struct inner_parts {
-  std::vector<result_part> parts;
-  std::vector<size_t> unseen;            // places of the kernel that are outside in every window
+// Subsets without terms in the padding. There are none if skipping these terms isn't faster.
+struct unpadded_subsets {
+  std::vector<position_subset> subsets;
+  std::vector<size_t> unused_taps;       // always in the padding
 };
 
-// With few channels, lists of terms take longer than they win.
-bool may_leave_out(const convolution& of) { return of.inputs >= 32 && !has_gaps(of) && of.start == sum_start::zero; }
+// With few input channels, listing the terms takes longer than skipping padding saves.
+bool can_skip_padding(const convolution& conv) {
+  return conv.inputs >= 32 && !has_input_dilation(conv) && conv.start == sum_start::zero;
+}
 
-// A part takes as long as if it had two more positions for each set that is summed at once, and 32 more terms. Each
-// band lists the terms of all parts first, which takes as long as three products of each.
-inner_parts parts_without_outside(const convolution& of) {
-  if (!may_leave_out(of)) return {};
-  const size_t images = images_together(of), all = images * static_cast<size_t>(of.rows.out * of.columns.out),
-               sets = ceil_div(all, most_positions), width = static_cast<size_t>(of.columns.window);
-  // Parts have more results where sums go row by row of the kernel.
-  const bool by_row = of.order != term_order::channel_row_column;
-  inner_parts inner{combine(of, parts_inside(of.rows, by_row), parts_inside(of.columns, false)), {}};
-  std::vector<bool> seen(of.taps());
-  size_t time = 0, listed = 0;
-  for (const auto& [rows, columns, terms] : inner.parts) {
-    time += (terms + 32) * (images * static_cast<size_t>(rows.axis.out * columns.axis.out) + 2 * sets);
-    listed += terms;
+// The estimated time of a subset is that of two more positions for each chunk, and of 32 more terms. Each band also has
+// to list the terms of all subsets, which takes as long as three products for each term.
+unpadded_subsets find_unpadded_subsets(const convolution& conv) {
+  if (!can_skip_padding(conv)) return {};
+  const size_t images = images_per_band(conv),
+               positions = images * static_cast<size_t>(conv.rows.out * conv.columns.out),
+               position_chunks = ceil_div(positions, max_positions), width = static_cast<size_t>(conv.columns.window);
+  // Subsets have more results if the rows of the kernel are the outermost loop of a sum.
+  const bool is_row_major = conv.order != term_order::channel_row_column;
+  unpadded_subsets unpadded{
+      combine_subsets(conv, split_by_taps_inside(conv.rows, is_row_major), split_by_taps_inside(conv.columns, false)),
+      {}};
+  std::vector<bool> used_taps(conv.taps());
+  size_t time = 0, listed_terms = 0;
+  for (const auto& [rows, columns, term_count] : unpadded.subsets) {
+    time += (term_count + 32) * (images * static_cast<size_t>(rows.axis.out * columns.axis.out) + 2 * position_chunks);
+    listed_terms += term_count;
     for (int64_t k = 0; k < rows.axis.window; ++k)
-      std::fill_n(seen.begin() + static_cast<ptrdiff_t>(rows.place_at(k) * width + columns.place),
+      std::fill_n(used_taps.begin() + static_cast<ptrdiff_t>(rows.tap(k) * width + columns.first_tap),
                   columns.axis.window, true);
   }
-  for (size_t place = 0; place < seen.size(); ++place)
-    if (!seen[place]) inner.unseen.push_back(place);
-  time += 3 * inner.unseen.size() * of.inputs;
-  const size_t planes = ceil_div(of.images, images) * of.groups, panels = planes * ceil_div(of.outputs, panel_width),
-               lists = 3 * std::max(planes, threads_for(of));
-  if (inner.parts.empty() || panels * time + lists * listed >= of.terms() * (panels * all + lists)) return {};
-  return inner;
+  for (size_t tap = 0; tap < used_taps.size(); ++tap)
+    if (!used_taps[tap]) unpadded.unused_taps.push_back(tap);
+  time += 3 * unpadded.unused_taps.size() * conv.inputs;
+  const size_t planes = ceil_div(conv.images, images) * conv.groups,
+               panels = planes * ceil_div(conv.outputs, panel_width),
+               list_cost = 3 * std::max(planes, band_threads(conv));
+  if (unpadded.subsets.empty() ||
+      panels * time + list_cost * listed_terms >= conv.weights_per_output() * (panels * positions + list_cost))
+    return {};
+  return unpadded;
 }
 
-// The memory of a thread that computes a band.
-struct band_memory {
-  float *strip, *panel;                  // the input, and weights unless they lie in panels
-  float *sums, *lines;                   // two times the sums of some positions
-  term* terms;                           // of every part
-  const float** starts;                  // of the positions' windows in the strip
-  size_t next_starts;                    // those of the next part: only without terms outside has each its own
+// The scratch buffers of a thread for a band.
+struct band_scratch {
+  float *strip, *panel;                  // staged input; packed weights, unless they are panels
+  float *sums, *buffer;                  // each for the sums of some positions
+  term* terms;                           // of all subsets
+  const float** window_ptrs;             // the start of each position's window in the strip
+  size_t window_ptr_stride;              // from one subset to the next; 0 if they share the pointers
 };
 
-class panel_convolution : bands {
+class panel_convolution : band_convolution {
  public:
-  // `inner`: parts without the terms outside, if these are left out.
-  panel_convolution(const convolution& of, const inner_parts& inner)
-      : bands(of, plan_bands(of, !inner.parts.empty())),
-        parts_(plan_.leaves_out ? inner.parts
-                                : combine(of, parts_of(of.rows, of.row_gap), parts_of(of.columns, of.column_gap))) {
-    if (inner.unseen.empty()) return;
-    for (const size_t place : inner.unseen)
-      for (size_t c = 0; c < of.inputs; ++c)
-        unseen_.push_back({static_cast<int32_t>((c * of.taps() + place) * panel_width), 0});
-    unseen_.insert(unseen_.end(), terms_read_ahead, term(unseen_.back()));
+  // `unpadded` has no subsets if padding isn't skipped.
+  panel_convolution(const convolution& conv, const unpadded_subsets& unpadded)
+      : band_convolution(conv, plan_bands(conv, !unpadded.subsets.empty())),
+        subsets_(plan_.skips_padding ? unpadded.subsets
+                                     : combine_subsets(conv, split_into_phases(conv.rows, conv.input_row_dilation),
+                                                       split_into_phases(conv.columns, conv.input_column_dilation))) {
+    if (unpadded.unused_taps.empty()) return;
+    for (const size_t tap : unpadded.unused_taps)
+      for (size_t c = 0; c < conv.inputs; ++c)
+        unused_terms_.push_back({static_cast<int32_t>((c * conv.taps() + tap) * panel_width), 0});
+    unused_terms_.insert(unused_terms_.end(), term_prefetch_distance, term(unused_terms_.back()));
   }
 
-  // False, if terms were left out that count: zeros outside do where a weight is infinite or no number.
+  // Returns false if the results are invalid, because padding was skipped although a weight is infinite or NaN.
   bool run() {
-    for_each(terms_of(of_), [this](const band& b) { compute(b); });
-    return is_right_;
+    parallel_bands(average_terms(conv_), [this](const band& b) { compute(b); });
+    return is_valid_;
   }
 
  private:
   void compute(const band& b) {
-    // Parts of the results are summed on their own: each of them should fill the registers, and the first, which may
-    // have a row more than others, has to fit into a list.
-    const auto row_gap = static_cast<size_t>(of_.row_gap), column_gap = static_cast<size_t>(of_.column_gap);
-    const size_t parts = std::min(row_gap, b.height()) * std::min(column_gap, b.width()),
-                 most = most_positions * std::min<size_t>(parts, 4),
-                 listed = most_listed / ceil_div(b.width(), column_gap) * row_gap,
-                 fitting = std::clamp<size_t>(most / b.width(), 1, listed),
-                 rows = ceil_div(b.height(), ceil_div(b.height(), fitting));
-    const band_memory m = arrange_memory(b, b.positions() / b.height() * rows);
-    term* next = m.terms;
-    for (const result_part& part : parts_) {
-      list_terms(part, next);
-      next += part.terms + terms_read_ahead;
+    // Subsets of the results are summed separately. Each should fill the registers, so a chunk has more positions if
+    // there are several subsets. But the largest subset, which may have one more row than the others, has to fit into
+    // an array of max_subset_positions.
+    const auto row_dilation = static_cast<size_t>(conv_.input_row_dilation),
+               column_dilation = static_cast<size_t>(conv_.input_column_dilation);
+    const size_t subset_count = std::min(row_dilation, b.height()) * std::min(column_dilation, b.width()),
+                 max_chunk_positions = max_positions * std::min<size_t>(subset_count, 4),
+                 max_listed_rows = max_subset_positions / ceil_div(b.width(), column_dilation) * row_dilation,
+                 max_rows = std::clamp<size_t>(max_chunk_positions / b.width(), 1, max_listed_rows),
+                 rows = ceil_div(b.height(), ceil_div(b.height(), max_rows));
+    const band_scratch scratch = allocate_scratch(b, b.positions() / b.height() * rows);
+    term* terms = scratch.terms;
+    for (const position_subset& subset : subsets_) {
+      list_terms(subset, terms);
+      terms += subset.term_count + term_prefetch_distance;
     }
-    place_windows(b, m);
+    stage_windows(b, scratch);
     for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
-      const float* const weights = panel_of(of_, b.group, panel, m.panel);
-      if (!unseen_.empty() && b.images.begin + b.rows.begin + b.columns.begin == 0) meet_zeros(weights);
+      const float* const weights = get_or_pack_panel(conv_, b.group, panel, scratch.panel);
+      if (!unused_terms_.empty() && b.images.begin + b.rows.begin + b.columns.begin == 0) check_unused_weights(weights);
       for (size_t y = b.rows.begin; y < b.rows.end; y += rows) {
-        band piece = b;
-        piece.rows = {y, std::min(y + rows, b.rows.end)};
-        sum_positions(piece, panel, weights, m.starts + (y - b.rows.begin) * b.width(), m);
-        finish(piece, panel, m.sums, m.lines);
+        band chunk = b;
+        chunk.rows = {y, std::min(y + rows, b.rows.end)};
+        sum_positions(chunk, panel, weights, scratch.window_ptrs + (y - b.rows.begin) * b.width(), scratch);
+        finish_position_major(chunk, panel, scratch.sums, scratch.buffer);
       }
     }
   }
 
-  // The terms of a part's sums, and `terms_read_ahead` more. Places count from the first weight of a panel and from the
-  // first element under a window.
-  void list_terms(const result_part& part, term* next) const {
-    const axis_part &y = part.rows, &x = part.columns;
-    const auto height = static_cast<size_t>(of_.rows.window), width = static_cast<size_t>(of_.columns.window),
-               down = static_cast<size_t>(y.axis.dilation), across = static_cast<size_t>(x.axis.dilation),
-               slices = static_cast<size_t>(of_.slices.window), channels = of_.inputs / slices;
-    convolution own = of_;
-    own.rows.window = y.axis.window, own.columns.window = x.axis.window;
-    for_each_term(own, of_.order, [&, pitch = plan_.pitch, line = plan_.strip_columns](size_t c, size_t i, size_t j) {
-      const size_t weight = (c * height + y.place + i * y.place_step) * width + x.place + j * x.place_step,
-                   position = i * down * line + j * across,
-                   channel = slices == 1 ? c : c % slices * channels + c / slices;           // as they are staged
-      *next++ = {static_cast<int32_t>(weight * panel_width), static_cast<int32_t>(position * pitch + channel)};
-    });
-    std::fill_n(next, terms_read_ahead, next[-1]);
+  // Lists the terms of a subset's sums, and repeats the last one term_prefetch_distance times. Offsets are relative to
+  // the first weight of a panel, and to the first element of a window.
+  void list_terms(const position_subset& subset, term* out) const {
+    const output_subset &y = subset.rows, &x = subset.columns;
+    const auto height = static_cast<size_t>(conv_.rows.window), width = static_cast<size_t>(conv_.columns.window),
+               row_dilation = static_cast<size_t>(y.axis.dilation),
+               column_dilation = static_cast<size_t>(x.axis.dilation),
+               slices = static_cast<size_t>(conv_.slices.window), channels = conv_.inputs / slices;
+    convolution subset_conv = conv_;
+    subset_conv.rows.window = y.axis.window, subset_conv.columns.window = x.axis.window;
+    for_each_term(subset_conv, conv_.order,
+                  [&, position_stride = plan_.position_stride, row_length = plan_.strip_columns](
+                      size_t c, size_t tap_row, size_t tap_column) {
+                    const size_t weight = (c * height + y.first_tap + tap_row * y.tap_stride) * width + x.first_tap +
+                                          tap_column * x.tap_stride,
+                                 position = tap_row * row_dilation * row_length + tap_column * column_dilation,
+                                 channel = slices == 1 ? c : c % slices * channels + c / slices;  // in staged order
+                    *out++ = {static_cast<int32_t>(weight * panel_width),
+                              static_cast<int32_t>(position * position_stride + channel)};
+                  });
+    std::fill_n(out, term_prefetch_distance, out[-1]);
   }
 
-  band_memory arrange_memory(const band& b, size_t positions) const {
-    const size_t strip = round_up(plan_.strip(), 16), panel = panel_floats(of_), results = positions * panel_width;
-    const size_t next_starts = plan_.leaves_out ? b.positions() : 0,
-                 starts = std::max(b.positions(), parts_.size() * next_starts);
+  band_scratch allocate_scratch(const band& b, size_t positions) const {
+    const size_t strip = round_up(plan_.strip_floats(), 16), panel = panel_scratch_floats(conv_),
+                 sum_floats = positions * panel_width;
+    const size_t window_ptr_stride = plan_.skips_padding ? b.positions() : 0,
+                 window_ptr_count = std::max(b.positions(), subsets_.size() * window_ptr_stride);
     size_t terms = 0;
-    for (const result_part& part : parts_) terms += part.terms + terms_read_ahead;
-    auto* const start = static_cast<float*>(thread_scratch((strip + panel + 2 * results) * sizeof(float) +
-                                                          terms * sizeof(term) +
-                                                          starts * sizeof(float*)));
-    float* const sums = start + strip + panel;
-    auto* const list = reinterpret_cast<term*>(sums + 2 * results);
-    return {start, start + strip, sums, sums + results, list, reinterpret_cast<const float**>(list + terms),
-            next_starts};
+    for (const position_subset& subset : subsets_) terms += subset.term_count + term_prefetch_distance;
+    auto* const memory = static_cast<float*>(thread_scratch((strip + panel + 2 * sum_floats) * sizeof(float) +
+                                                           terms * sizeof(term) +
+                                                           window_ptr_count * sizeof(float*)));
+    float* const sums = memory + strip + panel;
+    auto* const term_list = reinterpret_cast<term*>(sums + 2 * sum_floats);
+    return {memory, memory + strip, sums, sums + sum_floats, term_list,
+            reinterpret_cast<const float**>(term_list + terms), window_ptr_stride};
   }
 
-  // `starts` are those of m, from the band's first position on.
-  void sum_positions(const band& b, size_t panel, const float* weights, const float* const* starts,
-                     const band_memory& m) {
-    if (has_gaps(of_) || plan_.leaves_out) return sum_parts(b, panel, weights, starts, m);
-    const size_t results = b.positions() * panel_width, lanes = lanes_of_panel(panel);
-    const bool has_start = of_.start != sum_start::zero || lanes < panel_width;        // the other lanes stay 0
-    if (has_start) begin_sums(b, panel, m.sums);
-    for_each_chain(of_, parts_.front().terms, [&](size_t first, size_t length) {
-      kernels_.add_terms({.wide = weights,
-                          .one = starts,
-                          .columns = b.positions(),
-                          .terms = m.terms + first,
-                          .count = length,
-                          .sums = first ? m.lines : m.sums,
-                          .keep = !first && has_start,
-                          .lanes = lanes});
-      for (size_t i = 0; first && i < results; ++i) m.sums[i] += m.lines[i];
+  // `window_ptrs` are those of `scratch`, from the band's first position on.
+  void sum_positions(const band& b, size_t panel, const float* weights, const float* const* window_ptrs,
+                     const band_scratch& scratch) {
+    if (has_input_dilation(conv_) || plan_.skips_padding) return sum_subsets(b, panel, weights, window_ptrs, scratch);
+    const size_t sum_floats = b.positions() * panel_width, lanes = used_lanes(panel);
+    const bool has_initial_value = conv_.start != sum_start::zero || lanes < panel_width;  // clears unused lanes
+    if (has_initial_value) initialize_sums(b, panel, scratch.sums);
+    for_each_partial_sum(conv_, subsets_.front().term_count, [&](size_t first, size_t length) {
+      kernels_.add_outer_products({.vectors = weights,
+                                   .scalars = window_ptrs,
+                                   .columns = b.positions(),
+                                   .terms = scratch.terms + first,
+                                   .term_count = length,
+                                   .sums = first ? scratch.buffer : scratch.sums,
+                                   .accumulate = !first && has_initial_value,
+                                   .lanes = lanes});
+      for (size_t i = 0; first && i < sum_floats; ++i) scratch.sums[i] += scratch.buffer[i];
     });
   }
 
-  // Part by part, since each has terms of its own.
-  void sum_parts(const band& b, size_t panel, const float* weights, const float* const* starts, const band_memory& m) {
-    begin_sums(b, panel, m.sums);                        // some have no terms
-    const term* list = m.terms;
-    for (const result_part& part : parts_) {
-      const float* one[most_listed];
-      float* sums[most_listed];
+  // Sums one subset after the other, since their terms differ.
+  void sum_subsets(const band& b, size_t panel, const float* weights, const float* const* window_ptrs,
+                   const band_scratch& scratch) {
+    initialize_sums(b, panel, scratch.sums);             // some results have no terms
+    const term* next_terms = scratch.terms;
+    for (const position_subset& subset : subsets_) {
+      const float* scalars[max_subset_positions];
+      float* sums[max_subset_positions];
       size_t count = 0;
-      for_each_position(b, part, [&](size_t i, size_t, size_t) {
-        one[count] = starts[i], sums[count++] = m.sums + i * panel_width;
+      for_each_position(b, subset, [&](size_t i, size_t, size_t) {
+        scalars[count] = window_ptrs[i], sums[count++] = scratch.sums + i * panel_width;
       });
-      starts += m.next_starts;
-      const term* const terms = std::exchange(list, list + part.terms + terms_read_ahead);
+      window_ptrs += scratch.window_ptr_stride;
+      const term* const terms = std::exchange(next_terms, next_terms + subset.term_count + term_prefetch_distance);
       if (count == 0) continue;
-      kernels_.add_terms({.wide = weights,
-                          .one = one,
-                          .columns = count,
-                          .terms = terms,
-                          .count = part.terms,
-                          .sums = nullptr,
-                          .keep = true,
-                          .apart = sums,
-                          .lanes = lanes_of_panel(panel)});
-      if (plan_.leaves_out) check(sums[0]);
+      kernels_.add_outer_products({.vectors = weights,
+                                   .scalars = scalars,
+                                   .columns = count,
+                                   .terms = terms,
+                                   .term_count = subset.term_count,
+                                   .sums = nullptr,
+                                   .accumulate = true,
+                                   .column_sums = sums,
+                                   .lanes = used_lanes(panel)});
+      if (plan_.skips_padding) check_finite(sums[0]);
     }
   }
 
-  // An infinite weight shows in any sum that it takes part in.
-  void check(const float* sums) {
-    if (!std::all_of(sums, sums + panel_width, [](float sum) { return std::isfinite(sum); })) is_right_ = false;
+  // If a weight is infinite or NaN, so are all sums that use it.
+  void check_finite(const float* sums) {
+    if (!std::all_of(sums, sums + panel_width, [](float sum) { return std::isfinite(sum); })) is_valid_ = false;
   }
 
-  // Weights that are outside in every window have a sum of their own, in the first band.
-  void meet_zeros(const float* weights) {
-    const float zero = 0, *const one = &zero;
+  // Multiplies the weights that are always in the padding by 0. Called for the first band only.
+  void check_unused_weights(const float* weights) {
+    const float zero = 0, *const scalars = &zero;
     float sums[panel_width];
-    kernels_.add_terms({.wide = weights,
-                        .one = &one,
-                        .columns = 1,
-                        .terms = unseen_.data(),
-                        .count = unseen_.size() - terms_read_ahead,
-                        .sums = sums});
-    check(sums);
+    kernels_.add_outer_products({.vectors = weights,
+                                 .scalars = &scalars,
+                                 .columns = 1,
+                                 .terms = unused_terms_.data(),
+                                 .term_count = unused_terms_.size() - term_prefetch_distance,
+                                 .sums = sums});
+    check_finite(sums);
   }
 
-  // Calls f(place in the band, row, column) for the band's positions that belong to a part.
-  template <class F> static void for_each_position(const band& b, const result_part& part, F&& f) {
-    const size_t rows = std::min(b.rows.end, part.rows.end()), columns = std::min(b.columns.end, part.columns.end());
-    size_t line = 0;
-    for (size_t i = b.images.begin; i < b.images.end; ++i, line += b.height() * b.width())
-      for (size_t y = part.rows.first_from(b.rows.begin); y < rows; y += part.rows.apart)
-        for (size_t x = part.columns.first_from(b.columns.begin); x < columns; x += part.columns.apart)
-          f(line + (y - b.rows.begin) * b.width() + x - b.columns.begin, y, x);
+  // Calls f(index in the band, row, column) for all positions of the band that belong to a subset.
+  template <class F> static void for_each_position(const band& b, const position_subset& subset, F&& f) {
+    const size_t rows = std::min(b.rows.end, subset.rows.end_output()),
+                 columns = std::min(b.columns.end, subset.columns.end_output());
+    size_t first_index = 0;
+    for (size_t i = b.images.begin; i < b.images.end; ++i, first_index += b.height() * b.width())
+      for (size_t y = subset.rows.first_output_from(b.rows.begin); y < rows; y += subset.rows.output_stride)
+        for (size_t x = subset.columns.first_output_from(b.columns.begin); x < columns;
+             x += subset.columns.output_stride)
+          f(first_index + (y - b.rows.begin) * b.width() + x - b.columns.begin, y, x);
   }
 
-  size_t lanes_of_panel(size_t panel) const { return std::min(panel_width, of_.outputs - panel * panel_width); }
+  size_t used_lanes(size_t panel) const { return std::min(panel_width, conv_.outputs - panel * panel_width); }
 
-  void begin_sums(const band& b, size_t panel, float* sums) const {
-    const size_t first = panel * panel_width, channels = lanes_of_panel(panel);
+  void initialize_sums(const band& b, size_t panel, float* sums) const {
+    const size_t first_output = panel * panel_width, channels = used_lanes(panel);
     std::fill_n(sums, panel_width, 0.0f);
-    for (size_t c = 0; c < channels; ++c) sums[c] = first_value(of_, b.group * of_.outputs + first + c);
+    for (size_t c = 0; c < channels; ++c) sums[c] = initial_value(conv_, b.group * conv_.outputs + first_output + c);
     for (size_t i = 1; i < b.positions(); ++i) std::copy_n(sums, panel_width, sums + i * panel_width);
   }
 
-  // Stages the input, and lists where the window of each position begins.
-  void place_windows(const band& b, const band_memory& m) const {
-    const size_t image = plan_.strip() / plan_.images, positions = b.height() * b.width();
+  // Stages the input, and stores where the window of each position starts.
+  void stage_windows(const band& b, const band_scratch& scratch) const {
+    const size_t image_floats = plan_.strip_floats() / plan_.images, positions = b.height() * b.width();
     for (size_t i = b.images.begin; i < b.images.end; ++i)
-      stage(b, i, plan_.strip_rows, plan_.strip_columns, m.strip + (i - b.images.begin) * image);
-    const int64_t top = first_seen(staged(of_.rows, b.rows.begin), b.rows.begin, of_.row_gap),
-                  left = first_seen(staged(of_.columns, b.columns.begin), b.columns.begin, of_.column_gap);
-    const auto seen = [](const axis_part& part, size_t result, int64_t begin) {
-      return static_cast<size_t>(first_seen(part.axis, (result - part.first) / part.apart) - begin);
+      stage_input(b, i, plan_.strip_rows, plan_.strip_columns, scratch.strip + (i - b.images.begin) * image_floats);
+    const int64_t top =
+                      first_input_index(staged_axis(conv_.rows, b.rows.begin), b.rows.begin, conv_.input_row_dilation),
+                  left = first_input_index(staged_axis(conv_.columns, b.columns.begin), b.columns.begin,
+                                           conv_.input_column_dilation);
+    const auto window_start = [](const output_subset& subset, size_t output, int64_t begin) {
+      return static_cast<size_t>(first_input_index(subset.axis, (output - subset.first_output) / subset.output_stride) -
+                                 begin);
     };
-    const float** starts = m.starts;
-    for (const result_part& part : parts_) {
-      for_each_position(b, part, [&](size_t i, size_t y, size_t x) {
-        starts[i] = m.strip + i / positions * image +
-                    (seen(part.rows, y, top) * plan_.strip_columns + seen(part.columns, x, left)) * plan_.pitch;
+    const float** window_ptrs = scratch.window_ptrs;
+    for (const position_subset& subset : subsets_) {
+      for_each_position(b, subset, [&](size_t i, size_t y, size_t x) {
+        window_ptrs[i] =
+            scratch.strip + i / positions * image_floats +
+            (window_start(subset.rows, y, top) * plan_.strip_columns + window_start(subset.columns, x, left)) *
+                plan_.position_stride;
       });
-      starts += m.next_starts;
+      window_ptrs += scratch.window_ptr_stride;
     }
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
-  const std::vector<result_part> parts_;
-  std::vector<term> unseen_;             // see inner_parts
-  std::atomic<bool> is_right_ = true;
+  const std::vector<position_subset> subsets_;
+  std::vector<term> unused_terms_;       // for the taps in unpadded_subsets::unused_taps
+  std::atomic<bool> is_valid_ = true;
 };
 
-// Of windows that lie mostly outside, which is left out: the part of their places inside, and that of the weights which
-// any of them reads.
-struct parts_seen { float places = 1, weights = 1; };
-parts_seen parts_of_windows(const convolution& of) {
-  parts_seen parts;
-  if (!may_leave_out(of) || !lie_mostly_outside(of)) return parts;
-  for (const window_axis& axis : {of.rows, of.columns}) {
+// For windows that are mostly padding, if this is skipped: the fraction of their taps that is inside the input, and the
+// fraction of the weights that any window uses.
+struct inside_fractions { float taps = 1, weights = 1; };
+inside_fractions window_inside_fractions(const convolution& conv) {
+  inside_fractions fractions;
+  if (!can_skip_padding(conv) || !is_mostly_padding(conv)) return fractions;
+  for (const window_axis& axis : {conv.rows, conv.columns}) {
     if (axis.window <= axis.in || axis.in < 1) continue;
-    parts.places *= part_inside(axis);
-    parts.weights *= std::min(1.0f, static_cast<float>(axis.in + axis.out - 1) /
-                                        static_cast<float>(axis.window * axis.dilation));
+    fractions.taps *= inside_fraction(axis);
+    fractions.weights *= std::min(1.0f, static_cast<float>(axis.in + axis.out - 1) /
+                                            static_cast<float>(axis.window * axis.dilation));
   }
-  return parts;
+  return fractions;
 }
 
-float time_of_many_outputs(const convolution& of, const layer_size& size) {
-  constexpr float near_weights = 2048;                   // of each channel, which a panel keeps in the caches
-  const auto gaps = static_cast<float>(of.row_gap * of.column_gap), rows = static_cast<float>(of.rows.in);
-  const parts_seen seen = parts_of_windows(of);
-  const bool are_apart = seen.places < 1;                // results that see different weights, and read them for once
-  const float staging = 32 * rows + 0.13f * size.inputs * rows * static_cast<float>(of.columns.in) / gaps,
-              each = (are_apart ? 0.7f : 0.31f) * seen.places * size.weights / gaps + 11,
-              reading = are_apart ? 3.8f * std::max(0.0f, seen.weights * size.weights - near_weights) : 0;
-  return size.planes * (staging + size.panels * (size.positions * each + reading) + 350) + 0.08f * size.packed + 175;
+float many_outputs_time(const convolution& conv, const layer_size& size) {
+  constexpr float max_cached_weights = 2048;             // of an output channel, if panels should stay in the caches
+  const auto dilation = static_cast<float>(conv.input_row_dilation * conv.input_column_dilation),
+             rows = static_cast<float>(conv.rows.in);
+  const inside_fractions inside = window_inside_fractions(conv);
+  const bool has_distinct_windows = inside.taps < 1;     // then each result uses other weights, which are loaded for it
+                                                         // alone
+  const float staging = 32 * rows + 0.13f * size.inputs * rows * static_cast<float>(conv.columns.in) / dilation,
+              position_time = (has_distinct_windows ? 0.7f : 0.31f) * inside.taps * size.weights / dilation + 11,
+              weight_load_time =
+                  has_distinct_windows ? 3.8f * std::max(0.0f, inside.weights * size.weights - max_cached_weights) : 0;
+  return size.image_groups * (staging + size.panels * (size.positions * position_time + weight_load_time) + 350) +
+         0.08f * size.floats_to_pack + 175;
 }
 
-// False, if that doesn't pay, or terms outside count.
-bool sum_inside(const convolution& of) {
-  const inner_parts inner = parts_without_outside(of);
-  return !inner.parts.empty() && panel_convolution(of, inner).run();
+// Returns false if skipping the padding isn't faster, or changes the results.
+bool convolve_unpadded(const convolution& conv) {
+  const unpadded_subsets unpadded = find_unpadded_subsets(conv);
+  return !unpadded.subsets.empty() && panel_convolution(conv, unpadded).run();
 }
-void sum_all(const convolution& of) { panel_convolution(of, {}).run(); }
+void convolve_padded(const convolution& conv) { panel_convolution(conv, {}).run(); }
 
-void convolve_many_outputs(const convolution& of) {
-  // Where an image fits into a strip, sets of its rows would only read the weights again.
-  const band_plan whole = plan_band(of, 1, static_cast<size_t>(of.rows.out), static_cast<size_t>(of.columns.out), true);
-  if (input_in(of, whole) <= most_input) {
-    if (!sum_inside(of)) compute_rows(of, sum_all);
+void convolve_many_outputs(const convolution& conv) {
+  // If a whole image fits into a strip, computing sets of its rows would only load the weights more often.
+  const band_plan image_band =
+      plan_band(conv, 1, static_cast<size_t>(conv.rows.out), static_cast<size_t>(conv.columns.out), true);
+  if (staged_input_floats(conv, image_band) <= max_strip_input) {
+    if (!convolve_unpadded(conv)) for_each_undilated_part(conv, convolve_padded);
     return;
   }
-  compute_rows(of, [](const convolution& part) {
-    if (!sum_inside(part)) sum_all(part);
+  for_each_undilated_part(conv, [](const convolution& part) {
+    if (!convolve_unpadded(part)) convolve_padded(part);
   });
 }
 
 }  // namespace
 
-constexpr convolution_way many_outputs{"many outputs", convolve_many_outputs, takes_all | reads_panels | normalizes,
-                                       time_of_many_outputs};
+constexpr convolution_algorithm many_outputs{"many outputs", convolve_many_outputs,
+                                             supports_all | uses_weight_panels | applies_normalization,
+                                             many_outputs_time};
 
 }  // namespace velt

@@ -1,68 +1,70 @@
-// The innermost loops of weights' gradients. The gradient of a weight is a sum, over the pixels that it met, of an
-// element of the image times the gradient of a result. Each sum is parted into chains of pixels, whose sums are added
-// in the end: see gradient/pixel_chains.h.
+// Kernels of weight gradients. The gradient of a weight is the sum, over all pixels at which the weight was used, of
+// the input element times the gradient of the result. This sum is split into partial sums, which are merged at the end:
+// see gradient/partial_sums.h.
 #pragma once
 
 #include "kernels/convolution/term_kernels.h"
 
 namespace velt {
 
-inline constexpr size_t pixels_read_ahead = 8;          // chains are short: further ahead would miss more of each
+inline constexpr size_t pixel_prefetch_distance = 8;    // partial sums are short: a longer distance would miss more of
+                                                        // each
 
-// A chain, for all columns of a call at once. Sums stand in tiles of [columns][panel_width], which are numbered.
-struct pixel_chain {
-  int32_t wide, one;            // floats from the two bases to its first pixel,
-  uint32_t first, count;        // and its terms, whose places count from that pixel
-  int16_t start;                // the tile that holds what it begins with, or `no_tile`: with 0
-  uint16_t place;               // the tile that its sum goes to,
-  uint16_t joined;              // or, added to so many tiles before that, to the first of these
+// A partial sum, for all columns of a call. The sums are stored in numbered tiles of [column][panel_width].
+struct partial_sum {
+  int32_t vector_offset, scalar_offset;  // of its first pixel, in floats
+  uint32_t first_term, term_count;  // its terms, whose offsets are relative to that pixel
+  int16_t initial_tile;         // has the initial values; no_tile: these are 0
+  uint16_t tile;                // for the result,
+  uint16_t merged_tiles;        // or how many preceding tiles are added: the total goes to the first of these
 };
 inline constexpr int16_t no_tile = -1;
 
-// `add` multiplies panel_width channels of one side of the layer, in the lanes, by each of a few channels of the other.
-struct pixel_sums {
-  const float* wide;            // panel_width channels of a pixel at wide + term.wide
-  const float* one;             // `columns` channels of a pixel at one + term.one
+// Multiplies channels of one side of the layer, which are in the lanes, by each of a few channels of the other side.
+struct pixel_product_args {
+  const float* vectors;         // panel_width channels of a pixel, at vectors + term.vector_offset
+  const float* scalars;         // `columns` channels of a pixel, at scalars + term.scalar_offset
   size_t columns;
-  const term* terms;            // pixels_read_ahead more can be read
-  const pixel_chain* chains;
-  size_t count;                 // of chains
+  const term* terms;            // followed by at least pixel_prefetch_distance others
+  const partial_sum* partial_sums;
+  size_t partial_sum_count;
   float* sums;
-  size_t lanes = panel_width;   // that anybody reads: the first ones of each panel
+  size_t lanes = panel_width;   // used lanes of each panel
 };
 
-// The element under a column of a window, and the sum that it adds to: floats from the first ones of a row.
-struct window_tap { int32_t image, sum; };
+// For a column of a window: offsets in floats of the input element, and of the sum that its product is added to.
+struct window_tap { int32_t input_offset, sum_offset; };
 
-// The windows of some outputs in a row: sum += delta * element for each row and column of the window and each image,
-// panel_width channels at a time.
-struct window_sums {
-  const float *deltas, *images;          // an output's deltas, and a position's elements, follow those before
-  float* sums;                           // those of the window's rows follow each other
+// Adds delta * element to the sum of each row and column of a window, for some adjacent outputs and all images.
+// Operands and sums have panel_width channels.
+struct window_gradient_args {
+  const float *deltas, *images;          // panel_width floats for each output, and for each input position
+  float* sums;                           // those of a window column are contiguous: [row][panel_width]
   const window_tap* taps;                // [output][column]
   size_t outputs, rows, columns;
-  size_t count;                          // of images
-  size_t line, next_delta, next_image;   // floats from one row of the window, and from one image, to the next
+  size_t image_count;
+  size_t row_stride, delta_stride, image_stride;  // in floats; row_stride is that of `images`
 };
 
-// Rows of planes, read where they lie, for some weights at once: sum += delta * element, row by row, and for each
-// column image by image. Columns go to eight neighbouring sums in turn, and come in fours; or all go to the first one.
-// Each pair stands for the weights of some outputs, whose sums follow each other: there is room for an even number.
+// Adds delta * element to the sums of some weights, and reads the planes in place: row by row, and for each column,
+// image by image. With is_interleaved, columns are distributed to 8 adjacent sums, and their number is a multiple of 4;
+// otherwise all of them are added to the first sum. Each pair is for the weights between an input channel and some
+// output channels. There are 8 sums for each output channel, and memory for an even number of output channels.
 struct plane_pair { const float *deltas, *image; float* sums; };
-struct plane_places { size_t deltas, image; };
-struct plane_sums {
+struct plane_offsets { size_t deltas, image; };
+struct plane_gradient_args {
   const plane_pair* pairs = nullptr;
-  size_t count = 0;                      // of pairs
-  size_t outputs = 1, next_output = 0;   // floats between their deltas
-  bool in_turn = false;
+  size_t pair_count = 0;
+  size_t outputs = 1, output_stride = 0;  // of the deltas, in floats
+  bool is_interleaved = false;
   size_t rows = 0, columns = 0, images = 1;
-  plane_places next_row{}, next_image{}; // floats from one to the next
+  plane_offsets row_strides{}, image_strides{}; // in floats
 };
 
 struct pixel_kernels {
-  void (*add)(const pixel_sums&);
-  void (*add_windows)(const window_sums&);
-  void (*add_planes)(const plane_sums&);
+  void (*add_outer_products)(const pixel_product_args&);
+  void (*accumulate_windows)(const window_gradient_args&);
+  void (*accumulate_planes)(const plane_gradient_args&);
 };
 
 VELT_BUILDS(pixel_kernels, pixel_table);

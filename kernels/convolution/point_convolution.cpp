@@ -1,13 +1,13 @@
-// Kernels of one element: products of two matrices, which are read where they lie. Output channels are in the lanes, or
-// positions, whichever leaves less of them empty.
+// 1 x 1 kernels: products of two matrices, which are read in place if possible. Either output channels or positions are
+// in the SIMD lanes, whichever leaves fewer lanes unused.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
+#include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/point_kernels.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
-#include "kernels/convolution/ways.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 
@@ -17,258 +17,284 @@
 namespace velt {
 namespace {
 
-constexpr size_t half_panel = panel_width / 2;           // the last lanes take half a tile where they are no more
+constexpr size_t half_panel = panel_width / 2;           // enough for up to 16 remaining lanes
 
-// What so many lanes take: half a tile reads as many single factors as a whole one, and takes more than half as long.
-size_t lanes_in_tiles(size_t n) {
-  constexpr size_t half_tile = 20;
-  const size_t last = n % panel_width;
-  return n - last + (last == 0 ? 0 : last <= half_panel ? half_tile : panel_width);
+// Returns the cost of some lanes, in lanes of full tiles. A half tile loads as many scalars as a full one, so it takes
+// more than half as long.
+size_t lane_cost(size_t lanes) {
+  constexpr size_t half_tile_cost = 20;
+  const size_t last_lanes = lanes % panel_width;
+  return lanes - last_lanes + (last_lanes == 0 ? 0 : last_lanes <= half_panel ? half_tile_cost : panel_width);
 }
 
-bool is_line(const image_planes& planes, int64_t width) { return planes.column == 1 && planes.row == width; }
-
-// Whether the rows of each image follow each other.
-bool has_lines(const convolution& of) {
-  return of.rows.step == 1 && of.columns.step == 1 && is_line(of.input, of.columns.out) &&
-         is_line(of.output, of.columns.out);
-}
-// Then they are a single line each.
-convolution as_lines(const convolution& of) {
-  if (!has_lines(of)) return of;
-  convolution line = of;
-  line.columns.in = line.columns.out = of.rows.out * of.columns.out;
-  line.rows = {};
-  return line;
+bool has_contiguous_rows(const image_planes& planes, int64_t width) {
+  return planes.column_stride == 1 && planes.row_stride == width;
 }
 
-bool reads_in_place(const convolution& of) {
-  return of.input.type == VELTDataTypeFloat32 && of.input.column == 1 && of.columns.step == 1 && of.rows.out == 1;
+// Whether the rows of each image are contiguous, in input and output.
+bool has_mergeable_rows(const convolution& conv) {
+  return conv.rows.step == 1 && conv.columns.step == 1 && has_contiguous_rows(conv.input, conv.columns.out) &&
+         has_contiguous_rows(conv.output, conv.columns.out);
+}
+// Returns a convolution in which each image is a single row, if that is possible.
+convolution with_merged_rows(const convolution& conv) {
+  if (!has_mergeable_rows(conv)) return conv;
+  convolution merged = conv;
+  merged.columns.in = merged.columns.out = conv.rows.out * conv.columns.out;
+  merged.rows = {};
+  return merged;
 }
 
-size_t threads_for_points(const convolution& of) {
-  const auto positions = static_cast<size_t>(of.rows.out * of.columns.out);
-  const bool is_shared = of.images * of.groups * positions * of.inputs * of.outputs >= 2 * least_products;
-  return is_shared ? thread_count_for(of.threads) : 1;
+bool can_read_points_in_place(const convolution& conv) {
+  return conv.input.type == VELTDataTypeFloat32 && conv.input.column_stride == 1 && conv.columns.step == 1 &&
+         conv.rows.out == 1;
 }
 
-struct point_plan {
+size_t pointwise_threads(const convolution& conv) {
+  const auto positions = static_cast<size_t>(conv.rows.out * conv.columns.out);
+  const bool is_parallel = conv.images * conv.groups * positions * conv.inputs * conv.outputs >= 2 * min_task_macs;
+  return is_parallel ? thread_count_for(conv.threads) : 1;
+}
+
+struct pointwise_plan {
   band_plan bands;
   bool has_positions_in_lanes = false;
 };
 
-// The plan whose slowest thread has the least to do.
-class point_planner {
+// Finds the plan whose slowest thread has the least work.
+class pointwise_planner {
  public:
-  explicit point_planner(const convolution& of)
-      : of_(of), height_(static_cast<size_t>(of.rows.out)), width_(static_cast<size_t>(of.columns.out)),
-        panels_(ceil_div(of.outputs, panel_width)), threads_(available_threads(threads_for_points(of))) {
-    const size_t most = std::clamp(most_strip / of.inputs / panel_width * panel_width, panel_width, most_positions);
-    const size_t pieces =
-        height_ == 1 ? ceil_div(width_, most) : ceil_div(height_, std::max<size_t>(1, most / width_));
+  explicit pointwise_planner(const convolution& conv)
+      : conv_(conv), height_(static_cast<size_t>(conv.rows.out)), width_(static_cast<size_t>(conv.columns.out)),
+        panels_(ceil_div(conv.outputs, panel_width)), threads_(available_threads(pointwise_threads(conv))) {
+    const size_t max_band_positions =
+        std::clamp(max_strip_floats / conv.inputs / panel_width * panel_width, panel_width, max_positions);
+    const size_t bands = height_ == 1 ? ceil_div(width_, max_band_positions)
+                                      : ceil_div(height_, std::max<size_t>(1, max_band_positions / width_));
     for (const bool positions_in_lanes : {true, false}) {
-      consider(positions_in_lanes, pieces, most);
+      consider(positions_in_lanes, bands, max_band_positions);
       for (size_t unit = threads_; threads_ > 1 && unit <= 2 * threads_; unit += threads_)
-        consider(positions_in_lanes, round_up(pieces, unit), most);
+        consider(positions_in_lanes, round_up(bands, unit), max_band_positions);
     }
   }
-  const point_plan& best() const { return best_; }
+  const pointwise_plan& best() const { return best_; }
 
  private:
-  static constexpr size_t most_positions = 448;
+  static constexpr size_t max_positions = 448;
 
-  void consider(bool positions_in_lanes, size_t pieces, size_t most) {
-    point_plan plan{.bands = {}, .has_positions_in_lanes = positions_in_lanes};
-    band_plan& bands = plan.bands;
+  void consider(bool positions_in_lanes, size_t min_bands, size_t max_band_positions) {
+    pointwise_plan plan{.bands = {}, .has_positions_in_lanes = positions_in_lanes};
+    band_plan& band = plan.bands;
     if (height_ == 1) {
-      bands.columns = std::min(width_, round_up(ceil_div(width_, pieces), positions_in_lanes ? panel_width : 1));
+      band.columns = std::min(width_, round_up(ceil_div(width_, min_bands), positions_in_lanes ? panel_width : 1));
     } else {
-      bands.columns = std::min(width_, most);
-      bands.rows = ceil_div(height_, pieces);
+      band.columns = std::min(width_, max_band_positions);
+      band.rows = ceil_div(height_, min_bands);
     }
-    if (bands.positions() == height_ * width_ && !reads_in_place(of_))
-      bands.images = std::clamp<size_t>(most / bands.positions(), 1, of_.images);
-    const size_t all = ceil_div(of_.images, bands.images) * ceil_div(height_, bands.rows) *
-                       ceil_div(width_, bands.columns) * of_.groups;
-    // Small images that grow more channels are cut into these alone: every thread reads the whole input.
-    bands.cuts_panels = positions_in_lanes && of_.outputs > of_.inputs && height_ == 1 && bands.columns == width_ &&
-                        width_ >= panel_width && bands.images == 1 && has_simple_floats(of_);
-    const size_t most_parts =
-        threads_ == 1 ? 1 : bands.cuts_panels ? std::max(panels_, std::min(threads_, of_.outputs / 8)) : panels_;
-    for (size_t parts = 1, last = 0; parts > last; last = parts, parts = std::min(2 * parts, most_parts)) {
-      const size_t outputs =
-          bands.cuts_panels ? ceil_div(of_.outputs, parts) : ceil_div(panels_, parts) * panel_width;
-      const size_t work = time_of_chunks(all * parts, threads_) * work_of(plan, outputs);
-      if (work < least_) least_ = work, best_ = plan, best_.bands.parts = parts;
+    if (band.positions() == height_ * width_ && !can_read_points_in_place(conv_))
+      band.images = std::clamp<size_t>(max_band_positions / band.positions(), 1, conv_.images);
+    const size_t band_count = ceil_div(conv_.images, band.images) * ceil_div(height_, band.rows) *
+                              ceil_div(width_, band.columns) * conv_.groups;
+    // If a small image has more output than input channels, only the output channels are split: each thread reads the
+    // whole input.
+    band.splits_panels = positions_in_lanes && conv_.outputs > conv_.inputs && height_ == 1 && band.columns == width_ &&
+                         width_ >= panel_width && band.images == 1 && can_store_directly(conv_);
+    const size_t max_splits = threads_ == 1        ? 1
+                              : band.splits_panels ? std::max(panels_, std::min(threads_, conv_.outputs / 8))
+                                                   : panels_;
+    for (size_t splits = 1, previous = 0; splits > previous;
+         previous = splits, splits = std::min(2 * splits, max_splits)) {
+      const size_t outputs_per_band =
+          band.splits_panels ? ceil_div(conv_.outputs, splits) : ceil_div(panels_, splits) * panel_width;
+      const size_t cost = time_of_chunks(band_count * splits, threads_) * estimate_cost(plan, outputs_per_band);
+      if (cost < min_cost_) min_cost_ = cost, best_ = plan, best_.bands.channel_splits = splits;
     }
   }
 
-  // Products of a piece with so many output channels, and those in empty lanes.
-  size_t work_of(const point_plan& plan, size_t outputs) const {
-    // Turning results takes as long as so many input channels, fetching or staging input as so many output channels,
-    // beginning a staged line as so many products, and fetching weights as so many positions.
-    constexpr size_t turning = 10, fetching = 4, staging = 16, beginning = 600, weights = 3;
-    const size_t lines = plan.bands.images * plan.bands.rows;
-    // A single thread gains by a last piece that is shorter.
+  // Returns the cost of a band with some of the output channels, in multiply-accumulates, including those of unused
+  // lanes.
+  size_t estimate_cost(const pointwise_plan& plan, size_t outputs) const {
+    // transpose_cost is in input channels, load_cost and staging_cost (of the input) are in output channels,
+    // row_start_cost (of a staged row) is in multiply-accumulates, and weight_load_cost is in positions.
+    constexpr size_t transpose_cost = 10, load_cost = 4, staging_cost = 16, row_start_cost = 600, weight_load_cost = 3;
+    const size_t rows = plan.bands.images * plan.bands.rows;
+    // A single thread gains if the last band is smaller.
     const size_t columns = threads_ > 1 ? plan.bands.columns : ceil_div(width_, ceil_div(width_, plan.bands.columns)),
-                 positions = lines * columns;
-    const size_t input = reads_in_place(of_) ? positions * fetching : positions * staging + lines * beginning;
-    const size_t channels = std::min(outputs, of_.outputs), lanes = std::max(panel_width, lanes_in_tiles(positions));
-    // Planes lie apart, which takes a sixteenth more.
-    const size_t products = plan.has_positions_in_lanes
-                                ? (lanes + weights) * channels * (of_.inputs + of_.inputs / 16)
-                                : (positions + weights) * lanes_in_tiles(channels) * (of_.inputs + turning);
-    // Where bands end within a cache line of the output, two threads write it.
-    constexpr size_t sharing = 3000;                 // such a line takes as long as so many products
-    const bool ends_in_lines = threads_ > 1 && positions < height_ * width_ &&
-                               (positions % 16 != 0 || of_.output.channel % 16 != 0);
-    return products + input * of_.inputs + (ends_in_lines ? outputs * sharing : 0);
+                 positions = rows * columns;
+    const size_t input_cost =
+        can_read_points_in_place(conv_) ? positions * load_cost : positions * staging_cost + rows * row_start_cost;
+    const size_t channels = std::min(outputs, conv_.outputs), lanes = std::max(panel_width, lane_cost(positions));
+    // Planes aren't adjacent, which takes 1/16 longer.
+    const size_t product_cost =
+        plan.has_positions_in_lanes
+            ? (lanes + weight_load_cost) * channels * (conv_.inputs + conv_.inputs / 16)
+            : (positions + weight_load_cost) * lane_cost(channels) * (conv_.inputs + transpose_cost);
+    // If bands end within a cache line of the output, two threads write to this line.
+    constexpr size_t shared_line_cost = 3000;  // in multiply-accumulates
+    const bool splits_cache_lines =
+        threads_ > 1 && positions < height_ * width_ && (positions % 16 != 0 || conv_.output.channel_stride % 16 != 0);
+    return product_cost + input_cost * conv_.inputs + (splits_cache_lines ? outputs * shared_line_cost : 0);
   }
 
-  const convolution& of_;
+  const convolution& conv_;
   const size_t height_, width_, panels_, threads_;
-  point_plan best_;
-  size_t least_ = SIZE_MAX;
+  pointwise_plan best_;
+  size_t min_cost_ = SIZE_MAX;
 };
 
-class point_convolution : bands {
+class pointwise_convolution : band_convolution {
  public:
-  point_convolution(const convolution& of, const point_plan& plan)
-      : bands(of, plan.bands), has_positions_in_lanes_(plan.has_positions_in_lanes) {}
+  pointwise_convolution(const convolution& conv, const pointwise_plan& plan)
+      : band_convolution(conv, plan.bands), has_positions_in_lanes_(plan.has_positions_in_lanes) {}
 
   void run() const {
-    for_each(of_.inputs, [this](const band& b) { compute(b); });
+    parallel_bands(conv_.inputs, [this](const band& b) { compute(b); });
   }
 
  private:
   void compute(const band& b) const {
-    // Only lanes read beyond the last position.
-    const size_t positions = b.positions(), line = round_up(positions, panel_width) + 16,
-                 staged = has_positions_in_lanes_ || positions % panel_width == 0 ? line : positions,
-                 results = line * panel_width;
-    const bool in_place = reads_in_place_ && (!has_positions_in_lanes_ || positions >= panel_width);
-    float* const sums = static_cast<float*>(
-        thread_scratch((2 * results + line + panel_floats(of_) + (in_place ? 0 : of_.inputs * staged)) *
-                       sizeof(float)));
-    float *const lines = sums + results, *const ones = lines + results, *const panel_memory = ones + line,
-                 *const strip = panel_memory + panel_floats(of_);
-    std::fill_n(ones, line, 1.0f);
-    if (!in_place) stage(b, strip, staged);
-    const point_factors image = {
-        in_place ? static_cast<const float*>(
-                       input_at(of_, b.images.begin, b.group * of_.inputs, b.rows.begin, b.columns.begin))
-                 : strip,
-        in_place ? of_.input.channel : static_cast<ptrdiff_t>(staged), ones};
-    float* const result = results_of(b);
-    // Neighbouring bands share cache lines of the output: they begin with different panels.
-    const size_t count = b.panels.end - b.panels.begin,
-                 turn = b.rows.begin / plan_.rows + b.columns.begin / plan_.columns;
-    for (size_t i = 0; i < count; ++i) {
-      const size_t panel = b.panels.begin + (i + turn) % count;
-      const float* const weights = panel_of(of_, b.group, panel, panel_memory);
+    // Elements after the last position are only read if positions are in the lanes.
+    const size_t positions = b.positions(), row_length = round_up(positions, panel_width) + 16,
+                 staged_stride = has_positions_in_lanes_ || positions % panel_width == 0 ? row_length : positions,
+                 result_floats = row_length * panel_width;
+    const bool is_in_place = reads_in_place_ && (!has_positions_in_lanes_ || positions >= panel_width);
+    float* const sums =
+        static_cast<float*>(thread_scratch((2 * result_floats + row_length + panel_scratch_floats(conv_) +
+                                            (is_in_place ? 0 : conv_.inputs * staged_stride)) *
+                                           sizeof(float)));
+    float *const buffer = sums + result_floats, *const ones = buffer + result_floats,
+                 *const panel_scratch = ones + row_length, *const strip = panel_scratch + panel_scratch_floats(conv_);
+    std::fill_n(ones, row_length, 1.0f);
+    if (!is_in_place) stage_positions(b, strip, staged_stride);
+    const pointwise_operand image_operand = {
+        is_in_place ? static_cast<const float*>(
+                          input_ptr(conv_, b.images.begin, b.group * conv_.inputs, b.rows.begin, b.columns.begin))
+                    : strip,
+        is_in_place ? conv_.input.channel_stride : static_cast<ptrdiff_t>(staged_stride), ones};
+    float* const direct_results = find_direct_results(b);
+    // Adjacent bands share cache lines of the output, so they start with different panels.
+    const size_t panel_count = b.panels.end - b.panels.begin,
+                 rotation = b.rows.begin / plan_.rows + b.columns.begin / plan_.columns;
+    for (size_t i = 0; i < panel_count; ++i) {
+      const size_t panel = b.panels.begin + (i + rotation) % panel_count;
+      const float* const weights = get_or_pack_panel(conv_, b.group, panel, panel_scratch);
       const range channels = {std::max(b.channels.begin, panel * panel_width),
                               std::min(b.channels.end, (panel + 1) * panel_width)};
-      if (result) {
-        const auto plane = static_cast<size_t>(of_.output.channel);
-        add_channels(b, channels, weights, image, of_.bias, of_.activation.function, sums,
-                     result + channels.begin * plane, plane);
-        finish_results(of_, b.group * of_.outputs + channels.begin, result + channels.begin * plane, positions,
-                       channels.end - channels.begin);
+      if (direct_results) {
+        const auto channel_stride = static_cast<size_t>(conv_.output.channel_stride);
+        multiply_channels(b, channels, weights, image_operand, conv_.bias, conv_.activation.function, sums,
+                          direct_results + channels.begin * channel_stride, channel_stride);
+        apply_normalization(conv_, b.group * conv_.outputs + channels.begin,
+                            direct_results + channels.begin * channel_stride, positions, channels.end - channels.begin);
       } else {
-        const bool is_simple = has_simple_results(of_);
-        add_channels(b, channels, weights, image, is_simple ? of_.bias : nullptr,
-                     is_simple ? of_.activation.function : VELTActivationFunctionIdentity, sums, lines, line);
-        write_lines(b, panel, lines, line, is_simple);
+        const bool is_simple = has_fusible_epilogue(conv_);
+        multiply_channels(b, channels, weights, image_operand, is_simple ? conv_.bias : nullptr,
+                          is_simple ? conv_.activation.function : VELTActivationFunctionIdentity, sums, buffer,
+                          row_length);
+        finish_channel_major(b, panel, buffer, row_length, is_simple);
       }
     }
   }
 
-  // Results [output channel][position] of some channels of a panel, `plane` floats from one channel to the next.
-  void add_channels(const band& b, range wanted, const float* panel, const point_factors& image, const float* bias,
-                    VELTActivationFunction function, float* sums, float* results, size_t plane) const {
-    const size_t channels = wanted.end - wanted.begin, positions = b.positions();
+  // Computes the results [output channel][position] for some channels of a panel, with `channel_stride` floats from one
+  // channel to the next.
+  void multiply_channels(const band& b, range channel_range, const float* panel, const pointwise_operand& image_operand,
+                         const float* bias, VELTActivationFunction function, float* sums, float* results,
+                         size_t channel_stride) const {
+    const size_t channels = channel_range.end - channel_range.begin, positions = b.positions();
     float biases[panel_width] = {};
-    if (bias) std::copy_n(bias + b.group * of_.outputs + wanted.begin, channels, biases);
-    const point_factors weights = {panel + wanted.begin % panel_width, panel_width, biases};
+    if (bias) std::copy_n(bias + b.group * conv_.outputs + channel_range.begin, channels, biases);
+    const pointwise_operand weights = {panel + channel_range.begin % panel_width, panel_width, biases};
     if (!has_positions_in_lanes_) {
-      // Many positions take so long that asking for the next panel gains nothing.
-      const bool fetches = of_.are_panels && wanted.end != b.channels.end && positions <= 64;
-      add_({weights, image, positions, of_.inputs, sums, panel_width, function, channels,
-            fetches ? panel + of_.inputs * panel_width : nullptr});
-      constexpr size_t together = 128;                   // so few that no line is driven from the cache half written
-      for (size_t x = 0; x < positions; x += together)
-        transpose_2d(sizeof(float), channels, std::min(together, positions - x), sums + x * panel_width, panel_width,
-                     results + x, plane);
+      // With many positions, prefetching the next panel gains nothing.
+      const bool prefetches_next_panel =
+          conv_.has_weight_panels && channel_range.end != b.channels.end && positions <= 64;
+      multiply_({weights, image_operand, positions, conv_.inputs, sums, panel_width, function, channels,
+                 prefetches_next_panel ? panel + conv_.inputs * panel_width : nullptr});
+      constexpr size_t chunk = 128;  // so few that cache lines aren't evicted half written
+      for (size_t x = 0; x < positions; x += chunk)
+        transpose_2d(sizeof(float), channels, std::min(chunk, positions - x), sums + x * panel_width, panel_width,
+                     results + x, channel_stride);
       return;
     }
-    // The last tile begins earlier, so that it is whole, or half of one.
+    // The last tile starts earlier, so that it is full or half full.
     const size_t end = std::max(positions, panel_width);
     for (size_t x = 0; x < end; x += panel_width) {
-      const size_t lanes = end - x <= half_panel ? half_panel : panel_width, at = std::min(x, end - lanes);
-      add_({{image.data + at, image.step, image.last}, weights, channels, of_.inputs, results + at, plane, function,
-            lanes});
+      const size_t lanes = end - x <= half_panel ? half_panel : panel_width, position = std::min(x, end - lanes);
+      multiply_({{image_operand.data + position, image_operand.channel_stride, image_operand.bias_term}, weights,
+                 channels, conv_.inputs, results + position, channel_stride, function, lanes});
     }
   }
 
-  // Where the band's results can go at once, from the group's first channel on; or null.
-  float* results_of(const band& b) const {
-    const bool is_run = b.images.end - b.images.begin == 1 &&
-                        (b.height() == 1 || of_.output.row == static_cast<ptrdiff_t>(b.width()));
-    if (!is_run || !has_simple_floats(of_) || (has_positions_in_lanes_ && b.positions() < panel_width)) return nullptr;
+  // Returns where the band's results can be stored directly, from the first channel of the group on, or null.
+  float* find_direct_results(const band& b) const {
+    const bool is_contiguous = b.images.end - b.images.begin == 1 &&
+                               (b.height() == 1 || conv_.output.row_stride == static_cast<ptrdiff_t>(b.width()));
+    if (!is_contiguous || !can_store_directly(conv_) || (has_positions_in_lanes_ && b.positions() < panel_width))
+      return nullptr;
     return static_cast<float*>(
-        output_at(of_, b.images.begin, b.group * of_.outputs, b.rows.begin, b.columns.begin));
+        output_ptr(conv_, b.images.begin, b.group * conv_.outputs, b.rows.begin, b.columns.begin));
   }
 
-  // [input channel][position]
-  void stage(const band& b, float* strip, size_t line) const {
-    const size_t n = b.width(), x = b.columns.begin * static_cast<size_t>(of_.columns.step);
-    const ptrdiff_t step = of_.columns.step * of_.input.column;
-    float* to = strip;
+  // Copies the input of a band as [input channel][position].
+  void stage_positions(const band& b, float* strip, size_t channel_stride) const {
+    const size_t n = b.width(), x = b.columns.begin * static_cast<size_t>(conv_.columns.step);
+    const ptrdiff_t column_stride = conv_.columns.step * conv_.input.column_stride;
+    float* out = strip;
     for (size_t i = b.images.begin; i < b.images.end; ++i)
-      for (size_t y = b.rows.begin; y < b.rows.end; ++y, to += n) {
-        const void* const from =
-            input_at(of_, i, b.group * of_.inputs, y * static_cast<size_t>(of_.rows.step), x);
-        read_rows(widen_, {const_cast<void*>(from), of_.input.channel, step, of_.inputs, n}, to, line);
+      for (size_t y = b.rows.begin; y < b.rows.end; ++y, out += n) {
+        const void* const in = input_ptr(conv_, i, b.group * conv_.inputs, y * static_cast<size_t>(conv_.rows.step), x);
+        read_rows(to_fp32_, {const_cast<void*>(in), conv_.input.channel_stride, column_stride, conv_.inputs, n}, out,
+                  channel_stride);
       }
-    for (size_t c = 0; c < of_.inputs; ++c, strip += line) std::fill(strip + b.positions(), strip + line, 0.0f);
+    for (size_t c = 0; c < conv_.inputs; ++c, strip += channel_stride)
+      std::fill(strip + b.positions(), strip + channel_stride, 0.0f);
   }
 
-  const point_kernel add_ = for_this_processor(add_points);
-  const bool reads_in_place_ = reads_in_place(of_), has_positions_in_lanes_;
+  const pointwise_kernel multiply_ = for_this_processor(multiply_pointwise);
+  const bool reads_in_place_ = can_read_points_in_place(conv_), has_positions_in_lanes_;
 };
 
-float time_of_points(const convolution& of, const layer_size& size) {
-  constexpr float most_near = 1 << 16;                   // results, which the second cache holds
-  const auto in_tiles = [](float n) { return static_cast<float>(lanes_in_tiles(static_cast<size_t>(n))); };
-  const float across = std::ceil(size.positions / panel_width),
-              outputs = size.outputs > 1 ? size.outputs : 8,           // sums of a single one wait for each other
-              positions_in_lanes = 1.06f * (std::max<float>(panel_width, in_tiles(size.positions)) + 3) * outputs,
-              outputs_in_lanes = (size.positions + 3) * in_tiles(size.outputs) * (1 + 10 / size.inputs);
-  const bool are_lines = positions_in_lanes < outputs_in_lanes, are_halves = of.input.type != VELTDataTypeFloat32,
-             are_apart = of.columns.step > 1 || (of.rows.out > 1 && !has_lines(of)),
-             are_few = size.positions < panel_width;
-  const float tiles = are_lines ? across * std::ceil(size.outputs / 12) : std::ceil(size.positions / 12) * size.panels,
-              sums = 0.0072f * size.inputs * std::min(positions_in_lanes, outputs_in_lanes) + 31 * tiles,
-              rows = are_apart ? size.rows : 1,
-              copying = time_to_copy(of, rows, size.inputs * rows, size.inputs * size.positions),
-              written = of.rows.out > 1 && !is_line(of.output, of.columns.out)
-                            ? size.outputs * (16 * size.rows + 0.05f * size.positions)
-                            : 0,
-              lines = are_halves || (are_few && (are_lines || of.images > 1)) ? 27 * size.outputs : written,
-              far = std::max(0.0f, size.planes * size.outputs * size.positions - most_near),
-              time = size.planes * (sums + (are_apart || are_halves ? copying : 0) + lines) + 0.06f * far;
-  constexpr float gained = 0.75f;                        // several threads share points more evenly than rows
-  return threads_for_points(of) > 1 ? gained * time : time;
+float pointwise_time(const convolution& conv, const layer_size& size) {
+  constexpr float max_cached_results = 1 << 16;  // fit into L2
+  const auto lane_cost_of = [](float n) { return static_cast<float>(lane_cost(static_cast<size_t>(n))); };
+  const float position_vectors = std::ceil(size.positions / panel_width),
+              outputs = size.outputs > 1 ? size.outputs : 8,  // with a single output channel, additions wait for each
+                                                              // other
+              positions_in_lanes = 1.06f * (std::max<float>(panel_width, lane_cost_of(size.positions)) + 3) * outputs,
+              outputs_in_lanes = (size.positions + 3) * lane_cost_of(size.outputs) * (1 + 10 / size.inputs);
+  const bool has_positions_in_lanes = positions_in_lanes < outputs_in_lanes,
+             needs_conversion = conv.input.type != VELTDataTypeFloat32,
+             is_strided = conv.columns.step > 1 || (conv.rows.out > 1 && !has_mergeable_rows(conv)),
+             has_few_positions = size.positions < panel_width;
+  const float tiles = has_positions_in_lanes ? position_vectors * std::ceil(size.outputs / 12)
+                                             : std::ceil(size.positions / 12) * size.panels,
+              sum_time = 0.0072f * size.inputs * std::min(positions_in_lanes, outputs_in_lanes) + 31 * tiles,
+              copied_rows = is_strided ? size.rows : 1,
+              copying_time = copy_time(conv, copied_rows, size.inputs * copied_rows, size.inputs * size.positions),
+              write_time = conv.rows.out > 1 && !has_contiguous_rows(conv.output, conv.columns.out)
+                               ? size.outputs * (16 * size.rows + 0.05f * size.positions)
+                               : 0,
+              output_time = needs_conversion || (has_few_positions && (has_positions_in_lanes || conv.images > 1))
+                                ? 27 * size.outputs
+                                : write_time,
+              uncached = std::max(0.0f, size.image_groups * size.outputs * size.positions - max_cached_results),
+              time =
+                  size.image_groups * (sum_time + (is_strided || needs_conversion ? copying_time : 0) + output_time) +
+                  0.06f * uncached;
+  constexpr float parallel_gain = 0.75f;  // work is distributed more evenly than by rows
+  return pointwise_threads(conv) > 1 ? parallel_gain * time : time;
 }
 
-void convolve_points(const convolution& of) {
-  const convolution lines = as_lines(of);
-  point_convolution(lines, point_planner(lines).best()).run();
+void convolve_pointwise(const convolution& conv) {
+  const convolution merged = with_merged_rows(conv);
+  pointwise_convolution(merged, pointwise_planner(merged).best()).run();
 }
 
 }  // namespace
 
-constexpr convolution_way points{"points", convolve_points, takes_volumes | reads_panels | normalizes, time_of_points,
-                                 is_pointwise};
+constexpr convolution_algorithm pointwise{"points", convolve_pointwise,
+                                          supports_3d | uses_weight_panels | applies_normalization, pointwise_time,
+                                          is_pointwise};
 
 }  // namespace velt

@@ -7,67 +7,76 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Where neighbours lie. Planes are too far apart for the processor to foresee them, also where columns are positions:
-// what few of them bring for the next neighbours stays in the first cache; of many it would be gone by then. While all
-// columns meet a panel of weights, the next one comes from memory.
-enum class source { few_planes, planes, panel };
+// What is prefetched, because the hardware prefetcher doesn't recognize the accesses:
+// - few_planes: the next positions of each plane, which stay in L1 until they are used;
+// - planes: the same position in later planes, since L1 can't hold a part of each plane;
+// - panel: also the next weight panel, from memory, while all columns are multiplied by the current one.
+enum class vector_source { few_planes, planes, panel };
 
-template <source From, class Rows, size_t Columns> struct factors_in_steps {
-  const float *wide, *columns, *next_panel;
-  ptrdiff_t wide_step, column_step, next_step;
+template <vector_source Source, class Rows, size_t Columns> struct strided_operands {
+  const float *vectors, *scalars, *next_panel;
+  ptrdiff_t vector_stride, scalar_stride, next_panel_stride;
 
-  factors_in_steps(const point_sums& g, size_t lane, size_t first)
-      : wide(g.wide.data + lane), columns(g.one.data + first),
-        next_panel(From == source::panel ? g.next + panel_width * g.count * first / g.columns : nullptr),
-        wide_step(g.wide.step), column_step(g.one.step),
-        next_step(static_cast<ptrdiff_t>((panel_width * Columns + g.columns - 1) / g.columns)) {}
+  strided_operands(const pointwise_args& args, size_t lane, size_t first)
+      : vectors(args.vectors.data + lane), scalars(args.scalars.data + first),
+        next_panel(Source == vector_source::panel
+                       ? args.next_panel + panel_width * args.input_channels * first / args.columns
+                       : nullptr),
+        vector_stride(args.vectors.channel_stride), scalar_stride(args.scalars.channel_stride),
+        next_panel_stride(static_cast<ptrdiff_t>((panel_width * Columns + args.columns - 1) / args.columns)) {}
 
   Rows rows() const {
-    prefetch_rows<Rows>(wide + (From == source::few_planes ? static_cast<ptrdiff_t>(panel_width) : 8 * wide_step));
-    if (From == source::panel) __builtin_prefetch(next_panel, 0, 2);
-    else __builtin_prefetch(columns + 3 * Columns);        // the tile after the next
-    return Rows::load(wide);
+    prefetch_rows<Rows>(
+        vectors + (Source == vector_source::few_planes ? static_cast<ptrdiff_t>(panel_width) : 8 * vector_stride));
+    if (Source == vector_source::panel) __builtin_prefetch(next_panel, 0, 2);
+    else __builtin_prefetch(scalars + 3 * Columns);        // the tile after the next one
+    return Rows::load(vectors);
   }
-  float one(size_t n) const { return columns[n]; }
+  float one(size_t n) const { return scalars[n]; }
   void next() {
-    wide += wide_step, columns += column_step;
-    if (From == source::panel) next_panel += next_step;
+    vectors += vector_stride, scalars += scalar_stride;
+    if (Source == vector_source::panel) next_panel += next_panel_stride;
   }
 };
 
-template <source From, class Rows, size_t Columns> void add_tile(const point_sums& g, size_t lane, size_t first) {
-  Rows sums[Columns];                                    // unrolled, since a loop would clear memory first
+template <vector_source Source, class Rows, size_t Columns>
+void compute_tile(const pointwise_args& args, size_t lane, size_t first) {
+  Rows sums[Columns];                                    // unrolled, since a loop would clear the sums in memory first
 #pragma GCC unroll 12
   for (Rows& sum : sums) sum = Rows(0.0f);
-  multiply_accumulate(sums, g.count, factors_in_steps<From, Rows, Columns>(g, lane, first));
-  const Rows wide = Rows::load(g.wide.last + lane), zero(0.0f), six(6.0f);
-  const float* const one = g.one.last + first;
-  float* const out = g.sums + first * g.column + lane;
+  multiply_accumulate(sums, args.input_channels, strided_operands<Source, Rows, Columns>(args, lane, first));
+  const Rows vector_term = Rows::load(args.vectors.bias_term + lane), zero(0.0f), six(6.0f);
+  const float* const scalar_terms = args.scalars.bias_term + first;
+  float* const out = args.sums + first * args.column_stride + lane;
   const auto store = [&](auto function) {
 #pragma GCC unroll 12
-    for (size_t n = 0; n < Columns; ++n) function(sums[n] + wide * Rows(one[n])).store(out + n * g.column);
+    for (size_t n = 0; n < Columns; ++n)
+      function(sums[n] + vector_term * Rows(scalar_terms[n])).store(out + n * args.column_stride);
   };
-  switch (g.function) {
+  switch (args.function) {
     case VELTActivationFunctionReLU: return store([&](Rows x) { return max(x, zero); });
     case VELTActivationFunctionReLU6: return store([&](Rows x) { return min(max(x, zero), six); });
     default: return store([](Rows x) { return x; });
   }
 }
 
-template <source From, class Rows> void add_lanes(const point_sums& g) {
-  for (size_t lane = 0; lane < g.lanes; lane += lane_count<Rows>)
-    for_each_tile(g.columns, [&](auto count, size_t first) { add_tile<From, Rows, count>(g, lane, first); });
+template <vector_source Source, class Rows> void compute_lanes(const pointwise_args& args) {
+  for (size_t lane = 0; lane < args.lanes; lane += lane_count<Rows>)
+    for_each_tile(args.columns,
+                  [&](auto count, size_t first) { compute_tile<Source, Rows, count>(args, lane, first); });
 }
-template <source From> void add_all(const point_sums& g) {
-  g.lanes <= panel_width / 2 ? add_lanes<From, half_rows>(g) : add_lanes<From, tile_rows>(g);
+template <vector_source Source> void compute_sums(const pointwise_args& args) {
+  args.lanes <= panel_width / 2 ? compute_lanes<Source, half_rows>(args) : compute_lanes<Source, tile_rows>(args);
 }
-void add(const point_sums& g) {
-  if (g.next) add_all<source::panel>(g);
-  else g.count < 128 ? add_all<source::few_planes>(g) : add_all<source::planes>(g);
+void multiply(const pointwise_args& args) {
+  if (args.next_panel) compute_sums<vector_source::panel>(args);
+  else
+    args.input_channels < 128 ? compute_sums<vector_source::few_planes>(args)
+                              : compute_sums<vector_source::planes>(args);
 }
 
 }  // namespace
 
-constinit const point_kernel add_points = add;
+constinit const pointwise_kernel multiply_pointwise = multiply;
 
 }  // namespace velt::VELT_ISA

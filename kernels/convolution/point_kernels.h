@@ -1,4 +1,4 @@
-// The innermost loop of kernels of one element: a product of two matrices that are read where they lie.
+// The kernel of 1 x 1 convolutions: a product of two matrices that are read in place.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -9,26 +9,28 @@
 
 namespace velt {
 
-// One side of the product: neighbours from `data` on, those of the next input channel `step` floats further. `last` has
-// one more term of every sum: biases on one side, ones on the other.
-struct point_factors {
+// One side of the product: contiguous values from `data` on, and `channel_stride` floats further those of the next
+// input channel. `bias_term` is the last term of each sum: biases on one side, ones on the other.
+struct pointwise_operand {
   const float* data;
-  ptrdiff_t step;
-  const float* last;
+  ptrdiff_t channel_stride;
+  const float* bias_term;
 };
 
-struct point_sums {
-  point_factors wide, one;      // panel_width neighbours, and a value for every column
+// Computes sums[i] = vectors * scalars[i], summed over the input channels in order. Products are rounded before they
+// are added.
+struct pointwise_args {
+  pointwise_operand vectors, scalars;  // panel_width contiguous values; one value for each column
   size_t columns;
-  size_t count;                 // of input channels, at least 1
-  float* sums;                  // [columns][panel_width], `column` floats from one column to the next
-  size_t column;
-  VELTActivationFunction function;     // of the sums: identity, ReLU or ReLU6
-  size_t lanes;                 // that anybody reads: the first ones; others may stay as they are
-  const float* next = nullptr;  // the panel of weights that is wanted after this one, and fetched in the meantime
-};                              // sums[i] = the sum of wide * one[i] in the order of channels, rounded apart
+  size_t input_channels;        // at least 1
+  float* sums;                  // [columns][panel_width], with `column_stride` floats from one column to the next
+  size_t column_stride;
+  VELTActivationFunction function;     // applied to the sums: identity, ReLU or ReLU6
+  size_t lanes;                 // used lanes; the others may not be stored
+  const float* next_panel = nullptr;  // the weight panel to prefetch, or null
+};
 
-using point_kernel = void (*)(const point_sums&);
-VELT_BUILDS(point_kernel, add_points);
+using pointwise_kernel = void (*)(const pointwise_args&);
+VELT_BUILDS(pointwise_kernel, multiply_pointwise);
 
 }  // namespace velt

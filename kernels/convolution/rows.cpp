@@ -9,74 +9,77 @@
 namespace velt {
 namespace {
 
-// Rows that follow each other on both sides are one.
-plane_rows joined(const plane_rows& rows, size_t pitch) {
-  const bool is_one = rows.column == 1 && rows.row == static_cast<ptrdiff_t>(rows.length) && pitch == rows.length;
-  return is_one ? plane_rows{rows.data, 0, 1, 1, rows.count * rows.length} : rows;
+// Returns the rows as a single one if they are contiguous on both sides.
+row_view merge_contiguous_rows(const row_view& rows, size_t stride) {
+  const bool is_contiguous = rows.column_stride == 1 && rows.row_stride == static_cast<ptrdiff_t>(rows.row_length) &&
+                             stride == rows.row_length;
+  return is_contiguous ? row_view{rows.data, 0, 1, 1, rows.row_count * rows.row_length} : rows;
 }
 
-template <class T> void scatter(const T* from, size_t n, void* to, ptrdiff_t apart) {
-  const auto write = [&](auto step) {
+template <class T> void scatter(const T* in, size_t n, void* out, ptrdiff_t stride) {
+  const auto write = [&](auto constant_stride) {
 #pragma GCC unroll 4
-    for (size_t i = 0; i < n; ++i) static_cast<T*>(to)[static_cast<ptrdiff_t>(i) * step] = from[i];
+    for (size_t i = 0; i < n; ++i) static_cast<T*>(out)[static_cast<ptrdiff_t>(i) * constant_stride] = in[i];
   };
-  if (apart == 2) write(std::integral_constant<ptrdiff_t, 2>());           // which the compiler does with registers
-  else write(apart);
+  if (stride == 2) write(std::integral_constant<ptrdiff_t, 2>());          // vectorized by the compiler
+  else write(stride);
 }
 
-// Elements that lie apart.
-void write_apart(const element_conversion& narrow, const float* line, size_t n, std::byte* to, ptrdiff_t apart) {
-  if (narrow.moves_bytes()) return scatter(line, n, to, apart);
-  assert(narrow.destination_size() == sizeof(uint16_t));
-  constexpr size_t piece = 512;
-  uint16_t halves[piece];
-  for (size_t i = 0; i < n; i += piece) {
-    const size_t count = std::min(piece, n - i);
-    narrow.run(count, line + i, halves);
-    scatter(halves, count, to + static_cast<ptrdiff_t>(i * sizeof(uint16_t)) * apart, apart);
+// Converts fp32 values, and stores them with a stride.
+void write_strided(const element_conversion& from_fp32, const float* in, size_t n, std::byte* out, ptrdiff_t stride) {
+  if (from_fp32.is_plain_copy()) return scatter(in, n, out, stride);
+  assert(from_fp32.destination_size() == sizeof(uint16_t));
+  constexpr size_t chunk = 512;
+  uint16_t converted[chunk];
+  for (size_t i = 0; i < n; i += chunk) {
+    const size_t count = std::min(chunk, n - i);
+    from_fp32.convert(count, in + i, converted);
+    scatter(converted, count, out + static_cast<ptrdiff_t>(i * sizeof(uint16_t)) * stride, stride);
   }
 }
 
-// The same the other way. What lies between them is converted, too: so all are side by side.
-void read_apart(const element_conversion& widen, const std::byte* from, size_t n, size_t apart, float* line) {
-  constexpr size_t most = 512, largest_step = 4;
-  if (apart == 0 || apart > largest_step) return widen.tile(1, n, from, apart, line, n);
-  float wide[most];
+// Reads elements with a stride as fp32. For small strides, also converts the elements between them, which is faster
+// than converting them one by one.
+void read_strided(const element_conversion& to_fp32, const std::byte* in, size_t n, size_t stride, float* out) {
+  constexpr size_t max_converted = 512, max_stride = 4;
+  if (stride == 0 || stride > max_stride) return to_fp32.convert_transposed(1, n, in, stride, out, n);
+  float converted[max_converted];
   for (size_t i = 0, count; i < n; i += count) {
-    count = std::min(n - i, most / apart);
-    widen.run((count - 1) * apart + 1, from + i * apart * widen.source_size(), wide);
-    for_this_processor(convolution_table).copy_rows({wide, 0, static_cast<ptrdiff_t>(apart), 1, count, line + i, 0});
+    count = std::min(n - i, max_converted / stride);
+    to_fp32.convert((count - 1) * stride + 1, in + i * stride * to_fp32.source_size(), converted);
+    for_this_processor(convolution_table)
+        .copy_rows({converted, 0, static_cast<ptrdiff_t>(stride), 1, count, out + i, 0});
   }
 }
 
 }  // namespace
 
-void read_rows(const element_conversion& widen, const plane_rows& given, float* lines, size_t pitch) {
-  const plane_rows from = joined(given, pitch);
-  if (widen.moves_bytes())
+void read_rows(const element_conversion& to_fp32, const row_view& given, float* out, size_t out_stride) {
+  const row_view merged = merge_contiguous_rows(given, out_stride);
+  if (to_fp32.is_plain_copy())
     return for_this_processor(convolution_table)
-        .copy_rows({static_cast<const float*>(from.data), from.row, from.column, from.count, from.length, lines,
-                    pitch});
-  const auto* row = static_cast<const std::byte*>(from.data);
-  const ptrdiff_t next = from.row * static_cast<ptrdiff_t>(widen.source_size());
-  for (size_t i = 0; i < from.count; ++i, lines += pitch, row += next) {
-    for (size_t k = 0; k < from.length * widen.source_size(); k += 64) __builtin_prefetch(row + next + k);
-    if (from.column == 1) widen.run(from.length, row, lines);
-    else read_apart(widen, row, from.length, static_cast<size_t>(from.column), lines);
+        .copy_rows({static_cast<const float*>(merged.data), merged.row_stride, merged.column_stride, merged.row_count,
+                    merged.row_length, out, out_stride});
+  const auto* row = static_cast<const std::byte*>(merged.data);
+  const ptrdiff_t row_bytes = merged.row_stride * static_cast<ptrdiff_t>(to_fp32.source_size());
+  for (size_t i = 0; i < merged.row_count; ++i, out += out_stride, row += row_bytes) {
+    for (size_t k = 0; k < merged.row_length * to_fp32.source_size(); k += 64) __builtin_prefetch(row + row_bytes + k);
+    if (merged.column_stride == 1) to_fp32.convert(merged.row_length, row, out);
+    else read_strided(to_fp32, row, merged.row_length, static_cast<size_t>(merged.column_stride), out);
   }
 }
 
-void write_rows(const element_conversion& narrow, const float* lines, size_t pitch, const plane_rows& given) {
-  const plane_rows to = joined(given, pitch);
-  if (narrow.moves_bytes() && to.column == 1 && to.count > 1)
+void write_rows(const element_conversion& from_fp32, const float* in, size_t in_stride, const row_view& given) {
+  const row_view merged = merge_contiguous_rows(given, in_stride);
+  if (from_fp32.is_plain_copy() && merged.column_stride == 1 && merged.row_count > 1)
     return for_this_processor(convolution_table)
-        .copy_rows({lines, static_cast<ptrdiff_t>(pitch), 1, to.count, to.length, static_cast<float*>(to.data),
-                    static_cast<size_t>(to.row)});
-  auto* row = static_cast<std::byte*>(to.data);
-  for (size_t i = 0; i < to.count; ++i, lines += pitch) {
-    if (to.column == 1) narrow.run(to.length, lines, row);
-    else write_apart(narrow, lines, to.length, row, to.column);
-    row += to.row * static_cast<ptrdiff_t>(narrow.destination_size());
+        .copy_rows({in, static_cast<ptrdiff_t>(in_stride), 1, merged.row_count, merged.row_length,
+                    static_cast<float*>(merged.data), static_cast<size_t>(merged.row_stride)});
+  auto* row = static_cast<std::byte*>(merged.data);
+  for (size_t i = 0; i < merged.row_count; ++i, in += in_stride) {
+    if (merged.column_stride == 1) from_fp32.convert(merged.row_length, in, row);
+    else write_strided(from_fp32, in, merged.row_length, row, merged.column_stride);
+    row += merged.row_stride * static_cast<ptrdiff_t>(from_fp32.destination_size());
   }
 }
 

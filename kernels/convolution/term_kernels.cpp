@@ -13,400 +13,410 @@
 namespace velt::VELT_ISA {
 namespace {
 
-template <class Rows, size_t Columns> struct listed_factors {
-  const float* wide;
-  const float* columns[Columns];
-  const term* at;
+template <class Rows, size_t Columns> struct listed_operands {
+  const float* vectors;
+  const float* scalars[Columns];
+  const term* current;
 
   Rows rows() const {
-    // Panels wait in the second cache. A caller's may begin in the middle of a line: then there is one more.
-    const float* const ahead = wide + at[terms_read_ahead].wide;
-    prefetch_rows<Rows>(ahead);
-    __builtin_prefetch(ahead + lane_count<Rows> - 1);
-    return Rows::load(wide + at->wide);
+    // Prefetches a later term, since panels are in L2. A vector of an unaligned panel extends to one cache line more.
+    const float* const next_vector = vectors + current[term_prefetch_distance].vector_offset;
+    prefetch_rows<Rows>(next_vector);
+    __builtin_prefetch(next_vector + lane_count<Rows> - 1);
+    return Rows::load(vectors + current->vector_offset);
   }
-  float one(size_t n) const { return columns[n][at->one]; }
-  void next() { ++at; }
+  float one(size_t n) const { return scalars[n][current->scalar_offset]; }
+  void next() { ++current; }
 };
 
-// Sums lie where `to` says, and begin with what `from` says. Without a branch before the loop, they go straight into
-// their registers.
+// Starts from initial_sums, and stores the totals in result_sums. There is no branch before the loop, so the initial
+// values are loaded directly into the registers of the sums.
 template <class Rows, size_t Columns>
-[[gnu::noinline]] void add_tile(const term_sums& g, size_t lane, size_t first, const float* const* from,
-                                float* const* to) {
-  listed_factors<Rows, Columns> factors;
-  factors.wide = g.wide + lane;
-  factors.at = g.terms;
+[[gnu::noinline]] void accumulate_tile(const outer_product_args& args, size_t lane, size_t first,
+                                       const float* const* initial_sums, float* const* result_sums) {
+  listed_operands<Rows, Columns> operands;
+  operands.vectors = args.vectors + lane;
+  operands.current = args.terms;
   Rows sums[Columns];
 #pragma GCC unroll 16
   for (size_t n = 0; n < Columns; ++n) {
-    factors.columns[n] = g.one[first + n];
-    sums[n] = Rows::load(from[n] + lane);
+    operands.scalars[n] = args.scalars[first + n];
+    sums[n] = Rows::load(initial_sums[n] + lane);
   }
-  multiply_accumulate(sums, g.count, factors);
+  multiply_accumulate(sums, args.term_count, operands);
 #pragma GCC unroll 16
-  for (size_t n = 0; n < Columns; ++n) sums[n].store(to[n] + lane);
+  for (size_t n = 0; n < Columns; ++n) sums[n].store(result_sums[n] + lane);
 }
 
-template <class Rows> void add_lanes(const term_sums& g) {
+template <class Rows> void accumulate_lanes(const outer_product_args& args) {
   alignas(64) static constexpr float zeros[panel_width] = {};
-  const float* nothing[tile_columns];
-  std::fill_n(nothing, tile_columns, zeros);
-  for_each_tile(g.columns, [&](auto count, size_t first) {
-    float* to[tile_columns];
-    for (size_t n = 0; n < count; ++n) to[n] = g.apart ? g.apart[first + n] : g.sums + (first + n) * g.column;
-    for (size_t lane = 0; lane < g.lanes; lane += lane_count<Rows>)
-      add_tile<Rows, count>(g, lane, first, g.keep ? to : nothing, to);
+  const float* zero_sums[tile_columns];
+  std::fill_n(zero_sums, tile_columns, zeros);
+  for_each_tile(args.columns, [&](auto count, size_t first) {
+    float* result_sums[tile_columns];
+    for (size_t n = 0; n < count; ++n)
+      result_sums[n] = args.column_sums ? args.column_sums[first + n] : args.sums + (first + n) * args.column_stride;
+    for (size_t lane = 0; lane < args.lanes; lane += lane_count<Rows>)
+      accumulate_tile<Rows, count>(args, lane, first, args.accumulate ? result_sums : zero_sums, result_sums);
   });
 }
 
 // The last panel is often half empty.
-void add_some_terms(const term_sums& g) {
-  if (g.lanes <= panel_width / 2) add_lanes<half_rows>(g);
-  else add_lanes<tile_rows>(g);
+void accumulate_terms(const outer_product_args& args) {
+  if (args.lanes <= panel_width / 2) accumulate_lanes<half_rows>(args);
+  else accumulate_lanes<tile_rows>(args);
 }
 
-// All columns meet some of the weights before the next ones come: a large panel doesn't stay in the second cache.
-void add_terms(const term_sums& g) {
-  constexpr size_t most_terms = 2048;
-  if (g.count <= most_terms) return add_some_terms(g);
-  const size_t parts = (g.count + most_terms - 1) / most_terms;
-  term_sums part = g;
-  for (size_t i = 0, first = 0; i < parts; ++i, first += part.count, part.keep = true) {
-    part.terms = g.terms + first;
-    part.count = (g.count - first) / (parts - i);
-    add_some_terms(part);
+// Large panels exceed L2, so all columns are multiplied by some of the weights before the next ones are loaded.
+void add_outer_products(const outer_product_args& args) {
+  constexpr size_t max_terms = 2048;
+  if (args.term_count <= max_terms) return accumulate_terms(args);
+  const size_t chunks = (args.term_count + max_terms - 1) / max_terms;
+  outer_product_args chunk = args;
+  for (size_t i = 0, first = 0; i < chunks; ++i, first += chunk.term_count, chunk.accumulate = true) {
+    chunk.terms = args.terms + first;
+    chunk.term_count = (args.term_count - first) / (chunks - i);
+    accumulate_terms(chunk);
   }
 }
 
-void finish_sums(const panel_results& g) {
-  const tile_rows zero(0.0f), most(g.most);
+void apply_epilogue(const epilogue_args& args) {
+  const tile_rows zero(0.0f), max_value(args.max_value);
   for (size_t lane = 0; lane < panel_width; lane += lane_count<tile_rows>) {
-    const tile_rows bias = tile_rows::load(g.bias + lane);
-    float* sums = g.sums + lane;
-    for (size_t i = 0; i < g.columns; ++i, sums += panel_width) {
+    const tile_rows bias = tile_rows::load(args.bias + lane);
+    float* sums = args.sums + lane;
+    for (size_t i = 0; i < args.columns; ++i, sums += panel_width) {
       const tile_rows sum = tile_rows::load(sums) + bias;
-      (g.is_rectified ? min(max(sum, zero), most) : sum).store(sums);
+      (args.is_clamped ? min(max(sum, zero), max_value) : sum).store(sums);
     }
   }
 }
 
-// As many neighbours side by side as the registers hold beside a factor.
+// How many vectors of positions fit into the registers, together with a weight.
 #ifdef __AVX512F__
-constexpr size_t most_blocks = 8;
+constexpr size_t max_blocks = 8;
 #elif defined(__AVX__)
-constexpr size_t most_blocks = 4;
+constexpr size_t max_blocks = 4;
 #else
-constexpr size_t most_blocks = 2;
+constexpr size_t max_blocks = 2;
 #endif
 
-using line_block = twice<lanes>;
-static_assert(lane_count<line_block> == line_unit);
+using position_vector = twice<lanes>;
+static_assert(lane_count<position_vector> == position_block);
 
-template <size_t Blocks> void add_blocks(const line_sums& g, size_t first) {
-  using block = line_block;
+template <size_t Blocks> void sum_blocks(const row_sum_args& args, size_t first) {
+  using block = position_vector;
   block sums[Blocks];
-  for (size_t i = 0; i < Blocks; ++i) sums[i] = block(g.start);
-  if (g.count == 0) __builtin_unreachable();
-  for (size_t t = 0; t < g.count; ++t) {
-    const float* const from = g.line + first + g.terms[t].wide;
-    const block weight(g.weights[g.terms[t].one]);
-    for (size_t i = 0; i < Blocks; ++i) sums[i] = sums[i] + value_barrier(block::load(from + i * line_unit) * weight);
+  for (size_t i = 0; i < Blocks; ++i) sums[i] = block(args.initial_value);
+  if (args.term_count == 0) __builtin_unreachable();
+  for (size_t t = 0; t < args.term_count; ++t) {
+    const float* const in = args.input + first + args.terms[t].vector_offset;
+    const block weight(args.weights[args.terms[t].scalar_offset]);
+    for (size_t i = 0; i < Blocks; ++i)
+      sums[i] = sums[i] + value_barrier(block::load(in + i * position_block) * weight);
   }
-  for (size_t i = 0; i < Blocks; ++i) sums[i].store(g.sums + first + i * line_unit);
+  for (size_t i = 0; i < Blocks; ++i) sums[i].store(args.sums + first + i * position_block);
 }
 
-template <size_t... N> void add_rest(const line_sums& g, size_t first, size_t blocks, std::index_sequence<N...>) {
-  ((blocks == N + 1 && (add_blocks<N + 1>(g, first), true)) || ...);
+template <size_t... N>
+void sum_last_blocks(const row_sum_args& args, size_t first, size_t blocks, std::index_sequence<N...>) {
+  ((blocks == N + 1 && (sum_blocks<N + 1>(args, first), true)) || ...);
 }
 
-void add_lines(const line_sums& g) {
+void sum_row(const row_sum_args& args) {
   size_t first = 0;
-  for (; g.length - first >= most_blocks * line_unit; first += most_blocks * line_unit)
-    add_blocks<most_blocks>(g, first);
-  add_rest(g, first, (g.length - first + line_unit - 1) / line_unit, std::make_index_sequence<most_blocks>{});
+  for (; args.length - first >= max_blocks * position_block; first += max_blocks * position_block)
+    sum_blocks<max_blocks>(args, first);
+  sum_last_blocks(args, first, (args.length - first + position_block - 1) / position_block,
+                  std::make_index_sequence<max_blocks>{});
 }
 
-// A tile holds neighbours at a few places of the rows, which may be in different ones: so rows of any length fill it.
+// The vectors of a tile can be at different positions and in different rows, so rows of any length fill it.
 #ifdef __AVX512F__
-using row_part = lane_pair;
-constexpr size_t row_parts = 3, row_channels = 8;
+using row_vector = lane_pair;
+constexpr size_t vectors_per_tile = 3, channels_per_tile = 8;
 #elif defined(__AVX__)
-using row_part = lanes;
-constexpr size_t row_parts = 2, row_channels = 6;
+using row_vector = lanes;
+constexpr size_t vectors_per_tile = 2, channels_per_tile = 6;
 #else
-using row_part = lanes;
-constexpr size_t row_parts = 1, row_channels = 6;
+using row_vector = lanes;
+constexpr size_t vectors_per_tile = 1, channels_per_tile = 6;
 #endif
 
-struct row_places {
-  const float* lines[row_parts];
-  float* to[row_parts];
+struct row_tile_ptrs {
+  const float* in[vectors_per_tile];
+  float* out[vectors_per_tile];
 };
 
 template <size_t Channels>
-inline void add_row_tile(const row_results& g, const row_places& places, size_t first) {
-  row_part sums[Channels][row_parts];
-  const float* const weights = g.weights + first;
-  const auto for_each_product = [&](const term& at, auto&& take) {
-    row_part rows[row_parts];
-    for (size_t p = 0; p < row_parts; ++p) rows[p] = row_part::load(places.lines[p] + at.wide);
+inline void compute_row_tile(const fused_row_args& args, const row_tile_ptrs& ptrs, size_t first) {
+  row_vector sums[Channels][vectors_per_tile];
+  const float* const weights = args.weights + first;
+  const auto for_each_product = [&](const term& offsets, auto&& f) {
+    row_vector rows[vectors_per_tile];
+    for (size_t p = 0; p < vectors_per_tile; ++p) rows[p] = row_vector::load(ptrs.in[p] + offsets.vector_offset);
 #pragma GCC unroll 8
     for (size_t n = 0; n < Channels; ++n) {
-      const row_part one(weights[at.one + static_cast<ptrdiff_t>(n)]);
-      for (size_t p = 0; p < row_parts; ++p) take(sums[n][p], rows[p] * one);
+      const row_vector weight(weights[offsets.scalar_offset + static_cast<ptrdiff_t>(n)]);
+      for (size_t p = 0; p < vectors_per_tile; ++p) f(sums[n][p], rows[p] * weight);
     }
   };
-  // A sum that begins with its first product instead of 0 is the same, unless it is -0: then a bias of 0 mends it.
-  for_each_product(g.terms[0], [](row_part& sum, row_part product) { sum = product; });
+  // Sums start with their first product instead of 0. This only makes a difference for -0, which adding a bias of 0
+  // corrects.
+  for_each_product(args.terms[0], [](row_vector& sum, row_vector product) { sum = product; });
 #pragma GCC unroll 2
-  for (size_t t = 1; t < g.count; ++t)
-    for_each_product(g.terms[t], [](row_part& sum, row_part product) { sum = sum + product; });
-  const auto store = [&](auto finish) {
-    ptrdiff_t plane = static_cast<ptrdiff_t>(first) * g.plane;
+  for (size_t t = 1; t < args.term_count; ++t)
+    for_each_product(args.terms[t], [](row_vector& sum, row_vector product) { sum = sum + product; });
+  const auto store = [&](auto activate) {
+    ptrdiff_t offset = static_cast<ptrdiff_t>(first) * args.channel_stride;
 #pragma GCC unroll 8
-    for (size_t n = 0; n < Channels; ++n, plane += g.plane) {
-      const row_part bias(g.bias[first + n] + 0.0f);
-      for (size_t p = 0; p < row_parts; ++p) finish(sums[n][p] + bias).store(places.to[p] + plane);
+    for (size_t n = 0; n < Channels; ++n, offset += args.channel_stride) {
+      const row_vector bias(args.bias[first + n] + 0.0f);
+      for (size_t p = 0; p < vectors_per_tile; ++p) activate(sums[n][p] + bias).store(ptrs.out[p] + offset);
     }
   };
-  const row_part zero(0.0f), most(g.most);
-  if (!g.is_rectified) store([](row_part x) { return x; });
-  else if (g.most == std::numeric_limits<float>::infinity()) store([&](row_part x) { return max(x, zero); });
-  else store([&](row_part x) { return min(max(x, zero), most); });
+  const row_vector zero(0.0f), max_value(args.max_value);
+  if (!args.is_clamped) store([](row_vector x) { return x; });
+  else if (args.max_value == std::numeric_limits<float>::infinity()) store([&](row_vector x) { return max(x, zero); });
+  else store([&](row_vector x) { return min(max(x, zero), max_value); });
 }
 
-// A few channels at many places, and then the next ones: so the processor foresees where results go.
-void add_rows(const row_results& g) {
-  constexpr size_t width = lane_count<row_part>, most = 64;
-  row_places places[most];
-  for (size_t x = 0, y = 0, count; y < g.rows;) {
-    for (count = 0; count < most && y < g.rows; ++count)
-      for (size_t part = 0; part < row_parts; ++part) {
-        if (y == g.rows) {                                 // the last tile has less to do
-          places[count].lines[part] = places[count].lines[0], places[count].to[part] = places[count].to[0];
+// Computes a few channels for many tiles before the next channels, so that the hardware prefetcher recognizes the
+// stores.
+void convolve_rows(const fused_row_args& args) {
+  constexpr size_t width = lane_count<row_vector>, max_tiles = 64;
+  row_tile_ptrs tiles[max_tiles];
+  for (size_t x = 0, y = 0, count; y < args.rows;) {
+    for (count = 0; count < max_tiles && y < args.rows; ++count)
+      for (size_t vector = 0; vector < vectors_per_tile; ++vector) {
+        if (y == args.rows) {                              // repeats the first vector to fill the last tile
+          tiles[count].in[vector] = tiles[count].in[0], tiles[count].out[vector] = tiles[count].out[0];
           continue;
         }
-        const size_t at = std::min(x, g.length - width);   // the last part of a row overlaps the one before
-        places[count].lines[part] = g.lines + y * g.line + at;
-        places[count].to[part] = g.to + static_cast<ptrdiff_t>(y) * g.row + static_cast<ptrdiff_t>(at);
+        const size_t column = std::min(x, args.length - width);  // the last vector of a row overlaps the one before
+        tiles[count].in[vector] = args.input + y * args.input_row_stride + column;
+        tiles[count].out[vector] =
+            args.out + static_cast<ptrdiff_t>(y) * args.row_stride + static_cast<ptrdiff_t>(column);
         x += width;
-        if (x >= g.length) x = 0, ++y;
+        if (x >= args.length) x = 0, ++y;
       }
-    for_each_tile<row_channels>(g.channels, [&](auto channels, size_t first) {
-      for (size_t i = 0; i < count; ++i) add_row_tile<channels>(g, places[i], first);
+    for_each_tile<channels_per_tile>(args.channels, [&](auto channels, size_t first) {
+      for (size_t i = 0; i < count; ++i) compute_row_tile<channels>(args, tiles[i], first);
     });
   }
 }
 
-template <size_t N> void copy(const float* from, float* to) { std::memcpy(to, from, N * sizeof(float)); }
+template <size_t N> void copy(const float* in, float* out) { std::memcpy(out, in, N * sizeof(float)); }
 
-// Short rows are most of the work where images are small: the last part overlaps the one before.
-void copy_row(const float* from, size_t n, float* to) {
+// With small images, most of the time is spent on short rows. The last vector overlaps the one before.
+void copy_row(const float* in, size_t n, float* out) {
   if (n >= 16) {
-    for (size_t i = 0; i + 16 < n; i += 16) copy<16>(from + i, to + i);
-    return copy<16>(from + n - 16, to + n - 16);
+    for (size_t i = 0; i + 16 < n; i += 16) copy<16>(in + i, out + i);
+    return copy<16>(in + n - 16, out + n - 16);
   }
   const auto both_ends = [&]<size_t N>(std::integral_constant<size_t, N>) {
-    copy<N>(from, to);
-    copy<N>(from + n - N, to + n - N);
+    copy<N>(in, out);
+    copy<N>(in + n - N, out + n - N);
   };
   if (n >= 8) both_ends(std::integral_constant<size_t, 8>());
   else if (n >= 4) both_ends(std::integral_constant<size_t, 4>());
-  else for (size_t i = 0; i < n; ++i) to[i] = from[i];
+  else for (size_t i = 0; i < n; ++i) out[i] = in[i];
 }
 
-// The first of every `Step` neighbours, or the last.
-template <size_t Step, bool IsLast> line_block load_apart(const float* from) {
-  if constexpr (Step == 1) return line_block::load(from);
+// Loads the first of every `Step` adjacent elements, or the last.
+template <size_t Step, bool IsLast> position_vector load_strided(const float* in) {
+  if constexpr (Step == 1) return position_vector::load(in);
   else {
-    line_block first, last;
-    deinterleave(load_apart<Step / 2, IsLast>(from), load_apart<Step / 2, IsLast>(from + Step * line_unit / 2), first,
-                 last);
+    position_vector first, last;
+    deinterleave(load_strided<Step / 2, IsLast>(in), load_strided<Step / 2, IsLast>(in + Step * position_block / 2),
+                 first, last);
     return IsLast ? last : first;
   }
 }
 
-// Nothing is read in front of the first element, nor behind the last one.
-template <size_t Step> void copy_apart(const float* from, size_t n, float* to) {
-  if (n <= line_unit) {
-    for (size_t i = 0; i < n; ++i) to[i] = from[i * Step];
+// Reads nothing before the first element, and nothing after the last one.
+template <size_t Step> void copy_strided(const float* in, size_t n, float* out) {
+  if (n <= position_block) {
+    for (size_t i = 0; i < n; ++i) out[i] = in[i * Step];
     return;
   }
-  for (size_t i = 0; i + line_unit < n; i += line_unit) load_apart<Step, false>(from + i * Step).store(to + i);
-  const size_t rest = n - line_unit;
-  load_apart<Step, true>(from + rest * Step - (Step - 1)).store(to + rest);
+  for (size_t i = 0; i + position_block < n; i += position_block)
+    load_strided<Step, false>(in + i * Step).store(out + i);
+  const size_t last_block = n - position_block;
+  load_strided<Step, true>(in + last_block * Step - (Step - 1)).store(out + last_block);
 }
 
 #ifdef __AVX512F__
-using pair_block = lane_pair;
+using phase_vector = lane_pair;
 #else
-using pair_block = lanes;
+using phase_vector = lanes;
 #endif
 
-// The sums of a part. Weights of `Count` terms stay in registers; 0: any number of terms.
-template <size_t Count> struct part_sums {
-  const paired_rows::part& part;
-  const float* all;
-  pair_block weights[std::max<size_t>(1, Count)];
-  int32_t places[std::max<size_t>(1, Count)];
+// The sum of a phase. The weights of `Count` terms stay in registers; 0: any number of terms.
+template <size_t Count> struct phase_sum {
+  const phase_pair_args::phase& phase;
+  const float* all_weights;
+  phase_vector weights[std::max<size_t>(1, Count)];
+  int32_t offsets[std::max<size_t>(1, Count)];
 
-  part_sums(const paired_rows::part& p, const float* from) : part(p), all(from) {
+  phase_sum(const phase_pair_args::phase& p, const float* source) : phase(p), all_weights(source) {
 #pragma GCC unroll 9
-    for (size_t t = 0; t < Count; ++t) weights[t] = pair_block(from[p.terms[t].one]), places[t] = p.terms[t].wide;
+    for (size_t t = 0; t < Count; ++t)
+      weights[t] = phase_vector(source[p.terms[t].scalar_offset]), offsets[t] = p.terms[t].vector_offset;
   }
-  pair_block add(const float* line, pair_block sum) const {
+  phase_vector add(const float* in, phase_vector sum) const {
     if constexpr (Count == 0)
-      for (const term* t = part.terms; t < part.terms + part.count; ++t)
-        sum = sum + pair_block::load(line + t->wide) * pair_block(all[t->one]);
+      for (const term* t = phase.terms; t < phase.terms + phase.term_count; ++t)
+        sum = sum + phase_vector::load(in + t->vector_offset) * phase_vector(all_weights[t->scalar_offset]);
 #pragma GCC unroll 9
-    for (size_t t = 0; t < Count; ++t) sum = sum + pair_block::load(line + places[t]) * weights[t];
+    for (size_t t = 0; t < Count; ++t) sum = sum + phase_vector::load(in + offsets[t]) * weights[t];
     return sum;
   }
 };
 
-// The first n of two blocks.
+// Stores the first n elements of two vectors.
 #ifdef __AVX512F__
-inline void store_first(pair_block a, pair_block b, size_t n, float* to) {
-  const uint32_t wanted = (uint32_t{1} << n) - 1;
-  _mm512_mask_storeu_ps(to, static_cast<__mmask16>(wanted), a.v);
-  if (n > 16) _mm512_mask_storeu_ps(to + 16, static_cast<__mmask16>(wanted >> 16), b.v);
+inline void store_first(phase_vector a, phase_vector b, size_t n, float* out) {
+  const uint32_t mask = (uint32_t{1} << n) - 1;
+  _mm512_mask_storeu_ps(out, static_cast<__mmask16>(mask), a.v);
+  if (n > 16) _mm512_mask_storeu_ps(out + 16, static_cast<__mmask16>(mask >> 16), b.v);
 }
 #else
-inline void store_first(pair_block a, pair_block b, size_t n, float* to) {
-  float all[2 * lane_count<pair_block>];
-  a.store(all), b.store(all + lane_count<pair_block>);
-  copy_row(all, n, to);
+inline void store_first(phase_vector a, phase_vector b, size_t n, float* out) {
+  float buffer[2 * lane_count<phase_vector>];
+  a.store(buffer), b.store(buffer + lane_count<phase_vector>);
+  copy_row(buffer, n, out);
 }
 #endif
 
-template <size_t A, size_t B> void add_pairs_of(const paired_rows& g) {
-  constexpr size_t half = lane_count<pair_block>, width = 2 * half;
-  const part_sums<A> a(g.parts[0], g.weights);
-  const part_sums<B> b(g.parts[1], g.weights);
-  const pair_block start(g.start), last(g.last), zero(0.0f), most(g.most);
-  const bool is_rectified = g.is_rectified;
-  const size_t line = g.line, length = g.length, rows = g.rows;
-  const ptrdiff_t row = g.row;
-  const float *lines_a = g.parts[0].lines, *lines_b = g.parts[1].lines;
-  float* line_of_results = g.to;
-  pair_block first, second;
-  const auto add = [&](const float* from_a, const float* from_b) {
-    pair_block even = a.add(from_a, start) + last, odd = b.add(from_b, start) + last;
-    if (is_rectified) even = min(max(even, zero), most), odd = min(max(odd, zero), most);
+template <size_t A, size_t B> void convolve_pairs_of_length(const phase_pair_args& args) {
+  constexpr size_t half = lane_count<phase_vector>, width = 2 * half;
+  const phase_sum<A> a(args.phases[0], args.weights);
+  const phase_sum<B> b(args.phases[1], args.weights);
+  const phase_vector initial(args.initial_value), final_bias(args.final_bias), zero(0.0f), max_value(args.max_value);
+  const bool is_clamped = args.is_clamped;
+  const size_t in_row_stride = args.input_row_stride, length = args.length, rows = args.rows;
+  const ptrdiff_t out_row_stride = args.row_stride;
+  const float *rows_a = args.phases[0].input, *rows_b = args.phases[1].input;
+  float* out_row = args.out;
+  phase_vector first, second;
+  const auto compute_block = [&](const float* in_a, const float* in_b) {
+    phase_vector even = a.add(in_a, initial) + final_bias, odd = b.add(in_b, initial) + final_bias;
+    if (is_clamped) even = min(max(even, zero), max_value), odd = min(max(odd, zero), max_value);
     interleave(even, odd, first, second);
   };
   size_t y = 0;
-  // Two short lines are a block of their own.
-  for (; 2 * line == half && length <= half && y + 2 <= rows; y += 2, lines_a += half, lines_b += half) {
-    add(lines_a, lines_b);
-    store_first(first, first, length, line_of_results);
-    store_first(second, second, length, line_of_results + row);
-    line_of_results += 2 * row;
+  // Two short rows fit into a vector.
+  for (; 2 * in_row_stride == half && length <= half && y + 2 <= rows; y += 2, rows_a += half, rows_b += half) {
+    compute_block(rows_a, rows_b);
+    store_first(first, first, length, out_row);
+    store_first(second, second, length, out_row + out_row_stride);
+    out_row += 2 * out_row_stride;
   }
-  for (; y < rows; ++y, lines_a += line, lines_b += line, line_of_results += row) {
-    const float *from_a = lines_a, *from_b = lines_b;
-    float* to = line_of_results;
-    size_t rest = length;
-    for (; rest >= width; rest -= width, to += width, from_a += half, from_b += half) {
-      add(from_a, from_b);
-      first.store(to), second.store(to + half);
+  for (; y < rows; ++y, rows_a += in_row_stride, rows_b += in_row_stride, out_row += out_row_stride) {
+    const float *in_a = rows_a, *in_b = rows_b;
+    float* out = out_row;
+    size_t remaining = length;
+    for (; remaining >= width; remaining -= width, out += width, in_a += half, in_b += half) {
+      compute_block(in_a, in_b);
+      first.store(out), second.store(out + half);
     }
-    if (rest == 0) continue;
-    add(from_a, from_b);
-    store_first(first, second, rest, to);
+    if (remaining == 0) continue;
+    compute_block(in_a, in_b);
+    store_first(first, second, remaining, out);
   }
 }
 
-// Windows of 2 to 5 elements are parted into as many terms.
-void add_pairs(const paired_rows& g) {
-  const auto is_done = [&]<size_t A, size_t B>(std::index_sequence<A, B>) {
-    const bool fits = g.parts[0].count == A && g.parts[1].count == B;
-    if (fits) add_pairs_of<A, B>(g);
+// Has specialized loops for the phases of kernels with 2 to 5 rows and columns.
+void convolve_phase_pairs(const phase_pair_args& args) {
+  const auto try_lengths = [&]<size_t A, size_t B>(std::index_sequence<A, B>) {
+    const bool fits = args.phases[0].term_count == A && args.phases[1].term_count == B;
+    if (fits) convolve_pairs_of_length<A, B>(args);
     return fits;
   };
-  const auto are_done = [&]<class... Counts>(Counts... counts) { return (is_done(counts) || ...); };
+  const auto try_all_lengths = [&]<class... Counts>(Counts... counts) { return (try_lengths(counts) || ...); };
   using std::index_sequence;
-  if (!are_done(index_sequence<1, 1>(), index_sequence<1, 2>(), index_sequence<2, 1>(), index_sequence<2, 4>(),
-                index_sequence<4, 2>(), index_sequence<4, 4>(), index_sequence<4, 6>(), index_sequence<6, 4>(),
-                index_sequence<6, 9>(), index_sequence<9, 6>()))
-    add_pairs_of<0, 0>(g);
+  if (!try_all_lengths(index_sequence<1, 1>(), index_sequence<1, 2>(), index_sequence<2, 1>(), index_sequence<2, 4>(),
+                       index_sequence<4, 2>(), index_sequence<4, 4>(), index_sequence<4, 6>(), index_sequence<6, 4>(),
+                       index_sequence<6, 9>(), index_sequence<9, 6>()))
+    convolve_pairs_of_length<0, 0>(args);
 }
 
-// Neighbours in turn to each part.
-template <size_t Parts> void part_block(const float* from, line_block* parts) {
-  if constexpr (Parts == 1) *parts = line_block::load(from);
+// Distributes adjacent elements to the phases in turn.
+template <size_t Phases> void deinterleave_block(const float* in, position_vector* phases) {
+  if constexpr (Phases == 1) *phases = position_vector::load(in);
   else {
-    constexpr size_t half = Parts / 2;
-    line_block first[half], last[half];
-    part_block<half>(from, first);
-    part_block<half>(from + half * line_unit, last);
-    for (size_t p = 0; p < half; ++p) deinterleave(first[p], last[p], parts[p], parts[half + p]);
+    constexpr size_t half = Phases / 2;
+    position_vector first[half], last[half];
+    deinterleave_block<half>(in, first);
+    deinterleave_block<half>(in + half * position_block, last);
+    for (size_t p = 0; p < half; ++p) deinterleave(first[p], last[p], phases[p], phases[half + p]);
   }
 }
 
-template <size_t Parts> void part_row(const float* from, size_t n, float* to, size_t apart) {
-  if (n < line_unit) {
-    for (size_t i = 0; i < n; ++i, from += Parts)
-#pragma GCC unroll 4   // else the time depends on where this short loop lies in memory
-      for (size_t p = 0; p < Parts; ++p) to[p * apart + i] = from[p];
+template <size_t Phases> void deinterleave_row(const float* in, size_t n, float* out, size_t phase_stride) {
+  if (n < position_block) {
+    for (size_t i = 0; i < n; ++i, in += Phases)
+#pragma GCC unroll 4   // else the time depends on the alignment of this short loop
+      for (size_t phase = 0; phase < Phases; ++phase) out[phase * phase_stride + i] = in[phase];
     return;
   }
-  for (size_t done = 0; done < n; done += line_unit) {
-    const size_t i = std::min(done, n - line_unit);
-    line_block parts[Parts];
-    part_block<Parts>(from + i * Parts, parts);
-    for (size_t p = 0; p < Parts; ++p) parts[p].store(to + p * apart + i);
+  for (size_t done = 0; done < n; done += position_block) {
+    const size_t i = std::min(done, n - position_block);
+    position_vector phases[Phases];
+    deinterleave_block<Phases>(in + i * Phases, phases);
+    for (size_t p = 0; p < Phases; ++p) phases[p].store(out + p * phase_stride + i);
   }
 }
 
-void copy_rows(const row_copies& g) {
-  const float* from = g.from;
-  float* to = g.to;
-  for (size_t r = 0; r < g.rows; ++r, from += g.row, to += g.to_row) {
-    if (g.apart && g.column == 2) part_row<2>(from, g.length, to, g.apart);
-    else if (g.apart) part_row<4>(from, g.length, to, g.apart);
-    else if (g.column == 1) copy_row(from, g.length, to);
-    else if (g.column == 2) copy_apart<2>(from, g.length, to);
-    else if (g.column == 4) copy_apart<4>(from, g.length, to);
-    else for (size_t i = 0; i < g.length; ++i) to[i] = from[static_cast<ptrdiff_t>(i) * g.column];
+void copy_rows(const row_copy_args& args) {
+  const float* in = args.in;
+  float* out = args.out;
+  for (size_t r = 0; r < args.rows; ++r, in += args.row_stride, out += args.out_row_stride) {
+    if (args.phase_stride && args.column_stride == 2) deinterleave_row<2>(in, args.length, out, args.phase_stride);
+    else if (args.phase_stride) deinterleave_row<4>(in, args.length, out, args.phase_stride);
+    else if (args.column_stride == 1) copy_row(in, args.length, out);
+    else if (args.column_stride == 2) copy_strided<2>(in, args.length, out);
+    else if (args.column_stride == 4) copy_strided<4>(in, args.length, out);
+    else for (size_t i = 0; i < args.length; ++i) out[i] = in[static_cast<ptrdiff_t>(i) * args.column_stride];
   }
 }
 
-// Eight taps of eight channels at a time; the last ones one by one, unless they are many.
-void turn_kernels(const kernel_rows& g) {
-  if (g.channels < panel_width) std::fill_n(g.to, g.inputs * g.taps * panel_width, 0.0f);
-  const float* from = g.from;
-  float* last = g.to + (g.taps - 1) * panel_width;         // where the first tap goes
-  for (size_t i = 0; i < g.inputs; ++i, from += g.step, last += g.taps * panel_width) {
-    // Those of the next inputs lie too far away for the processor to foresee them.
-    for (size_t k = 0; k < g.channels * g.taps; k += 16) __builtin_prefetch(from + 2 * g.step + k);
-    const auto place = [&](size_t tap, size_t channel) { return last - tap * panel_width + channel; };
-    if (g.taps == 1) {
-      std::copy_n(from, g.channels, last);
+// Transposes eight taps of eight channels at a time. Copies one or two remaining taps element by element.
+void pack_transposed_weights(const transposed_weight_args& args) {
+  if (args.channels < panel_width) std::fill_n(args.out, args.inputs * args.taps * panel_width, 0.0f);
+  const float* in = args.in;
+  float* first_tap = args.out + (args.taps - 1) * panel_width;  // of the panel
+  for (size_t i = 0; i < args.inputs; ++i, in += args.input_stride, first_tap += args.taps * panel_width) {
+    // The hardware prefetcher doesn't recognize the distance between input channels.
+    for (size_t k = 0; k < args.channels * args.taps; k += 16) __builtin_prefetch(in + 2 * args.input_stride + k);
+    const auto destination = [&](size_t tap, size_t channel) { return first_tap - tap * panel_width + channel; };
+    if (args.taps == 1) {
+      std::copy_n(in, args.channels, first_tap);
       continue;
     }
-    size_t done = 0;
-    for (size_t tap; done + 3 <= g.taps && g.taps >= 8 && g.channels % 8 == 0; done = tap + 8) {
-      tap = std::min(done, g.taps - 8);
-      for (size_t channel = 0; channel < g.channels; channel += 8) {
+    size_t finished_taps = 0;
+    for (size_t tap; finished_taps + 3 <= args.taps && args.taps >= 8 && args.channels % 8 == 0;
+         finished_taps = tap + 8) {
+      tap = std::min(finished_taps, args.taps - 8);
+      for (size_t channel = 0; channel < args.channels; channel += 8) {
         lanes rows[8];
 #pragma GCC unroll 8
-        for (size_t r = 0; r < 8; ++r) rows[r] = lanes::load(from + (channel + r) * g.taps + tap);
+        for (size_t r = 0; r < 8; ++r) rows[r] = lanes::load(in + (channel + r) * args.taps + tap);
         transpose(rows);
 #pragma GCC unroll 8
-        for (size_t t = 0; t < 8; ++t) rows[t].store(place(tap + t, channel));
+        for (size_t t = 0; t < 8; ++t) rows[t].store(destination(tap + t, channel));
       }
     }
-    for (; done < g.taps; ++done)
-      for (size_t channel = 0; channel < g.channels; ++channel)
-        *place(done, channel) = from[channel * g.taps + done];
+    for (; finished_taps < args.taps; ++finished_taps)
+      for (size_t channel = 0; channel < args.channels; ++channel)
+        *destination(finished_taps, channel) = in[channel * args.taps + finished_taps];
   }
 }
 
 }  // namespace
 
-constinit const convolution_kernels convolution_table = {add_terms, finish_sums, add_lines,   add_rows,
-                                                         add_pairs, copy_rows,   turn_kernels};
+constinit const convolution_kernels convolution_table = {add_outer_products, apply_epilogue, sum_row,   convolve_rows,
+                                                         convolve_phase_pairs, copy_rows,   pack_transposed_weights};
 
 }  // namespace velt::VELT_ISA

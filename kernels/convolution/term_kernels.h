@@ -1,5 +1,5 @@
-// The innermost loop of all convolutions: sums of products whose factors lie wherever a list says. So every order of
-// terms, stride, dilation and kernel shape runs at one speed.
+// The innermost loops of convolutions. They read the offsets of all factors from a list, so every order of terms, step,
+// dilation and kernel size has the same speed.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -9,103 +9,108 @@
 
 namespace velt {
 
-inline constexpr size_t panel_width = 32;      // neighbours that are summed together
-inline constexpr size_t terms_read_ahead = 24; // behind the last one: repeat it
+inline constexpr size_t panel_width = 32;      // adjacent floats that are computed together
+inline constexpr size_t term_prefetch_distance = 24; // in terms; lists have to repeat their last term as often
 
-struct term { int32_t wide, one; };            // floats from the two bases
+struct term { int32_t vector_offset, scalar_offset; };  // of the factors of a product, in floats
 
-struct term_sums {
-  const float* wide;            // panel_width neighbours at wide + term.wide
-  const float* const* one;      // for column i, one value at one[i] + term.one
+// Adds the products of a vector and a scalar for each column: sums[i] += vector * scalar[i], for each term in order.
+// Products are rounded before they are added.
+struct outer_product_args {
+  const float* vectors;         // panel_width adjacent floats at vectors + term.vector_offset
+  const float* const* scalars;  // for column i, one float at scalars[i] + term.scalar_offset
   size_t columns;
   const term* terms;
-  size_t count;                 // of terms, at least 1
-  float* sums;                  // [columns][panel_width], unless `column` says more
-  bool keep = false;            // go on from what is there; else begin with 0
-  size_t column = panel_width;  // floats from the sums of one column to those of the next
-  float* const* apart = nullptr;  // instead of `sums`: where those of each column are
-  size_t lanes = panel_width;   // that anybody reads: the first ones; others may stay as they are
-};                              // sums[i] = sums[i] + wide * one[i] for each term in order, rounded apart
+  size_t term_count;            // at least 1
+  float* sums;                  // [columns][panel_width], or with another column_stride
+  bool accumulate = false;      // to the previous sums; otherwise starts with 0
+  size_t column_stride = panel_width;  // floats from one column to the next
+  float* const* column_sums = nullptr;  // instead of `sums`: a pointer for each column
+  size_t lanes = panel_width;   // used lanes; the others may not be stored
+};
 
-// What sums [column][panel_width] become: each lane's bias is added, then they are kept between 0 and `most`.
-struct panel_results {
+// Adds a bias to each lane of sums [columns][panel_width], and clamps them to [0, max_value].
+struct epilogue_args {
   float* sums;
   size_t columns;
-  const float* bias;            // panel_width of them; -0 changes nothing
-  bool is_rectified;            // then a NaN becomes 0
-  float most;
+  const float* bias;            // one for each lane; -0 changes nothing
+  bool is_clamped;              // otherwise only adds the bias; NaN becomes 0
+  float max_value;
 };
 
-// The other way round: `count` neighbours in a line of the input, all times one weight.
-struct line_sums {
-  const float* line;            // neighbours from line + term.wide on; read up to the next multiple of line_unit
-  const float* weights;         // a value at weights + term.one
+// Sums `length` adjacent positions: for each term, the product of an input row and a single weight.
+struct row_sum_args {
+  const float* input;           // adjacent floats from input + term.vector_offset on, read up to the next multiple of
+                                // position_block
+  const float* weights;         // one float at weights + term.scalar_offset
   const term* terms;
-  size_t count;                 // of terms, at least 1
-  float* sums;                  // written up to the next multiple of line_unit
+  size_t term_count;            // at least 1
+  float* sums;                  // written up to the next multiple of position_block
   size_t length;
-  float start = 0;              // of every sum
+  float initial_value = 0;
 };
-inline constexpr size_t line_unit = 16;
+inline constexpr size_t position_block = 16;
 
-// Results of a panel's channels along some rows, in their places.
-struct row_results {
-  const float* lines;           // neighbours from lines + term.wide on
-  size_t line;                  // floats from one row to the next
-  const float* weights;         // those of all channels from weights + term.one on
+// Computes the results of a panel's channels along some rows, and stores them in the output.
+struct fused_row_args {
+  const float* input;           // adjacent floats from input + term.vector_offset on
+  size_t input_row_stride;      // in floats
+  const float* weights;         // for all channels, from weights + term.scalar_offset on
   const term* terms;
-  size_t count;                 // of terms, at least 1
-  size_t channels, rows, length;                       // rows are at least line_unit long
-  float* to;
-  ptrdiff_t plane, row;         // floats from one channel, and one row, to the next
-  const float* bias;            // a value for each channel; -0 changes nothing
-  bool is_rectified;            // see panel_results
-  float most;
+  size_t term_count;            // at least 1
+  size_t channels, rows, length;                       // length is at least position_block
+  float* out;
+  ptrdiff_t channel_stride, row_stride;  // of the output, in floats
+  const float* bias;            // one value for each channel; -0 changes nothing
+  bool is_clamped;              // see epilogue_args
+  float max_value;
 };
 
-// Rows whose results meet two parts of the kernel in turn.
-struct paired_rows {
-  struct part {
-    const float* lines;         // neighbours from lines + term.wide on; read up to line_unit behind the last one
+// Computes rows whose results alternate between two phases, which use different taps of the kernel.
+struct phase_pair_args {
+  struct phase {
+    const float* input;         // adjacent floats from input + term.vector_offset on, read up to position_block floats
+                                // after the last one
     const term* terms;
-    size_t count;               // at least 1
-  } parts[2];
-  const float* weights;         // a value at weights + term.one
-  size_t line;                  // floats from the neighbours of one row to those of the next
+    size_t term_count;          // at least 1
+  } phases[2];
+  const float* weights;         // one float at weights + term.scalar_offset
+  size_t input_row_stride;      // in floats
   size_t rows, length;
-  float* to;
-  ptrdiff_t row;
-  float start, last;            // of every sum, and what is added to it
-  bool is_rectified;            // see panel_results
-  float most;
+  float* out;
+  ptrdiff_t row_stride;
+  float initial_value, final_bias;  // what sums start with, and what is added at the end
+  bool is_clamped;              // see epilogue_args
+  float max_value;
 };
 
-// Rows into rows that lie apart from them, their elements side by side.
-struct row_copies {
-  const float* from;
-  ptrdiff_t row, column;        // floats from one row, and one element, to the next
+// Copies strided rows to rows with contiguous elements, which must not overlap them.
+struct row_copy_args {
+  const float* in;
+  ptrdiff_t row_stride, column_stride;  // in floats
   size_t rows, length;
-  float* to;
-  size_t to_row;
-  size_t apart = 0;             // not 0: what lies between these elements, too, goes to lines so many floats further on
+  float* out;
+  size_t out_row_stride;
+  size_t phase_stride = 0;      // if not 0, also copies the elements between these: each phase `phase_stride` floats
+                                // after the one before
 };
 
-// Kernels that lead from an input to neighbouring outputs, which become the panel of the way back.
-struct kernel_rows {
-  const float* from;            // [input][channel][tap], at most panel_width channels
-  size_t step;                  // floats from one input to the next
+// Packs transposed weights, from each input channel to adjacent output channels, into a panel.
+struct transposed_weight_args {
+  const float* in;              // [input][channel][tap], with at most panel_width channels
+  size_t input_stride;          // in floats
   size_t inputs, channels, taps;
-  float* to;                    // [input][tap, the last one first][panel_width], with zeros behind the last channel
+  float* out;                   // [input][tap, reversed][panel_width], with zeros after the last channel
 };
 
 struct convolution_kernels {
-  void (*add_terms)(const term_sums&);
-  void (*finish_sums)(const panel_results&);
-  void (*add_lines)(const line_sums&);
-  void (*add_rows)(const row_results&);
-  void (*add_pairs)(const paired_rows&);
-  void (*copy_rows)(const row_copies&);
-  void (*turn_kernels)(const kernel_rows&);
+  void (*add_outer_products)(const outer_product_args&);
+  void (*apply_epilogue)(const epilogue_args&);
+  void (*sum_row)(const row_sum_args&);
+  void (*convolve_rows)(const fused_row_args&);
+  void (*convolve_phase_pairs)(const phase_pair_args&);
+  void (*copy_rows)(const row_copy_args&);
+  void (*pack_transposed_weights)(const transposed_weight_args&);
 };
 
 VELT_BUILDS(convolution_kernels, convolution_table);

@@ -1,11 +1,11 @@
-// Windows over single channels whose elements lie apart, as in layers that upsample. Neighbouring results meet
-// different parts of the kernel: each part is summed on its own, and their sums are joined in registers.
+// Depthwise layers with dilated input, such as those that upsample images. Adjacent results belong to different phases,
+// which use different taps. Each phase is summed separately, and the sums are interleaved in registers.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
+#include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
-#include "kernels/convolution/ways.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 
@@ -16,152 +16,165 @@
 namespace velt {
 namespace {
 
-constexpr size_t least_upsampled = size_t{1} << 15;    // results that are worth handing over
+constexpr size_t min_parallel_outputs = size_t{1} << 15;
 
-// One axis of the results, and the elements that are staged for some of them.
-struct parted_axis {
-  std::vector<axis_part> parts;
-  size_t elements;
-  size_t results = 0, before = 0, behind = 0;          // of the largest part, and around as many elements
+// The phases of an axis, and the input elements that are staged for them.
+struct upsampled_axis {
+  std::vector<output_subset> phases;
+  size_t input_length;
+  size_t max_outputs = 0, inputs_before = 0, inputs_after = 0;  // of the largest phase; elements that windows need
+                                                                // around as many
 
-  parted_axis(const window_axis& axis, int64_t gap)
-      : parts(parts_of(axis, gap)), elements(static_cast<size_t>(elements_of(axis, gap))) {
-    const auto raise = [](size_t& x, int64_t least) {
-      x = std::max(x, static_cast<size_t>(std::max<int64_t>(0, least)));
+  upsampled_axis(const window_axis& axis, int64_t input_dilation)
+      : phases(split_into_phases(axis, input_dilation)),
+        input_length(static_cast<size_t>(stored_elements(axis, input_dilation))) {
+    const auto raise_to = [](size_t& x, int64_t min) {
+      x = std::max(x, static_cast<size_t>(std::max<int64_t>(0, min)));
     };
-    std::ranges::sort(parts, {}, &axis_part::first);
-    for (const axis_part& part : parts) {
-      raise(results, part.axis.out);
-      raise(before, part.axis.before);
-      raise(behind, window_span(part.axis) - 1 - part.axis.before);
+    std::ranges::sort(phases, {}, &output_subset::first_output);
+    for (const output_subset& phase : phases) {
+      raise_to(max_outputs, phase.axis.out);
+      raise_to(inputs_before, phase.axis.before);
+      raise_to(inputs_after, window_span(phase.axis) - 1 - phase.axis.before);
     }
   }
-  size_t staged(size_t count) const { return before + count + behind; }
+  size_t staged_length(size_t outputs) const { return inputs_before + outputs + inputs_after; }
 };
 
-class upsampled {
+class upsampling_convolution {
  public:
-  explicit upsampled(const convolution& of)
-      : of_(of), rows_(of.rows, of.row_gap), columns_(of.columns, of.column_gap),
-        pitch_(columns_.staged(columns_.results)),
-        band_(rows_together(rows_.results, pitch_, [&](size_t rows) { return rows_.staged(rows) * pitch_; })) {
-    for (const axis_part& y : rows_.parts)
-      for (const axis_part& x : columns_.parts) list_terms(y, x);
+  explicit upsampling_convolution(const convolution& conv)
+      : conv_(conv), rows_(conv.rows, conv.input_row_dilation), columns_(conv.columns, conv.input_column_dilation),
+        row_stride_(columns_.staged_length(columns_.max_outputs)),
+        band_height_(choose_band_height(rows_.max_outputs, row_stride_,
+                                        [&](size_t rows) { return rows_.staged_length(rows) * row_stride_; })) {
+    for (const output_subset& y : rows_.phases)
+      for (const output_subset& x : columns_.phases) list_terms(y, x);
   }
 
   void run() const {
-    const size_t planes = of_.images * of_.groups,
-                 results = planes * static_cast<size_t>(of_.rows.out * of_.columns.out),
-                 threads = results < least_upsampled ? 1 : available_threads(thread_count_for(of_.threads)),
-                 shares = std::min(planes, threads == 1 ? 1 : 4 * threads);
-    parallel_apply(shares, threads, [&](size_t i, size_t) {
-      const auto [begin, end] = even_chunk(planes, i, shares);
+    const size_t planes = conv_.images * conv_.groups,
+                 output_count = planes * static_cast<size_t>(conv_.rows.out * conv_.columns.out),
+                 threads = output_count < min_parallel_outputs ? 1 : available_threads(thread_count_for(conv_.threads)),
+                 tasks = std::min(planes, threads == 1 ? 1 : 4 * threads);
+    parallel_apply(tasks, threads, [&](size_t i, size_t) {
+      const auto [begin, end] = even_chunk(planes, i, tasks);
       for (size_t k = begin; k < end; ++k)
-        for (size_t first = 0; first < rows_.results; first += band_) add(k / of_.groups, k % of_.groups, first);
+        for (size_t first_row = 0; first_row < rows_.max_outputs; first_row += band_height_)
+          compute(k / conv_.groups, k % conv_.groups, first_row);
     });
   }
 
  private:
-  // Of results that meet the same places of the kernel.
-  struct summed_part {
+  // The terms of the results of a phase.
+  struct phase_terms {
     std::vector<term> terms;
-    ptrdiff_t start;                     // of the first result's window, from the first staged element on
+    ptrdiff_t input_offset;              // of the first result's window in the staged input
   };
 
-  void list_terms(const axis_part& y, const axis_part& x) {
-    const auto pitch = static_cast<ptrdiff_t>(pitch_);
-    summed_part part{{}, (static_cast<ptrdiff_t>(rows_.before) - y.axis.before) * pitch +
-                             static_cast<ptrdiff_t>(columns_.before) - x.axis.before};
+  void list_terms(const output_subset& y, const output_subset& x) {
+    const auto row_stride = static_cast<ptrdiff_t>(row_stride_);
+    phase_terms phase{{}, (static_cast<ptrdiff_t>(rows_.inputs_before) - y.axis.before) * row_stride +
+                             static_cast<ptrdiff_t>(columns_.inputs_before) - x.axis.before};
     for (int64_t i = 0; i < y.axis.window; ++i)
       for (int64_t j = 0; j < x.axis.window; ++j) {
-        const size_t place = y.place_at(i) * static_cast<size_t>(of_.columns.window) + x.place_at(j);
-        part.terms.push_back({static_cast<int32_t>(i * y.axis.dilation * pitch + j * x.axis.dilation),
-                              static_cast<int32_t>(&weight_at(of_, 0, 0, 0, place) - of_.weights)});
+        const size_t tap = y.tap(i) * static_cast<size_t>(conv_.columns.window) + x.tap(j);
+        phase.terms.push_back({static_cast<int32_t>(i * y.axis.dilation * row_stride + j * x.axis.dilation),
+                               static_cast<int32_t>(&weight_at(conv_, 0, 0, 0, tap) - conv_.weights)});
       }
-    parts_.push_back(std::move(part));
+    phases_.push_back(std::move(phase));
   }
 
-  // The results from row `first` of every part on.
-  void add(size_t image, size_t channel, size_t first) const {
-    const size_t gap = static_cast<size_t>(of_.row_gap), all = static_cast<size_t>(of_.rows.out),
-                 width = static_cast<size_t>(of_.columns.out),
-                 strip = round_up(rows_.staged(band_) * pitch_, line_unit) + 2 * line_unit;
-    const bool is_direct = has_simple_floats(of_);
+  // Computes the results of all phases, from row `first_row` of each phase on.
+  void compute(size_t image, size_t channel, size_t first_row) const {
+    const size_t row_dilation = static_cast<size_t>(conv_.input_row_dilation),
+                 height = static_cast<size_t>(conv_.rows.out), width = static_cast<size_t>(conv_.columns.out),
+                 strip_floats =
+                     round_up(rows_.staged_length(band_height_) * row_stride_, position_block) + 2 * position_block;
+    const bool is_direct = can_store_directly(conv_);
     auto* const staged =
-        static_cast<float*>(thread_scratch((strip + (is_direct ? 0 : band_ * width)) * sizeof(float)));
-    stage(image, channel, first, staged, strip);
-    const result_bounds bounds = bounds_of(of_.activation);
-    const float* const weights = of_.weights + channel * of_.taps();
-    for (size_t phase = 0; phase < rows_.parts.size(); ++phase) {
-      const size_t y = phase + first * gap, rows = y < all ? std::min(band_, ceil_div(all - y, gap)) : 0;
-      const auto part = [&](size_t i) -> paired_rows::part {
-        const auto& [terms, start] = parts_[2 * phase + i];
-        return {staged + start, terms.data(), terms.size()};
+        static_cast<float*>(thread_scratch((strip_floats + (is_direct ? 0 : band_height_ * width)) * sizeof(float)));
+    stage_input(image, channel, first_row, staged, strip_floats);
+    const kernel_activation activation = kernel_activation_of(conv_.activation);
+    const float* const weights = conv_.weights + channel * conv_.taps();
+    for (size_t phase = 0; phase < rows_.phases.size(); ++phase) {
+      const size_t y = phase + first_row * row_dilation,
+                   rows = y < height ? std::min(band_height_, ceil_div(height - y, row_dilation)) : 0;
+      const auto phase_args = [&](size_t i) -> phase_pair_args::phase {
+        const auto& [terms, input_offset] = phases_[2 * phase + i];
+        return {staged + input_offset, terms.data(), terms.size()};
       };
       if (rows == 0) continue;
-      void* const to = of_.output.at(image, channel, y, 0);
-      const ptrdiff_t row = of_.output.row * of_.row_gap;
-      float* const results = is_direct ? static_cast<float*>(to) : staged + strip;
-      kernels_.add_pairs({.parts = {part(0), part(1)},
-                          .weights = weights,
-                          .line = pitch_,
-                          .rows = rows,
-                          .length = width,
-                          .to = results,
-                          .row = is_direct ? row : static_cast<ptrdiff_t>(width),
-                          .start = first_value(of_, channel),
-                          .last = last_value(of_, channel),
-                          .is_rectified = bounds.is_rectified,
-                          .most = bounds.most});
+      void* const out = conv_.output.element_ptr(image, channel, y, 0);
+      const ptrdiff_t row_stride = conv_.output.row_stride * conv_.input_row_dilation;
+      float* const sums = is_direct ? static_cast<float*>(out) : staged + strip_floats;
+      kernels_.convolve_phase_pairs({.phases = {phase_args(0), phase_args(1)},
+                                     .weights = weights,
+                                     .input_row_stride = row_stride_,
+                                     .rows = rows,
+                                     .length = width,
+                                     .out = sums,
+                                     .row_stride = is_direct ? row_stride : static_cast<ptrdiff_t>(width),
+                                     .initial_value = initial_value(conv_, channel),
+                                     .final_bias = final_bias(conv_, channel),
+                                     .is_clamped = activation.is_clamped,
+                                     .max_value = activation.max_value});
       if (!is_direct) {
-        if (!bounds.are_known)
-          apply_bias_and_activation(VELTDataTypeFloat32, results, results, of_.activation, rows * width, 0);
-        write_rows(narrow_, results, width, {to, row, of_.output.column, rows, width});
+        if (!activation.is_supported)
+          apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, rows * width, 0);
+        write_rows(from_fp32_, sums, width, {out, row_stride, conv_.output.column_stride, rows, width});
       }
-      for (size_t r = 0; of_.behind && r < rows; ++r)
-        finish_results(of_, channel, of_.output.at(image, channel, y + r * gap, 0), width);
+      for (size_t r = 0; conv_.normalization && r < rows; ++r)
+        apply_normalization(conv_, channel, conv_.output.element_ptr(image, channel, y + r * row_dilation, 0), width);
     }
   }
 
-  void stage(size_t image, size_t channel, size_t first, float* to, size_t size) const {
-    std::fill_n(to, size, 0.0f);
-    const size_t lead = rows_.before > first ? rows_.before - first : 0, begin = first + lead - rows_.before,
-                 lines = rows_.staged(band_) - lead;
-    if (begin >= rows_.elements) return;
-    read_rows(widen_,
-              {of_.input.at(image, channel, begin, 0), of_.input.row, of_.input.column,
-               std::min(lines, rows_.elements - begin), std::min(columns_.elements, pitch_ - columns_.before)},
-              to + lead * pitch_ + columns_.before, pitch_);
+  void stage_input(size_t image, size_t channel, size_t first_row, float* out, size_t size) const {
+    std::fill_n(out, size, 0.0f);
+    const size_t zero_rows = rows_.inputs_before > first_row ? rows_.inputs_before - first_row : 0,
+                 begin = first_row + zero_rows - rows_.inputs_before,
+                 rows = rows_.staged_length(band_height_) - zero_rows;
+    if (begin >= rows_.input_length) return;
+    read_rows(to_fp32_,
+              {conv_.input.element_ptr(image, channel, begin, 0), conv_.input.row_stride, conv_.input.column_stride,
+               std::min(rows, rows_.input_length - begin),
+               std::min(columns_.input_length, row_stride_ - columns_.inputs_before)},
+              out + zero_rows * row_stride_ + columns_.inputs_before, row_stride_);
   }
 
-  const convolution& of_;
+  const convolution& conv_;
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
-  const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
-  const parted_axis rows_, columns_;
-  const size_t pitch_;                   // floats from one staged line to the next
-  const size_t band_;                    // rows of each part that are summed together
-  std::vector<summed_part> parts_;       // of every part of the rows with both of the columns
+  const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
+      from_fp32_{VELTDataTypeFloat32, conv_.output.type};
+  const upsampled_axis rows_, columns_;
+  const size_t row_stride_;              // of the staged input, in floats
+  const size_t band_height_;             // rows of each phase that are summed together
+  std::vector<phase_terms> phases_;      // [row phase][column phase]
 };
 
-// Each channel grows to twice its width, and every window has an element under it. All from the first window to the
-// input is staged: it must not lie far away.
-bool doubles_channels(const convolution& of) {
-  const auto meets_all = [](const window_axis& axis, int64_t gap) {
-    return std::gcd(axis.dilation, gap) == 1 && axis.window >= gap && axis.out >= gap &&
-           axis.before < window_span(axis) && -axis.before < axis.in;
+// Whether each channel is upsampled to twice its width, and all windows cover an input element. Everything between the
+// first window and the input is staged, so the padding must not be long.
+bool doubles_width(const convolution& conv) {
+  const auto has_input_in_every_window = [](const window_axis& axis, int64_t input_dilation) {
+    return std::gcd(axis.dilation, input_dilation) == 1 && axis.window >= input_dilation &&
+           axis.out >= input_dilation && axis.before < window_span(axis) && -axis.before < axis.in;
   };
-  return of.inputs == 1 && of.outputs == 1 && of.column_gap == 2 && of.columns.out < 1 << 13 &&
-         meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap);
+  return conv.inputs == 1 && conv.outputs == 1 && conv.input_column_dilation == 2 && conv.columns.out < 1 << 13 &&
+         has_input_in_every_window(conv.rows, conv.input_row_dilation) &&
+         has_input_in_every_window(conv.columns, conv.input_column_dilation);
 }
 
-float time_of_upsampling(const convolution& of, const layer_size& size) {
-  return 0.036f * size.planes * size.positions * (size.weights / static_cast<float>(2 * of.row_gap) + 7) + 900;
+float upsampling_time(const convolution& conv, const layer_size& size) {
+  return 0.036f * size.image_groups * size.positions *
+             (size.weights / static_cast<float>(2 * conv.input_row_dilation) + 7) +
+         900;
 }
 
 }  // namespace
 
-constexpr convolution_way upsampling{"upsampling", convolve_as<upsampled>,
-                                     takes_gaps | takes_starts | takes_turned | normalizes, time_of_upsampling,
-                                     doubles_channels};
+constexpr convolution_algorithm upsampling{
+    "upsampling", construct_and_run<upsampling_convolution>,
+    supports_input_dilation | supports_initial_bias | supports_transposed_weights | applies_normalization,
+    upsampling_time, doubles_width};
 
 }  // namespace velt

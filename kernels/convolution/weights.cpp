@@ -10,85 +10,92 @@
 namespace velt {
 namespace {
 
-// Whether a channel's weights lie in one run.
-bool has_dense_channels(const view& w) {
-  ptrdiff_t packed = 1;
-  for (size_t k = 4; k-- > 1; packed *= static_cast<ptrdiff_t>(w.size[k]))
-    if (w.size[k] != 1 && w.stride[k] != packed) return false;
+// Whether the weights of each output channel are contiguous.
+bool has_contiguous_channels(const view& w) {
+  ptrdiff_t expected_stride = 1;
+  for (size_t k = 4; k-- > 1; expected_stride *= static_cast<ptrdiff_t>(w.size[k]))
+    if (w.size[k] != 1 && w.stride[k] != expected_stride) return false;
   return true;
 }
 
-// From channels whose weights lie in one run, in pieces that stay in the first cache. The next one is fetched in the
-// meantime: channels lie too far apart for the processor to foresee it.
-void pack_panel(const element_conversion& widen, const std::byte* from, size_t channel, size_t channels, size_t inputs,
-                float* panel, size_t width) {
-  constexpr size_t piece = 128;
-  const size_t bytes = piece * widen.source_size();
-  for (size_t i = 0; i < inputs; i += piece, from += bytes, panel += piece * width) {
-    for (size_t c = 0; i + piece < inputs && c < channels; ++c)
-      for (size_t next = bytes; next < 2 * bytes; next += 64)
-        __builtin_prefetch(from + c * channel * widen.source_size() + next);
-    widen.tile(std::min(piece, inputs - i), channels, from, channel, panel, width);
+// Packs channels with contiguous weights, in chunks that stay in L1. Prefetches the next chunk, since the channels are
+// too far apart for the hardware prefetcher.
+void pack_panel(const element_conversion& to_fp32, const std::byte* in, size_t channel_stride, size_t channels,
+                size_t weights_per_channel, float* panel, size_t width) {
+  constexpr size_t chunk = 128;
+  const size_t chunk_bytes = chunk * to_fp32.source_size();
+  for (size_t i = 0; i < weights_per_channel; i += chunk, in += chunk_bytes, panel += chunk * width) {
+    for (size_t c = 0; i + chunk < weights_per_channel && c < channels; ++c)
+      for (size_t offset = chunk_bytes; offset < 2 * chunk_bytes; offset += 64)
+        __builtin_prefetch(in + c * channel_stride * to_fp32.source_size() + offset);
+    to_fp32.convert_transposed(std::min(chunk, weights_per_channel - i), channels, in, channel_stride, panel, width);
   }
 }
 
 }  // namespace
 
 void pack_panels(const view& weights, size_t width, float* panels) {
-  const size_t outputs = weights.size[0], inputs = weights.size[1] * weights.size[2] * weights.size[3];
-  const element_conversion widen(weights.data_type, VELTDataTypeFloat32,
-                                 {.source = {weights.data_scale, weights.data_bias}});
+  const size_t outputs = weights.size[0], weights_per_output = weights.size[1] * weights.size[2] * weights.size[3];
+  const element_conversion to_fp32(weights.data_type, VELTDataTypeFloat32,
+                                   {.source_quantization = {weights.data_scale, weights.data_bias}});
   const auto* const data = static_cast<const std::byte*>(weights.data);
-  const auto at = [&](size_t o) { return data + static_cast<ptrdiff_t>(o * widen.source_size()) * weights.stride[0]; };
-  for (size_t first = 0; first < outputs; first += width, panels += width * inputs) {
-    const size_t channels = std::min(width, outputs - first);
-    if (channels < width) std::fill_n(panels, width * inputs, 0.0f);
-    if (has_dense_channels(weights)) {
-      pack_panel(widen, at(first), static_cast<size_t>(weights.stride[0]), channels, inputs, panels, width);
+  const auto channel_data = [&](size_t output) {
+    return data + static_cast<ptrdiff_t>(output * to_fp32.source_size()) * weights.stride[0];
+  };
+  for (size_t first_output = 0; first_output < outputs; first_output += width, panels += width * weights_per_output) {
+    const size_t channels = std::min(width, outputs - first_output);
+    if (channels < width) std::fill_n(panels, width * weights_per_output, 0.0f);
+    if (has_contiguous_channels(weights)) {
+      pack_panel(to_fp32, channel_data(first_output), static_cast<size_t>(weights.stride[0]), channels,
+                 weights_per_output, panels, width);
       continue;
     }
     for (size_t lane = 0; lane < channels; ++lane) {
-      float* to = panels + lane;
+      float* out = panels + lane;
       for (size_t c = 0; c < weights.size[1]; ++c)
         for (size_t y = 0; y < weights.size[2]; ++y)
-          for (size_t x = 0; x < weights.size[3]; ++x, to += width) {
+          for (size_t x = 0; x < weights.size[3]; ++x, out += width) {
             const ptrdiff_t offset = static_cast<ptrdiff_t>(c) * weights.stride[1] +
                                      static_cast<ptrdiff_t>(y) * weights.stride[2] +
                                      static_cast<ptrdiff_t>(x) * weights.stride[3];
-            widen.run(1, at(first + lane) + offset * static_cast<ptrdiff_t>(widen.source_size()), to);
+            to_fp32.convert(1, channel_data(first_output + lane) + offset * static_cast<ptrdiff_t>(to_fp32.source_size()),
+                            out);
           }
     }
   }
 }
 
-const float* panel_of(const convolution& of, size_t group, size_t panel, float* memory) {
-  const size_t taps = of.taps(), each = of.terms(), first = panel * panel_width,
-               channels = std::min(panel_width, of.outputs - first);
-  const float* const weights = weights_of(of, group);
-  if (of.are_panels) return weights + panel * each * panel_width;
-  if (of.are_turned) {
+const float* get_or_pack_panel(const convolution& conv, size_t group, size_t panel, float* scratch) {
+  const size_t taps = conv.taps(), weights_per_output = conv.weights_per_output(), first_output = panel * panel_width,
+               channels = std::min(panel_width, conv.outputs - first_output);
+  const float* const weights = group_weights(conv, group);
+  if (conv.has_weight_panels) return weights + panel * weights_per_output * panel_width;
+  if (conv.has_transposed_weights) {
     for_this_processor(convolution_table)
-        .turn_kernels({weights + first * taps, of.outputs * taps, of.inputs, channels, taps, memory});
-    return memory;
+        .pack_transposed_weights(
+            {weights + first_output * taps, conv.outputs * taps, conv.inputs, channels, taps, scratch});
+    return scratch;
   }
-  if (channels < panel_width) std::fill_n(memory, panel_width * each, 0.0f);
-  const auto* const from = reinterpret_cast<const std::byte*>(weights + first * each);
-  pack_panel({VELTDataTypeFloat32, VELTDataTypeFloat32}, from, each, channels, each, memory, panel_width);
-  return memory;
+  if (channels < panel_width) std::fill_n(scratch, panel_width * weights_per_output, 0.0f);
+  const auto* const in = reinterpret_cast<const std::byte*>(weights + first_output * weights_per_output);
+  pack_panel({VELTDataTypeFloat32, VELTDataTypeFloat32}, in, weights_per_output, channels, weights_per_output, scratch,
+             panel_width);
+  return scratch;
 }
 
-void make_panels(const convolution& of, float* panels) {
-  const size_t each = panel_floats(of), count = ceil_div(of.outputs, panel_width);
-  parallel_apply(of.groups * count, of.threads,
-                 [&](size_t i, size_t) { panel_of(of, i / count, i % count, panels + i * each); });
+void pack_weight_panels(const convolution& conv, float* panels) {
+  const size_t panel_floats = panel_scratch_floats(conv), panel_count = ceil_div(conv.outputs, panel_width);
+  parallel_apply(conv.groups * panel_count, conv.threads, [&](size_t i, size_t) {
+    get_or_pack_panel(conv, i / panel_count, i % panel_count, panels + i * panel_floats);
+  });
 }
 
-convolution with_panels(const convolution& of, platform::float_buffer& panels) {
-  panels = platform::allocate_floats(of.groups * ceil_div(of.outputs, panel_width) * panel_floats(of));
-  make_panels(of, panels.get());
-  convolution ready = of;
-  ready.weights = panels.get(), ready.are_panels = true, ready.are_turned = false;
-  return ready;
+convolution with_packed_weights(const convolution& conv, platform::float_buffer& buffer) {
+  buffer = platform::allocate_floats(conv.groups * ceil_div(conv.outputs, panel_width) * panel_scratch_floats(conv));
+  pack_weight_panels(conv, buffer.get());
+  convolution packed = conv;
+  packed.weights = buffer.get(), packed.has_weight_panels = true, packed.has_transposed_weights = false;
+  return packed;
 }
 
 }  // namespace velt

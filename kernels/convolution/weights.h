@@ -1,4 +1,4 @@
-// Weights as the kernels read them.
+// Weight layouts for the kernels.
 #pragma once
 
 #include "foundation/view.h"
@@ -7,42 +7,45 @@
 
 namespace velt {
 
-// Floats that `pack_panels` writes for `outputs` channels with `inputs` weights each.
-constexpr size_t panel_elements(size_t outputs, size_t inputs, size_t width) {
-  return (outputs + width - 1) / width * width * inputs;
+// Returns the number of floats that `pack_panels` writes for `outputs` channels with `weights_per_output` weights each.
+constexpr size_t packed_panel_floats(size_t outputs, size_t weights_per_output, size_t width) {
+  return (outputs + width - 1) / width * width * weights_per_output;
 }
 
-// Weights [output channel][input channel][row][column] of any type and strides as fp32 panels: `width` output channels
-// side by side, in the order [panel][input channel][row][column][width]. Lanes without a channel become 0. Integers
-// count as value * data_scale + data_bias.
+// Packs weights [output channel][input channel][row][column] of any type and strides as fp32 panels [panel][input
+// channel][row][column][width], each with `width` output channels. Missing channels of the last panel become 0.
+// Integers are converted to value * data_scale + data_bias.
 void pack_panels(const view& weights, size_t width, float* panels);
 
-// A panel of a group: where it lies or, if weights are in plain order, made in `memory`, which has `panel_floats`. Each
-// thread makes the panels that it uses, so that they are in its own cache.
-inline size_t panel_floats(const convolution& of) {
-  return of.are_panels ? 0 : panel_elements(1, of.terms(), 32);
+// get_or_pack_panel returns a panel of a group: in place, or packed into `scratch`, which needs
+// panel_scratch_floats(conv) floats. Each thread packs the panels that it uses, so that they are in its own caches.
+inline size_t panel_scratch_floats(const convolution& conv) {
+  return conv.has_weight_panels ? 0 : packed_panel_floats(1, conv.weights_per_output(), 32);
 }
-const float* panel_of(const convolution& of, size_t group, size_t panel, float* memory);
+const float* get_or_pack_panel(const convolution& conv, size_t group, size_t panel, float* scratch);
 
-// Those of a group, wherever they lie.
-inline const float* weights_of(const convolution& of, size_t group) {
-  return of.weights + group * (of.are_panels ? panel_elements(of.outputs, of.terms(), 32) : of.outputs * of.terms());
-}
-
-// A single weight, wherever it lies. From the first one of an output channel on, the others lie as in all channels.
-inline const float& weight_at(const convolution& of, size_t group, size_t output, size_t input, size_t tap) {
-  const size_t taps = of.taps(), each = of.terms();
-  const float* const weights = weights_of(of, group);
-  if (of.are_panels) return weights[(output / 32 * each + input * taps + tap) * 32 + output % 32];
-  return of.are_turned ? weights[(input * of.outputs + output + 1) * taps - 1 - tap]
-                       : weights[output * each + input * taps + tap];
+// Returns the first weight of a group, in any layout.
+inline const float* group_weights(const convolution& conv, size_t group) {
+  return conv.weights + group * (conv.has_weight_panels
+                                     ? packed_panel_floats(conv.outputs, conv.weights_per_output(), 32)
+                                     : conv.outputs * conv.weights_per_output());
 }
 
-// Whoever keeps weights for many calls may keep them as all panels of all groups: so many floats, or 0 where
-// `convolve` reads weights as they lie. `make_panels` writes them, for of.are_panels.
-size_t count_panels(const convolution& of);
-void make_panels(const convolution& of, float* panels);
-// The same convolution, with weights in panels that are made for it. Throws std::bad_alloc.
-convolution with_panels(const convolution& of, platform::float_buffer& panels);
+// Returns a weight, in any layout. The offsets between the weights of an output channel are the same in all channels.
+inline const float& weight_at(const convolution& conv, size_t group, size_t output, size_t input, size_t tap) {
+  const size_t taps = conv.taps(), weights_per_output = conv.weights_per_output();
+  const float* const weights = group_weights(conv, group);
+  if (conv.has_weight_panels)
+    return weights[(output / 32 * weights_per_output + input * taps + tap) * 32 + output % 32];
+  return conv.has_transposed_weights ? weights[(input * conv.outputs + output + 1) * taps - 1 - tap]
+                                     : weights[output * weights_per_output + input * taps + tap];
+}
+
+// For callers that keep weights for many calls. packed_weight_floats returns the size of the panels of all groups, or 0
+// if `convolve` doesn't need panels. pack_weight_panels writes them, to be used with has_weight_panels.
+size_t packed_weight_floats(const convolution& conv);
+void pack_weight_panels(const convolution& conv, float* panels);
+// Returns the same convolution with panels, which it packs into a new `buffer`. Throws std::bad_alloc.
+convolution with_packed_weights(const convolution& conv, platform::float_buffer& buffer);
 
 }  // namespace velt

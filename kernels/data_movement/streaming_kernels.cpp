@@ -8,17 +8,17 @@
 namespace velt::VELT_ISA {
 namespace {
 
-void stream(std::byte* to, const std::byte* from, size_t bytes) {
-  const size_t head = std::min(bytes, -reinterpret_cast<uintptr_t>(to) % cache_line_size);
-  std::memcpy(to, from, head);
-  to += head, from += head, bytes -= head;
-  for (; bytes >= cache_line_size; bytes -= cache_line_size, to += cache_line_size, from += cache_line_size)
-    stream_cache_line(to, from);
-  std::memcpy(to, from, bytes);
+void stream_copy(std::byte* destination, const std::byte* source, size_t bytes) {
+  const size_t head = std::min(bytes, -reinterpret_cast<uintptr_t>(destination) % cache_line_size);
+  std::memcpy(destination, source, head);
+  destination += head, source += head, bytes -= head;
+  for (; bytes >= cache_line_size; bytes -= cache_line_size, destination += cache_line_size, source += cache_line_size)
+    stream_cache_line(destination, source);
+  std::memcpy(destination, source, bytes);
 }
 
 }  // namespace
 
-constinit const stream_kernel stream_bytes = stream;
+constinit const stream_kernel stream_bytes = stream_copy;
 
 }  // namespace velt::VELT_ISA

@@ -1,4 +1,4 @@
-// Bytes that go to memory past the caches.
+// The copy with non-temporal stores, for each instruction set.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -7,11 +7,12 @@
 
 namespace velt {
 
-// Results of this size would drive everything else from a core's caches and not stay there themselves.
-inline constexpr size_t beyond_caches = size_t{8} << 20;
+// Results of this size would evict everything else from a core's caches, and not stay there themselves.
+inline constexpr size_t cached_bytes_per_core = size_t{8} << 20;
 
-// Copies bytes past the caches, but for the lines at both ends, which others may share. Both sides lie apart. What is
-// written is in order for other threads only after _mm_sfence().
+// Copies bytes with non-temporal stores. Incomplete cache lines at both ends are written with ordinary stores, because
+// other data may share them. Source and destination don't overlap. Other threads see the stores in order only after
+// _mm_sfence().
 using stream_kernel = void (*)(std::byte* to, const std::byte* from, size_t bytes);
 VELT_BUILDS(stream_kernel, stream_bytes);
 

@@ -1,4 +1,4 @@
-// Rows that are added to sums of their own, in any order: the gradients of words, which go to the words' rows.
+// Adds rows to sums, each with its own sum, in any order of the sums. Used for the gradients of embedding tables.
 #pragma once
 
 #include "foundation/element.h"
@@ -8,18 +8,19 @@
 
 namespace velt {
 
-struct added_row {
+struct weighted_row {
   float* sum;
   const void* row;
   float factor;
 };
 
-using added_types = type_list<float, half, bf16>;
+using row_element_types = type_list<float, half, bf16>;
 struct row_sum_kernels {
-  // sum[k] = sum[k] + row[k] * factor for k < length, row after row: several may have the same sum.
-  void (*add[added_types::size])(const added_row* rows, size_t count, size_t length);
+  // For each row: sum[k] = sum[k] + row[k] * factor for k < length. Rows are added in order, since several may have the
+  // same sum.
+  void (*add_rows[row_element_types::size])(const weighted_row* rows, size_t count, size_t length);
 };
 
-VELT_BUILDS(row_sum_kernels, row_sums);
+VELT_BUILDS(row_sum_kernels, row_sum_table);
 
 }  // namespace velt

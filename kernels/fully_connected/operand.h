@@ -1,4 +1,4 @@
-// Operands of any type: where they lie, and how to read their values.
+// Matrix operands of any element type, and their conversion to fp32.
 #pragma once
 
 #include "kernels/conversion/conversion.h"
@@ -6,43 +6,43 @@
 
 namespace velt {
 
-// Elements of up to 8 bits that stand for a value each: indices into a table, and integers below 8 bits.
-struct element_codes {
-  unsigned bits = 0;                                 // 0: the elements are no codes, or cannot be read
+// The values that elements of up to 8 bits stand for: palette indices, and integers of less than 8 bits.
+struct value_table {
+  unsigned bits = 0;                                 // of an element; 0 if the type has no table or can't be read
   float values[256];
 
-  element_codes() = default;
-  // `as_stored`: integers without their data_scale and data_bias.
-  element_codes(const view& of, bool as_stored);
-  static bool are_used_by(VELTDataType type) { return element_bits(type) < 8 || is_indexed(type); }
-  static bool is_small_integer(VELTDataType type);
+  value_table() = default;
+  // With `is_unscaled`, values are integers without data_scale and data_bias.
+  value_table(const view& tensor, bool is_unscaled);
+  static bool is_used_for(VELTDataType type) { return element_bits(type) < 8 || is_indexed(type); }
+  static bool is_subbyte_integer(VELTDataType type);
 
-  float at(const char* data, size_t index) const {
+  float read_element(const char* data, size_t index) const {
     const unsigned byte = static_cast<uint8_t>(data[index * bits / 8]);
     return values[byte >> (index * bits % 8) & ((1u << bits) - 1)];
   }
-  // The values of n neighbours.
-  void read(const char* data, size_t first, size_t n, float* out) const;
+  // Converts n contiguous elements, from element `first` on.
+  void read_elements(const char* data, size_t first, size_t n, float* out) const;
 };
 
-// Whether the values of a tensor can be read: not those of 3 or 6 bits, which cross bytes.
+// Whether a tensor can be converted to fp32. Elements of 3 or 6 bits can't, because they cross byte boundaries.
 bool is_readable(const view& tensor);
 
 struct operand : matrix {
   VELTDataType data_type = 0;
   quantization quantized;
-  const element_codes* codes = nullptr;
+  const value_table* table = nullptr;
 
   operand(const view& v, ptrdiff_t row_stride, ptrdiff_t column_stride)
       : matrix(v, row_stride, column_stride), data_type(v.data_type), quantized{v.data_scale, v.data_bias} {}
-  bool is_float() const { return !codes && is_gemm_float(type_index); }
+  bool is_float() const { return !table && is_gemm_float(type_index); }
   bool is_readable() const {
-    return is_float() || (codes ? codes->bits != 0 : element_size > 0 && find_element(data_type));
+    return is_float() || (table ? table->bits != 0 : element_size > 0 && find_element(data_type));
   }
 };
 
-// The values of a part of an operand as fp32, packed in `memory`, in lines of neighbours where there are any. The
-// part's first element is the result's (0, 0).
-matrix read_values(const operand& from, const matrix_tile& part, float* memory);
+// Converts a tile of an operand to fp32, and stores it contiguously in `buffer`, in the order of the source if that is
+// row- or column-major. Element (0, 0) of the result is the first one of the tile.
+matrix read_values(const operand& source, const matrix_tile& tile, float* buffer);
 
 }  // namespace velt

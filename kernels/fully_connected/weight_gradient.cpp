@@ -8,23 +8,23 @@
 namespace velt {
 
 int fully_connected_weight_gradient(const view& x, const view& dy, const view& dw, bool accumulate, size_t threads) {
-  const operand given(x, x.stride[0], x.stride[1]);
-  if (!given.is_readable()) return -1;
-  const size_t inputs = dw.size[0], rows = x.size[1];
+  const operand x_operand(x, x.stride[0], x.stride[1]);
+  if (!x_operand.is_readable()) return -1;
+  const size_t input_count = dw.size[0], rows = x.size[1];
   std::vector<float> values;
-  matrix in = given;
-  if (!given.is_float()) {
-    values.resize(inputs * rows);
-    in = read_values(given, {{0, inputs}, {0, rows}}, values.data());
+  matrix input = x_operand;
+  if (!x_operand.is_float()) {
+    values.resize(input_count * rows);
+    input = read_values(x_operand, {{0, input_count}, {0, rows}}, values.data());
   }
-  contraction_terms sums;
-  sums.out_type = dw.data_type, sums.a_type = x.data_type, sums.b_type = dy.data_type;
-  if (!given.is_float()) sums.a_type = VELTDataTypeFloat32;
-  sums.accumulate = accumulate;
-  sums.kept.add(inputs, {dw.stride[0], in.stride[0], 0});
-  sums.kept.add(dw.size[1], {dw.stride[1], 0, dy.stride[0]});
-  sums.summed.add(rows, {in.stride[1], dy.stride[1]});
-  return contract(std::move(sums), dw.data, in.data, dy.data, threads);
+  contraction_params params;
+  params.out_type = dw.data_type, params.a_type = x.data_type, params.b_type = dy.data_type;
+  if (!x_operand.is_float()) params.a_type = VELTDataTypeFloat32;
+  params.accumulate = accumulate;
+  params.output_nest.add(input_count, {dw.stride[0], input.stride[0], 0});
+  params.output_nest.add(dw.size[1], {dw.stride[1], 0, dy.stride[0]});
+  params.sum_nest.add(rows, {input.stride[1], dy.stride[1]});
+  return contract(std::move(params), dw.data, input.data, dy.data, threads);
 }
 
 }  // namespace velt

@@ -4,7 +4,7 @@
 
 #include "foundation/kernel_builds.h"
 #include "foundation/view.h"
-#include "kernels/quantization/code_factors.h"
+#include "kernels/quantization/code_scales.h"
 
 namespace velt {
 

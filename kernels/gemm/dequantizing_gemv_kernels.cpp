@@ -1,6 +1,6 @@
 #include "kernels/gemm/dequantizing_gemv.h"
 #include "kernels/gemm/gemm_kernels.h"
-#include "kernels/quantization/code_lanes.h"
+#include "kernels/quantization/weight_dequantizer.h"
 #include "kernels/simd/element_lanes.h"
 #include "kernels/simd/shuffle.h"
 

@@ -185,7 +185,7 @@ template <class Element, class T> row_halves load_row_halves(const T* a, const T
       return _mm256_inserti128_si256(_mm256_castsi128_si256(Element::load_raw(lower).v), Element::load_raw(upper).v, 1);
     };
     const __m256i x = load_two_rows(a, c), y = load_two_rows(b, d);
-    return {Element::widen_pair(_mm256_unpacklo_epi64(x, y)), Element::widen_pair(_mm256_unpackhi_epi64(x, y))};
+    return {Element::pair_to_fp32(_mm256_unpacklo_epi64(x, y)), Element::pair_to_fp32(_mm256_unpackhi_epi64(x, y))};
   }
 #endif
   const twice<lanes> x(Element::load(a), Element::load(b)), y(Element::load(c), Element::load(d));

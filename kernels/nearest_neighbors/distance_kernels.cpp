@@ -10,111 +10,116 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Distances of type E, from sums of type Sum.
+// Distances are rounded to type E, and sums of squares to type Sum.
 template <class E, class Sum = E>
-void distances(const float* samples, size_t stride, size_t features, const float* compared, size_t n, float* to) {
+void compute_distances(const float* samples, size_t stride, size_t features, const float* queries, size_t n,
+                       float* out) {
   constexpr size_t step = sizeof(tile_rows) / sizeof(float);
-  static_assert(samples_read % step == 0);
+  static_assert(samples_per_block % step == 0);
   for (size_t i = 0; i < n; i += step) {
-    tile_rows sums[compared_samples];
-    std::fill_n(sums, compared_samples, tile_rows(0.0f));
+    tile_rows sums[queries_per_pass];
+    std::fill_n(sums, queries_per_pass, tile_rows(0.0f));
     for (size_t f = 0; f < features; ++f) {
       const tile_rows x = tile_rows::load(samples + f * stride + i);
-      for (size_t q = 0; q < compared_samples; ++q) {
-        const tile_rows difference = rounded<Sum>(tile_rows(compared[f * compared_samples + q]) - x);
+      for (size_t q = 0; q < queries_per_pass; ++q) {
+        const tile_rows difference = rounded<Sum>(tile_rows(queries[f * queries_per_pass + q]) - x);
         sums[q] = rounded<Sum>(sums[q] + value_barrier(difference * difference));
       }
     }
-    for (size_t q = 0; q < compared_samples; ++q) rounded<E>(sqrt(sums[q])).store(to + q * n + i);
+    for (size_t q = 0; q < queries_per_pass; ++q) rounded<E>(sqrt(sums[q])).store(out + q * n + i);
   }
 }
 
-// A NaN is no distance.
-template <class V> V root(V square) { return sqrt(max(square, V(0.0f))); }
+// Returns 0 for NaN, so that no distance is a NaN.
+template <class V> V clamped_sqrt(V square) { return sqrt(max(square, V(0.0f))); }
 
-float distance(const float* x, const float* y, size_t n) {
+float compute_distance(const float* x, const float* y, size_t n) {
   const auto square = [](auto a, auto b) { return (a - b) * (a - b); };
-  float each[8];
-  root(lanes(row_sum(n, square, contiguous<f32>{x}, contiguous<f32>{y}))).store(each);
-  return each[0];
+  float results[8];
+  clamped_sqrt(lanes(row_sum(n, square, contiguous<f32>{x}, contiguous<f32>{y}))).store(results);
+  return results[0];
 }
 
-// The same for up to sixteen vectors y that follow each other and have a few elements.
-template <size_t n> void short_distances(const float* x, const float* y, size_t count, float (&to)[16]) {
+// Does the same as `compute_distance` for up to sixteen short vectors, which are contiguous in y.
+template <size_t n> void compute_short_distances(const float* x, const float* y, size_t count, float (&out)[16]) {
   for_each_sixteen_rows<n>(y, count, [&](size_t, sixteen_rows (&elements)[n], size_t) {
     for (size_t k = 0; k < n; ++k) {
       const sixteen_rows difference = sixteen_rows(x[k]) - elements[k];
       elements[k] = difference * difference;
     }
-    root(add_rows_to(sixteen_rows(0.0f), elements)).store(to);
+    clamped_sqrt(add_rows_to(sixteen_rows(0.0f), elements)).store(out);
   });
 }
 
-void by_products(const compared_vectors& of, float* to) {
-  for (size_t i = 0; i < of.count; i += 16) {
-    const size_t n = std::min<size_t>(16, of.count - i);
-    unsigned near = 0;
-    // Rounding leaves nothing of the distances of vectors that lie close together, beside their lengths.
-    const auto is_apart = [&](auto square, auto others) { return square * 256.0f > others + of.square; };
+void compute_from_products(const product_distance_args& args, float* out) {
+  for (size_t i = 0; i < args.count; i += 16) {
+    const size_t n = std::min<size_t>(16, args.count - i);
+    unsigned inaccurate = 0;
+    // Whether the squared distance is large enough beside the squares of both vectors. Otherwise it has lost most of
+    // its bits by cancellation.
+    const auto is_accurate = [&](auto square, auto y_square) { return square * 256.0f > y_square + args.x_square; };
     size_t k = 0;
     for (; n - k >= 8; k += 8) {
-      const lanes product = lanes::load(of.products + i + k), square = lanes::load(of.squares + i + k);
-      const lanes difference = (lanes(of.square) - product) + (square - product);
-      sqrt(difference).store(to + i + k);
-      near |= (~static_cast<unsigned>(mask_bits(is_apart(difference, square))) & 0xff) << k;
+      const lanes product = lanes::load(args.products + i + k), y_square = lanes::load(args.y_squares + i + k);
+      const lanes distance_square = (lanes(args.x_square) - product) + (y_square - product);
+      sqrt(distance_square).store(out + i + k);
+      inaccurate |= (~static_cast<unsigned>(mask_bits(is_accurate(distance_square, y_square))) & 0xff) << k;
     }
     for (; k < n; ++k) {
-      const float product = of.products[i + k], square = of.squares[i + k];
-      const float difference = (of.square - product) + (square - product);
-      to[i + k] = std::sqrt(difference);
-      near |= unsigned{!is_apart(difference, square)} << k;
+      const float product = args.products[i + k], y_square = args.y_squares[i + k];
+      const float distance_square = (args.x_square - product) + (y_square - product);
+      out[i + k] = std::sqrt(distance_square);
+      inaccurate |= unsigned{!is_accurate(distance_square, y_square)} << k;
     }
-    if (near == 0) continue;
-    const float* const others = of.others + i * of.length;
-    float few[16];
-    const bool are_short = of.length > 0 && of.length <= longest_short_row;
-    if (are_short) with_static_length(of.length, [&](auto length) { short_distances<length>(of.x, others, n, few); });
-    for (; near != 0; near &= near - 1) {
-      const auto k = static_cast<size_t>(std::countr_zero(near));
-      to[i + k] = are_short ? few[k] : distance(of.x, others + k * of.length, of.length);
+    if (inaccurate == 0) continue;
+    const float* const y = args.y + i * args.length;
+    float short_results[16];
+    const bool has_short_vectors = args.length > 0 && args.length <= max_short_row_length;
+    if (has_short_vectors)
+      with_static_length(args.length,
+                         [&](auto length) { compute_short_distances<length>(args.x, y, n, short_results); });
+    for (; inaccurate != 0; inaccurate &= inaccurate - 1) {
+      const auto k = static_cast<size_t>(std::countr_zero(inaccurate));
+      out[i + k] = has_short_vectors ? short_results[k] : compute_distance(args.x, y + k * args.length, args.length);
     }
   }
 }
 
-template <class Limits> size_t places_below(const float* distances, Limits limits, size_t n, uint32_t* places) {
+template <class Limits> size_t find_below_limits(const float* distances, Limits limits, size_t n, uint32_t* indices) {
   size_t found = 0;
-  const auto add = [&](size_t from, lanes x, lanes limit) {
+  const auto add = [&](size_t first, lanes x, lanes limit) {
     for (unsigned bits = static_cast<unsigned>(mask_bits(limit > x)); bits; bits &= bits - 1)
-      places[found++] = static_cast<uint32_t>(from + static_cast<size_t>(std::countr_zero(bits)));
+      indices[found++] = static_cast<uint32_t>(first + static_cast<size_t>(std::countr_zero(bits)));
   };
   size_t i = 0;
   for (; i + 8 <= n; i += 8) add(i, lanes::load(distances + i), limits(i));
   for (; i < n; ++i)
-    if (limits.one(i) > distances[i]) places[found++] = static_cast<uint32_t>(i);
+    if (limits.single(i) > distances[i]) indices[found++] = static_cast<uint32_t>(i);
   return found;
 }
 
-struct limit_each {
-  const float* of;
-  lanes operator()(size_t i) const { return lanes::load(of + i); }
-  float one(size_t i) const { return of[i]; }
+struct sample_limits {
+  const float* limits;
+  lanes operator()(size_t i) const { return lanes::load(limits + i); }
+  float single(size_t i) const { return limits[i]; }
 };
-struct limit_all {
-  float of;
-  lanes operator()(size_t) const { return of; }
-  float one(size_t) const { return of; }
+struct common_limit {
+  float limit;
+  lanes operator()(size_t) const { return limit; }
+  float single(size_t) const { return limit; }
 };
 
-size_t below_each(const float* distances, const float* limits, size_t n, uint32_t* places) {
-  return places_below(distances, limit_each{limits}, n, places);
+size_t find_below_each(const float* distances, const float* limits, size_t n, uint32_t* indices) {
+  return find_below_limits(distances, sample_limits{limits}, n, indices);
 }
-size_t below(const float* distances, float limit, size_t n, uint32_t* places) {
-  return places_below(distances, limit_all{limit}, n, places);
+size_t find_below(const float* distances, float limit, size_t n, uint32_t* indices) {
+  return find_below_limits(distances, common_limit{limit}, n, indices);
 }
 
 }  // namespace
 
-constinit const distance_kernels distance_table = {distances<f32>, distances<f16>, distances<f16, f32>,
-                                                   by_products, below_each, below};
+constinit const distance_kernels distance_table = {
+    compute_distances<f32>, compute_distances<f16>, compute_distances<f16, f32>,
+    compute_from_products,  find_below_each,        find_below};
 
 }  // namespace velt::VELT_ISA

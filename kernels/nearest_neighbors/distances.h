@@ -1,4 +1,4 @@
-// Euclidean distances among many samples.
+// Kernels for Euclidean distances between many samples.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -8,34 +8,39 @@
 
 namespace velt {
 
-// Samples compared with others in one walk over these.
-inline constexpr size_t compared_samples = 4;
-// Samples are read so many at a time: that many must lie behind `samples`, from any multiple on.
-inline constexpr size_t samples_read = 32;
+// Number of samples (queries) whose distances to all other samples are computed in one pass over these.
+inline constexpr size_t queries_per_pass = 4;
+// Distances are computed for blocks of so many samples, which are read completely. So `samples` must be padded to a
+// multiple of this number.
+inline constexpr size_t samples_per_block = 32;
 
-// A vector, and others that follow each other: their products with it, and what each gives with itself.
-struct compared_vectors {
-  const float *x, *others;
+// A vector x, and `count` contiguous vectors y. `products` are the dot products of x with each y, `x_square` and
+// `y_squares` those of the vectors with themselves.
+struct product_distance_args {
+  const float *x, *y;
   size_t length, count;
   const float* products;
-  float square;
-  const float* squares;
+  float x_square;
+  const float* y_squares;
 };
 
 struct distance_kernels {
-  // to[q * n + i] is the distance between sample i and the one whose feature f is compared[f * compared_samples + q].
-  // Feature f of sample i is samples[f * stride + i]; n is a multiple of samples_read. Sums go over ascending features.
-  // `halves` rounds each step to half precision, `long_halves` only the distance.
+  // Computes out[q * n + i], the distance between sample i and query q. Feature f of sample i is samples[f * stride +
+  // i], and feature f of query q is queries[f * queries_per_pass + q]. n is a multiple of `samples_per_block`. Squares
+  // are added in ascending order of the features. `fp16` rounds the result of each step to fp16, `fp16_fp32_sums` only
+  // the distance.
   using function = void(const float* samples, size_t stride, size_t features, const float* compared, size_t n,
                         float* to);
-  function *floats, *halves, *long_halves;
+  function *fp32, *fp16, *fp16_fp32_sums;
 
-  // The distances between a vector and the others. Those of neighbours are exact, too, however long these are.
-  void (*by_products)(const compared_vectors&, float* to);
+  // Computes the distances between x and each y from their products. If cancellation would make a distance inaccurate,
+  // because the vectors are close to each other, it is computed from the elements instead.
+  void (*from_products)(const product_distance_args&, float* out);
 
-  // Writes the places of the distances below their limits, in order; answers their number.
-  size_t (*below_each)(const float* distances, const float* limits, size_t n, uint32_t* places);
-  size_t (*below)(const float* distances, float limit, size_t n, uint32_t* places);
+  // Write the ascending indices of all distances below their limits, and return the number of these indices.
+  // `find_below_each` has a limit for each distance.
+  size_t (*find_below_each)(const float* distances, const float* limits, size_t n, uint32_t* indices);
+  size_t (*find_below)(const float* distances, float limit, size_t n, uint32_t* indices);
 };
 
 VELT_BUILDS(distance_kernels, distance_table);

@@ -1,4 +1,4 @@
-// A tensor of any type, read and written as fp32 a block of elements at a time. Elements of fp32 stay where they are.
+// A tensor of any type that is read and written as fp32, in blocks of elements. fp32 elements are accessed in place.
 #pragma once
 
 #include "foundation/element.h"
@@ -11,10 +11,10 @@ namespace velt {
 
 class float_tensor {
  public:
-  static constexpr size_t block = 1024;        // elements that a buffer holds
-  using buffer = float[block];
+  static constexpr size_t buffer_size = 1024;  // in elements
+  using fp32_buffer = float[buffer_size];
 
-  // Without data nothing may be read or written. `values` tells what the elements mean.
+  // A tensor without data must not be read or written. `values` determines the element type, data_scale and data_bias.
   float_tensor() = default;
   float_tensor(const VELTNDArrayDescriptor& values, const void* data) : values_(values) {
     values_.data = const_cast<void*>(data);
@@ -24,35 +24,37 @@ class float_tensor {
   explicit operator bool() const { return values_.data != nullptr; }
   VELTDataType type() const { return values_.data_type; }
   bool is_fp32() const { return values_.data_type == VELTDataTypeFloat32; }
-  std::byte* at(ptrdiff_t first) const {
-    return static_cast<std::byte*>(values_.data) + first * static_cast<ptrdiff_t>(size());
+  std::byte* element_ptr(ptrdiff_t index) const {
+    return static_cast<std::byte*>(values_.data) + index * static_cast<ptrdiff_t>(element_size());
   }
-  float* floats(ptrdiff_t first) const { return static_cast<float*>(values_.data) + first; }
+  float* fp32_ptr(ptrdiff_t index) const { return static_cast<float*>(values_.data) + index; }
 
-  const float* read(ptrdiff_t first, size_t n, buffer& copies) const {
-    if (is_fp32()) return floats(first);
-    if (size() != 0) convert_descriptor_elements(copies, elements_of_type(VELTDataTypeFloat32), at(first), values_, n);
-    else for (size_t i = 0; i < n; ++i) copies[i] = ndarray_get_float(values_, static_cast<size_t>(first) + i);
-    return copies;
+  const float* read(ptrdiff_t index, size_t n, fp32_buffer& buffer) const {
+    if (is_fp32()) return fp32_ptr(index);
+    if (element_size() != 0)
+      convert_descriptor_elements(buffer, type_descriptor(VELTDataTypeFloat32), element_ptr(index), values_, n);
+    else for (size_t i = 0; i < n; ++i) buffer[i] = ndarray_get_float(values_, static_cast<size_t>(index) + i);
+    return buffer;
   }
-  float read(ptrdiff_t place) const {
-    buffer copy;
-    return *read(place, 1, copy);
+  float read(ptrdiff_t index) const {
+    fp32_buffer buffer;
+    return *read(index, 1, buffer);
   }
-  // Where to form a result that `write` then puts into its place.
-  float* place(ptrdiff_t first, buffer& copies) const { return is_fp32() ? floats(first) : copies; }
-  void write(ptrdiff_t first, size_t n, const float* from) const {
+  // Returns where to compute results before they are passed to `write`: the tensor itself if it is fp32, otherwise
+  // `buffer`.
+  float* result_buffer(ptrdiff_t index, fp32_buffer& buffer) const { return is_fp32() ? fp32_ptr(index) : buffer; }
+  void write(ptrdiff_t index, size_t n, const float* values) const {
     if (is_fp32()) {
-      if (from != floats(first)) std::copy_n(from, n, floats(first));
-    } else if (size() != 0) {
-      convert_descriptor_elements(at(first), values_, from, elements_of_type(VELTDataTypeFloat32), n);
+      if (values != fp32_ptr(index)) std::copy_n(values, n, fp32_ptr(index));
+    } else if (element_size() != 0) {
+      convert_descriptor_elements(element_ptr(index), values_, values, type_descriptor(VELTDataTypeFloat32), n);
     } else {
-      for (size_t i = 0; i < n; ++i) ndarray_set_float(values_, static_cast<size_t>(first) + i, from[i]);
+      for (size_t i = 0; i < n; ++i) ndarray_set_float(values_, static_cast<size_t>(index) + i, values[i]);
     }
   }
 
  private:
-  size_t size() const { return element_bytes(values_.data_type); }     // 0 for elements below 8 bits
+  size_t element_size() const { return element_bytes(values_.data_type); }  // 0 for elements of less than a byte
   VELTNDArrayDescriptor values_{};
 };
 

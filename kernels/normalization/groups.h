@@ -1,6 +1,6 @@
-// The groups of a normalization, some at a time. Where the elements of one group are neighbours in memory, each group
-// is summed by itself. Where neighbouring elements belong to neighbouring groups, whole lines of elements are added to
-// a line of sums, one for each group.
+// Iterates over the groups of a normalization in chunks, and sums their elements. If the elements of a group are
+// contiguous, each group is summed separately. If the first elements of all groups are contiguous, then the second
+// ones, and so on, the groups are columns: rows of elements are added to a row of sums.
 #pragma once
 
 #include "foundation/axis_plan.h"
@@ -12,186 +12,200 @@
 
 namespace velt {
 
-// Operand 0 is the one whose elements are summed.
+// The sums are those of operand 0.
 template <size_t N> class norm_groups {
  public:
   using offsets = std::array<ptrdiff_t, N>;
-  // At most so many stand side by side; arrays for their statistics have this length, of which sums may use all.
-  static constexpr size_t most = max_sums;
-  struct neighbours { offsets first; size_t n; range runs; };    // `runs` of each, or lines where they lie side by side
+  // The maximum size of a chunk. Arrays for its statistics must have this length, because sums use all of it.
+  static constexpr size_t max_groups = max_sums;
+  // Adjacent groups: offsets of the first one, their number, and the range of their member runs. If groups are columns,
+  // it is a range of rows.
+  struct group_chunk { offsets offset; size_t n; range member_runs; };
 
   norm_groups() = default;
-  // Without `by_lines` elements are added group by group, wherever they lie.
-  norm_groups(const std::array<view, N>& operands, uint32_t covered, bool sums_in_four_parts = false,
-              bool by_lines = true)
-      : plan_(plan_axes<N>(operands, covered, fastest::last)), members_(plan_.members.run_count()),
-        is_fixed_(plan_.take_rows()), four_parts_(sums_in_four_parts) {
-    lie_densely_ = by_lines && plan_.members.run_length == 1 && plan_.groups.rank != 0 &&
+  // If `allow_columns` is false, elements are always added group by group.
+  norm_groups(const std::array<view, N>& operands, uint32_t covered, bool four_partial_sums = false,
+              bool allow_columns = true)
+      : plan_(plan_axes<N>(operands, covered, fastest::last)), member_count_(plan_.members.run_count()),
+        is_broadcast_(plan_.take_rows()), four_partial_sums_(four_partial_sums) {
+    are_columns_ = allow_columns && plan_.members.run_length == 1 && plan_.groups.rank != 0 &&
                    plan_.groups.stride[0][0] == 1;
-    if (lie_densely_) is_fixed_ = plan_.take_columns();
+    if (are_columns_) is_broadcast_ = plan_.take_columns();
   }
 
-  size_t members() const { return members_; }            // of one group; 0 when there is nothing to do
-  size_t elements() const { return members_ * plan_.groups.run_count() * plan_.groups.run_length; }
-  const axis_plan<N>& plan() const { return plan_; }     // members or groups that are neighbours are runs
+  size_t member_count() const { return member_count_; }  // of one group; 0 if there is nothing to do
+  size_t total_elements() const { return member_count_ * plan_.groups.run_count() * plan_.groups.run_length; }
+  const axis_plan<N>& plan() const { return plan_; }     // with runs of contiguous members or groups
 
-  // f(neighbours) for all groups: so many that they stay in the cache, or whole rows of them.
-  template <class F> void for_each(size_t threads, F&& f, bool whole_rows = false) const {
-    if (members_ == 0 || plan_.groups.run_count() == 0) return;
-    const size_t together = whole_rows ? ~size_t{0} : this->together();
+  // Calls f(group_chunk) for all groups, on several threads. A chunk stays in the cache, unless `unlimited_chunks` is
+  // set.
+  template <class F> void for_each_group_chunk(size_t threads, F&& f, bool unlimited_chunks = false) const {
+    if (member_count_ == 0 || plan_.groups.run_count() == 0) return;
+    const size_t max_chunk_size = unlimited_chunks ? ~size_t{0} : this->choose_chunk_size();
     const loop_nest<N>& groups = plan_.groups;
-    work_split split = split_groups(groups.run_count(), groups.run_length, members_, threads == 1);
-    if (has_parted_groups()) split.rows_per_chunk = std::max(split.rows_per_chunk, 0x400 / plan_.members.run_length);
+    work_split split = split_groups(groups.run_count(), groups.run_length, member_count_, threads == 1);
+    if (has_strided_runs()) split.rows_per_chunk = std::max(split.rows_per_chunk, 0x400 / plan_.members.run_length);
     for_each_chunk(split, groups.run_length, threads, [&](range rows, size_t column, size_t count) {
-      if (lie_densely_)
-        for_each_run(groups, rows, [&](const offsets& run, size_t) { cut(moved(run, column), count, together, f); });
+      if (are_columns_)
+        for_each_run(groups, rows, [&](const offsets& row_offset, size_t) {
+          split_into_chunks(advance(row_offset, column), count, max_chunk_size, f);
+        });
       else
-        for_each_inner_loop(groups, rows, [&](const offsets& line, size_t n) { cut(line, n, together, f); });
+        for_each_inner_loop(groups, rows, [&](const offsets& group_offset, size_t n) {
+          split_into_chunks(group_offset, n, max_chunk_size, f);
+        });
     });
   }
 
-  // The sums of these groups; or with means, of the squares of their distances from them. `Elements` reads operand 0 as
-  // `input_elements` does. Those of rows begin with `first`. Inlined by force: the compiler takes `means` for
-  // uninitialized otherwise.
+  // Computes the sum of each group or, if `means` isn't null, the sum of squared distances from its mean. `Elements`
+  // reads operand 0, like `input_elements`. If groups aren't columns, sums start with `initial_value`. Always inlined,
+  // because the compiler would warn that `means` is uninitialized.
   template <class Elements>
-  [[gnu::always_inline]] void sum(const Elements& elements, const neighbours& groups, const float* means, float* sums,
-                                  float first = 0) const {
-    if (!lie_densely_) {
-      std::fill_n(sums, groups.n, first);
-      const auto add = [&](range members) {
-        const neighbours some{groups.first, groups.n, members};
-        for_each_runs_of(some, [&](const offsets& at, const offsets& step, size_t n, size_t runs) {
-          elements.add_rows(sums, at[0], n, runs, step[0], means);
+  [[gnu::always_inline]] void sum_groups(const Elements& elements, const group_chunk& chunk, const float* means,
+                                         float* sums, float initial_value = 0) const {
+    if (!are_columns_) {
+      std::fill_n(sums, chunk.n, initial_value);
+      const auto accumulate = [&](range members) {
+        const group_chunk subchunk{chunk.offset, chunk.n, members};
+        visit_run_batches(subchunk, [&](const offsets& offset, const offsets& stride, size_t n, size_t runs) {
+          elements.sum_rows(sums, offset[0], n, runs, stride[0], means);
         });
       };
-      if (groups.runs.end <= max_fp32_terms) return add(groups.runs);
-      double totals[most];
-      return precise_sums(sums, groups.n, totals).add(groups.runs, 1024, add);
+      if (chunk.member_runs.end <= max_fp32_terms) return accumulate(chunk.member_runs);
+      double totals[max_groups];
+      return precise_sums(sums, chunk.n, totals).add(chunk.member_runs, 1024, accumulate);
     }
-    std::fill_n(sums + groups.n, std::min<size_t>(8, most - groups.n), 0.0f);      // kernels add whole blocks
-    const size_t begin = groups.runs.begin;
-    accumulate_sums(sums, groups.n, groups.runs.end - begin, [&](range part) {
-      add_lines(elements, groups, means, sums, {begin + part.begin, begin + part.end});
+    std::fill_n(sums + chunk.n, std::min<size_t>(8, max_groups - chunk.n), 0.0f);  // kernels add full blocks of 8
+    const size_t begin = chunk.member_runs.begin;
+    accumulate_sums(sums, chunk.n, chunk.member_runs.end - begin, [&](range subrange) {
+      sum_columns(elements, chunk, means, sums, {begin + subrange.begin, begin + subrange.end});
     });
   }
 
-  // f(offsets, n, group) for each run of elements. They belong to one group, or each to the next one from it on.
-  template <class F> void for_each_run_of(const neighbours& groups, F&& f) const {
-    for_each_runs_of(groups, [&](offsets at, const offsets& step, size_t n, size_t runs) {
+  // Calls f(offsets, n, group) for each run of elements. If groups are columns, element i of the run belongs to group
+  // i, otherwise all belong to `group`.
+  template <class F> void visit_runs(const group_chunk& chunk, F&& f) const {
+    visit_run_batches(chunk, [&](offsets offset, const offsets& stride, size_t n, size_t runs) {
       for (size_t group = 0; group < runs; ++group) {
-        f(std::as_const(at), n, group);
-        for (size_t i = 0; i < N; ++i) at[i] += step[i];
+        f(std::as_const(offset), n, group);
+        for (size_t i = 0; i < N; ++i) offset[i] += stride[i];
       }
     });
   }
-  // f(offsets, steps, n, runs) for such runs together, one of each group: `steps` lie between them.
-  template <class F> void for_each_runs_of(const neighbours& groups, F&& f) const {
-    offsets steps{};
-    for (size_t i = 0; i < N && !lie_densely_; ++i) steps[i] = plan_.groups.stride[i][0];
-    for_each_member_run(groups, [&](const offsets& at, size_t n) {
-      f(at, std::as_const(steps), lie_densely_ ? groups.n : n, lie_densely_ ? 1 : groups.n);
+  // Calls f(offsets, strides, n, run_count) for one run of each group at a time. `strides` are the distances between
+  // these runs.
+  template <class F> void visit_run_batches(const group_chunk& chunk, F&& f) const {
+    offsets strides{};
+    for (size_t i = 0; i < N && !are_columns_; ++i) strides[i] = plan_.groups.stride[i][0];
+    visit_member_runs(chunk, [&](const offsets& offset, size_t n) {
+      f(offset, std::as_const(strides), are_columns_ ? chunk.n : n, are_columns_ ? 1 : chunk.n);
     });
   }
-  // Whether groups with short runs are best walked one by one: f(offsets, steps, n, runs, group) takes neighbouring runs
-  // of a group. Several groups only gain by that where such runs lie closer than those of neighbours and are converted
-  // together, as the planes of group normalization are.
-  bool has_near_runs(const neighbours& groups, bool converts) const {
-    return has_parted_groups() && run() <= 512 &&
-           (groups.n == 1 || (converts && plan_.members.stride[0][0] < stride(0)));
+  // Whether runs are visited faster group by group. `visit_runs_by_group` calls f(offsets, strides, n, run_count,
+  // group) for runs of the same group. This pays for short runs. With several groups, it only pays if the runs of a
+  // group are closer to each other than to those of adjacent groups, and are converted together, such as the planes of
+  // group normalization.
+  bool should_visit_by_group(const group_chunk& chunk, bool needs_conversion) const {
+    return has_strided_runs() && run_length() <= 512 &&
+           (chunk.n == 1 || (needs_conversion && plan_.members.stride[0][0] < group_stride(0)));
   }
-  template <class F> void for_each_near_runs_of(const neighbours& groups, F&& f) const {
-    offsets steps;
-    for (size_t i = 0; i < N; ++i) steps[i] = plan_.members.stride[i][0];
-    for (size_t group = 0; group < groups.n; ++group) {
-      const offsets first = moved(groups.first, group);
-      for_each_inner_loop(plan_.members, groups.runs, [&](offsets at, size_t runs) {
-        for (size_t i = 0; i < N; ++i) at[i] += first[i];
-        f(std::as_const(at), std::as_const(steps), run(), runs, group);
+  template <class F> void visit_runs_by_group(const group_chunk& chunk, F&& f) const {
+    offsets strides;
+    for (size_t i = 0; i < N; ++i) strides[i] = plan_.members.stride[i][0];
+    for (size_t group = 0; group < chunk.n; ++group) {
+      const offsets group_offset = advance(chunk.offset, group);
+      for_each_inner_loop(plan_.members, chunk.member_runs, [&](offsets offset, size_t runs) {
+        for (size_t i = 0; i < N; ++i) offset[i] += group_offset[i];
+        f(std::as_const(offset), std::as_const(strides), run_length(), runs, group);
       });
     }
   }
-  // The lines of groups that lie side by side.
-  loop_nest<N> lines_of(const neighbours& groups) const {
-    loop_nest<N> lines = plan_.members;
-    lines.run_length = groups.n;
-    return lines;
+  // Returns the loop nest over the rows, if groups are columns.
+  loop_nest<N> make_row_nest(const group_chunk& chunk) const {
+    loop_nest<N> nest = plan_.members;
+    nest.run_length = chunk.n;
+    return nest;
   }
-  // The offsets of one of them.
-  offsets first_of(const neighbours& groups, size_t group) const { return moved(groups.first, group); }
+  // Returns the offsets of a group of the chunk.
+  offsets group_offsets(const group_chunk& chunk, size_t group) const { return advance(chunk.offset, group); }
 
-  // Whether each group is one run, and how far apart they are.
-  bool are_single_rows() const { return !lie_densely_ && plan_.members.rank == 0; }
-  ptrdiff_t stride(size_t operand) const { return plan_.groups.stride[operand][0]; }
+  // Whether each group is a single run, and the distance between groups.
+  bool has_single_runs() const { return !are_columns_ && plan_.members.rank == 0; }
+  ptrdiff_t group_stride(size_t operand) const { return plan_.groups.stride[operand][0]; }
 
-  size_t run() const { return plan_.members.run_length; }
+  size_t run_length() const { return plan_.members.run_length; }
 
-  // What stands still during a run: an operand, and what there is per group.
-  bool is_fixed(size_t operand) const { return is_fixed_[operand]; }
-  bool has_fixed_statistics() const { return !lie_densely_; }
+  // Whether an operand, and the statistics, are constant during a run.
+  bool is_broadcast(size_t operand) const { return is_broadcast_[operand]; }
+  bool has_broadcast_statistics() const { return !are_columns_; }
 
  private:
-  // Whether the members of a group are several runs, with those of its neighbours between them, as the channels of a
-  // batch of images are. Memory is slow in small bits: many groups are read together, in the order of memory.
-  bool has_parted_groups() const { return !lie_densely_ && plan_.members.rank != 0; }
+  // Whether a group has several runs, with those of adjacent groups between them, such as the channels in a batch of
+  // images. Memory is slow if it is read in short pieces, so many groups are read together, in the order of memory.
+  bool has_strided_runs() const { return !are_columns_ && plan_.members.rank != 0; }
 
-  // So many that they stay in the cache with all their members, or that whole images are read.
-  size_t together() const {
-    if (has_parted_groups()) return std::clamp<size_t>(0x10000 / plan_.members.run_length, 1, most);
-    if (!lie_densely_) return std::clamp<size_t>(4096 / members_, 1, 256);
-    return std::clamp<size_t>(0x10000 / members_ / 64 * 64, 256, most);
+  // Returns how many groups stay in the cache with all their members, or make up whole images.
+  size_t choose_chunk_size() const {
+    if (has_strided_runs()) return std::clamp<size_t>(0x10000 / plan_.members.run_length, 1, max_groups);
+    if (!are_columns_) return std::clamp<size_t>(4096 / member_count_, 1, 256);
+    return std::clamp<size_t>(0x10000 / member_count_ / 64 * 64, 256, max_groups);
   }
 
-  // f(offsets, n) for the runs of the first group, in order.
-  template <class F> void for_each_member_run(const neighbours& groups, F&& f) const {
-    // Short rows notice the way around it.
-    if (plan_.members.rank == 0) return f(groups.first, plan_.members.run_length);
-    velt::for_each_run(plan_.members, groups.runs, [&](offsets at, size_t n) {
-      for (size_t i = 0; i < N; ++i) at[i] += groups.first[i];
-      f(std::as_const(at), n);
+  // Calls f(offsets, n) for each run of the first group, in order.
+  template <class F> void visit_member_runs(const group_chunk& chunk, F&& f) const {
+    // The general loop would slow down short rows.
+    if (plan_.members.rank == 0) return f(chunk.offset, plan_.members.run_length);
+    velt::for_each_run(plan_.members, chunk.member_runs, [&](offsets offset, size_t n) {
+      for (size_t i = 0; i < N; ++i) offset[i] += chunk.offset[i];
+      f(std::as_const(offset), n);
     });
   }
-  // The offsets of a later group.
-  offsets moved(offsets first, size_t groups) const {
+  // Returns the offsets of the group that is `count` groups further on.
+  offsets advance(offsets offset, size_t count) const {
     for (size_t i = 0; i < N; ++i)
-      if (lie_densely_) first[i] += is_fixed_[i] ? 0 : static_cast<ptrdiff_t>(groups);
-      else if (groups) first[i] += static_cast<ptrdiff_t>(groups) * plan_.groups.stride[i][0];
-    return first;
+      if (are_columns_) offset[i] += is_broadcast_[i] ? 0 : static_cast<ptrdiff_t>(count);
+      else if (count) offset[i] += static_cast<ptrdiff_t>(count) * plan_.groups.stride[i][0];
+    return offset;
   }
-  template <class F> void cut(const offsets& first, size_t n, size_t together, F& f) const {
-    for (size_t done = 0; done < n; done += together)
-      f(neighbours{moved(first, done), std::min(together, n - done), all_runs(plan_.members)});
+  template <class F> void split_into_chunks(const offsets& offset, size_t n, size_t max_chunk_size, F& f) const {
+    for (size_t first_group = 0; first_group < n; first_group += max_chunk_size)
+      f(group_chunk{advance(offset, first_group), std::min(max_chunk_size, n - first_group), all_runs(plan_.members)});
   }
 
-  // In order, or the sums of every fourth line first. Of five columns, which are never cut apart, the last one is
-  // always summed in order.
+  // Adds the rows in order or, with `four_partial_sums`, every fourth row to the same partial sum. The fifth of five
+  // columns, which are never split into chunks, is always summed in order.
   template <class Elements>
-  void add_lines(const Elements& elements, const neighbours& groups, const float* means, float* sums,
-                 range members) const {
-    const size_t run = plan_.groups.run_length, parted = !four_parts_ || run < 4 ? 0 : run == 5 ? 4 : groups.n;
+  void sum_columns(const Elements& elements, const group_chunk& chunk, const float* means, float* sums,
+                   range members) const {
+    const size_t row_length = plan_.groups.run_length, interleaved_columns = !four_partial_sums_ || row_length < 4 ? 0
+                                                                             : row_length == 5                     ? 4
+                                                                                               : chunk.n;
     const ptrdiff_t stride = plan_.members.rank ? plan_.members.stride[0][0] : 0;
-    for_each_inner_loop(plan_.members, members, [&](const offsets& at, size_t lines) {
-      ptrdiff_t first = groups.first[0] + at[0];
-      if (parted != 0 && lines >= 4) {
-        alignas(64) float parts[4][most];
+    for_each_inner_loop(plan_.members, members, [&](const offsets& row_offset, size_t rows) {
+      ptrdiff_t offset = chunk.offset[0] + row_offset[0];
+      if (interleaved_columns != 0 && rows >= 4) {
+        alignas(64) float partial_sums[4][max_groups];
         for (ptrdiff_t k = 0; k < 4; ++k) {
-          std::fill_n(parts[k], (parted + 7) / 8 * 8, 0.0f);
-          elements.add_lines(parts[k], first + k * stride, parted, lines / 4, 4 * stride, means);
+          std::fill_n(partial_sums[k], (interleaved_columns + 7) / 8 * 8, 0.0f);
+          elements.sum_columns(partial_sums[k], offset + k * stride, interleaved_columns, rows / 4, 4 * stride, means);
         }
-        for (size_t c = 0; c < parted; ++c) sums[c] += (parts[0][c] + parts[1][c]) + (parts[2][c] + parts[3][c]);
-        if (parted < groups.n)
-          elements.add_lines(sums + parted, first + static_cast<ptrdiff_t>(parted), groups.n - parted, lines / 4 * 4,
-                             stride, means ? means + parted : nullptr);
-        first += static_cast<ptrdiff_t>(lines / 4 * 4) * stride;
-        lines %= 4;
+        for (size_t c = 0; c < interleaved_columns; ++c)
+          sums[c] += (partial_sums[0][c] + partial_sums[1][c]) + (partial_sums[2][c] + partial_sums[3][c]);
+        if (interleaved_columns < chunk.n)
+          elements.sum_columns(sums + interleaved_columns, offset + static_cast<ptrdiff_t>(interleaved_columns),
+                               chunk.n - interleaved_columns, rows / 4 * 4, stride,
+                               means ? means + interleaved_columns : nullptr);
+        offset += static_cast<ptrdiff_t>(rows / 4 * 4) * stride;
+        rows %= 4;
       }
-      if (lines) elements.add_lines(sums, first, groups.n, lines, stride, means);
+      if (rows) elements.sum_columns(sums, offset, chunk.n, rows, stride, means);
     });
   }
 
   axis_plan<N> plan_;
-  size_t members_ = 0;
-  std::array<bool, N> is_fixed_{};
-  bool lie_densely_ = false, four_parts_ = false;
+  size_t member_count_ = 0;
+  std::array<bool, N> is_broadcast_{};
+  bool are_columns_ = false, four_partial_sums_ = false;
 };
 
 }  // namespace velt

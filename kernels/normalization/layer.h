@@ -1,4 +1,4 @@
-// Normalization for layers that learn, whose tensors may have any types.
+// Normalization for classic layers, which can be trained and have tensors of any type.
 #pragma once
 
 #include "kernels/normalization/float_tensor.h"
@@ -6,20 +6,22 @@
 
 namespace velt {
 
-// What a layer has beside the tensors of a normalization. It learns where these have a place for the normalized input,
-// `at_normal`: then x has its own statistics, which move the others on, and 1 / (deviation * members) is kept
-// `at_inverse`. Otherwise it takes the statistics that there are, each where `at_mean` says.
+// What a layer has in addition to the operands of a normalization.
+// - In training, there is an operand `norm_x_hat`, which stores the normalized input. Statistics are computed from x
+//   and update the moving statistics, and 1 / (deviation * members) is stored in `norm_inverse`.
+// - Otherwise, moving statistics are used if there are any. Offsets of `norm_mean` apply to them.
 struct normalization_layer {
-  std::array<float_tensor, 4> values;          // x, out, gamma and beta in their own types: computing is in fp32
+  std::array<float_tensor, 4> values;          // x, out, gamma and beta in their own types; results are computed in
+                                               // fp32
   float *moving_mean = nullptr, *moving_variance = nullptr;
-  float momentum = 0;                          // the weight of their old values
+  float momentum = 0;                          // weight of the old moving statistics
 
-  bool converts() const {
+  bool needs_conversion() const {
     return std::ranges::any_of(values, [](const float_tensor& v) { return v && !v.is_fp32(); });
   }
 };
 
-void normalize(const normalization& how, const normalized_groups& groups, const normalization_data& data,
+void normalize(const normalization& settings, const normalized_groups& groups, const normalization_data& data,
                const normalization_layer& layer);
 
 }  // namespace velt

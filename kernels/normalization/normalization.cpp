@@ -14,13 +14,13 @@
 namespace velt {
 namespace {
 
-template <class T> T* moved(T* data, ptrdiff_t elements, size_t size) {
+template <class T> T* offset_ptr(T* data, ptrdiff_t elements, size_t element_size) {
   using byte = std::conditional_t<std::is_const_v<T>, const std::byte, std::byte>;
-  return data ? static_cast<byte*>(data) + elements * static_cast<ptrdiff_t>(size) : nullptr;
+  return data ? static_cast<byte*>(data) + elements * static_cast<ptrdiff_t>(element_size) : nullptr;
 }
 
-// The largest result of activations that only cut results off, at 0 and there; 0 for all others.
-float bound_of(const VELTActivation& activation) {
+// Returns the upper bound of activations that only clamp to [0, bound], and 0 for all others.
+float get_upper_bound(const VELTActivation& activation) {
   switch (activation.function) {
     case VELTActivationFunctionReLU: return std::numeric_limits<float>::infinity();
     case VELTActivationFunctionReLU6: return 6;
@@ -29,347 +29,388 @@ float bound_of(const VELTActivation& activation) {
 }
 
 constinit const normalization_layer no_layer;
-using neighbours = normalized_groups::neighbours;
+using group_chunk = normalized_groups::group_chunk;
 
-// Writes runs of results.
+// Normalizes runs, and applies activation and addend.
 class result_writer {
  public:
-  // The usual activations are done on the way where statistics have the type of all else (`has_one_type`): images may
-  // have thousands of small planes. Otherwise they are fp32.
-  result_writer(const normalization& how, const normalization_data& data, size_t elements, store_normalized store,
-                bool has_one_type, const normalization_layer& layer = no_layer)
-      : activation_(how.activation), type_(how.type), size_(element_bytes(how.type)),
-        statistic_size_(has_one_type ? size_ : sizeof(float)),
-        most_(has_one_type && !data[at_addend] ? bound_of(how.activation) : 0), store_(store), data_(data),
-        streams_(how.threads != 1 && data[at_out] != data[at_x] && data[at_out] != data[at_addend] &&
-                 leaves_caches(elements * size_, 0)),
-        stream_(for_this_processor(stream_bytes)), layer_(layer), converts_(layer.converts()) {
-    if (most_ > 0) activation_ = {};
+  // If the statistics have the type of the other operands (`has_uniform_type`), kernels also apply clamping
+  // activations, because images may have thousands of small planes. Otherwise the statistics are fp32.
+  result_writer(const normalization& settings, const normalization_data& data, size_t element_count,
+                normalize_runs_kernel kernel, bool has_uniform_type, const normalization_layer& layer = no_layer)
+      : activation_(settings.activation), type_(settings.type), element_size_(element_bytes(settings.type)),
+        statistic_size_(has_uniform_type ? element_size_ : sizeof(float)),
+        upper_bound_(has_uniform_type && !data[norm_addend] ? get_upper_bound(settings.activation) : 0),
+        kernel_(kernel), data_(data),
+        is_streaming_(settings.threads != 1 && data[norm_out] != data[norm_x] && data[norm_out] != data[norm_addend] &&
+                      exceeds_caches(element_count * element_size_, 0)),
+        stream_kernel_(for_this_processor(stream_bytes)), layer_(layer), needs_conversion_(layer.needs_conversion()) {
+    if (upper_bound_ > 0) activation_ = {};
   }
 
-  // Runs of n elements whose operands are `step` apart; the statistics say their own steps.
+  // Writes runs of n elements. `stride` is the distance between runs in each operand; the statistics have their own
+  // strides.
   template <class Offsets, class IsFixed>
-  void write(Offsets at, const Offsets& step, const IsFixed& is_fixed, normalization_operand mean,
-             normalization_operand inverse, size_t n, size_t runs) const {
+  void write(Offsets offset, const Offsets& stride, const IsFixed& is_broadcast, normalization_operand mean,
+             normalization_operand inverse, size_t n, size_t run_count) const {
     const auto operand = [&](size_t i) {
-      return normalization_operand{moved(data_[i], at[i], size_), is_fixed(i), step[i]};
+      return normalization_operand{offset_ptr(data_[i], offset[i], element_size_), is_broadcast(i), stride[i]};
     };
-    const size_t together = stores_only(n) ? runs : converts_ ? converted_together(step, n) : 1;
-    for (size_t some; runs != 0; runs -= some) {
-      some = std::min(runs, together);
-      normalized_runs all{moved(data_[at_out], at[at_out], size_), operand(at_x).data, mean, inverse, operand(at_gamma),
-                          operand(at_beta), operand(at_addend), most_, some, step[at_out], step[at_x],
-                          moved(data_[at_normal], at[at_normal], size_), step[at_normal]};
-      converts_ ? convert(at, step, is_fixed, all, n) : write(all, n);
-      const auto passed = static_cast<ptrdiff_t>(some);
-      for (size_t i = 0; i < at.size(); ++i) at[i] += passed * step[i];
-      for (normalization_operand* each : {&mean, &inverse})
-        each->data = moved(each->data, passed * each->step, statistic_size_);
+    const size_t runs_per_call = needs_only_kernel(n) ? run_count
+                                 : needs_conversion_  ? runs_per_conversion(stride, n)
+                                                      : 1;
+    for (size_t count; run_count != 0; run_count -= count) {
+      count = std::min(run_count, runs_per_call);
+      normalized_runs runs{offset_ptr(data_[norm_out], offset[norm_out], element_size_), operand(norm_x).data, mean,
+                           inverse, operand(norm_gamma), operand(norm_beta), operand(norm_addend), upper_bound_, count,
+                           stride[norm_out], stride[norm_x],
+                           offset_ptr(data_[norm_x_hat], offset[norm_x_hat], element_size_), stride[norm_x_hat]};
+      needs_conversion_ ? write_converted(offset, stride, is_broadcast, runs, n) : write(runs, n);
+      const auto written = static_cast<ptrdiff_t>(count);
+      for (size_t i = 0; i < offset.size(); ++i) offset[i] += written * stride[i];
+      for (normalization_operand* statistic : {&mean, &inverse})
+        statistic->data = offset_ptr(statistic->data, written * statistic->run_stride, statistic_size_);
     }
   }
-  // Of plain tensors, wherever the operands of one run lie; or of several runs, when they are only stored.
-  void write(const normalized_runs& all, size_t n) const {
-    if (stores_only(n)) return store_(all, n);       // not a copy: small planes would wait for that
-    normalized_runs run = all;
-    const bool streams = this->streams(n);
-    for (size_t done = 0, some; done < n; done += some) {
-      some = std::min(elements_to_line(run.out), n - done);
-      alignas(64) std::byte results[block];
-      void* const place = std::exchange(run.out, streams ? results : run.out);
-      finish(run, some);
-      if (streams) stream_(static_cast<std::byte*>(place), results, some * size_);
-      run.out = place;
-      advance(run, some);
+  // Writes a single run of elements that needn't be converted, or several runs if `needs_only_kernel`.
+  void write(const normalized_runs& runs, size_t n) const {
+    if (needs_only_kernel(n)) return kernel_(runs, n);  // without copying `runs`: this would slow down small planes
+    normalized_runs block_run = runs;
+    const bool should_stream = this->should_stream(n);
+    for (size_t first = 0, count; first < n; first += count) {
+      count = std::min(elements_to_cache_line(block_run.out), n - first);
+      alignas(64) std::byte results[block_bytes];
+      void* const out = std::exchange(block_run.out, should_stream ? results : block_run.out);
+      compute_block(block_run, count);
+      if (should_stream) stream_kernel_(static_cast<std::byte*>(out), results, count * element_size_);
+      block_run.out = out;
+      advance(block_run, count);
     }
   }
-  // Rows of a table with a few columns, as long runs. `fixed` tells what stands still during a row.
-  void write_joined(const loop_nest<norm_operands>& nest, const std::array<bool, norm_operands>& fixed,
-                    const normalization_data& data, range rows) const {
-    const size_t run = nest.run_length;
-    // Whole runs and whole registers, where only time depends on it: all operands stay aligned.
-    constexpr size_t most = input_packer::max_elements;
-    const size_t together = stores_only(most) ? most / (16 * run) * (16 * run) : most;
+  // Packs short rows to long runs. `is_broadcast` tells which operands are constant in a row.
+  void write_packed_rows(const loop_nest<norm_operands>& nest, const std::array<bool, norm_operands>& is_broadcast,
+                         const normalization_data& data, range rows) const {
+    const size_t row_length = nest.run_length;
+    // If only speed depends on the length, uses full rows and full registers, so that all operands stay aligned.
+    constexpr size_t max_elements = input_packer::max_elements;
+    const size_t elements_per_call =
+        needs_only_kernel(max_elements) ? max_elements / (16 * row_length) * (16 * row_length) : max_elements;
     input_packer inputs[norm_operands];
     for (size_t i = 0; i < norm_operands; ++i)
-      if (data[i]) inputs[i].load(nest, i, fixed[i], data[i], i == at_mean || i == at_inverse ? statistic_size_ : size_);
-    for (size_t at = rows.begin * run, n; at < rows.end * run; at += n) {
-      n = std::min(rows.end * run - at, together);
+      if (data[i])
+        inputs[i].load(nest, i, is_broadcast[i], data[i],
+                       i == norm_mean || i == norm_inverse ? statistic_size_ : element_size_);
+    for (size_t first = rows.begin * row_length, n; first < rows.end * row_length; first += n) {
+      n = std::min(rows.end * row_length - first, elements_per_call);
       const auto operand = [&](size_t i) {
-        return data[i] ? normalization_operand{inputs[i].at(at, n), false} : normalization_operand{};
+        return data[i] ? normalization_operand{inputs[i].at(first, n), false} : normalization_operand{};
       };
-      write({moved(data[at_out], static_cast<ptrdiff_t>(at), size_), operand(at_x).data, operand(at_mean),
-             operand(at_inverse), operand(at_gamma), operand(at_beta), operand(at_addend), most_}, n);
+      write({offset_ptr(data[norm_out], static_cast<ptrdiff_t>(first), element_size_), operand(norm_x).data,
+             operand(norm_mean), operand(norm_inverse), operand(norm_gamma), operand(norm_beta), operand(norm_addend),
+             upper_bound_},
+            n);
     }
   }
-  bool joins(const loop_nest<norm_operands>& nest) const {
-    return has_short_runs(nest, 128 / size_) && nest.stride[at_out] == nest.stride[at_x] && !converts_ &&
-           !data_[at_normal];
+  bool should_pack_rows(const loop_nest<norm_operands>& nest) const {
+    return has_short_runs(nest, 128 / element_size_) && nest.stride[norm_out] == nest.stride[norm_x] &&
+           !needs_conversion_ && !data_[norm_x_hat];
   }
-  // Whether nothing happens to runs of n results once they are stored.
-  bool stores_only(size_t n) const {
-    const bool is_near = !data_[at_normal] || n * size_ <= block;       // while the second result is written
-    return !converts_ && activation_.function == 0 && !streams(n) && is_near;
+  // Whether nothing has to be done after the kernel for runs of n elements.
+  bool needs_only_kernel(size_t n) const {
+    const bool fits_block = !data_[norm_x_hat] || n * element_size_ <= block_bytes;  // x is read twice
+    return !needs_conversion_ && activation_.function == 0 && !should_stream(n) && fits_block;
   }
-  // Makes sure that other threads see what was written.
-  void publish() const {
-    if (streams_) _mm_sfence();
+  // Makes non-temporal stores visible to other threads.
+  void fence_streaming_stores() const {
+    if (is_streaming_) _mm_sfence();
   }
 
  private:
-  // Bytes that are normalized, activated and added to while they are in the cache.
-  static constexpr size_t block = 4096, shortest_stream = 512;
+  // Blocks stay in the cache until activation and addend have been applied.
+  static constexpr size_t block_bytes = 4096, min_stream_bytes = 512;
 
-  bool streams(size_t n) const { return streams_ && n * size_ >= shortest_stream; }
+  bool should_stream(size_t n) const { return is_streaming_ && n * element_size_ >= min_stream_bytes; }
 
-  // The elements of a block that ends where a line of memory does.
-  size_t elements_to_line(const void* out) const { return (block - reinterpret_cast<uintptr_t>(out) % 64) / size_; }
+  // Returns the number of elements in a block that ends at the end of a cache line.
+  size_t elements_to_cache_line(const void* out) const {
+    return (block_bytes - reinterpret_cast<uintptr_t>(out) % 64) / element_size_;
+  }
 
   void advance(normalized_runs& run, size_t n) const {
     const auto elements = static_cast<ptrdiff_t>(n);
-    for (normalization_operand* each : {&run.mean, &run.inverse})
-      if (!each->is_fixed) each->data = moved(each->data, elements, statistic_size_);
-    for (normalization_operand* each : {&run.gamma, &run.beta, &run.addend})
-      if (!each->is_fixed) each->data = moved(each->data, elements, size_);
-    run.x = moved(run.x, elements, size_);
-    for (void** each : {&run.out, &run.normal}) *each = moved(*each, elements, size_);
+    for (normalization_operand* operand : {&run.mean, &run.inverse})
+      if (!operand->is_broadcast) operand->data = offset_ptr(operand->data, elements, statistic_size_);
+    for (normalization_operand* operand : {&run.gamma, &run.beta, &run.addend})
+      if (!operand->is_broadcast) operand->data = offset_ptr(operand->data, elements, element_size_);
+    run.x = offset_ptr(run.x, elements, element_size_);
+    for (void** operand : {&run.out, &run.x_hat}) *operand = offset_ptr(*operand, elements, element_size_);
   }
 
-  void finish(const normalized_runs& all, size_t n) const {
-    if (activation_.function == 0) return store_(all, n);
-    normalized_runs run = all;
-    const normalization_operand addend = std::exchange(run.addend, {});
-    store_(run, n);
-    apply_bias_and_activation(type_, run.out, run.out, activation_, n * run.runs, 0);
-    const void* const inputs[] = {run.out, addend.data};
+  void compute_block(const normalized_runs& runs, size_t n) const {
+    if (activation_.function == 0) return kernel_(runs, n);
+    normalized_runs block_run = runs;
+    const normalization_operand addend = std::exchange(block_run.addend, {});
+    kernel_(block_run, n);
+    apply_bias_and_activation(type_, block_run.out, block_run.out, activation_, n * block_run.run_count, 0);
+    const void* const inputs[] = {block_run.out, addend.data};
     if (addend.data)
-      get_binary_arithmetic_kernel(type_, VELTArithmeticAdd)->run[addend.is_fixed ? 2 : 0](run.out, inputs, n);
+      get_binary_arithmetic_kernel(type_, VELTArithmeticAdd)
+          ->run[addend.is_broadcast ? 2 : 0](block_run.out, inputs, n);
   }
 
-  // How many runs fit into a block with all that they read. Results must follow each other.
-  template <class Offsets> static size_t converted_together(const Offsets& step, size_t n) {
-    if (n > float_tensor::block || step[at_out] != static_cast<ptrdiff_t>(n)) return 1;
-    const ptrdiff_t most = std::max({step[at_out], step[at_x], step[at_gamma], step[at_beta]});
-    return (float_tensor::block - n) / static_cast<size_t>(most) + 1;
+  // Returns how many runs fit into a buffer with all elements between them. Results must be contiguous.
+  template <class Offsets> static size_t runs_per_conversion(const Offsets& stride, size_t n) {
+    if (n > float_tensor::buffer_size || stride[norm_out] != static_cast<ptrdiff_t>(n)) return 1;
+    const ptrdiff_t max_stride = std::max({stride[norm_out], stride[norm_x], stride[norm_gamma], stride[norm_beta]});
+    return (float_tensor::buffer_size - n) / static_cast<size_t>(max_stride) + 1;
   }
-  // Types other than fp32 are converted, block by block.
+  // Converts other types than fp32 block by block.
   template <class Offsets, class IsFixed>
-  void convert(const Offsets& run, const Offsets& step, const IsFixed& is_fixed, normalized_runs to, size_t n) const {
+  void write_converted(const Offsets& offset, const Offsets& stride, const IsFixed& is_broadcast, normalized_runs runs,
+                       size_t n) const {
     const auto& [x, out, gamma, beta] = layer_.values;
-    const size_t others = to.runs - 1;
-    for (size_t done = 0, some; done < n; done += some) {
-      some = std::min(n - done, float_tensor::block);
-      const auto at = [&](size_t i) { return run[i] + static_cast<ptrdiff_t>(is_fixed(i) ? 0 : done); };
-      const auto read = [&](const float_tensor& values, size_t i, size_t count, float_tensor::buffer& copies) {
-        return values.read(at(i), others * static_cast<size_t>(step[i]) + count, copies);
+    const size_t other_runs = runs.run_count - 1;
+    for (size_t first = 0, count; first < n; first += count) {
+      count = std::min(n - first, float_tensor::buffer_size);
+      const auto block_offset = [&](size_t i) {
+        return offset[i] + static_cast<ptrdiff_t>(is_broadcast(i) ? 0 : first);
       };
-      const auto operand = [&](const float_tensor& values, size_t i, float_tensor::buffer& copies) {
+      const auto read = [&](const float_tensor& values, size_t i, size_t length, float_tensor::fp32_buffer& buffer) {
+        return values.read(block_offset(i), other_runs * static_cast<size_t>(stride[i]) + length, buffer);
+      };
+      const auto operand = [&](const float_tensor& values, size_t i, float_tensor::fp32_buffer& buffer) {
         return !values ? normalization_operand{}
-                       : normalization_operand{read(values, i, is_fixed(i) ? 1 : some, copies), is_fixed(i), step[i]};
+                       : normalization_operand{read(values, i, is_broadcast(i) ? 1 : count, buffer), is_broadcast(i),
+                                               stride[i]};
       };
-      float_tensor::buffer in, results, gammas, betas;
-      normalized_runs block = to;
-      block.out = out.place(at(at_out), results), block.x = read(x, at_x, some, in);
-      block.gamma = operand(gamma, at_gamma, gammas), block.beta = operand(beta, at_beta, betas);
-      finish(block, some);
-      out.write(at(at_out), some * to.runs, static_cast<const float*>(block.out));
-      advance(to, some);
+      float_tensor::fp32_buffer in, results, gammas, betas;
+      normalized_runs block = runs;
+      block.out = out.result_buffer(block_offset(norm_out), results), block.x = read(x, norm_x, count, in);
+      block.gamma = operand(gamma, norm_gamma, gammas), block.beta = operand(beta, norm_beta, betas);
+      compute_block(block, count);
+      out.write(block_offset(norm_out), count * runs.run_count, static_cast<const float*>(block.out));
+      advance(runs, count);
     }
   }
 
   VELTActivation activation_;
   const VELTDataType type_;
-  const size_t size_, statistic_size_;
-  const float most_;                           // of results that are bounded by 0 below; 0 for others
-  const store_normalized store_;
+  const size_t element_size_, statistic_size_;
+  const float upper_bound_;                    // clamps results to [0, upper_bound_]; 0: no clamping
+  const normalize_runs_kernel kernel_;
   const normalization_data& data_;
-  const bool streams_;
-  const stream_kernel stream_;
+  const bool is_streaming_;
+  const stream_kernel stream_kernel_;
   const normalization_layer& layer_;
-  const bool converts_;
+  const bool needs_conversion_;
 };
 
-// Groups that are rows, with nothing to do behind them but to bound the results.
-void normalize_whole_rows(const normalization& how, const normalized_groups& groups, const normalization_data& data,
-                          const group_statistics& statistics) {
-  const auto normalize_rows = find_element_kernels(how.type)->normalize_rows;
-  const size_t size = element_bytes(how.type);
-  const bool streams = how.threads != 1 && data[at_out] != data[at_x] && leaves_caches(groups.elements() * size, 0);
-  const auto normalize_some = [&](const neighbours& some) {
-    const auto at = [&](size_t i) { return moved(data[i], some.first[i], size); };
-    normalize_rows({at(at_out), at(at_x), groups.stride(at_out), groups.stride(at_x), some.n, groups.members(),
-                    {at(at_gamma), groups.is_fixed(at_gamma)}, {at(at_beta), groups.is_fixed(at_beta)}, statistics,
-                    streams, bound_of(how.activation)});
+// Normalizes groups that are contiguous rows, if the activation only clamps.
+void normalize_contiguous_rows(const normalization& settings, const normalized_groups& groups,
+                               const normalization_data& data, const group_statistics& statistics) {
+  const auto normalize_rows = find_element_kernels(settings.type)->normalize_rows;
+  const size_t element_size = element_bytes(settings.type);
+  const bool is_streaming = settings.threads != 1 && data[norm_out] != data[norm_x] &&
+                            exceeds_caches(groups.total_elements() * element_size, 0);
+  const auto normalize_chunk = [&](const group_chunk& chunk) {
+    const auto operand_ptr = [&](size_t i) { return offset_ptr(data[i], chunk.offset[i], element_size); };
+    normalize_rows({operand_ptr(norm_out), operand_ptr(norm_x), groups.group_stride(norm_out),
+                    groups.group_stride(norm_x), chunk.n, groups.member_count(),
+                    {operand_ptr(norm_gamma), groups.is_broadcast(norm_gamma)},
+                    {operand_ptr(norm_beta), groups.is_broadcast(norm_beta)}, statistics, is_streaming,
+                    get_upper_bound(settings.activation)});
   };
-  groups.for_each(how.threads, normalize_some, true);
+  groups.for_each_group_chunk(settings.threads, normalize_chunk, true);
 }
 
-// Numbers that lie close together, far from 0, differ by less than a running fp32 sum of many of them loses. But their
-// squared distances from any place grow with its own from the mean, squared, and those from two places tell where that
-// is. Answers whether there are such groups.
-[[gnu::noinline]] bool mend_means(const normalized_groups& groups, const neighbours& some, const input_elements& x,
-                                  const group_statistics& statistics, const float* variances, float* means) {
-  const auto is_far = [=](size_t i) { return variances[i] > 0 && means[i] * means[i] > 0x1p16f * variances[i]; };
+// Corrects the means of values that are close to each other but far from 0: the rounding errors of a long fp32 sum
+// exceed their differences. The sum of squared distances from a pivot grows with the squared distance between pivot and
+// mean, so the sums for two pivots determine the mean. Returns whether there are such groups.
+[[gnu::noinline]] bool refine_means(const normalized_groups& groups, const group_chunk& chunk, const input_elements& x,
+                                    const group_statistics& statistics, const float* variances, float* means) {
+  const auto is_imprecise = [=](size_t i) { return variances[i] > 0 && means[i] * means[i] > 0x1p16f * variances[i]; };
   size_t first = 0;
-  while (first < some.n && !is_far(first)) ++first;
-  if (first == some.n) return false;
-  alignas(64) float places[normalized_groups::most] = {}, squares[normalized_groups::most];
-  for (size_t i = 0; i < some.n; ++i) places[i] = means[i] + std::sqrt(variances[i]);
-  groups.sum(x, some, places, squares);
-  for (size_t i = first; i < some.n; ++i) {
-    const double distance = double{places[i]} - double{means[i]},
-                 nearer = (double{variances[i]} / statistics.variance_share - squares[i]) * statistics.mean_share;
-    if (is_far(i) && distance > 0) means[i] += static_cast<float>((distance + nearer / distance) / 2);
+  while (first < chunk.n && !is_imprecise(first)) ++first;
+  if (first == chunk.n) return false;
+  alignas(64) float pivots[normalized_groups::max_groups] = {}, pivot_squares[normalized_groups::max_groups];
+  for (size_t i = 0; i < chunk.n; ++i) pivots[i] = means[i] + std::sqrt(variances[i]);
+  groups.sum_groups(x, chunk, pivots, pivot_squares);
+  for (size_t i = first; i < chunk.n; ++i) {
+    const double distance = double{pivots[i]} - double{means[i]},
+                 correction =
+                     (double{variances[i]} / statistics.variance_weight - pivot_squares[i]) * statistics.mean_weight;
+    if (is_imprecise(i) && distance > 0) means[i] += static_cast<float>((distance + correction / distance) / 2);
   }
   return true;
 }
 
-// Means and inverse deviations of some groups: of x, or those that training has left. A layer that learns keeps the
-// inverse ones.
-void find_statistics(const normalized_groups& groups, const neighbours& some, const input_elements& x,
-                     const group_statistics& statistics, const normalization_layer& layer, float* kept, float* means,
-                     float* inverses) {
-  const auto each = [&](auto&& f) {
-    for (size_t i = 0; i < some.n; ++i) f(i);
+// Computes the means and inverse deviations of a chunk of groups: from x, or from the moving statistics. In training,
+// also stores the inverse deviations.
+void compute_statistics(const normalized_groups& groups, const group_chunk& chunk, const input_elements& x,
+                        const group_statistics& statistics, const normalization_layer& layer, float* kept_inverses,
+                        float* means, float* inverses) {
+  const auto for_each_group = [&](auto&& f) {
+    for (size_t i = 0; i < chunk.n; ++i) f(i);
   };
-  const auto place = [&](size_t i, norm_operand of) { return groups.first_of(some, i)[of]; };
+  const auto operand_offset = [&](size_t i, norm_operand operand) { return groups.group_offsets(chunk, i)[operand]; };
   float *const mean = layer.moving_mean, *const variance = layer.moving_variance;
-  if (kept || !mean) {
-    groups.sum(x, some, nullptr, means);
-    each([&](size_t i) { means[i] = statistics.mean(means[i]); });
+  if (kept_inverses || !mean) {
+    groups.sum_groups(x, chunk, nullptr, means);
+    for_each_group([&](size_t i) { means[i] = statistics.mean(means[i]); });
   } else {
-    each([&](size_t i) { means[i] = mean[place(i, at_mean)]; });
+    for_each_group([&](size_t i) { means[i] = mean[operand_offset(i, norm_mean)]; });
   }
-  if (kept || !variance) {
-    const auto find_variances = [&] {
-      groups.sum(x, some, means, inverses);
-      each([&](size_t i) { inverses[i] = statistics.variance(inverses[i]); });
+  if (kept_inverses || !variance) {
+    const auto compute_variances = [&] {
+      groups.sum_groups(x, chunk, means, inverses);
+      for_each_group([&](size_t i) { inverses[i] = statistics.variance(inverses[i]); });
     };
-    find_variances();
-    if ((kept || !mean) && groups.members() > 64 && mend_means(groups, some, x, statistics, inverses, means))
-      find_variances();
+    compute_variances();
+    if ((kept_inverses || !mean) && groups.member_count() > 64 &&
+        refine_means(groups, chunk, x, statistics, inverses, means))
+      compute_variances();
   } else {
-    each([&](size_t i) { inverses[i] = variance[place(i, at_mean)]; });
+    for_each_group([&](size_t i) { inverses[i] = variance[operand_offset(i, norm_mean)]; });
   }
-  if (kept) {
-    const auto count = static_cast<float>(groups.members());
-    const float fresh = 1 - layer.momentum, unbiased = groups.members() == 1 ? 0 : count / (count - 1);
-    const auto move = [&](float& moving, float by) { moving = moving * layer.momentum + by; };
-    if (mean) each([&](size_t i) { move(mean[place(i, at_mean)], means[i] * fresh); });
-    if (variance) each([&](size_t i) { move(variance[place(i, at_mean)], inverses[i] * (fresh * unbiased)); });
+  if (kept_inverses) {
+    const auto count = static_cast<float>(groups.member_count());
+    const float new_weight = 1 - layer.momentum, unbiased = groups.member_count() == 1 ? 0 : count / (count - 1);
+    const auto update = [&](float& moving, float value) { moving = moving * layer.momentum + value; };
+    if (mean) for_each_group([&](size_t i) { update(mean[operand_offset(i, norm_mean)], means[i] * new_weight); });
+    if (variance)
+      for_each_group(
+          [&](size_t i) { update(variance[operand_offset(i, norm_mean)], inverses[i] * (new_weight * unbiased)); });
   }
-  each([&](size_t i) { inverses[i] = statistics.inverse_deviation(inverses[i]); });
-  if (kept) each([&](size_t i) { kept[place(i, at_inverse)] = inverses[i] * statistics.mean_share; });
+  for_each_group([&](size_t i) { inverses[i] = statistics.inverse_deviation(inverses[i]); });
+  if (kept_inverses)
+    for_each_group(
+        [&](size_t i) { kept_inverses[operand_offset(i, norm_inverse)] = inverses[i] * statistics.mean_weight; });
 }
 
 }  // namespace
 
-void normalize(const normalization& how, const normalized_groups& groups, const normalization_data& data,
+void normalize(const normalization& settings, const normalized_groups& groups, const normalization_data& data,
                const normalization_layer& layer) {
-  const float share = 1 / static_cast<float>(groups.members());
-  const group_statistics statistics{share, how.unbiased ? 1 / static_cast<float>(groups.members() - 1) : share,
-                                    how.epsilon, how.adds_epsilon_to_deviation};
-  float* const kept_inverses = data[at_normal] ? static_cast<float*>(data[at_inverse]) : nullptr;
-  if (groups.are_single_rows() && groups.stride(at_gamma) == 0 && groups.stride(at_beta) == 0 && !data[at_addend] &&
-      (how.activation.function == 0 || bound_of(how.activation) > 0) && !layer.converts() && !kept_inverses &&
-      !layer.moving_mean && !layer.moving_variance)
-    return normalize_whole_rows(how, groups, data, statistics);
+  const float weight = 1 / static_cast<float>(groups.member_count());
+  const group_statistics statistics{weight,
+                                    settings.unbiased ? 1 / static_cast<float>(groups.member_count() - 1) : weight,
+                                    settings.epsilon, settings.adds_epsilon_to_deviation};
+  float* const kept_inverses = data[norm_x_hat] ? static_cast<float*>(data[norm_inverse]) : nullptr;
+  if (groups.has_single_runs() && groups.group_stride(norm_gamma) == 0 && groups.group_stride(norm_beta) == 0 &&
+      !data[norm_addend] && (settings.activation.function == 0 || get_upper_bound(settings.activation) > 0) &&
+      !layer.needs_conversion() && !kept_inverses && !layer.moving_mean && !layer.moving_variance)
+    return normalize_contiguous_rows(settings, groups, data, statistics);
 
   const normalization_kernels& kernels = for_this_processor(normalizations);
-  const bool is_fp32 = how.type == VELTDataTypeFloat32;
-  const store_normalized store_fp16 = how.rounds_before_addend ? kernels.store_fp16_in_steps : kernels.store_fp16;
-  const result_writer results(how, data, groups.elements(), is_fp32 ? kernels.store_fp32 : store_fp16, is_fp32, layer);
-  const float_tensor& own = layer.values[at_x];
-  const float_tensor in = own ? own : float_tensor(elements_of_type(how.type), data[at_x]);
+  const bool is_fp32 = settings.type == VELTDataTypeFloat32;
+  const normalize_runs_kernel store_fp16 =
+      settings.rounds_before_addend ? kernels.normalize_fp16_in_steps : kernels.normalize_fp16;
+  const result_writer writer(settings, data, groups.total_elements(), is_fp32 ? kernels.normalize_fp32 : store_fp16,
+                             is_fp32, layer);
+  const float_tensor& layer_x = layer.values[norm_x];
+  const float_tensor in = layer_x ? layer_x : float_tensor(type_descriptor(settings.type), data[norm_x]);
   const input_elements x(in);
-  groups.for_each(how.threads, [&](const neighbours& some) {
-    alignas(64) float means[normalized_groups::most], inverses[normalized_groups::most];
-    find_statistics(groups, some, x, statistics, layer, kept_inverses, means, inverses);
-    const bool is_fixed = groups.has_fixed_statistics();
-    if (!is_fixed && results.joins(groups.lines_of(some))) {
-      const loop_nest<norm_operands> lines = groups.lines_of(some);
-      normalization_data first = data;
-      std::array<bool, norm_operands> fixed{};
+  groups.for_each_group_chunk(settings.threads, [&](const group_chunk& chunk) {
+    alignas(64) float means[normalized_groups::max_groups], inverses[normalized_groups::max_groups];
+    compute_statistics(groups, chunk, x, statistics, layer, kept_inverses, means, inverses);
+    const bool broadcasts_statistics = groups.has_broadcast_statistics();
+    if (!broadcasts_statistics && writer.should_pack_rows(groups.make_row_nest(chunk))) {
+      const loop_nest<norm_operands> nest = groups.make_row_nest(chunk);
+      normalization_data pointers = data;
+      std::array<bool, norm_operands> is_broadcast{};
       for (size_t i = 0; i < norm_operands; ++i)
-        first[i] = moved(data[i], some.first[i], element_bytes(how.type)), fixed[i] = groups.is_fixed(i);
-      first[at_mean] = means, first[at_inverse] = inverses, fixed[at_mean] = fixed[at_inverse] = false;
-      results.write_joined(lines, fixed, first, all_runs(lines));
-      return results.publish();
+        pointers[i] = offset_ptr(data[i], chunk.offset[i], element_bytes(settings.type)),
+        is_broadcast[i] = groups.is_broadcast(i);
+      pointers[norm_mean] = means, pointers[norm_inverse] = inverses,
+      is_broadcast[norm_mean] = is_broadcast[norm_inverse] = false;
+      writer.write_packed_rows(nest, is_broadcast, pointers, all_runs(nest));
+      return writer.fence_streaming_stores();
     }
-    if (groups.has_near_runs(some, layer.converts()))
-      groups.for_each_near_runs_of(some, [&](const auto& at, const auto& step, size_t n, size_t runs, size_t group) {
-        results.write(at, step, [&](size_t i) { return groups.is_fixed(i); }, {means + group}, {inverses + group}, n,
-                      runs);
-      });
+    if (groups.should_visit_by_group(chunk, layer.needs_conversion()))
+      groups.visit_runs_by_group(chunk,
+                                 [&](const auto& offset, const auto& stride, size_t n, size_t run_count, size_t group) {
+                                   writer.write(
+                                       offset, stride, [&](size_t i) { return groups.is_broadcast(i); },
+                                       {means + group}, {inverses + group}, n, run_count);
+                                 });
     else
-      groups.for_each_runs_of(some, [&](const auto& at, const auto& step, size_t n, size_t runs) {
-        results.write(at, step, [&](size_t i) { return groups.is_fixed(i); }, {means, is_fixed, 1},
-                      {inverses, is_fixed, 1}, n, runs);
+      groups.visit_run_batches(chunk, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
+        writer.write(
+            offset, stride, [&](size_t i) { return groups.is_broadcast(i); }, {means, broadcasts_statistics, 1},
+            {inverses, broadcasts_statistics, 1}, n, run_count);
       });
-    results.publish();
+    writer.fence_streaming_stores();
   });
 }
 
-void normalize(const normalization& how, const normalized_groups& groups, const normalization_data& data) {
-  normalize(how, groups, data, no_layer);
+void normalize(const normalization& settings, const normalized_groups& groups, const normalization_data& data) {
+  normalize(settings, groups, data, no_layer);
 }
-void normalize(const normalization& how, const normalization_tensors& tensors, uint32_t covered) {
+void normalize(const normalization& settings, const normalization_tensors& tensors, uint32_t covered) {
   normalization_data data;
   std::ranges::transform(tensors, data.begin(), &view::data);
-  normalize(how, {tensors, covered, how.sums_in_four_parts}, data);
+  normalize(settings, {tensors, covered, settings.four_partial_sums}, data);
 }
 
-normalized_lines plan_normalization_by(const normalization_tensors& tensors, size_t threads) {
-  normalized_lines lines{plan_axes<norm_operands>(tensors, 0, fastest::last).groups, {}, {}};
-  lines.broadcast = split_off_run(lines.nest);
-  lines.split = undivided(lines.nest.run_count(), lines.nest.run_length);
-  lines.split.single_thread = threads == 1;
-  // Layers follow each other in small networks: half as many elements are worth sharing.
-  lines.split.parallel = threads != 1 && lines.elements() >= min_parallel_elements / 2;
-  return lines;
+normalization_plan plan_with_statistics(const normalization_tensors& tensors, size_t threads) {
+  normalization_plan plan{plan_axes<norm_operands>(tensors, 0, fastest::last).groups, {}, {}};
+  plan.broadcast = split_off_run(plan.nest);
+  plan.split = undivided(plan.nest.run_count(), plan.nest.run_length);
+  plan.split.single_thread = threads == 1;
+  // Small networks consist of many small layers, so half as many elements pay for several threads.
+  plan.split.parallel = threads != 1 && plan.elements() >= min_parallel_elements / 2;
+  return plan;
 }
 
-void normalize_by(const normalization& how, const normalized_lines& lines, const normalization_data& data) {
-  if (lines.elements() == 0) return;
+void normalize_with_statistics(const normalization& settings, const normalization_plan& plan,
+                               const normalization_data& data) {
+  if (plan.elements() == 0) return;
   const normalization_kernels& kernels = for_this_processor(normalizations);
-  const store_normalized store = how.type == VELTDataTypeFloat32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16;
-  const result_writer results(how, data, lines.elements(), store, true);
-  const loop_nest<norm_operands>& nest = lines.nest;
-  const std::array<bool, norm_operands>& fixed = lines.broadcast;
-  const size_t size = element_bytes(how.type);
-  // Runs of one channel each need no parameters written out, unless they hardly fill a register.
-  const bool stores_lines = nest.run_length > 8 && results.stores_only(nest.run_length) && fixed[at_gamma] &&
-                            fixed[at_beta] && fixed[at_mean] && fixed[at_inverse];
-  if (!stores_lines && results.joins(nest)) {
-    work_split split = refined(lines.split, nest.run_length);
+  const normalize_runs_kernel kernel =
+      settings.type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_from_fp16;
+  const result_writer writer(settings, data, plan.elements(), kernel, true);
+  const loop_nest<norm_operands>& nest = plan.nest;
+  const std::array<bool, norm_operands>& is_broadcast = plan.broadcast;
+  const size_t element_size = element_bytes(settings.type);
+  // Runs with a single channel don't need packed parameters, unless they hardly fill a register.
+  const bool writes_single_runs = nest.run_length > 8 && writer.needs_only_kernel(nest.run_length) &&
+                                  is_broadcast[norm_gamma] && is_broadcast[norm_beta] && is_broadcast[norm_mean] &&
+                                  is_broadcast[norm_inverse];
+  if (!writes_single_runs && writer.should_pack_rows(nest)) {
+    work_split split = refined(plan.split, nest.run_length);
     split.columns_per_chunk = nest.run_length;
     return for_each_chunk(split, nest.run_length, 0, [&](range rows, size_t, size_t) {
-      results.write_joined(nest, fixed, data, rows);
-      results.publish();
+      writer.write_packed_rows(nest, is_broadcast, data, rows);
+      writer.fence_streaming_stores();
     });
   }
-  parallel_inner_loops(lines, [&](const auto& at, const auto& step, size_t n, size_t runs) {
+  parallel_inner_loops(plan, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
     const auto statistic = [&](size_t i) {
-      return normalization_operand{moved(data[i], at[i], size), fixed[i], step[i]};
+      return normalization_operand{offset_ptr(data[i], offset[i], element_size), is_broadcast[i], stride[i]};
     };
-    results.write(at, step, [&](size_t i) { return fixed[i]; }, statistic(at_mean), statistic(at_inverse), n, runs);
-    results.publish();
+    writer.write(
+        offset, stride, [&](size_t i) { return is_broadcast[i]; }, statistic(norm_mean), statistic(norm_inverse), n,
+        run_count);
+    writer.fence_streaming_stores();
   });
 }
 
-void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t first, size_t channels,
-                                  ptrdiff_t plane) const {
+void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t offset, size_t channel_count,
+                                  ptrdiff_t plane_stride) const {
   const normalization_kernels& kernels = for_this_processor(normalizations);
-  const auto store = type == VELTDataTypeFloat32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16;
-  const float most = bound_of(activation);
-  const size_t size = element_bytes(type);
-  const auto own = [&](const void* values) {
-    return normalization_operand{moved(values, static_cast<ptrdiff_t>(channel), size), true, 1};
+  const auto kernel = type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_from_fp16;
+  const float upper_bound = get_upper_bound(activation);
+  const size_t element_size = element_bytes(type);
+  const auto channel_operand = [&](const void* values) {
+    return normalization_operand{offset_ptr(values, static_cast<ptrdiff_t>(channel), element_size), true, 1};
   };
-  store({x, x, own(mean), own(inverse), own(gamma), own(beta), {moved(addend, first, size), !addend, plane}, most,
-         channels, plane, plane}, n);
-  if (activation.function == 0 || most > 0) return;
-  if (plane == static_cast<ptrdiff_t>(n)) n *= std::exchange(channels, 1);
-  for (size_t i = 0; i < channels; ++i, x = moved(x, plane, size))
+  kernel({x, x, channel_operand(mean), channel_operand(inverse), channel_operand(gamma), channel_operand(beta),
+          {offset_ptr(addend, offset, element_size), !addend, plane_stride}, upper_bound, channel_count, plane_stride,
+          plane_stride},
+         n);
+  if (activation.function == 0 || upper_bound > 0) return;
+  if (plane_stride == static_cast<ptrdiff_t>(n)) n *= std::exchange(channel_count, 1);
+  for (size_t i = 0; i < channel_count; ++i, x = offset_ptr(x, plane_stride, element_size))
     apply_bias_and_activation(type, x, x, activation, n, 0);
 }
 

@@ -1,7 +1,7 @@
-// Normalization of any groups of elements: (x - mean) / sqrt(variance + epsilon) * gamma + beta, then an activation,
-// then an addend. Whoever calls says which dimensions a group covers, and along which ones gamma and beta vary.
+// Normalizes groups of elements: (x - mean) / sqrt(variance + epsilon) * gamma + beta, then an activation, and then an
+// addend. The caller determines which dimensions a group covers, and along which ones gamma and beta vary.
 //
-// Sums keep one order whatever the number of threads. Nothing is allocated.
+// The order of additions doesn't depend on the number of threads. Nothing is allocated.
 #pragma once
 
 #include "foundation/work_split.h"
@@ -11,48 +11,52 @@
 
 namespace velt {
 
-// All have the sizes of x; strides are 0 where one does not vary. Without data gamma is 1, beta and the addend are 0.
-// The output may be x, or the addend, element for element. The last ones are given to `normalize_by`, and written by
-// layers that learn.
+// The operands. All have the sizes of x, and stride 0 in dimensions where they don't vary. Missing operands have no
+// data: gamma is 1 then, and beta and the addend are 0. The output may be x or the addend. The last three are read by
+// `normalize_with_statistics`, and written when layers are trained.
 enum norm_operand : size_t {
-  at_x, at_out, at_gamma, at_beta, at_addend, at_mean, at_inverse, at_normal, norm_operands
+  norm_x, norm_out, norm_gamma, norm_beta, norm_addend, norm_mean, norm_inverse, norm_x_hat, norm_operands
 };
 using normalization_tensors = std::array<view, norm_operands>;
 using normalization_data = std::array<void*, norm_operands>;
 
 struct normalization {
-  VELTDataType type = VELTDataTypeFloat32;     // of all tensors: fp32 or fp16
+  VELTDataType type = VELTDataTypeFloat32;     // of all operands: fp32 or fp16
   float epsilon = 0;
-  bool unbiased = false;                       // the variance divides by n - 1
+  bool unbiased = false;                       // divides the variance by n - 1
   bool adds_epsilon_to_deviation = false;      // 1 / (sqrt(variance) + epsilon)
-  bool rounds_before_addend = false;           // fp16: the result is rounded, then its sum with the addend
-  bool sums_in_four_parts = false;             // columns: every fourth element goes to the same sum
-  VELTActivation activation{};                 // code 0: none
+  bool rounds_before_addend = false;           // fp16: rounds the result before and after adding the addend
+  bool four_partial_sums = false;              // columns: every fourth element goes to the same partial sum
+  VELTActivation activation{};                 // function 0: none
   size_t threads = 0;                          // 0: all
 };
 
-// What follows from the shapes: who normalizes tensors of the same shapes again and again finds it once. Bit k of
-// `covered`: a group covers dimension k. Mean and variance are computed.
+// `normalize` computes the mean and the variance of each group. Groups cover the dimensions whose bits are set in
+// `covered`. `normalized_groups` only depends on the shapes, so callers can keep it for other tensors of the same
+// shapes.
 using normalized_groups = norm_groups<norm_operands>;
-void normalize(const normalization& how, const normalized_groups& groups, const normalization_data& data);
-void normalize(const normalization& how, const normalization_tensors& tensors, uint32_t covered);
+void normalize(const normalization& settings, const normalized_groups& groups, const normalization_data& data);
+void normalize(const normalization& settings, const normalization_tensors& tensors, uint32_t covered);
 
-// (x - mean) * inverse with given values of the same type, which vary where their strides say.
-using normalized_lines = nest_plan<norm_operands>;
-normalized_lines plan_normalization_by(const normalization_tensors& tensors, size_t threads);
-void normalize_by(const normalization& how, const normalized_lines& lines, const normalization_data& data);
+// Computes (x - mean) * inverse with given statistics, which have the type of x.
+using normalization_plan = nest_plan<norm_operands>;
+normalization_plan plan_with_statistics(const normalization_tensors& tensors, size_t threads);
+void normalize_with_statistics(const normalization& settings, const normalization_plan& plan,
+                               const normalization_data& data);
 
-// The same for whoever computes an image piece by piece, and normalizes each while it is in the caches.
+// Batch normalization of a part of an image, for callers that normalize each part while it is in the cache.
 struct channel_normalization {
   VELTDataType type = VELTDataTypeFloat32;             // of all elements: fp32 or fp16
-  const void *mean = nullptr, *inverse = nullptr;      // of every channel
-  const void *gamma = nullptr, *beta = nullptr;        // the same; both may be missing
-  const void* addend = nullptr;                        // laid out like the image; or null
-  VELTActivation activation{};                         // of the sum; code 0: none
+  const void *mean = nullptr, *inverse = nullptr;      // for every channel; inverse: 1 / deviation
+  const void *gamma = nullptr, *beta = nullptr;        // for every channel, or null
+  const void* addend = nullptr;                        // with the layout of the image, or null
+  VELTActivation activation{};                         // of the sum; function 0: none
 
-  // Neighbouring elements of a channel, in place, and those of the channels behind it, `plane` elements apart; `first`
-  // is the place of the first one in the image. Small planes take less time together than one by one.
-  void apply(size_t channel, void* x, size_t n, ptrdiff_t first, size_t channels = 1, ptrdiff_t plane = 0) const;
+  // Normalizes n contiguous elements of a channel in place, and those of the next channels, which are `plane_stride`
+  // elements apart. `offset` is the index of the first element in the image. One call for several small planes is
+  // faster than one for each.
+  void apply(size_t channel, void* x, size_t n, ptrdiff_t offset, size_t channel_count = 1,
+             ptrdiff_t plane_stride = 0) const;
 };
 
 }  // namespace velt

@@ -9,29 +9,29 @@ namespace {
 
 // --- Statistics -----------------------------------------------------------------------------------------
 
-// sums[c] += term(x[c], c) for all lines in order. A sum is loaded and stored once for eight of them, or for as many as
+// sums[c] += term(x[c], c) for all rows in order. Each sum is loaded and stored once for eight rows, or for as many as
 // stay in the cache.
 template <class E, class Term>
-void add_all_lines(float* sums, const void* data, size_t columns, size_t lines, ptrdiff_t stride, Term term) {
-  const typename E::type* x = elements<E>(data);
-  const size_t most = std::max<size_t>(8, 512 / columns);
-  for (size_t count; lines != 0; lines -= count, x += static_cast<ptrdiff_t>(count) * stride) {
-    count = std::min(most, lines);
+void accumulate_columns(float* sums, const void* data, size_t columns, size_t rows, ptrdiff_t stride, Term term) {
+  const typename E::type* x = as_elements<E>(data);
+  const size_t max_rows = std::max<size_t>(8, 512 / columns);
+  for (size_t count; rows != 0; rows -= count, x += static_cast<ptrdiff_t>(count) * stride) {
+    count = std::min(max_rows, rows);
     for (size_t c = 0; c < columns; c += 8) {
-      const bool is_whole = columns - c >= 8;
+      const bool is_full = columns - c >= 8;
       const typename E::type* block = x + c;
       lanes total = lanes::load(sums + c);
       for (size_t k = 0; k < count; ++k, block += stride)
-        total = total + term(is_whole ? E::load(block) : E::load(partial(block, columns - c).raw), c);
+        total = total + term(is_full ? E::load(block) : E::load(partial(block, columns - c).raw), c);
       total.store(sums + c);
     }
   }
 }
 
 template <class E>
-void add_lines(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride, const float* means) {
-  if (!means) return add_all_lines<E>(sums, x, columns, lines, stride, [](lanes v, size_t) { return v; });
-  add_all_lines<E>(sums, x, columns, lines, stride, [=](lanes v, size_t c) {
+void sum_columns(float* sums, const void* x, size_t columns, size_t rows, ptrdiff_t stride, const float* means) {
+  if (!means) return accumulate_columns<E>(sums, x, columns, rows, stride, [](lanes v, size_t) { return v; });
+  accumulate_columns<E>(sums, x, columns, rows, stride, [=](lanes v, size_t c) {
     const lanes distance = v - lanes::load(means + c);
     return distance * distance;
   });
@@ -39,40 +39,40 @@ void add_lines(float* sums, const void* x, size_t columns, size_t lines, ptrdiff
 
 // --- Results --------------------------------------------------------------------------------------------
 
-// What an operand has for run k, or the value that changes nothing.
-template <class E> float value_for(const normalization_operand& from, size_t k, float absent) {
-  if (!from.data) return absent;
-  const typename E::type value = elements<E>(from.data)[static_cast<ptrdiff_t>(k) * from.step];
+// Returns the value of a broadcast operand for a run, or the default value if the operand is missing.
+template <class E> float operand_value(const normalization_operand& operand, size_t run, float default_value) {
+  if (!operand.data) return default_value;
+  const typename E::type value = as_elements<E>(operand.data)[static_cast<ptrdiff_t>(run) * operand.run_stride];
 #ifdef __F16C__
   if constexpr (std::is_same_v<E, f16>) return _cvtsh_ss(value.bits);
 #endif
   return to_float(value);
 }
-template <class E> normalization_operand operand_for(const normalization_operand& from, size_t k) {
-  if (!from.data) return {};
-  return {elements<E>(from.data) + static_cast<ptrdiff_t>(k) * from.step, from.is_fixed};
+template <class E> normalization_operand run_operand(const normalization_operand& operand, size_t run) {
+  if (!operand.data) return {};
+  return {as_elements<E>(operand.data) + static_cast<ptrdiff_t>(run) * operand.run_stride, operand.is_broadcast};
 }
 
 template <class V> V normalize(V x, V mean, V inverse) { return (x - mean) * inverse; }
 
-// A run whose operands stand still, but for the addend.
-struct fixed_operands { float mean, inverse, gamma, beta; };
-template <class E, bool keeps_normal, class Finish, class Addend>
-[[gnu::always_inline]] inline void store_run(typename E::type* out, typename E::type* normal, contiguous<E> x, size_t n,
-                                             fixed_operands by, Finish finish, Addend addend) {
-  const auto normalize_run = [=]<class V>(V x) { return normalize(x, V(by.mean), V(by.inverse)); };
-  const auto finish_run = [=]<class V>(V x, V addend) {
-    return finish(normalize_run(x), V(by.gamma), V(by.beta), addend);
+// The operands of a run that are constant, which are all but the addend.
+struct broadcast_operands { float mean, inverse, gamma, beta; };
+template <class E, bool stores_x_hat, class Finish, class Addend>
+[[gnu::always_inline]] inline void normalize_run(typename E::type* out, typename E::type* x_hat, contiguous<E> x,
+                                                 size_t n, broadcast_operands operands, Finish finish, Addend addend) {
+  const auto compute_x_hat = [=]<class V>(V x) { return normalize(x, V(operands.mean), V(operands.inverse)); };
+  const auto compute_result = [=]<class V>(V x, V addend) {
+    return finish(compute_x_hat(x), V(operands.gamma), V(operands.beta), addend);
   };
   if (n < 16) {
-    if (keeps_normal) transform_blocks<E>(normal, n, normalize_run, x);
-    return transform_blocks<E>(out, n, finish_run, x, addend);
+    if (stores_x_hat) transform_blocks<E>(x_hat, n, compute_x_hat, x);
+    return transform_blocks<E>(out, n, compute_result, x, addend);
   }
   const auto store = [=](size_t i, twice<lanes> block, twice<lanes> addend) {
-    if (keeps_normal) store_blocks<E>(normal + i, normalize_run(block));
-    store_blocks<E>(out + i, finish_run(block, addend));
+    if (stores_x_hat) store_blocks<E>(x_hat + i, compute_x_hat(block));
+    store_blocks<E>(out + i, compute_result(block, addend));
   };
-  // The last block overlaps the one before, whose results may take its place: it is read first.
+  // The last block overlaps the one before. It is loaded first, because results may overwrite x.
   const auto last = load_blocks<twice<lanes>>(x, n - 16), last_addend = load_blocks<twice<lanes>>(addend, n - 16);
   for (size_t i = 0; n - i > 16; i += 16)
     store(i, load_blocks<twice<lanes>>(x, i), load_blocks<twice<lanes>>(addend, i));
@@ -80,98 +80,109 @@ template <class E, bool keeps_normal, class Finish, class Addend>
 }
 
 template <class E, class Statistic, bool in_steps, class Bound>
-void store_runs(const normalized_runs r, size_t n, Bound bound) {        // a copy, which no result can change
-  const auto finish = [=]<class V>(V normal, V gamma, V beta, V addend) {
-    const V value = scaled<E>(normal, gamma, beta);
+void normalize_runs(const normalized_runs runs, size_t n, Bound bound) {  // a copy, which stores can't alias
+  const auto finish = [=]<class V>(V x_hat, V gamma, V beta, V addend) {
+    const V value = scale_and_shift<E>(x_hat, gamma, beta);
     return bound((in_steps ? rounded<E>(value) : value) + addend);
   };
-  const bool is_fixed = r.mean.is_fixed && r.inverse.is_fixed && r.gamma.is_fixed && r.beta.is_fixed;
-  contiguous<E> x{elements<E>(r.x)};
-  auto *out = static_cast<typename E::type*>(r.out), *normal = static_cast<typename E::type*>(r.normal);
-  for (size_t k = 0; k < r.runs; ++k, out += r.out_step, x.data += r.x_step, normal += r.normal_step) {
-    // -0 is what changes no sum.
-    if (is_fixed) {
-      const fixed_operands by{value_for<Statistic>(r.mean, k, 0), value_for<Statistic>(r.inverse, k, 1),
-                              value_for<E>(r.gamma, k, 1), value_for<E>(r.beta, k, -0.0f)};
+  const bool are_broadcast =
+      runs.mean.is_broadcast && runs.inverse.is_broadcast && runs.gamma.is_broadcast && runs.beta.is_broadcast;
+  contiguous<E> x{as_elements<E>(runs.x)};
+  auto *out = static_cast<typename E::type*>(runs.out), *x_hat = static_cast<typename E::type*>(runs.x_hat);
+  for (size_t run = 0; run < runs.run_count;
+       ++run, out += runs.out_stride, x.data += runs.x_stride, x_hat += runs.x_hat_stride) {
+    // -0 is the neutral element of addition.
+    if (are_broadcast) {
+      const broadcast_operands operands{operand_value<Statistic>(runs.mean, run, 0),
+                                        operand_value<Statistic>(runs.inverse, run, 1),
+                                        operand_value<E>(runs.gamma, run, 1), operand_value<E>(runs.beta, run, -0.0f)};
       const auto store = [&](auto addend) {
-        if (normal) store_run<E, true>(out, normal, x, n, by, finish, addend);
-        else store_run<E, false>(out, normal, x, n, by, finish, addend);
+        if (x_hat) normalize_run<E, true>(out, x_hat, x, n, operands, finish, addend);
+        else normalize_run<E, false>(out, x_hat, x, n, operands, finish, addend);
       };
-      if (r.addend.is_fixed) store(one_value{value_for<E>(r.addend, k, -0.0f)});
-      else store(contiguous<E>{elements<E>(operand_for<E>(r.addend, k).data)});
+      if (runs.addend.is_broadcast) store(broadcast_value{operand_value<E>(runs.addend, run, -0.0f)});
+      else store(contiguous<E>{as_elements<E>(run_operand<E>(runs.addend, run).data)});
       continue;
     }
-    const operand<Statistic> mean(operand_for<Statistic>(r.mean, k), 0.0f),
-        inverse(operand_for<Statistic>(r.inverse, k), 1.0f);
-    const operand<E> gamma(operand_for<E>(r.gamma, k), 1.0f), beta(operand_for<E>(r.beta, k), -0.0f),
-        addend(operand_for<E>(r.addend, k), -0.0f);
-    const auto normalize_run = []<class V>(V x, V mean, V inverse) { return normalize(x, mean, inverse); };
-    const auto finish_run = [=]<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
+    const operand<Statistic> mean(run_operand<Statistic>(runs.mean, run), 0.0f),
+        inverse(run_operand<Statistic>(runs.inverse, run), 1.0f);
+    const operand<E> gamma(run_operand<E>(runs.gamma, run), 1.0f), beta(run_operand<E>(runs.beta, run), -0.0f),
+        addend(run_operand<E>(runs.addend, run), -0.0f);
+    const auto compute_x_hat = []<class V>(V x, V mean, V inverse) { return normalize(x, mean, inverse); };
+    const auto compute_result = [=]<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
       return finish(normalize(x, mean, inverse), gamma, beta, addend);
     };
-    if (normal) transform_two_blocks<E>(normal, n, normalize_run, x, mean, inverse);
-    transform_two_blocks<E>(out, n, finish_run, x, mean, inverse, gamma, beta, addend);
+    if (x_hat) transform_two_blocks<E>(x_hat, n, compute_x_hat, x, mean, inverse);
+    transform_two_blocks<E>(out, n, compute_result, x, mean, inverse, gamma, beta, addend);
   }
 }
-template <class E, class Statistic, bool in_steps = false> void store(const normalized_runs& r, size_t n) {
-  with_bound(r.most, [&](auto bound) { store_runs<E, Statistic, in_steps>(r, n, bound); });
+template <class E, class Statistic, bool in_steps = false>
+void normalize_clamped_runs(const normalized_runs& runs, size_t n) {
+  with_clamp(runs.upper_bound, [&](auto bound) { normalize_runs<E, Statistic, in_steps>(runs, n, bound); });
 }
 
-// --- By sums of squares ---------------------------------------------------------------------------------
+// --- Sums of squares ------------------------------------------------------------------------------------
 
 template <class E, class V> V round_bf16(V x) {
   if constexpr (std::is_same_v<E, b16>) return rounded<E>(x);
   else return x;
 }
 
-void find_factors(float* squares, size_t n, const squares_factor& how) {
-  transform_two_blocks<f32>(squares, n, [&]<class V>(V sum) {
-    if (how.rounds_each_step) return V(1.0f) / sqrt((sum * V(how.share) + V(how.epsilon)) + V(how.root_epsilon));
-    const V root = V(1.0f) / sqrt(sum);
-    return select(root <= V(0.0f), V(std::numeric_limits<float>::quiet_NaN()), root) * V(how.root);
-  }, contiguous<f32>{squares});
+void compute_factors(float* squares, size_t n, const squares_factor& factor) {
+  transform_two_blocks<f32>(
+      squares, n,
+      [&]<class V>(V sum) {
+        if (factor.rounds_each_step)
+          return V(1.0f) / sqrt((sum * V(factor.inverse_count) + V(factor.epsilon)) + V(factor.root_epsilon));
+        const V root = V(1.0f) / sqrt(sum);
+        return select(root <= V(0.0f), V(std::numeric_limits<float>::quiet_NaN()), root) * V(factor.numerator);
+      },
+      contiguous<f32>{squares});
 }
 
-template <class E> void scale(const scaled_rows& r) {
+template <class E> void scale_rows(const scaled_rows& rows) {
   const auto round = [](float x) { return std::is_same_v<E, b16> ? to_float(to_bf16(x)) : x; };
-  const auto finish = [first = r.factor_first]<class V>(V x, V factor, V by) {
-    return first ? round_bf16<E>(x * factor) * by : round_bf16<E>(x * by) * factor;
+  const auto finish = [factor_first = rows.factor_first]<class V>(V x, V factor, V scale) {
+    return factor_first ? round_bf16<E>(x * factor) * scale : round_bf16<E>(x * scale) * factor;
   };
-  const float single = r.scale.is_fixed ? value_for<E>(r.scale, 0, 1) : 1;
-  const bool joins = r.scale.is_fixed && !r.factor_first;
-  const auto store = [&](auto by) {
-    const auto* x = elements<E>(r.x);
-    auto* out = static_cast<typename E::type*>(r.out);
-    for (size_t k = 0; k < r.rows; ++k, x += r.x_stride, out += r.out_stride) {
-      const float factor = joins ? round(round(r.factors[k]) * single) : round(r.factors[k]);
-      transform_two_blocks<E>(out, r.n, [=]<class V>(V x, V by) { return finish(x, V(factor), by); }, contiguous<E>{x},
-                              by);
+  const float single_scale = rows.scale.is_broadcast ? operand_value<E>(rows.scale, 0, 1) : 1;
+  const bool merges_scale = rows.scale.is_broadcast && !rows.factor_first;
+  const auto store = [&](auto scale) {
+    const auto* x = as_elements<E>(rows.x);
+    auto* out = static_cast<typename E::type*>(rows.out);
+    for (size_t k = 0; k < rows.rows; ++k, x += rows.x_stride, out += rows.out_stride) {
+      const float factor = merges_scale ? round(round(rows.factors[k]) * single_scale) : round(rows.factors[k]);
+      transform_two_blocks<E>(
+          out, rows.n, [=]<class V>(V x, V scale) { return finish(x, V(factor), scale); }, contiguous<E>{x}, scale);
     }
   };
   if constexpr (std::is_same_v<E, f32>)
-    if (r.n <= longest_short_row && r.x_stride == static_cast<ptrdiff_t>(r.n) && r.out_stride == r.x_stride) {
-      float by[8];
-      operand<E>(r.scale, 1.0f).load(0, r.n).store(by);
-      if (joins) std::fill_n(by, 8, 1.0f);
-      return with_static_length(r.n, [&](auto n) {
-        for_each_sixteen_rows<n>(elements<E>(r.x), r.rows, [&](size_t first, auto& x, size_t count) {
-          const sixteen_rows factors = sixteen_rows::load(r.factors + first) * sixteen_rows(joins ? single : 1.0f);
-          for (size_t k = 0; k < n; ++k) x[k] = finish(x[k], factors, sixteen_rows(by[k]));
-          store_rows(static_cast<float*>(r.out) + first * n, x, count);
+    if (rows.n <= max_short_row_length && rows.x_stride == static_cast<ptrdiff_t>(rows.n) &&
+        rows.out_stride == rows.x_stride) {
+      float scale[8];
+      operand<E>(rows.scale, 1.0f).load(0, rows.n).store(scale);
+      if (merges_scale) std::fill_n(scale, 8, 1.0f);
+      return with_static_length(rows.n, [&](auto n) {
+        for_each_sixteen_rows<n>(as_elements<E>(rows.x), rows.rows, [&](size_t first, auto& x, size_t count) {
+          const sixteen_rows factors =
+              sixteen_rows::load(rows.factors + first) * sixteen_rows(merges_scale ? single_scale : 1.0f);
+          for (size_t k = 0; k < n; ++k) x[k] = finish(x[k], factors, sixteen_rows(scale[k]));
+          store_rows(static_cast<float*>(rows.out) + first * n, x, count);
         });
       });
     }
-  if (r.scale.is_fixed) store(one_value{joins ? 1 : single});
-  else store(contiguous<E>{elements<E>(r.scale.data)});
+  if (rows.scale.is_broadcast) store(broadcast_value{merges_scale ? 1 : single_scale});
+  else store(contiguous<E>{as_elements<E>(rows.scale.data)});
 }
 
 template <class E>
-void respond(void* out, const void* x, const float* sums, size_t n, float alpha, float share, float k, float beta) {
+void apply_local_response(void* out, const void* x, const float* sums, size_t n, float alpha, float inverse_size,
+                          float k, float beta) {
   const auto apply = [&](auto power) {
     const auto finish = [=](lanes v, lanes sum) {
-      return v * E::round(power((sum * lanes(alpha)) * lanes(share) + lanes(k)));
+      return v * E::round(power((sum * lanes(alpha)) * lanes(inverse_size) + lanes(k)));
     };
-    transform_blocks<E>(static_cast<typename E::type*>(out), n, finish, contiguous<E>{elements<E>(x)},
+    transform_blocks<E>(static_cast<typename E::type*>(out), n, finish, contiguous<E>{as_elements<E>(x)},
                         contiguous<f32>{sums});
   };
   const auto root = [](lanes base) { return lanes(1.0f) / sqrt(base); };
@@ -200,25 +211,25 @@ gradient_sums sum_gradients(const float* g, const float* x, const normalization_
           finish_row_sum(products, i, n, product, deltas, normal, scale)};
 }
 
-void add_gradients(float* g_sums, float* gx_sums, const float* g, const float* x, size_t n) {
+void accumulate_gradients(float* g_sums, float* gx_sums, const float* g, const float* x, size_t n) {
   transform_blocks<f32>(g_sums, n, [](lanes sum, lanes a) { return sum + a; }, contiguous<f32>{g_sums},
                         contiguous<f32>{g});
   transform_blocks<f32>(gx_sums, n, [](lanes sum, lanes a, lanes b) { return sum + a * b; }, contiguous<f32>{gx_sums},
                         contiguous<f32>{g}, contiguous<f32>{x});
 }
 
-void input_delta(const input_delta_run& r, float members, size_t n) {
+void compute_input_delta(const input_delta_run& run, float members, size_t n) {
   const lanes count(members);
   const auto finish = [=](lanes g, lanes x, lanes gamma, lanes g_sum, lanes gx_sum, lanes factor, lanes addend) {
     return ((g * (gamma * count) - g_sum) - x * gx_sum) * factor + addend;
   };
-  transform_blocks<f32>(r.out, n, finish, contiguous<f32>{r.g}, contiguous<f32>{r.x}, operand<f32>(r.gamma, 1.0f),
-                  operand<f32>(r.g_sum, 0.0f), operand<f32>(r.gx_sum, 0.0f), operand<f32>(r.factor, 1.0f),
-                  operand<f32>(r.addend, -0.0f));
+  transform_blocks<f32>(run.out, n, finish, contiguous<f32>{run.g}, contiguous<f32>{run.x},
+                        operand<f32>(run.gamma, 1.0f), operand<f32>(run.g_sum, 0.0f), operand<f32>(run.gx_sum, 0.0f),
+                        operand<f32>(run.factor, 1.0f), operand<f32>(run.addend, -0.0f));
 }
 
 template <class E> constexpr element_kernels make_kernels(void (*normalize_rows)(const normalized_rows&)) {
-  return {add_rows<E>, add_lines<E>, scale<E>, normalize_rows, respond<E>};
+  return {sum_rows<E>, sum_columns<E>, scale_rows<E>, normalize_rows, apply_local_response<E>};
 }
 
 }  // namespace
@@ -227,11 +238,11 @@ constinit const normalization_kernels normalizations = {
     make_kernels<f32>(normalize_rows<f32>),
     make_kernels<f16>(normalize_rows<f16>),
     make_kernels<b16>(nullptr),
-    store<f32, f32>,
-    store<f16, f32>,
-    store<f16, f32, true>,
-    store<f16, f16>,
-    find_factors,
-    {sum_gradients, add_gradients, input_delta}};
+    normalize_clamped_runs<f32, f32>,
+    normalize_clamped_runs<f16, f32>,
+    normalize_clamped_runs<f16, f32, true>,
+    normalize_clamped_runs<f16, f16>,
+    compute_factors,
+    {sum_gradients, accumulate_gradients, compute_input_delta}};
 
 }  // namespace velt::VELT_ISA

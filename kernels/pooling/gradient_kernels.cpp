@@ -10,95 +10,100 @@ namespace {
 using block = twice<lanes>;
 static_assert(lane_count<block> == pool_block);
 
-// The elements at places at, at + step, ... of a line.
-template <class V, class Row> V load_apart(const Row& row, int64_t at, int64_t step) {
-  if (step == 1) return row.template load<V>(at);
+// Loads every `step`-th element of a row, beginning at `position`. The step is 1 or 2.
+template <class V, class Row> V load_strided(const Row& row, int64_t position, int64_t step) {
+  if (step == 1) return row.template load<V>(position);
   V even, odd;
-  deinterleave(row.template load<V>(at), row.template load<V>(at + int64_t{lane_count<V>}), even, odd);
+  deinterleave(row.template load<V>(position), row.template load<V>(position + int64_t{lane_count<V>}), even, odd);
   return even;
 }
 
-// For a single window.
-template <class In> void find_tap(const pool_taps& p, const window_axis::taps& lines, int64_t window) {
-  const window_axis::taps places = taps_inside(p.columns, window);
-  float most = -infinity;
-  int64_t found = -1;
-  for (int64_t i = 0; i < lines.count; ++i) {
-    const auto* const line = static_cast<const typename In::type*>(p.in) +
-                             (lines.position + i * p.rows.dilation) * p.in_line + places.position * p.in_column;
-    for (int64_t k = 0; k < places.count; ++k)
-      if (const float x = to_float(line[k * p.columns.dilation * p.in_column]); x > most)
-        most = x, found = (lines.position + i * p.rows.dilation) * p.line +
-                          (places.position + k * p.columns.dilation) * p.column;
+// Finds the first maximum of a single window.
+template <class In> void find_window_argmax(const pool_argmax& p, const window_axis::taps& row_taps, int64_t window) {
+  const window_axis::taps column_taps = taps_inside(p.columns, window);
+  float maximum = -infinity;
+  int64_t offset = -1;
+  for (int64_t i = 0; i < row_taps.count; ++i) {
+    const auto* const row = static_cast<const typename In::type*>(p.in) +
+                            (row_taps.position + i * p.rows.dilation) * p.in_row_stride +
+                            column_taps.position * p.in_column_stride;
+    for (int64_t k = 0; k < column_taps.count; ++k)
+      if (const float x = to_float(row[k * p.columns.dilation * p.in_column_stride]); x > maximum)
+        maximum = x, offset = (row_taps.position + i * p.rows.dilation) * p.row_stride +
+                              (column_taps.position + k * p.columns.dilation) * p.column_stride;
   }
-  p.most[window] = most, p.places[window] = found;
+  p.maxima[window] = maximum, p.offsets[window] = offset;
 }
 
-template <class In> void find_taps(const pool_taps& p) {
+template <class In> void find_argmax(const pool_argmax& p) {
   using T = typename In::type;
-  const window_axis columns = p.columns;                 // a copy, which no store can change
-  const window_axis::taps lines = taps_inside(p.rows, p.row);
-  // Blocks count distances in floats.
-  const int64_t down = p.rows.dilation * p.line;
-  const auto right = static_cast<float>(columns.dilation * p.column);
-  const bool counts_exactly = static_cast<double>(lines.count) * static_cast<double>(down) +
-                                  static_cast<double>(columns.window) * right <= 1 << 24;
-  const bool in_blocks = counts_exactly && p.in_column == 1 && columns.step <= 2;
+  const window_axis columns = p.columns;                 // a copy, which stores can't alias
+  const window_axis::taps row_taps = taps_inside(p.rows, p.output_row);
+  // Vectors hold the offsets as floats, which are exact up to 2^24.
+  const int64_t row_step = p.rows.dilation * p.row_stride;
+  const auto column_step = static_cast<float>(columns.dilation * p.column_stride);
+  const bool has_exact_offsets = static_cast<double>(row_taps.count) * static_cast<double>(row_step) +
+                                     static_cast<double>(columns.window) * column_step <= 1 << 24;
+  const bool can_load_blocks = has_exact_offsets && p.in_column_stride == 1 && columns.step <= 2;
   for (int64_t first = 0; first < columns.out; first += lane_count<block>) {
     const int64_t n = std::min<int64_t>(lane_count<block>, columns.out - first),
                   begin = first * columns.step - columns.before;
     const bool is_inside =
         begin >= 0 && begin + window_span(columns) - 1 + columns.step * int64_t{lane_count<block>} <= columns.in;
-    // Few windows leave the lanes idle; in large ones, a new maximum is rare.
-    if (!in_blocks && (!counts_exactly || n < 4 || columns.window * lines.count > 32)) {
-      for (int64_t i = 0; i < n; ++i) find_tap<In>(p, lines, first + i);
+    // For few windows, most lanes would be idle. In large windows, a new maximum is rare, so that a branch is faster.
+    if (!can_load_blocks && (!has_exact_offsets || n < 4 || columns.window * row_taps.count > 32)) {
+      for (int64_t i = 0; i < n; ++i) find_window_argmax<In>(p, row_taps, first + i);
       continue;
     }
-    block most(-infinity), found(-1.0f);
-    const auto search = [&](const auto& load) {
-      for (int64_t i = 0; i < lines.count; ++i) {
-        const T* const line = static_cast<const T*>(p.in) + (lines.position + i * p.rows.dilation) * p.in_line;
-        auto distance = static_cast<float>(i * down);
-        for (int64_t k = 0; k < columns.window; ++k, distance += right) {
-          const block x = load(line, begin + k * columns.dilation), better = x > most;
-          most = max(x, most);
-          found = select(better, block(distance), found);
+    block maxima(-infinity), offsets(-1.0f);
+    const auto search_taps = [&](const auto& load) {
+      for (int64_t i = 0; i < row_taps.count; ++i) {
+        const T* const row = static_cast<const T*>(p.in) + (row_taps.position + i * p.rows.dilation) * p.in_row_stride;
+        auto offset = static_cast<float>(i * row_step);
+        for (int64_t k = 0; k < columns.window; ++k, offset += column_step) {
+          const block x = load(row, begin + k * columns.dilation), is_larger = x > maxima;
+          maxima = max(x, maxima);
+          offsets = select(is_larger, block(offset), offsets);
         }
       }
     };
-    if (in_blocks && is_inside) {
-      search([&](const T* line, int64_t at) { return load_apart<block>(unbounded_row<In>{line}, at, columns.step); });
-    } else if (in_blocks) {
+    if (can_load_blocks && is_inside) {
+      search_taps([&](const T* elements, int64_t position) {
+        return load_strided<block>(unbounded_row<In>{elements}, position, columns.step);
+      });
+    } else if (can_load_blocks) {
       bounded_row<In> row{nullptr, -begin, columns.in - begin, -infinity};
-      search([&](const T* line, int64_t at) {
-        row.data = line + begin;
-        return load_apart<block>(row, at - begin, columns.step);
+      search_taps([&](const T* elements, int64_t position) {
+        row.data = elements + begin;
+        return load_strided<block>(row, position - begin, columns.step);
       });
     } else {
-      search([&](const T* line, int64_t at) {
+      search_taps([&](const T* elements, int64_t position) {
         float x[lane_count<block>];
         std::fill_n(x, lane_count<block>, -infinity);
-        for (int64_t i = 0; i < n; ++i, at += columns.step)
-          if (at >= 0 && at < columns.in) x[i] = to_float(line[at * p.in_column]);
+        for (int64_t i = 0; i < n; ++i, position += columns.step)
+          if (position >= 0 && position < columns.in) x[i] = to_float(elements[position * p.in_column_stride]);
         return block::load(x);
       });
     }
-    store_first<f32>(p.most + first, most, n);
-    float taps[lane_count<block>];
-    found.store(taps);
-    const int64_t place = lines.position * p.line + begin * p.column, step = columns.step * p.column;
+    store_first_lanes<f32>(p.maxima + first, maxima, n);
+    float stored_offsets[lane_count<block>];
+    offsets.store(stored_offsets);
+    const int64_t first_offset = row_taps.position * p.row_stride + begin * p.column_stride,
+                  step = columns.step * p.column_stride;
     for (int64_t i = 0; i < n; ++i)
-      p.places[first + i] = taps[i] < 0 ? -1 : place + i * step + static_cast<int64_t>(taps[i]);
+      p.offsets[first + i] =
+          stored_offsets[i] < 0 ? -1 : first_offset + i * step + static_cast<int64_t>(stored_offsets[i]);
   }
 }
 
-// A row with what is added to it.
-struct shared_row {
-  const float *row, *from;
+// Reads a row, with the values of the windows added.
+struct row_with_window_sums {
+  const float *row, *values;
   int64_t taps;
   template <class Load> lanes add(size_t i, const Load& load) const {
     lanes sum = load(row + i);
-    for (int64_t k = 0; k < taps; ++k) sum = sum + load(from + i + k);
+    for (int64_t k = 0; k < taps; ++k) sum = sum + load(values + i + k);
     return sum;
   }
   lanes load(size_t i) const { return add(i, lanes::load); }
@@ -106,55 +111,58 @@ struct shared_row {
     return add(i, [n](const float* from) { return lanes::load(partial(from, n).raw); });
   }
 };
-void add_shares(float* row, const float* from, size_t n, int64_t taps) {
-  transform_blocks<f32>(row, n, [](lanes sum) { return sum; }, shared_row{row, from, taps});
+void add_window_sums(float* row, const float* values, size_t n, int64_t taps) {
+  transform_blocks<f32>(row, n, [](lanes sum) { return sum; }, row_with_window_sums{row, values, taps});
 }
 
-// What the windows of a line give to a block of elements.
-block spread(const float* of_windows, const block_windows& of) {
+// Returns the value of its window for each element of a block, or 0 if an element belongs to none.
+block expand_to_block(const float* window_values, const block_windows& windows) {
 #ifdef __AVX512F__
-  return _mm512_maskz_permutexvar_ps(static_cast<__mmask16>(of.seen), _mm512_loadu_epi32(of.further),
-                                     _mm512_loadu_ps(of_windows + of.first));
+  return _mm512_maskz_permutexvar_ps(static_cast<__mmask16>(windows.covered), _mm512_loadu_epi32(windows.window_offset),
+                                     _mm512_loadu_ps(window_values + windows.first_window));
 #else
   float x[pool_block];
-  for (int k = 0; k < pool_block; ++k) x[k] = of_windows[of.first + of.further[k]];
-  for (int k = 0; of.seen != 0xffff && k < pool_block; ++k)
-    if (!(of.seen >> k & 1)) x[k] = 0;
+  for (int k = 0; k < pool_block; ++k) x[k] = window_values[windows.first_window + windows.window_offset[k]];
+  for (int k = 0; windows.covered != 0xffff && k < pool_block; ++k)
+    if (!(windows.covered >> k & 1)) x[k] = 0;
   return block::load(x);
 #endif
 }
 
-void repeat(const pool_repeats& p) {
-  const int64_t width = p.columns.in, height = p.rows.in, line = p.line;
-  const bool adds = p.adds;
+void broadcast_to_windows(const pool_window_broadcast& p) {
+  const int64_t width = p.columns.in, height = p.rows.in, row_stride = p.row_stride;
+  const bool accumulates = p.accumulates;
   const block factor(p.factor);
   int64_t row = 0;
-  const auto fill_up_to = [&](int64_t end, const float* of_windows) {
+  const auto fill_rows_until = [&](int64_t end, const float* window_values) {
     if (row >= end) return;
-    const auto fill = [=, rows = end - row, windows = p.blocks, plane = p.plane + row * line](int64_t i, auto n) {
-      const block share = of_windows ? spread(of_windows, windows[i / pool_block]) * factor : block(0.0f);
-      float* to = plane + i;
-      for (int64_t y = 0; y < rows; ++y, to += line) {
-        __builtin_prefetch(to + 2048, 1);                // the planes that follow are asked for in time
-        const block old = adds ? bounded_row<f32>{to, 0, n, 0}.template load<block>(0) : block(0.0f);
-        store_first<f32>(to, old + share, n);
+    const auto fill_block = [=, row_count = end - row, windows = p.blocks, plane = p.plane + row * row_stride](
+                                int64_t i, auto n) {
+      const block values =
+          window_values ? expand_to_block(window_values, windows[i / pool_block]) * factor : block(0.0f);
+      float* out = plane + i;
+      for (int64_t y = 0; y < row_count; ++y, out += row_stride) {
+        __builtin_prefetch(out + 2048, 1);               // prefetches the next planes
+        const block old = accumulates ? bounded_row<f32>{out, 0, n, 0}.template load<block>(0) : block(0.0f);
+        store_first_lanes<f32>(out, old + values, n);
       }
     };
     int64_t i = 0;
-    for (; width - i >= pool_block; i += pool_block) fill(i, std::integral_constant<int64_t, pool_block>{});
-    if (i < width) fill(i, width - i);
+    for (; width - i >= pool_block; i += pool_block) fill_block(i, std::integral_constant<int64_t, pool_block>{});
+    if (i < width) fill_block(i, width - i);
     row = end;
   };
-  for (int64_t o = 0; o < p.rows.out; ++o) {
-    const int64_t begin = o * p.rows.step - p.rows.before;
-    fill_up_to(std::min(begin, height), nullptr);
-    fill_up_to(std::min(begin + p.rows.window, height), p.of_windows + o * p.columns.out);
+  for (int64_t output_row = 0; output_row < p.rows.out; ++output_row) {
+    const int64_t begin = output_row * p.rows.step - p.rows.before;
+    fill_rows_until(std::min(begin, height), nullptr);
+    fill_rows_until(std::min(begin + p.rows.window, height), p.window_values + output_row * p.columns.out);
   }
-  fill_up_to(height, nullptr);
+  fill_rows_until(height, nullptr);
 }
 
 }  // namespace
 
-const pool_gradient_table pool_gradients_of = {{find_taps<f32>, find_taps<f16>, find_taps<b16>}, add_shares, repeat};
+const pool_gradient_kernels pool_gradient_table = {
+    {find_argmax<f32>, find_argmax<f16>, find_argmax<b16>}, add_window_sums, broadcast_to_windows};
 
 }  // namespace velt::VELT_ISA

@@ -1,25 +1,32 @@
-// Maxima, averages and roots of summed squares over the windows that slide over an image.
+// Pooling: maxima, sums, averages and L2 norms of the windows that slide over an image or volume.
 //
 //   const window_axis axis{.in = 6, .out = 3, .window = 3, .step = 2, .before = 1};
-//   const pool_planes planes({.rows = axis, .columns = axis}, VELTDataTypeFloat32, VELTDataTypeFloat32,
-//                            {.line = 6, .image = 36}, {.line = 3, .image = 9});
-//   planes.run(images, maxima, 64);
+//   const pooling_plan plan({.rows = axis, .columns = axis}, VELTDataTypeFloat32, VELTDataTypeFloat32,
+//                           {.row = 6, .image = 36}, {.row = 3, .image = 9});
+//   plan.run(images, maxima, 64);
 //
-// Only elements inside the input count. The first of the largest elements is the maximum, and a window without elements
-// has -infinity. Sums are taken in fp32 and rounded once. There are these ways, of which the first that fits is taken:
+// Windows ignore the padding. If several elements are equal to the maximum, the first one is the result. The maximum of
+// a window without elements is -infinity. Sums are computed in fp32 and rounded once.
 //
-//   whole plane   The average or, of more than 16 elements, the maximum of a whole plane, which is one long row.
-//   by lines      Windows of 2, 3 or 4 in each direction at steps 1 and 2, as most networks have them. Each line of the
-//                 image is reduced once, and windows below one another share what it gave. Fewer than 8 columns take
-//                 element after element instead: averages with one divisor at step 2.
-//   by planes     Maxima of volumes, unless windows begin in every line and plane. Planes are joined, then lines of
-//                 what they gave, and at last neighbours in these.
-//   laid out      All other windows. What some of them see is copied side by side into memory that stays in the cache.
-//                 There sums take element after element, and maxima join neighbours in twos, fours...
-//   one by one    A few long sums, and windows that this memory can't hold. Several of them take turns.
+// The first of these algorithms that supports a pool computes it:
 //
-// Sums by lines and of whole planes have orders of their own, which shows in last bits. A NaN never is the maximum,
-// but where it is the last element of a window that is reduced by lines, unless `leaves_out_nans` is set.
+//   global         Averages of whole planes, and maxima of whole planes of more than 16 elements. A plane is processed
+//                  like one long row.
+//   small windows  Windows of 2 to 4 elements in each direction at steps of 1 and 2, as in most networks. Each row of
+//                  the input is reduced once, and windows one below the other share the result. If the output has
+//                  fewer than 8 columns, sums are only supported at steps of 2 and with the same divisor for all
+//                  windows. They are added element by element.
+//   separable      Maxima of volumes, unless windows begin in every row and plane. Computes maxima along the depth,
+//                  then along the columns of the planes, and then along their rows.
+//   packed         All other windows. Packs the elements of some windows into a buffer that stays in the cache. Sums
+//                  are added element by element there. Maxima are computed of 2 adjacent elements, then of 4, and so
+//                  on.
+//   direct         A few long sums, and windows that are too large for the buffer. Computes several windows at a time,
+//                  one in each lane.
+//
+// The algorithms for whole planes and small windows add in other orders than the rest, which changes the last bits of
+// sums. A NaN is never the maximum, with one exception: the algorithm for small windows returns it if it is the last
+// element of a window, unless `ignores_nans` is set.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -31,87 +38,92 @@
 
 namespace velt {
 
-// What averages are divided by: the elements of the whole window; those inside the input, and by none of them when
-// there are none; the same, where a window without elements has 0; or by nothing, which leaves the sum.
+// The divisor of averages:
+// - window: the number of elements of the whole window;
+// - inside: the number of its elements inside the input, which may be 0;
+// - inside_or_one: the same, but at least 1, so that the average of no elements is 0;
+// - none: the result is the sum.
 enum class pool_divisor : uint8_t { window, inside, inside_or_one, none };
 
 struct pooling {
   pool_function function = {};
   pool_divisor divisor = pool_divisor::window;
-  pool_order order = pool_order::lines;
+  pool_order order = pool_order::rows;
   window_axis depth = {}, rows = {}, columns = {};
-  bool leaves_out_nans = false;                          // of maxima
+  bool ignores_nans = false;                             // of maxima: a NaN is never the result
 };
 
-// What `pool_taps` asks for, in a plane of any of these types.
-void find_largest_taps(VELTDataType type, const pool_taps& line);
+// Finds the first maximum of each window in a row of outputs. `type` is one of `pool_types`.
+void find_argmax(VELTDataType type, const pool_argmax& request);
 
-// From fp32, fp16 or bf16 to the same type or to fp32, but not from bf16 to bf16.
-bool can_pool(VELTDataType from, VELTDataType to);
+// Whether the types are supported: fp32, fp16 and bf16 as input, and fp32 as output, or fp16 if the input is fp16, too.
+bool can_pool(VELTDataType in_type, VELTDataType out_type);
 
-class pool_planes {
+class pooling_plan {
  public:
-  static constexpr size_t way_count = 5;
+  static constexpr size_t algorithm_count = 5;
 
-  // For types that it `can_pool`. Tests pass over the first ways.
-  pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out,
-              size_t first_way = 0);
-  // Some channels, or some rows of their results. Any thread may call it.
-  void run(const void* in, void* out, size_t images = 1) const { run(in, out, images, {0, rows()}); }
-  void run(const void* in, void* out, size_t images, range rows) const;
+  // Both types must be supported by `can_pool`. Tests set `first_algorithm` to skip the algorithms before it.
+  pooling_plan(const pooling& pool, VELTDataType in_type, VELTDataType out_type, pool_strides in_strides,
+               pool_strides out_strides, size_t first_algorithm = 0);
+  // Computes all outputs of some images, or only some rows of them. Images are also the channels of one image. Can be
+  // called on several threads at a time.
+  void run(const void* in, void* out, size_t image_count = 1) const { run(in, out, image_count, {0, rows()}); }
+  void run(const void* in, void* out, size_t image_count, range rows) const;
   size_t rows() const { return static_cast<size_t>(pool_.rows.out); }
-  size_t way_taken() const { return way_; }
-  // Whether each result takes all elements of its window, which is slow.
-  bool is_slow() const { return ways[way_].is_slow; }
+  size_t chosen_algorithm() const { return algorithm_; }
+  // Whether every output reads all elements of its window, which is slow.
+  bool is_slow() const { return algorithms[algorithm_].is_slow; }
 
  private:
-  struct piece {                                         // some rows of the results, from `first` on
+  struct row_chunk {                                     // some rows of the outputs
     const std::byte* in;
     std::byte* out;
-    size_t images;
-    int64_t first;
+    size_t image_count;
+    int64_t first_row;
     window_axis rows;
   };
-  struct way {
-    bool (pool_planes::*plan)();                         // false for a pool that it doesn't take
-    void (pool_planes::*run)(const piece& some) const;
+  struct algorithm {
+    bool (pooling_plan::*plan)();                        // returns false for a pool that the algorithm doesn't support
+    void (pooling_plan::*run)(const row_chunk& chunk) const;
     bool is_slow;
   };
-  static const way ways[way_count];
+  static const algorithm algorithms[algorithm_count];
 
-  bool plan_whole_plane();
-  bool plan_lines();
-  bool plan_planes();
-  bool lay_out();
-  bool plan_windows();
-  void pool_whole_plane(const piece& some) const;
-  template <auto kernel> void pool_windows(const piece& some) const;
-  void pool_by_planes(const piece& some) const;
-  void pool_laid_out(const piece& some) const;
+  bool plan_global();
+  bool plan_small_windows();
+  bool plan_separable();
+  bool plan_packed();
+  bool plan_direct();
+  void run_global(const row_chunk& chunk) const;
+  template <auto kernel> void run_kernel(const row_chunk& chunk) const;
+  void run_separable(const row_chunk& chunk) const;
+  void run_packed(const row_chunk& chunk) const;
 
-  bool narrows() const { return to_ == VELTDataTypeFloat16; }
-  template <class F> void each_image(piece some, F&& f) const;
-  pool_results results(std::byte* out, const pool_axes& axes, int64_t depth, int64_t row, int64_t column) const;
-  void join_planes(const std::byte* in, const pool_results& to) const;
-  void list_sums();
-  void set_axes(pool_room& room, const pool_axes& axes) const;
-  void set_distances(pool_room& room) const;
-  void pool_tiles(const piece& image, const window_axis& depth) const;
+  bool stores_fp16() const { return out_type_ == VELTDataTypeFloat16; }
+  template <class F> void for_each_image(row_chunk chunk, F&& f) const;
+  pool_output make_output(std::byte* image, const pool_axes& axes, int64_t depth, int64_t row, int64_t column) const;
+  void reduce_separably(const std::byte* in, const pool_output& output) const;
+  void plan_sums();
+  void set_axes(packed_windows& packed, const pool_axes& axes) const;
+  void set_strides(packed_windows& packed) const;
+  void run_tiles(const row_chunk& image, const window_axis& depth) const;
 
   pooling pool_;
-  VELTDataType from_, to_;
-  pool_strides in_, out_;
-  const pool_table& table_;
-  const pool_functions& functions_;
-  const bool is_flat_;                                   // images have no depth
-  const bool has_plain_lines_;                           // nor gaps in lines or windows
-  size_t way_;
-  // What sums are multiplied by, and then divided by for each output along the axes; by lines, there are factors.
+  VELTDataType in_type_, out_type_;
+  pool_strides in_strides_, out_strides_;
+  const pool_kernels& kernels_;
+  const pool_type_kernels& type_kernels_;
+  const bool is_2d_;                                     // images have no depth
+  const bool is_contiguous_2d_;                          // 2D, with contiguous rows and undilated windows
+  size_t algorithm_;
+  // Sums are multiplied by `factor_`, and then divided by the scales of their position along each axis. For the
+  // algorithm for small windows, the scales are factors.
   float factor_ = 1;
   std::vector<float> depth_scales_, row_scales_, column_scales_;
-  pool_axes tile_;                                       // of outputs that are laid out at once
-  pool_room room_;
-  pool_sums sums_;
+  pool_axes tile_;                                       // the outputs whose windows are packed at a time
+  packed_windows packed_;
+  pool_sum_plan sum_plan_;
 };
 
 }  // namespace velt

@@ -14,316 +14,330 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// --- What the functions do with the elements of a window -----------------------------------------------------------
+// --- Reductions of a window ----------------------------------------------------------------------------------------
 
 inline float max(float a, float b) { return a > b ? a : b; }
 inline float sqrt(float x) { return std::sqrt(x); }
 
-// An element as windows of any size take it: no NaN is the maximum.
-template <class V> V prepared(pool_function function, V x) {
-  if (!function.adds) return max(x, V(-infinity));
-  return function.squares ? x * x : x;
+// Returns the value of an element that enters the sum or the maximum of a window. NaNs become -infinity in maxima.
+template <class V> V prepare_element(pool_function function, V x) {
+  if (!function.is_sum) return max(x, V(-infinity));
+  return function.uses_squares ? x * x : x;
 }
 
 using block = twice<lanes>;
 static_assert(lane_count<block> == pool_block);
 constexpr float lane_numbers[pool_block] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 
-// What the windows of small pools are reduced by.
-struct maximum {
-  static constexpr float start = -infinity;              // what lines above the image give
-  static constexpr bool adds = false, scales = false, in_order = false;
-  // Of two that meet at a NaN the later one stays.
-  template <class V> static V join(V so_far, V x) { return max(so_far, x); }
-  static block of_element(block x) { return x; }
-  static block of_window(block x, block) { return x; }
-  static block below(block last) { return last; }        // what lines below the image give: the last one once more
+// Reductions for small windows.
+struct max_pool {
+  static constexpr float initial_value = -infinity;      // the result of rows above the image
+  static constexpr bool is_sum = false, has_scales = false, is_sequential = false;
+  // If either value is NaN, returns x.
+  template <class V> static V combine(V so_far, V x) { return max(so_far, x); }
+  static block transform_element(block x) { return x; }
+  static block finish_window(block x, block) { return x; }
+  static block row_below_image(block last_row) { return last_row; }  // for rows below the image: the last one again
 };
-struct maximum_number : maximum {                        // a NaN only where nothing else is there
-  template <class V> static V join(V so_far, V x) { return select(x == x, max(so_far, x), so_far); }
+struct max_pool_without_nans : max_pool {                // returns NaN only if all elements are NaN
+  template <class V> static V combine(V so_far, V x) { return select(x == x, max(so_far, x), so_far); }
 #ifdef __AVX512F__
-  static lane_pair join(lane_pair so_far, lane_pair x) {
+  static lane_pair combine(lane_pair so_far, lane_pair x) {
     return _mm512_mask_max_ps(so_far.v, _mm512_cmp_ps_mask(x.v, x.v, _CMP_ORD_Q), so_far.v, x.v);
   }
 #endif
 };
-struct sum : maximum {
-  static constexpr float start = 0;
-  static constexpr bool adds = true, scales = true;
-  template <class V> static V join(V so_far, V x) { return so_far + x; }
-  static block of_window(block x, block factor) { return x * factor; }
-  static block below(block) { return block(start); }
+struct sum_pool : max_pool {
+  static constexpr float initial_value = 0;
+  static constexpr bool is_sum = true, has_scales = true;
+  template <class V> static V combine(V so_far, V x) { return so_far + x; }
+  static block finish_window(block x, block factor) { return x * factor; }
+  static block row_below_image(block) { return block(initial_value); }
 };
-struct root_of_squares : sum {
-  static constexpr bool scales = false;
-  static block of_element(block x) { return x * x; }
-  static block of_window(block x, block) { return sqrt(x); }
+struct l2_pool : sum_pool {
+  static constexpr bool has_scales = false;
+  static block transform_element(block x) { return x * x; }
+  static block finish_window(block x, block) { return sqrt(x); }
 };
-struct sum_in_order : sum {                              // element after element, and scaled at the end
-  static constexpr bool in_order = true;
-  static block below(block so_far) { return so_far; }
+struct sequential_sum_pool : sum_pool {                  // adds element by element, and scales the total
+  static constexpr bool is_sequential = true;
+  static block row_below_image(block so_far) { return so_far; }
 };
 
-// K of them in order: sums of four as (0 + 1) + (2 + 3). Maxima take only those that `inside` has, if it is there.
-template <class Pool, int K, class V> V join_all(const V (&x)[K], const V* inside = nullptr) {
-  if constexpr (Pool::adds && K == 4) return (x[0] + x[1]) + (x[2] + x[3]);
+// Combines K values in order. Sums of four are computed as (0 + 1) + (2 + 3). Maxima ignore lanes that aren't set in
+// `is_inside`, unless it is null.
+template <class Pool, int K, class V> V combine_all(const V (&x)[K], const V* is_inside = nullptr) {
+  if constexpr (Pool::is_sum && K == 4) return (x[0] + x[1]) + (x[2] + x[3]);
   V result = x[0];
   for (int k = 1; k < K; ++k) {
-    const V joined = Pool::join(result, x[k]);
-    result = !Pool::adds && inside ? select(inside[k], joined, result) : joined;
+    const V combined = Pool::combine(result, x[k]);
+    result = !Pool::is_sum && is_inside ? select(is_inside[k], combined, result) : combined;
   }
   return result;
 }
 
-// --- Small windows: each line of the input is reduced once, and meets what the lines above it gave -----------------
+// --- Small windows: each row of the input is reduced once, and combined with the results of the rows above it ------
 
 #ifdef __AVX512F__
-// Lanes k, k + 1... of a, then the first ones of b.
-template <int k> lane_pair moved(lane_pair a, lane_pair b) {
+// Returns the lanes of a from lane k on, followed by the first k lanes of b.
+template <int k> lane_pair shift_lanes(lane_pair a, lane_pair b) {
   return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), k));
 }
-// The first n lanes of a row's elements from `at` on; the others mean nothing.
-template <int n, class E> lane_pair load_first(const unbounded_row<E>& row, int64_t at) {
-  if constexpr (std::is_same_v<E, f32>) return _mm512_maskz_loadu_ps((1 << n) - 1, row.data + at);
-  else return _mm512_castps256_ps512(E::widen({_mm_maskz_loadu_epi16((1 << n) - 1, row.data + at)}).v);
+// Loads the first n lanes from `position` on. The other lanes are undefined.
+template <int n, class E> lane_pair load_first_lanes(const unbounded_row<E>& row, int64_t position) {
+  if constexpr (std::is_same_v<E, f32>) return _mm512_maskz_loadu_ps((1 << n) - 1, row.data + position);
+  else return _mm512_castps256_ps512(E::to_fp32({_mm_maskz_loadu_epi16((1 << n) - 1, row.data + position)}).v);
 }
-template <int n, class E> lane_pair load_first(const bounded_row<E>& row, int64_t at) {
-  return at >= row.end ? lane_pair(row.outside) : row.template load<lane_pair>(at);
+template <int n, class E> lane_pair load_first_lanes(const bounded_row<E>& row, int64_t position) {
+  return position >= row.end ? lane_pair(row.outside_value) : row.template load<lane_pair>(position);
 }
 
-// How many elements `load_taps` reads.
-template <int K, int S> constexpr int64_t taps_reach = S * pool_block + K - S;
+// The number of elements that `load_taps` reads.
+template <int K, int S> constexpr int64_t taps_span = S * pool_block + K - S;
 
-// The taps of neighbouring windows, the first of which begins the row. Loads that cross lines of memory cost more than
-// moving lanes: a tap is an earlier one, and a lane from beside it.
+// Loads the taps of adjacent windows, the first of which begins at the start of the row. x[k] gets tap k of each
+// window. Loads that straddle cache lines cost more than shifting lanes, so further taps are made from the first ones
+// and the elements that follow them.
 template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K]) {
   constexpr int64_t n = pool_block;
-  const auto load = [&](int64_t at) { return value_barrier(row.template load<block>(at)); };
+  const auto load_block = [&](int64_t position) { return value_barrier(row.template load<block>(position)); };
   if constexpr (S == 1) {
-    const block behind = load_first<K - S>(row, n);
-    x[0] = load(0);
-    x[1] = moved<1>(x[0], behind);
-    if constexpr (K > 2) x[2] = moved<2>(x[0], behind);
-    if constexpr (K > 3) x[3] = moved<3>(x[0], behind);
+    const block next_elements = load_first_lanes<K - S>(row, n);
+    x[0] = load_block(0);
+    x[1] = shift_lanes<1>(x[0], next_elements);
+    if constexpr (K > 2) x[2] = shift_lanes<2>(x[0], next_elements);
+    if constexpr (K > 3) x[3] = shift_lanes<3>(x[0], next_elements);
   } else if (K == 3 && reinterpret_cast<uintptr_t>(row.data) & sizeof(*row.data)) {
-    // One element of padding puts the first tap at an odd place. The others are loaded from even ones.
-    deinterleave(load(1), load(1 + n), x[1], x[K - 1]);
-    x[0] = moved<n - 1>(_mm512_broadcastss_ps(_mm512_castps512_ps128(load_first<1>(row, 0).v)), x[K - 1]);
+    // With one element of padding, the first tap has an odd offset. The loads begin at even offsets.
+    deinterleave(load_block(1), load_block(1 + n), x[1], x[K - 1]);
+    x[0] = shift_lanes<n - 1>(_mm512_broadcastss_ps(_mm512_castps512_ps128(load_first_lanes<1>(row, 0).v)), x[K - 1]);
   } else {
-    deinterleave(load(0), load(n), x[0], x[1]);
-    if constexpr (K == 3) x[2] = moved<1>(x[0], load_first<1>(row, 2 * n));
+    deinterleave(load_block(0), load_block(n), x[0], x[1]);
+    if constexpr (K == 3) x[2] = shift_lanes<1>(x[0], load_first_lanes<1>(row, 2 * n));
     if constexpr (K == 4) {
       block even, odd;
-      deinterleave(load_first<2>(row, 2 * n), block(0.0f), even, odd);
-      x[2] = moved<1>(x[0], even), x[3] = moved<1>(x[1], odd);
+      deinterleave(load_first_lanes<2>(row, 2 * n), block(0.0f), even, odd);
+      x[2] = shift_lanes<1>(x[0], even), x[3] = shift_lanes<1>(x[1], odd);
     }
   }
 }
 #else
-template <int K, int S> constexpr int64_t taps_reach = S * pool_block + (K == 3 ? 2 : K - S);
-// The taps of neighbouring windows, the first of which begins the row.
+template <int K, int S> constexpr int64_t taps_span = S * pool_block + (K == 3 ? 2 : K - S);
+// Loads the taps of adjacent windows, the first of which begins at the start of the row. x[k] gets tap k of each
+// window.
 template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K]) {
-  const auto load = [&](int64_t at) { return row.template load<block>(at); };
+  const auto load_block = [&](int64_t position) { return row.template load<block>(position); };
   if constexpr (S == 1)
-    for (int k = 0; k < K; ++k) x[k] = load(k);
+    for (int k = 0; k < K; ++k) x[k] = load_block(k);
   else
     for (int k = 0; k < K; k += 2) {
       block odd;
-      deinterleave(load(k), load(k + pool_block), x[k], odd);
+      deinterleave(load_block(k), load_block(k + pool_block), x[k], odd);
       if (k + 1 < K) x[k + 1] = odd;
     }
 }
 #endif
 
-// Planes are read about in the order of their memory, which the processor doesn't foresee in time.
-constexpr int64_t bytes_ahead = 8192;
-template <size_t bytes> void fetch_ahead(const void* p) {
-  for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(static_cast<const char*>(p) + bytes_ahead + i);
+// In bytes. Rows are read almost in the order of memory, but the hardware prefetcher doesn't detect that in time.
+constexpr int64_t prefetch_distance = 8192;
+template <size_t bytes> void prefetch_ahead(const void* p) {
+  for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(static_cast<const char*>(p) + prefetch_distance + i);
 }
 
-// What is pooled at a time: blocks of neighbouring outputs in some rows of some planes. No block begins more than
-// `last` outputs behind the first one.
-struct pool_part { int64_t column, blocks, last; range planes, rows; };
+// The outputs that a kernel computes in a call: blocks of adjacent outputs in some rows of some planes. The last block
+// may overlap the one before it: no block begins more than `max_offset` outputs after the first one.
+struct output_blocks { int64_t first_column, block_count, max_offset; range planes, rows; };
 
-// What a line gives the windows over it. Sums in order go on from `so_far`.
+// Returns what a row of the input contributes to a block of windows. Sequential sums continue from `so_far`.
 template <class Pool, int K, int S, class Row>
-block reduce_line(const Row& row, const block& so_far, const block* inside) {
-  fetch_ahead<S * pool_block * sizeof(*row.data)>(row.data);
+block reduce_row(const Row& row, const block& so_far, const block* is_inside) {
+  prefetch_ahead<S * pool_block * sizeof(*row.data)>(row.data);
   block x[K];
   load_taps<K, S>(row, x);
-  for (block& element : x) element = Pool::of_element(element);
-  if (!Pool::in_order) return join_all<Pool>(x, inside);
+  for (block& element : x) element = Pool::transform_element(element);
+  if (!Pool::is_sequential) return combine_all<Pool>(x, is_inside);
   block sum = so_far;
   for (const block& element : x) sum = sum + element;
   return sum;
 }
 
-// What the lines above gave, for a block of outputs.
-struct kept_lines {
-  block of[4];
+// The results of the last rows of a block of windows, which the windows below share.
+struct reduced_rows {
+  block rows[4];
 };
 
-// Windows share K - S lines with those below them, unless they are summed in order. Where planes are pooled in parts,
-// `kept` takes along what these lines gave. Where the image may end within a block, the part has only this one.
-template <class Pool, int K, int S, class In, bool may_end>
-[[gnu::flatten]] void pool_blocks(const pool_call& call, const pool_part& part, kept_lines* kept) {
-  constexpr int shared = Pool::in_order ? 0 : K - S;
-  constexpr bool is_one = may_end || S == 1, scales_lines = Pool::scales && !Pool::in_order;
-  const pool_strides in_strides = call.strides;           // copies, which no store can change
-  const auto [results, out_strides, axes, scale, narrows] = call.results;
+// Computes blocks of outputs. Windows share K - S rows with the windows below them, unless sums are sequential. If a
+// plane is computed in several calls, `reduced` passes the results of these rows on to the next call. If `is_at_edge`
+// is set, the image may begin or end within the block, and there is only one block.
+template <class Pool, int K, int S, class In, bool is_at_edge>
+[[gnu::flatten]] void pool_blocks(const pool_arguments& arguments, const output_blocks& outputs,
+                                  reduced_rows* reduced) {
+  constexpr int shared_rows = Pool::is_sequential ? 0 : K - S;
+  constexpr bool has_single_block = is_at_edge || S == 1, scales_rows = Pool::has_scales && !Pool::is_sequential;
+  const pool_strides in_strides = arguments.in_strides;   // copies, which stores can't alias
+  const auto [out, out_strides, axes, scale, is_fp16] = arguments.output;
   const auto& [depth, rows, columns] = axes;
-  const int64_t begin = part.column * S - columns.before, blocks = is_one ? 1 : part.blocks, last = part.last,
-                n = may_end ? columns.out - part.column : pool_block, lines = rows.in;
+  const int64_t begin = outputs.first_column * S - columns.before,
+                block_count = has_single_block ? 1 : outputs.block_count, max_offset = outputs.max_offset,
+                stored_count = is_at_edge ? columns.out - outputs.first_column : pool_block, height = rows.in;
   auto row = [&] {
-    if constexpr (may_end) return bounded_row<In>{nullptr, -begin, columns.in - begin, Pool::start};
+    if constexpr (is_at_edge) return bounded_row<In>{nullptr, -begin, columns.in - begin, Pool::initial_value};
     else return unbounded_row<In>{};
   }();
-  block inside[K];
-  for (int k = 1; k < K && may_end && !Pool::adds; ++k)
-    inside[k] = block::load(lane_numbers) < block(static_cast<float>((columns.in - begin - k + S - 1) / S));
-  const float* const factors = scales_lines ? scale.columns + part.column : nullptr;
-  const block own_factors = scales_lines ? block::load(factors) : block(1.0f);
-  kept_lines own = kept[0];                              // where the compiler finds registers
-  kept_lines* const above = is_one ? &own : kept;
+  block is_inside[K];
+  for (int k = 1; k < K && is_at_edge && !Pool::is_sum; ++k)
+    is_inside[k] = block::load(lane_numbers) < block(static_cast<float>((columns.in - begin - k + S - 1) / S));
+  const float* const factors = scales_rows ? scale.column_scales + outputs.first_column : nullptr;
+  const block block_factors = scales_rows ? block::load(factors) : block(1.0f);
+  reduced_rows own_rows = reduced[0];                    // a copy that the compiler can keep in registers
+  reduced_rows* const rows_above = has_single_block ? &own_rows : reduced;
 
-  const auto column_of = [&](int64_t i) { return is_one ? 0 : std::min(i * pool_block, last); };
-  // What lines `first` to `end` of some windows give. `from` is the windows' first line, with the number `top`.
-  const auto reduce_lines = [&]<int first, int end>(const auto* from, int64_t top, int64_t column, block (&x)[K]) {
+  const auto column_offset = [&](int64_t i) { return has_single_block ? 0 : std::min(i * pool_block, max_offset); };
+  // Reduces the rows `first` to `end` - 1 of some windows. `in` is the first row of the windows, and `first_row` is its
+  // index in the image.
+  const auto reduce_rows = [&]<int first, int end>(const auto* in, int64_t first_row, int64_t column, block (&x)[K]) {
 #pragma GCC unroll 4
     for (int k = first; k < end; ++k) {
-      const block before = x[std::max(0, k - 1)];
-      x[k] = top + k < 0 ? block(Pool::start) : Pool::below(before);
-      if (top + k < 0 || top + k >= lines) continue;
-      row.data = from + k * in_strides.line + column * S;
-      x[k] = reduce_line<Pool, K, S>(row, before, may_end ? inside : nullptr);
-      if (scales_lines) x[k] = x[k] * (is_one ? own_factors : block::load(factors + column));
+      const block previous = x[std::max(0, k - 1)];
+      x[k] = first_row + k < 0 ? block(Pool::initial_value) : Pool::row_below_image(previous);
+      if (first_row + k < 0 || first_row + k >= height) continue;
+      row.data = in + k * in_strides.row + column * S;
+      x[k] = reduce_row<Pool, K, S>(row, previous, is_at_edge ? is_inside : nullptr);
+      if (scales_rows) x[k] = x[k] * (has_single_block ? block_factors : block::load(factors + column));
     }
   };
 
-  const auto first = static_cast<int64_t>(part.rows.begin), end = static_cast<int64_t>(part.rows.end);
-  for (size_t plane = part.planes.begin; plane < part.planes.end; ++plane) {
-    int64_t top = first * S - rows.before;
-    const auto* in = static_cast<const typename In::type*>(call.in) +
-                     static_cast<ptrdiff_t>(plane) * in_strides.image + top * in_strides.line + begin;
-    ptrdiff_t out = static_cast<ptrdiff_t>(plane) * out_strides.image + first * out_strides.line + part.column;
-    for (int64_t i = 0; i < blocks && shared > 0 && first == 0; ++i) {
+  const auto first = static_cast<int64_t>(outputs.rows.begin), end = static_cast<int64_t>(outputs.rows.end);
+  for (size_t plane = outputs.planes.begin; plane < outputs.planes.end; ++plane) {
+    int64_t in_row = first * S - rows.before;
+    const auto* in = static_cast<const typename In::type*>(arguments.in) +
+                     static_cast<ptrdiff_t>(plane) * in_strides.image + in_row * in_strides.row + begin;
+    ptrdiff_t out_offset =
+        static_cast<ptrdiff_t>(plane) * out_strides.image + first * out_strides.row + outputs.first_column;
+    for (int64_t i = 0; i < block_count && shared_rows > 0 && first == 0; ++i) {
       block x[K] = {};
-      reduce_lines.template operator()<0, shared>(in, top, column_of(i), x);
+      reduce_rows.template operator()<0, shared_rows>(in, in_row, column_offset(i), x);
 #pragma GCC unroll 4
-      for (int k = 0; k < shared; ++k) above[i].of[k] = x[k];
+      for (int k = 0; k < shared_rows; ++k) rows_above[i].rows[k] = x[k];
     }
-    for (int64_t o = first; o < end; ++o, top += S, in += S * in_strides.line, out += out_strides.line) {
-      const block factor(scales_lines ? scale.rows[o] : scale.factor);
-      for (int64_t i = 0; i < blocks; ++i) {
-        const int64_t column = column_of(i);
+    for (int64_t o = first; o < end; ++o, in_row += S, in += S * in_strides.row, out_offset += out_strides.row) {
+      const block factor(scales_rows ? scale.row_scales[o] : scale.factor);
+      for (int64_t i = 0; i < block_count; ++i) {
+        const int64_t column = column_offset(i);
         block x[K] = {};
 #pragma GCC unroll 4
-        for (int k = 0; k < shared; ++k) x[k] = above[i].of[k];
-        reduce_lines.template operator()<shared, K>(in, top, column, x);
+        for (int k = 0; k < shared_rows; ++k) x[k] = rows_above[i].rows[k];
+        reduce_rows.template operator()<shared_rows, K>(in, in_row, column, x);
 #pragma GCC unroll 4
-        for (int k = 0; k < shared; ++k) above[i].of[k] = x[S + k];
-        const block result = Pool::of_window(Pool::in_order ? x[K - 1] : join_all<Pool>(x), factor);
-        if (std::is_same_v<In, f16> && narrows) store_first<f16>(static_cast<half*>(results) + out + column, result, n);
-        else store_first<f32>(static_cast<float*>(results) + out + column, result, n);
+        for (int k = 0; k < shared_rows; ++k) rows_above[i].rows[k] = x[S + k];
+        const block result = Pool::finish_window(Pool::is_sequential ? x[K - 1] : combine_all<Pool>(x), factor);
+        if (std::is_same_v<In, f16> && is_fp16)
+          store_first_lanes<f16>(static_cast<half*>(out) + out_offset + column, result, stored_count);
+        else store_first_lanes<f32>(static_cast<float*>(out) + out_offset + column, result, stored_count);
       }
     }
   }
-  if (is_one) kept[0] = own;
+  if (has_single_block) reduced[0] = own_rows;
 }
 
-// What a window size and a step have code of their own for.
+// The kernels for a window size and a step.
 struct small_pool {
-  int64_t reach = 0;                                     // of the elements that a block reads
-  void (*inside)(const pool_call&, const pool_part&, kept_lines*) = nullptr;
-  void (*at_ends)(const pool_call&, const pool_part&, kept_lines*) = nullptr;
+  int64_t span = 0;                                      // elements of a row that a block reads
+  void (*inside)(const pool_arguments&, const output_blocks&, reduced_rows*) = nullptr;
+  void (*at_edges)(const pool_arguments&, const output_blocks&, reduced_rows*) = nullptr;
 };
 template <class Pool, int K, int S, class In>
-constexpr small_pool small = {taps_reach<K, S>, pool_blocks<Pool, K, S, In, false>, pool_blocks<Pool, K, S, In, true>};
+constexpr small_pool small_pool_of = {taps_span<K, S>, pool_blocks<Pool, K, S, In, false>,
+                                      pool_blocks<Pool, K, S, In, true>};
 template <class Pool, class In>
-constexpr small_pool small_pools[3][2] = {{small<Pool, 2, 1, In>, small<Pool, 2, 2, In>},
-                                          {small<Pool, 3, 1, In>, small<Pool, 3, 2, In>},
-                                          {small<Pool, 4, 1, In>, small<Pool, 4, 2, In>}};
+constexpr small_pool small_pools[3][2] = {{small_pool_of<Pool, 2, 1, In>, small_pool_of<Pool, 2, 2, In>},
+                                          {small_pool_of<Pool, 3, 1, In>, small_pool_of<Pool, 3, 2, In>},
+                                          {small_pool_of<Pool, 4, 1, In>, small_pool_of<Pool, 4, 2, In>}};
 template <class In>
-constexpr small_pool pools_in_order[3] = {small<sum_in_order, 2, 2, In>, small<sum_in_order, 3, 2, In>,
-                                          small<sum_in_order, 4, 2, In>};
+constexpr small_pool sequential_pools[3] = {small_pool_of<sequential_sum_pool, 2, 2, In>,
+                                            small_pool_of<sequential_sum_pool, 3, 2, In>,
+                                            small_pool_of<sequential_sum_pool, 4, 2, In>};
 
-template <class In> const small_pool& find_small_pool(const pool_call& call) {
-  const window_axis& columns = call.results.axes.columns;
+template <class In> const small_pool& find_small_pool(const pool_arguments& arguments) {
+  const window_axis& columns = arguments.output.axes.columns;
   const int64_t window = columns.window - 2, step = columns.step - 1;
-  if (call.function.squares) return small_pools<root_of_squares, In>[window][step];
-  if (call.function.adds)
-    return call.results.scale.columns ? small_pools<sum, In>[window][step] : pools_in_order<In>[window];
-  return (call.leaves_out_nans ? small_pools<maximum_number, In> : small_pools<maximum, In>)[window][step];
+  if (arguments.function.uses_squares) return small_pools<l2_pool, In>[window][step];
+  if (arguments.function.is_sum)
+    return arguments.output.scale.column_scales ? small_pools<sum_pool, In>[window][step]
+                                                : sequential_pools<In>[window];
+  return (arguments.ignores_nans ? small_pools<max_pool_without_nans, In> : small_pools<max_pool, In>)[window][step];
 }
 
-// As much is pooled at a time as the nearest cache has memory for: some rows of a large plane, or several small planes.
-void pool_lines(const pool_call& call, const small_pool& pool, size_t element_bytes) {
-  constexpr int64_t n = pool_block, most_blocks = 16;
-  const auto& [depth, lines, columns] = call.results.axes;
-  const int64_t last = columns.out - n, most_together = columns.step == 1 ? 1 : most_blocks;
+// Computes all outputs in tiles whose input fits into L1: some rows of a large plane, or several small planes.
+void pool_tiles(const pool_arguments& arguments, const small_pool& pool, size_t element_bytes) {
+  constexpr int64_t n = pool_block, max_blocks = 16;
+  const auto& [depth, rows, columns] = arguments.output.axes;
+  const int64_t last_column = columns.out - n, max_blocks_per_call = columns.step == 1 ? 1 : max_blocks;
   const auto is_inside = [&](int64_t column) {
     const int64_t begin = column * columns.step - columns.before;
-    return begin >= 0 && begin + pool.reach <= columns.in;
+    return begin >= 0 && begin + pool.span <= columns.in;
   };
-  const auto height = static_cast<size_t>(lines.out),
+  const auto height = static_cast<size_t>(rows.out),
              row_bytes = static_cast<size_t>(std::max<int64_t>(1, columns.in) * columns.step) * element_bytes,
-             rows = std::min(height, std::max<size_t>(4, bytes_ahead / row_bytes)),
-             planes = rows < height ? 1 : std::max<size_t>(1, bytes_ahead / (row_bytes * height));
-  kept_lines kept[most_blocks] = {};
-  for (int64_t strip = 0; strip < columns.out; strip += most_blocks * n)
-    for (size_t plane = 0; plane < call.images; plane += planes)
-      for (size_t row = 0; row < height; row += rows) {
-        const range some_planes{plane, std::min(call.images, plane + planes)},
-            some_rows{row, std::min(height, row + rows)};
-        const int64_t end = std::min(columns.out, strip + most_blocks * n);
+             tile_rows = std::min(height, std::max<size_t>(4, prefetch_distance / row_bytes)),
+             tile_planes = tile_rows < height ? 1 : std::max<size_t>(1, prefetch_distance / (row_bytes * height));
+  reduced_rows reduced[max_blocks] = {};
+  for (int64_t strip = 0; strip < columns.out; strip += max_blocks * n)
+    for (size_t plane = 0; plane < arguments.image_count; plane += tile_planes)
+      for (size_t row = 0; row < height; row += tile_rows) {
+        const range planes{plane, std::min(arguments.image_count, plane + tile_planes)},
+            rows_of_tile{row, std::min(height, row + tile_rows)};
+        const int64_t end = std::min(columns.out, strip + max_blocks * n);
         for (int64_t column = strip, blocks = 0; column < end; column += blocks * n) {
-          // The last block reaches back if it then reads nothing behind the image.
-          for (blocks = 0; blocks < most_together && column + blocks * n < end;) {
-            if (!is_inside(std::min(column + blocks * n, last))) break;
+          // The last block overlaps the one before it, unless it would read elements outside of the row.
+          for (blocks = 0; blocks < max_blocks_per_call && column + blocks * n < end;) {
+            if (!is_inside(std::min(column + blocks * n, last_column))) break;
             ++blocks;
           }
-          const int64_t first = blocks ? std::min(column, last) : column;
-          const pool_part part{first, std::max<int64_t>(1, blocks), blocks ? last - first : 0, some_planes, some_rows};
-          (blocks ? pool.inside : pool.at_ends)(call, part, kept + (column - strip) / n);
-          blocks = part.blocks;
+          const int64_t first_column = blocks ? std::min(column, last_column) : column;
+          const output_blocks outputs{first_column, std::max<int64_t>(1, blocks),
+                                      blocks ? last_column - first_column : 0, planes, rows_of_tile};
+          (blocks ? pool.inside : pool.at_edges)(arguments, outputs, reduced + (column - strip) / n);
+          blocks = outputs.block_count;
         }
       }
 }
-template <class In> void by_lines(const pool_call& call) {
-  pool_lines(call, find_small_pool<In>(call), sizeof(typename In::type));
+template <class In> void pool_small_windows(const pool_arguments& arguments) {
+  pool_tiles(arguments, find_small_pool<In>(arguments), sizeof(typename In::type));
 }
 
-// --- Windows that are laid out -------------------------------------------------------------------------------------
+// --- Packed windows ------------------------------------------------------------------------------------------------
 
-// Lines of neighbouring planes, and those below them.
-template <class T> struct plane_lines {
-  int64_t rows, planes;
+// The rows that `pack_rows` copies: `row_count` rows of each plane.
+template <class T> struct row_packing {
+  int64_t row_count, plane_count;
   const T* in;
-  ptrdiff_t in_row, in_plane;
-  float* to;
-  int64_t to_row, to_plane;
+  ptrdiff_t in_row_stride, in_plane_stride;
+  float* out;
+  int64_t out_row_stride, out_plane_stride;
   pool_function function;
-  float outside;                         // what lies outside of the image
+  float padding;                         // the value outside of the image
 };
 
-// Calls f(row, plane, element) for all blocks of lines. The last block of a line reaches back, so that it ends there.
-// What is known of one block of a narrow line holds for all lines: it comes first in each of them. Whatever is written
-// behind a line of less than a block is the beginning of the next one, and written later.
-template <class F> void each_block_of(int64_t rows, int64_t planes, int64_t width, F&& f) {
+// Calls f(row, plane, element) for each block of the rows. The last block of a row overlaps the one before it, so that
+// both end with the row. For rows of up to two blocks, the loop over the blocks of a row is the outermost one, so that
+// branches on the position within a row are predicted well. If a row is shorter than a block, f may write beyond its
+// end: this is the beginning of the next row, which is written later.
+template <class F> void for_each_row_block(int64_t rows, int64_t planes, int64_t width, F&& f) {
   const int64_t last = std::max<int64_t>(0, width - pool_block);
-  const auto each_line = [&](auto&& g) {
+  const auto for_each_row = [&](auto&& g) {
     for (int64_t row = 0; row < rows; ++row)
       for (int64_t plane = 0; plane < planes; ++plane) g(row, plane);
   };
   if (width > 2 * pool_block)
-    return each_line([&](int64_t row, int64_t plane) {
+    return for_each_row([&](int64_t row, int64_t plane) {
       for (int64_t i = 0; i < width; i += pool_block) f(row, plane, std::min(i, last));
     });
-  if (last > 0) each_line([&](int64_t row, int64_t plane) { f(row, plane, last); });
-  each_line([&](int64_t row, int64_t plane) { f(row, plane, 0); });
+  if (last > 0) for_each_row([&](int64_t row, int64_t plane) { f(row, plane, last); });
+  for_each_row([&](int64_t row, int64_t plane) { f(row, plane, 0); });
 }
 
-// Every n-th float of n blocks: from the first, the second and so on.
+// Deinterleaves n blocks: x[k] gets every n-th float, beginning with float k.
 template <size_t n> void deinterleave(block (&x)[n]) {
   if constexpr (n % 2 == 0) {
     block even[n / 2], odd[n / 2];
@@ -331,388 +345,418 @@ template <size_t n> void deinterleave(block (&x)[n]) {
     deinterleave(even), deinterleave(odd);
     for (size_t k = 0; k < n / 2; ++k) x[2 * k] = even[k], x[2 * k + 1] = odd[k];
   } else if constexpr (n > 1) {
-    float all[n * pool_block];
-    for (size_t k = 0; k < n; ++k) x[k].store(all + k * pool_block);
-    transpose_rows(x, all);
+    float elements[n * pool_block];
+    for (size_t k = 0; k < n; ++k) x[k].store(elements + k * pool_block);
+    transpose_rows(x, elements);
   }
 }
 
-// Lines whose elements are parted in blocks.
+// Packs contiguous rows block by block, and deinterleaves them in registers.
 template <class In, size_t step>
-[[gnu::flatten]] void lay_out_blocks(const pool_room::axis& columns, const plane_lines<typename In::type>& lines) {
+[[gnu::flatten]] void pack_row_blocks(const packed_windows::axis& columns,
+                                      const row_packing<typename In::type>& packing) {
   constexpr auto n = static_cast<int64_t>(step);
-  const int64_t phases = columns.phases(), distance = columns.phase, before = columns.before;
-  const pool_function function = lines.function;
-  bounded_row<In> row{nullptr, before, before + columns.in, lines.outside};
-  each_block_of(lines.rows, lines.planes, columns.places(), [&](int64_t y, int64_t z, int64_t i) {
-    row.data = lines.in + y * lines.in_row + z * lines.in_plane - before;
+  const int64_t phase_count = columns.phase_count(), phase_stride = columns.phase_stride, before = columns.before;
+  const pool_function function = packing.function;
+  bounded_row<In> row{nullptr, before, before + columns.in, packing.padding};
+  for_each_row_block(packing.row_count, packing.plane_count, columns.phase_length(),
+                     [&](int64_t y, int64_t z, int64_t i) {
+    row.data = packing.in + y * packing.in_row_stride + z * packing.in_plane_stride - before;
     block x[step];
-    const auto load = [&](const auto& from) {
-      for (int64_t k = 0; k < n; ++k) x[k] = from.template load<block>(i * n + k * pool_block);
+    const auto load_blocks_from = [&](const auto& source) {
+      for (int64_t k = 0; k < n; ++k) x[k] = source.template load<block>(i * n + k * pool_block);
     };
-    if (i * n >= row.first && (i + pool_block) * n <= row.end) load(unbounded_row<In>{row.data});
-    else load(row);
-    if (!function.adds || function.squares)
-      for (block& element : x) element = prepared(function, element);
+    if (i * n >= row.first && (i + pool_block) * n <= row.end) load_blocks_from(unbounded_row<In>{row.data});
+    else load_blocks_from(row);
+    if (!function.is_sum || function.uses_squares)
+      for (block& element : x) element = prepare_element(function, element);
     deinterleave(x);
-    float* const to = lines.to + y * lines.to_row + z * lines.to_plane + i;
+    float* const out = packing.out + y * packing.out_row_stride + z * packing.out_plane_stride + i;
     for (int64_t phase = 0; phase < n; ++phase)
-      if (phase < phases) x[phase].store(to + phase * distance);
+      if (phase < phase_count) x[phase].store(out + phase * phase_stride);
   });
 }
 
 template <class In>
-void lay_out_lines(const pool_room::axis& columns, ptrdiff_t stride, const plane_lines<typename In::type>& lines) {
-  if (stride == 1 && columns.step <= int64_t{longest_short_row})
+void pack_rows(const packed_windows::axis& columns, ptrdiff_t stride, const row_packing<typename In::type>& packing) {
+  if (stride == 1 && columns.step <= int64_t{max_short_row_length})
     return with_static_length(static_cast<size_t>(columns.step),
-                       [&](auto step) { lay_out_blocks<In, step>(columns, lines); });
-  const int64_t phases = columns.phases(), places = columns.places();
-  for (int64_t y = 0; y < lines.rows; ++y)
-    for (int64_t z = 0; z < lines.planes; ++z)
-      for (int64_t phase = 0; phase < phases; ++phase)
-        for (int64_t i = 0; i < places; ++i) {
+                       [&](auto step) { pack_row_blocks<In, step>(columns, packing); });
+  const int64_t phase_count = columns.phase_count(), phase_length = columns.phase_length();
+  for (int64_t y = 0; y < packing.row_count; ++y)
+    for (int64_t z = 0; z < packing.plane_count; ++z)
+      for (int64_t phase = 0; phase < phase_count; ++phase)
+        for (int64_t i = 0; i < phase_length; ++i) {
           const int64_t x = i * columns.step + phase - columns.before;
           const bool is_inside = x >= 0 && x < columns.in;
-          lines.to[y * lines.to_row + z * lines.to_plane + phase * columns.phase + i] =
-              is_inside ? prepared(lines.function,
-                                   to_float(lines.in[y * lines.in_row + z * lines.in_plane + x * stride]))
-                        : lines.outside;
+          packing.out[y * packing.out_row_stride + z * packing.out_plane_stride + phase * columns.phase_stride + i] =
+              is_inside
+                  ? prepare_element(
+                        packing.function,
+                        to_float(packing.in[y * packing.in_row_stride + z * packing.in_plane_stride + x * stride]))
+                  : packing.padding;
         }
 }
 
 template <class In>
-void lay_out(const pool_room& room, const void* in, const pool_strides& strides, pool_function function) {
-  const auto& [depth, rows, columns, data] = room;
-  const float outside = function.adds ? 0 : -infinity;
-  // The places of a phase that lie inside of the image.
-  struct places { int64_t begin, end; };
-  const auto find_inside = [](const pool_room::axis& axis, int64_t phase) {
-    const int64_t first = phase - axis.before, all = axis.places();
-    const auto below = [&](int64_t i) { return i <= first ? 0 : std::min(all, (i - first - 1) / axis.step + 1); };
-    return places{below(0), below(axis.in)};
+void pack_windows(const packed_windows& packed, const void* in, const pool_strides& strides, pool_function function) {
+  const auto& [depth, rows, columns, data] = packed;
+  const float padding = function.is_sum ? 0 : -infinity;
+  // The positions of a phase that are inside the image.
+  struct position_range { int64_t begin, end; };
+  const auto find_positions_inside = [](const packed_windows::axis& axis, int64_t phase) {
+    const int64_t first = phase - axis.before, phase_length = axis.phase_length();
+    const auto count_before = [&](int64_t i) {
+      return i <= first ? 0 : std::min(phase_length, (i - first - 1) / axis.step + 1);
+    };
+    return position_range{count_before(0), count_before(axis.in)};
   };
-  for (int64_t deep = 0; deep < depth.phases(); ++deep)
-    for (int64_t phase = 0; phase < rows.phases(); ++phase) {
-      const places planes = find_inside(depth, deep), lines = find_inside(rows, phase);
-      float* const to = data + deep * depth.phase + phase * rows.phase;
-      lay_out_lines<In>(
+  for (int64_t depth_phase = 0; depth_phase < depth.phase_count(); ++depth_phase)
+    for (int64_t row_phase = 0; row_phase < rows.phase_count(); ++row_phase) {
+      const position_range plane_positions = find_positions_inside(depth, depth_phase),
+                           row_positions = find_positions_inside(rows, row_phase);
+      float* const out = data + depth_phase * depth.phase_stride + row_phase * rows.phase_stride;
+      pack_rows<In>(
           columns, strides.column,
-          {lines.end - lines.begin, planes.end - planes.begin,
+          {row_positions.end - row_positions.begin, plane_positions.end - plane_positions.begin,
            static_cast<const typename In::type*>(in) +
-               (lines.begin * rows.step + phase - rows.before) * strides.line +
-               (planes.begin * depth.step + deep - depth.before) * strides.depth,
-           rows.step * strides.line, depth.step * strides.depth,
-           to + lines.begin * rows.distance + planes.begin * depth.distance, rows.distance, depth.distance,
-           function, outside});
-      const auto fill = [&](int64_t line, int64_t begin, int64_t end) {
-        for (int64_t k = 0; k < columns.phases() && begin < end; ++k)
-          std::fill_n(to + line * rows.distance + begin * depth.distance + k * columns.phase,
-                      (end - begin) * depth.distance, outside);
+               (row_positions.begin * rows.step + row_phase - rows.before) * strides.row +
+               (plane_positions.begin * depth.step + depth_phase - depth.before) * strides.depth,
+           rows.step * strides.row, depth.step * strides.depth,
+           out + row_positions.begin * rows.stride + plane_positions.begin * depth.stride, rows.stride, depth.stride,
+           function, padding});
+      const auto fill_padding = [&](int64_t row, int64_t begin, int64_t end) {
+        for (int64_t k = 0; k < columns.phase_count() && begin < end; ++k)
+          std::fill_n(out + row * rows.stride + begin * depth.stride + k * columns.phase_stride,
+                      (end - begin) * depth.stride, padding);
       };
-      for (int64_t line = 0; line < rows.places(); ++line) {
-        const bool is_inside = line >= lines.begin && line < lines.end;
-        fill(line, 0, is_inside ? planes.begin : depth.places());
-        if (is_inside) fill(line, planes.end, depth.places());
+      for (int64_t row = 0; row < rows.phase_length(); ++row) {
+        const bool is_inside = row >= row_positions.begin && row < row_positions.end;
+        fill_padding(row, 0, is_inside ? plane_positions.begin : depth.phase_length());
+        if (is_inside) fill_padding(row, plane_positions.end, depth.phase_length());
       }
     }
 }
 
-// From the first result to the last one, with what lies between.
-int64_t count_places(const pool_room& room, int64_t rows, int64_t columns) {
-  return (rows - 1) * room.rows.distance + (room.depth.out - 1) * room.depth.distance + columns;
+// Returns the number of floats from the first result to the last one, including those between rows and planes.
+int64_t count_positions(const packed_windows& packed, int64_t rows, int64_t columns) {
+  return (rows - 1) * packed.rows.stride + (packed.depth.out - 1) * packed.depth.stride + columns;
 }
 
 template <int first, int end>
-const int32_t* add_run(const float* from, const int32_t* places, int32_t count, block (&x)[4]) {
-  for (const int32_t* const last = places + count; places != last; ++places) {
-    const block element = block::load(from + *places);
+const int32_t* add_taps(const float* in, const int32_t* offsets, int32_t count, block (&x)[4]) {
+  for (const int32_t* const end_offset = offsets + count; offsets != end_offset; ++offsets) {
+    const block element = block::load(in + *offsets);
 #pragma GCC unroll 4
     for (int i = first; i < end; ++i) x[i] = x[i] + element;
   }
-  return places;
+  return offsets;
 }
 
-void sum_blocks(const float* from, const pool_sums& sums, block (&results)[4]) {
-  const int32_t* places = sums.places.data();
-  if (sums.in_pairs) {
-    const auto load = [&](int i) { return block::load(from + places[i]); };
-    for (int i = 0; i < 4; ++i, from += sums.apart) results[i] = (load(0) + load(1)) + (load(2) + load(3));
+void sum_four_blocks(const float* in, const pool_sum_plan& plan, block (&results)[4]) {
+  const int32_t* offsets = plan.offsets.data();
+  if (plan.adds_pairs) {
+    const auto load_tap = [&](int i) { return block::load(in + offsets[i]); };
+    for (int i = 0; i < 4; ++i, in += plan.block_stride)
+      results[i] = (load_tap(0) + load_tap(1)) + (load_tap(2) + load_tap(3));
     return;
   }
   block x[4] = {block(0.0f), block(0.0f), block(0.0f), block(0.0f)};
-  if (sums.apart)
-    for (const int32_t place : sums.places)
-      for (int i = 0; i < 4; ++i) x[i] = x[i] + block::load(from + place + i * sums.apart);
-  for (const pool_sums::run& run : sums.runs) {
-    switch (run.first * 4 + run.end) {
-      case 1: places = add_run<0, 1>(from, places, run.count, x); break;
-      case 2: places = add_run<0, 2>(from, places, run.count, x); break;
-      case 3: places = add_run<0, 3>(from, places, run.count, x); break;
-      case 4: places = add_run<0, 4>(from, places, run.count, x); break;
-      case 6: places = add_run<1, 2>(from, places, run.count, x); break;
-      case 7: places = add_run<1, 3>(from, places, run.count, x); break;
-      case 8: places = add_run<1, 4>(from, places, run.count, x); break;
-      case 11: places = add_run<2, 3>(from, places, run.count, x); break;
-      case 12: places = add_run<2, 4>(from, places, run.count, x); break;
-      default: places = add_run<3, 4>(from, places, run.count, x);
+  if (plan.block_stride)
+    for (const int32_t offset : plan.offsets)
+      for (int i = 0; i < 4; ++i) x[i] = x[i] + block::load(in + offset + i * plan.block_stride);
+  for (const pool_sum_plan::tap_range& range : plan.tap_ranges) {
+    switch (range.first_block * 4 + range.end_block) {
+      case 1: offsets = add_taps<0, 1>(in, offsets, range.count, x); break;
+      case 2: offsets = add_taps<0, 2>(in, offsets, range.count, x); break;
+      case 3: offsets = add_taps<0, 3>(in, offsets, range.count, x); break;
+      case 4: offsets = add_taps<0, 4>(in, offsets, range.count, x); break;
+      case 6: offsets = add_taps<1, 2>(in, offsets, range.count, x); break;
+      case 7: offsets = add_taps<1, 3>(in, offsets, range.count, x); break;
+      case 8: offsets = add_taps<1, 4>(in, offsets, range.count, x); break;
+      case 11: offsets = add_taps<2, 3>(in, offsets, range.count, x); break;
+      case 12: offsets = add_taps<2, 4>(in, offsets, range.count, x); break;
+      default: offsets = add_taps<3, 4>(in, offsets, range.count, x);
     }
   }
   for (int i = 0; i < 4; ++i) results[i] = x[i];
 }
 
-void join_sums(const pool_room& room, const pool_sums& sums, const pool_scale& scale) {
-  const auto& [depth, rows, columns, data] = room;
-  float* const divisors = data + sums.divisors;
-  if (scale.columns)
+void reduce_sums(const packed_windows& packed, const pool_sum_plan& plan, const pool_scale& scale) {
+  const auto& [depth, rows, columns, data] = packed;
+  float* const divisors = data + plan.divisors_offset;
+  if (scale.column_scales)
     for (int64_t z = 0; z < depth.out; ++z)
       for (int64_t x = 0; x < columns.out; ++x)
-        divisors[z * depth.distance + x] = (scale.depth ? scale.depth[z] : 1) * scale.columns[x];
-  const int64_t n = count_places(room, 1, columns.out), down = sums.goes_down ? 1 : 0, right = pool_block * (1 - down);
-  for (int64_t row = 0; row < rows.out; row += 1 + 3 * down)
-    for (int64_t i = 0; i < n; i += pool_block + 3 * right) {
+        divisors[z * depth.stride + x] = (scale.depth_scales ? scale.depth_scales[z] : 1) * scale.column_scales[x];
+  const int64_t n = count_positions(packed, 1, columns.out), row_step = plan.is_vertical ? 1 : 0,
+                column_step = pool_block * (1 - row_step);
+  for (int64_t row = 0; row < rows.out; row += 1 + 3 * row_step)
+    for (int64_t i = 0; i < n; i += pool_block + 3 * column_step) {
       block x[4];
-      sum_blocks(data + row * rows.distance + i, sums, x);
-      for (int64_t k = 0, y = row, at = i; k < 4 && y < rows.out && at < n; ++k, y += down, at += right) {
+      sum_four_blocks(data + row * rows.stride + i, plan, x);
+      for (int64_t k = 0, y = row, position = i; k < 4 && y < rows.out && position < n;
+           ++k, y += row_step, position += column_step) {
         block result = x[k] * block(scale.factor);
-        if (scale.columns) result = result / (block::load(divisors + at) * block(scale.rows[y]));
-        if (scale.roots) result = sqrt(result);
-        result.store(data + y * rows.distance + at);
+        if (scale.column_scales) result = result / (block::load(divisors + position) * block(scale.row_scales[y]));
+        if (scale.takes_roots) result = sqrt(result);
+        result.store(data + y * rows.stride + position);
       }
     }
 }
 
-// x[i] = the largest element that the window from there on has along an axis, for n windows.
-void join_along(const pool_room::axis& axis, float* x, int64_t n) {
+// x[i] = the maximum along an axis of the window that begins at x[i], for n windows.
+void max_along_axis(const packed_windows::axis& axis, float* x, int64_t n) {
   if (axis.step > 1) {
     for (int64_t i = 0; i < n; i += pool_block) {
-      block most(-infinity);
-      const float* from = x + i;
-      for (int64_t left = axis.window; left > 0; left -= axis.step, from += axis.distance)
+      block maximum(-infinity);
+      const float* in = x + i;
+      for (int64_t left = axis.window; left > 0; left -= axis.step, in += axis.stride)
         for (int64_t phase = 0; phase < std::min(axis.step, left); ++phase)
-          most = max(block::load(from + phase * axis.phase), most);
-      most.store(x + i);
+          maximum = max(block::load(in + phase * axis.phase_stride), maximum);
+      maximum.store(x + i);
     }
     return;
   }
-  // Neighbours are joined in twos, fours...
-  for (int64_t joined = 1, more = 1; joined < axis.window; joined += more) {
-    more = std::min(joined, axis.window - joined);
-    const int64_t distance = axis.dilation * axis.distance, ahead = more * distance,
-                  wanted = n + (axis.window - joined - more) * distance;
-    for (int64_t i = 0; i < wanted; i += pool_block) max(block::load(x + i + ahead), block::load(x + i)).store(x + i);
+  // First computes the maxima of 2 adjacent taps, then of 4, and so on.
+  for (int64_t covered = 1, added = 1; covered < axis.window; covered += added) {
+    added = std::min(covered, axis.window - covered);
+    const int64_t tap_stride = axis.dilation * axis.stride, offset = added * tap_stride,
+                  needed = n + (axis.window - covered - added) * tap_stride;
+    for (int64_t i = 0; i < needed; i += pool_block) max(block::load(x + i + offset), block::load(x + i)).store(x + i);
   }
 }
 
-// Of equal elements, the first one in this order is the maximum.
-void join_maxima(const pool_room& room, pool_order order) {
-  const auto& [depth, rows, columns, data] = room;
-  const auto join = [&](const pool_room::axis& axis, int64_t row_phases, int64_t column_phases, int64_t n) {
-    for (int64_t y = 0; y < row_phases; ++y)
-      for (int64_t x = 0; x < column_phases; ++x) join_along(axis, data + y * rows.phase + x * columns.phase, n);
+// If several elements are equal to the maximum, the first one in this order is the result: 0 and -0 are equal.
+void reduce_maxima(const packed_windows& packed, pool_order order) {
+  const auto& [depth, rows, columns, data] = packed;
+  const auto reduce = [&](const packed_windows::axis& axis, int64_t row_phase_count, int64_t column_phase_count,
+                          int64_t n) {
+    for (int64_t y = 0; y < row_phase_count; ++y)
+      for (int64_t x = 0; x < column_phase_count; ++x)
+        max_along_axis(axis, data + y * rows.phase_stride + x * columns.phase_stride, n);
   };
-  join(depth, rows.phases(), columns.phases(), count_places(room, rows.places(), columns.places()));
-  if (order == pool_order::lines) join(columns, rows.phases(), 1, count_places(room, rows.places(), columns.out));
-  else join(rows, 1, columns.phases(), count_places(room, rows.out, columns.places()));
-  join(order == pool_order::lines ? rows : columns, 1, 1, count_places(room, rows.out, columns.out));
+  reduce(depth, rows.phase_count(), columns.phase_count(),
+         count_positions(packed, rows.phase_length(), columns.phase_length()));
+  if (order == pool_order::rows)
+    reduce(columns, rows.phase_count(), 1, count_positions(packed, rows.phase_length(), columns.out));
+  else reduce(rows, 1, columns.phase_count(), count_positions(packed, rows.out, columns.phase_length()));
+  reduce(order == pool_order::rows ? rows : columns, 1, 1, count_positions(packed, rows.out, columns.out));
 }
 
-template <class In> void join_lines(const void* first, int64_t lines, ptrdiff_t apart, float* to, int64_t n) {
-  const auto* const in = static_cast<const typename In::type*>(first);
-  const auto join = [&](int64_t i, auto line) {
-    block most(-infinity);
-    for (int64_t k = 0; k < lines; ++k) {
-      line.data = in + k * apart;
-      most = max(line.template load<block>(i), most);
+template <class In>
+void elementwise_max(const void* rows, int64_t row_count, ptrdiff_t row_stride, float* out, int64_t n) {
+  const auto* const in = static_cast<const typename In::type*>(rows);
+  const auto max_of_block = [&](int64_t i, auto row) {
+    block maximum(-infinity);
+    for (int64_t k = 0; k < row_count; ++k) {
+      row.data = in + k * row_stride;
+      maximum = max(row.template load<block>(i), maximum);
     }
-    return most;
+    return maximum;
   };
-  if (n < pool_block) return store_first<f32>(to, join(0, bounded_row<In>{nullptr, 0, n, -infinity}), n);
+  if (n < pool_block) return store_first_lanes<f32>(out, max_of_block(0, bounded_row<In>{nullptr, 0, n, -infinity}), n);
   for (int64_t i = 0; i < n; i += pool_block) {
-    const int64_t at = std::min(i, n - pool_block);
-    join(at, unbounded_row<In>{}).store(to + at);
+    const int64_t position = std::min(i, n - pool_block);
+    max_of_block(position, unbounded_row<In>{}).store(out + position);
   }
 }
 
-void join_columns(const window_axis& columns, float* x, int64_t n) {
-  if (columns.step == 1) return join_along({columns}, x, n);
-  for (int64_t i = 0; i < n && columns.step > int64_t{longest_short_row}; ++i) {
-    float most = -infinity;
-    for (int64_t k = 0; k < columns.window; ++k) most = max(x[i * columns.step + k], most);
-    x[i] = most;
+void max_over_columns(const window_axis& columns, float* x, int64_t n) {
+  if (columns.step == 1) return max_along_axis({columns}, x, n);
+  for (int64_t i = 0; i < n && columns.step > int64_t{max_short_row_length}; ++i) {
+    float maximum = -infinity;
+    for (int64_t k = 0; k < columns.window; ++k) maximum = max(x[i * columns.step + k], maximum);
+    x[i] = maximum;
   }
   with_static_length(static_cast<size_t>(columns.step), [&](auto length) {
     constexpr int64_t step = length;
     for (int64_t i = 0; i < n; i += pool_block) {
-      block most(-infinity);
+      block maximum(-infinity);
       for (int64_t k = 0; k < columns.window; k += step) {
         block elements[length];
         for (int64_t j = 0; j < step; ++j) elements[j] = block::load(x + i * step + k + j * pool_block);
         deinterleave(elements);
-        for (int64_t j = 0; j < step && k + j < columns.window; ++j) most = max(elements[j], most);
+        for (int64_t j = 0; j < step && k + j < columns.window; ++j) maximum = max(elements[j], maximum);
       }
-      most.store(x + i);
+      maximum.store(x + i);
     }
   });
 }
 
-template <class Out> void write_as(const pool_room& room, const pool_results& r) {
-  const auto [depth, rows, columns] = r.axes;
-  const pool_strides strides = r.strides;
-  const int64_t line = rows.step / room.rows.step * room.rows.distance,
-                plane = depth.step / room.depth.step * room.depth.distance, column = columns.step / room.columns.step;
-  auto* const to = static_cast<typename Out::type*>(r.out);
-  if (column == 1 && strides.column == 1)
-    return each_block_of(rows.out, depth.out, columns.out, [&, width = columns.out](int64_t y, int64_t z, int64_t i) {
-      store_first<Out>(to + y * strides.line + z * strides.depth + i,
-                       block::load(room.data + y * line + z * plane + i), width - i);
-    });
+template <class Out> void store_output_as(const packed_windows& packed, const pool_output& output) {
+  const auto [depth, rows, columns] = output.axes;
+  const pool_strides strides = output.strides;
+  const int64_t row_stride = rows.step / packed.rows.step * packed.rows.stride,
+                plane_stride = depth.step / packed.depth.step * packed.depth.stride,
+                column_stride = columns.step / packed.columns.step;
+  auto* const out = static_cast<typename Out::type*>(output.data);
+  if (column_stride == 1 && strides.column == 1)
+    return for_each_row_block(
+        rows.out, depth.out, columns.out, [&, width = columns.out](int64_t y, int64_t z, int64_t i) {
+          store_first_lanes<Out>(out + y * strides.row + z * strides.depth + i,
+                                 block::load(packed.data + y * row_stride + z * plane_stride + i), width - i);
+        });
   for (int64_t y = 0; y < rows.out; ++y)
     for (int64_t z = 0; z < depth.out; ++z)
       for (int64_t i = 0; i < columns.out; ++i)
-        to[y * strides.line + z * strides.depth + i * strides.column] =
-            from_float<typename Out::type>(room.data[y * line + z * plane + i * column]);
+        out[y * strides.row + z * strides.depth + i * strides.column] =
+            from_float<typename Out::type>(packed.data[y * row_stride + z * plane_stride + i * column_stride]);
 }
 
-void write(const pool_room& room, const pool_results& r) {
-  if (r.narrows) write_as<f16>(room, r);
-  else write_as<f32>(room, r);
+void store_output(const packed_windows& packed, const pool_output& output) {
+  if (output.is_fp16) store_output_as<f16>(packed, output);
+  else store_output_as<f32>(packed, output);
 }
 
-// --- Windows of any size -------------------------------------------------------------------------------------------
+// --- Windows that are read in place --------------------------------------------------------------------------------
 
-// Each sum waits for its last addition. So windows that see equally many elements take turns.
-template <class In> class windows_in_turns {
+// Computes up to eight windows at a time, one in each lane. They must have the same number of taps. Each addition to a
+// single sum would have to wait for the one before it.
+template <class In> class window_batch {
  public:
   using T = typename In::type;
   struct window {
-    const T* first;                                      // of the elements inside of the image
-    ptrdiff_t result;
+    const T* first_element;                              // inside the image
+    ptrdiff_t out_offset;
     float divisor;
   };
-  struct counts {
-    int64_t deep, high, wide;
-    bool operator==(const counts&) const = default;
+  struct tap_counts {
+    int64_t depth, rows, columns;
+    bool operator==(const tap_counts&) const = default;
   };
 
-  explicit windows_in_turns(const pool_call& call) : call_(call) {}
-  void add(const window& next, const counts& seen) {
-    if (count_ == together || seen != seen_) finish();
-    windows_[count_++] = next, seen_ = seen;
+  explicit window_batch(const pool_arguments& arguments) : arguments_(arguments) {}
+  void add(const window& next, const tap_counts& counts) {
+    if (count_ == max_windows || counts != counts_) flush();
+    windows_[count_++] = next, counts_ = counts;
   }
-  void finish() {
-    const auto& [out, strides, axes, scale, narrows] = call_.results;
-    float results[together];
+  void flush() {
+    const auto& [out, strides, axes, scale, is_fp16] = arguments_.output;
+    float results[max_windows];
     if (count_ == 1) {
-      results[0] = reduce(0.0f, [first = windows_[0].first](ptrdiff_t at) { return to_float(first[at]); });
+      results[0] = reduce(0.0f, [first_element = windows_[0].first_element](ptrdiff_t offset) {
+        return to_float(first_element[offset]);
+      });
     } else if (count_ > 1) {
-      const T* first[together];
-      for (size_t n = 0; n < together; ++n) first[n] = windows_[n < count_ ? n : 0].first;
-      const auto load = [&first](ptrdiff_t at) { return gather_eight<In>([&](int n) { return first[n][at]; }); };
-      reduce(lanes(0.0f), load).store(results);
+      const T* elements[max_windows];
+      for (size_t n = 0; n < max_windows; ++n) elements[n] = windows_[n < count_ ? n : 0].first_element;
+      const auto load_lanes = [&elements](ptrdiff_t offset) {
+        return gather_eight<In>([&](int n) { return elements[n][offset]; });
+      };
+      reduce(lanes(0.0f), load_lanes).store(results);
     }
     for (size_t n = 0; n < count_; ++n) {
       float result = results[n] * scale.factor;
-      if (scale.columns) result /= windows_[n].divisor;
-      if (scale.roots) result = sqrt(result);
-      if (narrows) static_cast<half*>(out)[windows_[n].result] = to_half(result);
-      else static_cast<float*>(out)[windows_[n].result] = result;
+      if (scale.column_scales) result /= windows_[n].divisor;
+      if (scale.takes_roots) result = sqrt(result);
+      if (is_fp16) static_cast<half*>(out)[windows_[n].out_offset] = to_half(result);
+      else static_cast<float*>(out)[windows_[n].out_offset] = result;
     }
     count_ = 0;
   }
 
  private:
-  static constexpr size_t together = lane_count<lanes>;
+  static constexpr size_t max_windows = lane_count<lanes>;
 
   template <class V, class Load> V reduce(V result, const Load& load) const {
-    const pool_function function = call_.function;
-    const auto& [depth, rows, columns] = call_.results.axes;
-    const pool_strides& in = call_.strides;
-    ptrdiff_t down = rows.dilation * in.line, right = columns.dilation * in.column, behind = depth.dilation * in.depth;
-    auto [deep, high, wide] = seen_;
-    if (call_.order == pool_order::columns) std::swap(high, wide), std::swap(down, right);  // the loops change places
-    if (deep == 1) std::swap(deep, wide), behind = right;
-    if (!function.adds) result = V(-infinity);
-    const auto each = [&, high = high, wide = wide, deep = deep](auto&& take) {
+    const pool_function function = arguments_.function;
+    const auto& [depth, rows, columns] = arguments_.output.axes;
+    const pool_strides& in = arguments_.in_strides;
+    ptrdiff_t row_stride = rows.dilation * in.row, column_stride = columns.dilation * in.column,
+              depth_stride = depth.dilation * in.depth;
+    auto [depth_taps, row_taps, column_taps] = counts_;
+    if (arguments_.order == pool_order::columns)
+      std::swap(row_taps, column_taps), std::swap(row_stride, column_stride);  // exchanges the two loops
+    if (depth_taps == 1) std::swap(depth_taps, column_taps), depth_stride = column_stride;
+    if (!function.is_sum) result = V(-infinity);
+    const auto for_each_element = [&, high = row_taps, wide = column_taps, deep = depth_taps](auto&& f) {
       for (int64_t i = 0; i < high; ++i)
         for (int64_t k = 0; k < wide; ++k)
-          for (int64_t z = 0; z < deep; ++z) take(prepared(function, load(i * down + k * right + z * behind)));
+          for (int64_t z = 0; z < deep; ++z)
+            f(prepare_element(function, load(i * row_stride + k * column_stride + z * depth_stride)));
     };
-    constexpr int64_t longest = 1 << 16;                 // running sum: it would stop growing
-    if (!function.adds || high * wide * deep <= longest) {
-      each([&](V element) { result = function.adds ? element + result : max(element, result); });
+    constexpr int64_t max_terms = 1 << 16;               // from here on, fp32 sums could stop growing
+    if (!function.is_sum || row_taps * column_taps * depth_taps <= max_terms) {
+      for_each_element([&](V element) { result = function.is_sum ? element + result : max(element, result); });
       return result;
     }
     V total(0.0f);
-    int64_t taken = 0;
-    each([&](V element) {
+    int64_t count = 0;
+    for_each_element([&](V element) {
       result = element + result;
-      if (++taken % longest == 0) total = total + std::exchange(result, V(0.0f));
+      if (++count % max_terms == 0) total = total + std::exchange(result, V(0.0f));
     });
     return total + result;
   }
 
-  const pool_call& call_;
-  window windows_[together];
-  counts seen_{};
+  const pool_arguments& arguments_;
+  window windows_[max_windows];
+  tap_counts counts_{};
   size_t count_ = 0;
 };
 
-// The windows of some images at one place follow each other, and then their neighbours.
-template <class In> void one_by_one(const pool_call& call) {
-  const pool_strides &in = call.strides, &out = call.results.strides;
-  const pool_scale& scale = call.results.scale;
-  const auto& [depth, rows, columns] = call.results.axes;
-  windows_in_turns<In> windows(call);
-  constexpr size_t together = lane_count<lanes>;
-  for (size_t some = 0; some < call.images; some += together)
+// Windows with the same position in several images have the same number of taps, so the loop over these images is the
+// innermost one.
+template <class In> void pool_directly(const pool_arguments& arguments) {
+  const pool_strides &in = arguments.in_strides, &out = arguments.output.strides;
+  const pool_scale& scale = arguments.output.scale;
+  const auto& [depth, rows, columns] = arguments.output.axes;
+  window_batch<In> windows(arguments);
+  constexpr size_t images_at_once = lane_count<lanes>;
+  for (size_t first_image = 0; first_image < arguments.image_count; first_image += images_at_once)
     for (int64_t z = 0; z < depth.out; ++z)
       for (int64_t y = 0; y < rows.out; ++y)
         for (int64_t x = 0; x < columns.out; ++x) {
-          const window_axis::taps deep = taps_inside(depth, z), high = taps_inside(rows, y),
-                                  wide = taps_inside(columns, x);
-          const auto* const first = static_cast<const typename In::type*>(call.in) + deep.position * in.depth +
-                                    high.position * in.line + wide.position * in.column;
-          const ptrdiff_t result = z * out.depth + y * out.line + x * out.column;
+          const window_axis::taps depth_taps = taps_inside(depth, z), row_taps = taps_inside(rows, y),
+                                  column_taps = taps_inside(columns, x);
+          const auto* const first_element = static_cast<const typename In::type*>(arguments.in) +
+                                            depth_taps.position * in.depth + row_taps.position * in.row +
+                                            column_taps.position * in.column;
+          const ptrdiff_t out_offset = z * out.depth + y * out.row + x * out.column;
           const float divisor =
-              scale.columns ? scale.columns[x] * ((scale.depth ? scale.depth[z] : 1) * scale.rows[y]) : 1;
-          for (size_t k = some; k < std::min(call.images, some + together); ++k) {
+              scale.column_scales
+                  ? scale.column_scales[x] * ((scale.depth_scales ? scale.depth_scales[z] : 1) * scale.row_scales[y])
+                  : 1;
+          for (size_t k = first_image; k < std::min(arguments.image_count, first_image + images_at_once); ++k) {
             const auto image = static_cast<ptrdiff_t>(k);
-            windows.add({first + image * in.image, result + image * out.image, divisor},
-                        {deep.count, high.count, wide.count});
+            windows.add({first_element + image * in.image, out_offset + image * out.image, divisor},
+                        {depth_taps.count, row_taps.count, column_taps.count});
           }
         }
-  windows.finish();
+  windows.flush();
 }
 
 template <class In> float sum_elements(const void* elements, size_t n) {
   return row_sum(n, [](auto x) { return x; }, contiguous<In>{static_cast<const typename In::type*>(elements)});
 }
 
-// Zeros are equal, and the first one tells the sign.
-template <class In> float largest_element(const void* elements, size_t n) {
-  constexpr size_t several = 2 * pool_block;
+// 0 and -0 are equal, so the first zero in the input determines the sign of the result.
+template <class In> float find_maximum(const void* elements, size_t n) {
+  constexpr size_t step = 2 * pool_block;
   const auto* const x = static_cast<const typename In::type*>(elements);
-  twice<block> most(-infinity);
+  twice<block> maxima(-infinity);
   size_t i = 0;
-  for (; n - i >= several; i += several) most = max(load_blocks<twice<block>>(contiguous<In>{x}, i), most);
-  block last = max(most.upper(), most.lower());
+  for (; n - i >= step; i += step) maxima = max(load_blocks<twice<block>>(contiguous<In>{x}, i), maxima);
+  block block_maxima = max(maxima.upper(), maxima.lower());
   for (; i < n; i += pool_block)
-    last = max(bounded_row<In>{x + i, 0, static_cast<int64_t>(n - i), -infinity}.template load<block>(0), last);
-  float each[pool_block];
-  last.store(each);
+    block_maxima =
+        max(bounded_row<In>{x + i, 0, static_cast<int64_t>(n - i), -infinity}.template load<block>(0), block_maxima);
+  float lane_maxima[pool_block];
+  block_maxima.store(lane_maxima);
   for (size_t k = pool_block / 2; k > 0; k /= 2)
-    for (size_t j = 0; j < k; ++j) each[j] = max(each[j + k], each[j]);
-  if (each[0] != 0) return each[0];
+    for (size_t j = 0; j < k; ++j) lane_maxima[j] = max(lane_maxima[j + k], lane_maxima[j]);
+  if (lane_maxima[0] != 0) return lane_maxima[0];
   return to_float(*std::find_if(x, x + n, [](auto element) { return to_float(element) == 0; }));
 }
 
 template <class In>
-constexpr pool_functions functions = {by_lines<In>, one_by_one<In>, lay_out<In>,
-                                      join_lines<In>, sum_elements<In>, largest_element<In>};
+constexpr pool_type_kernels type_kernels = {pool_small_windows<In>, pool_directly<In>, pack_windows<In>,
+                                            elementwise_max<In>, sum_elements<In>, find_maximum<In>};
 
 }  // namespace
 
-const pool_table pool_kernels_of = {
-    {functions<f32>, functions<f16>, functions<b16>}, write, join_maxima, join_columns, join_sums};
+const pool_kernels pool_table = {{type_kernels<f32>, type_kernels<f16>, type_kernels<b16>},
+                                 store_output, reduce_maxima, max_over_columns, reduce_sums};
 
 }  // namespace velt::VELT_ISA

@@ -1,4 +1,4 @@
-// The loops behind `pooling.h`. Distances count elements; lines lie along the innermost dimension.
+// Kernels for pooling.h. Strides are in elements. Rows lie along the innermost dimension.
 #pragma once
 
 #include "foundation/element.h"
@@ -10,143 +10,146 @@
 
 namespace velt {
 
-// What becomes of the elements of a window: the largest one is taken, or all are added.
+// How the elements of a window are reduced: to their maximum, or to their sum.
 struct pool_function {
-  bool adds = false;
-  bool divides = false;                  // sums, as `pool_divisor` says
-  bool squares = false;                  // what is added, and takes the root at the end
+  bool is_sum = false;
+  bool has_divisor = false;              // sums are divided as `pool_divisor` says
+  bool uses_squares = false;             // adds the squares of the elements, and returns the root of the sum
   static const pool_function maximum, average, l2;
 };
-inline constexpr pool_function pool_function::maximum{}, pool_function::average{.adds = true, .divides = true},
-    pool_function::l2{.adds = true, .squares = true};
+inline constexpr pool_function pool_function::maximum{}, pool_function::average{.is_sum = true, .has_divisor = true},
+    pool_function::l2{.is_sum = true, .uses_squares = true};
 
-// The order in which sums take the elements of a window: line by line, or column by column, each from the first line
-// to the last and innermost through the depth.
-enum class pool_order : uint8_t { lines, columns };
+// The order in which the elements of a window are added: row by row, or column by column from the first row to the
+// last. In both, the depth is the innermost loop.
+enum class pool_order : uint8_t { rows, columns };
 
-// Distances between neighbouring elements, and between images.
-struct pool_strides { ptrdiff_t depth = 0, line = 0, column = 1, image = 0; };
+// Strides of the dimensions, and the distance between images.
+struct pool_strides { ptrdiff_t depth = 0, row = 0, column = 1, image = 0; };
 
 struct pool_axes { window_axis depth, rows, columns; };
 
-// What the windows of some outputs see, as floats and with the padding. Along each axis those elements come first that
-// lie whole steps from the first one, then their neighbours, which are the next phase, and so on: 0 3 6, 1 4 7, 2 5 8
-// at a step of 3. So whatever neighbouring windows have at one place lies side by side, from plane to plane, too.
-// Results replace the first elements of windows.
-struct pool_room {
+// The input of the windows of some outputs, as fp32 and with padding.
+//
+// Along each axis, elements are grouped by phases. The first phase has the elements 0, step, 2 * step and so on, the
+// next one the elements that follow them: 0 3 6, 1 4 7, 2 5 8 at a step of 3. So the elements that adjacent windows
+// read for the same tap are contiguous, even across planes. Results overwrite the first elements of the windows.
+struct packed_windows {
   struct axis : window_axis {
-    int64_t distance = 1, phase = 0;     // from one element of a phase to the next, and from phase to phase
-    constexpr int64_t phases() const { return std::min(step, window_span(*this)); }
-    constexpr int64_t places() const {
+    int64_t stride = 1, phase_stride = 0;  // between the elements of a phase; between phases
+    constexpr int64_t phase_count() const { return std::min(step, window_span(*this)); }
+    constexpr int64_t phase_length() const {
       return step == 1 ? out + window_span(*this) - 1 : out + (window_span(*this) - 1) / step;
     }
-    constexpr int64_t place(int64_t i) const {
-      return step == 1 ? i * distance : i % step * phase + i / step * distance;
+    constexpr int64_t offset(int64_t i) const {
+      return step == 1 ? i * stride : i % step * phase_stride + i / step * stride;
     }
   };
   axis depth, rows, columns;
   float* data = nullptr;
 };
-inline constexpr int64_t pool_block = 16;                // floats that may be written behind a phase
+inline constexpr int64_t pool_block = 16;                // floats in a block, which is also how many may be written
+                                                         // after the end of a phase
 
-// Sums are multiplied by the factor, divided by a number for each output along the axes if there are any, and replaced
-// by their roots if this says so.
+// The epilogue of sums. They are multiplied by `factor`. If there are scales, sums are then divided by the scale of
+// their position along each axis. With `takes_roots`, the result is the square root.
 struct pool_scale {
   float factor = 1;
-  bool roots = false;
-  const float *depth = nullptr, *rows = nullptr, *columns = nullptr;
+  bool takes_roots = false;
+  const float *depth_scales = nullptr, *row_scales = nullptr, *column_scales = nullptr;
 };
 
-// The order in which four blocks of windows take their elements. They lie below one another or in one line. Where they
-// share elements, each is read once.
-struct pool_sums {
-  struct run { int32_t count; uint8_t first, end; };     // so many elements for the blocks from `first` to `end`
-  std::vector<run> runs;
-  std::vector<int32_t> places;
-  int64_t apart = 0;                     // blocks that share nothing lie so far apart, and have no runs
-  bool goes_down = false;
-  bool in_pairs = false;                 // four elements are summed as (0 + 1) + (2 + 3)
-  int64_t divisors = 0;                  // where the room has memory for those of a line
+// How the sums of four blocks of windows are computed at a time. The blocks are one below the other or in one row. If
+// blocks share elements, each element is loaded once.
+struct pool_sum_plan {
+  // adds the next `count` taps to the blocks from `first_block` to `end_block` - 1
+  struct tap_range { int32_t count; uint8_t first_block, end_block; };
+  std::vector<tap_range> tap_ranges;
+  std::vector<int32_t> offsets;
+  int64_t block_stride = 0;              // distance of blocks that share no elements; these have no tap ranges
+  bool is_vertical = false;
+  bool adds_pairs = false;               // four taps are added as (0 + 1) + (2 + 3)
+  int64_t divisors_offset = 0;           // where packed_windows::data has capacity for the divisors of a row
 };
 
-// Where results go.
-struct pool_results {
-  void* out;
+// Where results are stored.
+struct pool_output {
+  void* data;
   pool_strides strides;
-  pool_axes axes;                        // whose steps may be larger than those in the room
+  pool_axes axes;                        // their steps may be larger than those of the packed windows
   pool_scale scale;
-  bool narrows;                          // they are fp16, not fp32
+  bool is_fp16;                          // the output is fp16, not fp32
 };
 
-// The windows of some images.
-struct pool_call {
+// The arguments of kernels that read images in place.
+struct pool_arguments {
   const void* in;
-  pool_strides strides;
-  size_t images;
+  pool_strides in_strides;
+  size_t image_count;
   pool_function function;
   pool_order order;                      // of sums
-  bool leaves_out_nans;                  // of maxima
-  pool_results results;                  // of the first image
+  bool ignores_nans;                     // of maxima
+  pool_output output;                    // of the first image
 };
 
-// Which element of each window is the first of its largest ones, for one line of outputs.
-struct pool_taps {
-  const void* in;                        // the plane
-  ptrdiff_t in_line, in_column;
+// The arguments for finding the first maximum of each window, for one row of outputs.
+struct pool_argmax {
+  const void* in;                        // a plane
+  ptrdiff_t in_row_stride, in_column_stride;
   const window_axis &rows, &columns;
-  int64_t row;                           // of outputs
-  // The element, and its distance from the first one of a plane whose neighbours lie so far apart; -1 where none is
-  // larger than -infinity.
-  float* most;
-  int64_t* places;
-  ptrdiff_t line, column;
+  int64_t output_row;                    // index of the row of outputs
+  // The results: the maximum of each window, and its offset in a plane with the strides `row_stride` and
+  // `column_stride`. The offset is -1 if no element is larger than -infinity.
+  float* maxima;
+  int64_t* offsets;
+  ptrdiff_t row_stride, column_stride;
 };
 
-// Which windows a block of neighbouring elements lies in: the first one, and how many windows further on each element
-// is. Elements that lie in any have a bit.
-struct alignas(64) block_windows { int32_t further[pool_block], first; uint32_t seen; };
+// Which windows a block of adjacent elements belongs to. Element k belongs to window `first_window` + window_offset[k]
+// if bit k of `covered` is set, and otherwise to none.
+struct alignas(64) block_windows { int32_t window_offset[pool_block], first_window; uint32_t covered; };
 
-// Windows that don't overlap give a number each to all of their elements. The other elements get 0.
-struct pool_repeats {
-  const float* of_windows;               // line by line; up to `pool_block` more are read
+// The arguments for writing the value of each window to all of its elements. Windows don't overlap. Elements outside of
+// all windows get 0.
+struct pool_window_broadcast {
+  const float* window_values;            // row-major; up to `pool_block` more values are read
   float* plane;
-  ptrdiff_t line;
+  ptrdiff_t row_stride;
   const window_axis &rows, &columns;
-  const block_windows* blocks;           // of the columns
-  bool adds;                             // to what the plane holds
-  float factor = 1;                      // of all numbers
+  const block_windows* blocks;           // for the columns
+  bool accumulates;                      // adds to the values in the plane
+  float factor = 1;                      // of all values
 };
 
-// What reads elements of a type.
-struct pool_functions {
-  // Small windows in lines without gaps. The scale has factors for sums along each line, and then for sums of these.
-  // If it has only one for all, sums take element after element, at steps of 2.
-  void (*by_lines)(const pool_call&);
-  void (*one_by_one)(const pool_call&);
-  void (*lay_out)(const pool_room&, const void* in, const pool_strides&, pool_function);
-  // to[i] = the largest element i of some lines, which lie `apart` elements from each other.
-  void (*join_lines)(const void* first, int64_t lines, ptrdiff_t apart, float* to, int64_t n);
+// Kernels for one type of input elements.
+struct pool_type_kernels {
+  // Pools windows of 2 to 4 elements in contiguous rows. The scale has factors for the sums along each row, and factors
+  // for the sums of rows. If it has only `factor`, sums are added element by element, and the step is 2.
+  void (*pool_small_windows)(const pool_arguments&);
+  void (*pool_directly)(const pool_arguments&);
+  void (*pack_windows)(const packed_windows&, const void* in, const pool_strides&, pool_function);
+  // out[i] = the maximum of element i of all rows.
+  void (*elementwise_max)(const void* rows, int64_t row_count, ptrdiff_t row_stride, float* out, int64_t n);
   float (*sum)(const void* elements, size_t n);
-  float (*largest)(const void* elements, size_t n);
+  float (*find_maximum)(const void* elements, size_t n);
 };
 using pool_types = type_list<float, half, bf16>;
-struct pool_table {
-  pool_functions of[pool_types::size];
-  void (*write)(const pool_room&, const pool_results&);
-  void (*join_maxima)(const pool_room&, pool_order);
-  // x[i] = the largest element of the window that begins at x[i * step], for n windows. Whole blocks are read and
-  // written.
-  void (*join_columns)(const window_axis&, float* x, int64_t n);
-  void (*join_sums)(const pool_room&, const pool_sums&, const pool_scale&);
+struct pool_kernels {
+  pool_type_kernels for_type[pool_types::size];
+  void (*store_output)(const packed_windows&, const pool_output&);
+  void (*reduce_maxima)(const packed_windows&, pool_order);
+  // x[i] = the maximum of the window that begins at x[i * step], for n windows. Reads and writes whole blocks.
+  void (*max_over_columns)(const window_axis&, float* x, int64_t n);
+  void (*reduce_sums)(const packed_windows&, const pool_sum_plan&, const pool_scale&);
 };
-struct pool_gradient_table {
-  void (*find_taps[pool_types::size])(const pool_taps&);
-  // Adds from[i], from[i + 1], ... to each element of a row, `taps` of them one after another.
-  void (*add_shares)(float* row, const float* from, size_t n, int64_t taps);
-  void (*repeat)(const pool_repeats&);
+struct pool_gradient_kernels {
+  void (*find_argmax[pool_types::size])(const pool_argmax&);
+  // Adds values[i], values[i + 1] and so on to element i of the row: `taps` values, one by one.
+  void (*add_window_sums)(float* row, const float* values, size_t n, int64_t taps);
+  void (*broadcast_to_windows)(const pool_window_broadcast&);
 };
 
-VELT_BUILDS(pool_table, pool_kernels_of);
-VELT_BUILDS(pool_gradient_table, pool_gradients_of);
+VELT_BUILDS(pool_kernels, pool_table);
+VELT_BUILDS(pool_gradient_kernels, pool_gradient_table);
 
 }  // namespace velt

@@ -1,7 +1,7 @@
-// Gives the elements of a plane their shares of what belongs to the windows over it: the gradients of sums.
+// Gradients of sums and averages: each element of a plane gets the sum of the values of all windows that contain it.
 //
 //   const sum_gradient gradient(rows, columns);
-//   gradient.give(of_windows, factor, plane, line, adds, rounds);
+//   gradient.distribute(window_values, factor, plane, row_stride, accumulates, rounds_to_bf16);
 #pragma once
 
 #include "kernels/pooling/pooling_kernels.h"
@@ -12,20 +12,23 @@ namespace velt {
 
 class sum_gradient {
  public:
-  // Without dilation. Where windows overlap, a line of elements also takes `nothing` from those that don't see them.
-  sum_gradient(const window_axis& rows, const window_axis& columns, float nothing = 0);
+  // Dilation isn't supported. If windows overlap, an element adds a value for each position where a window that
+  // contains the element could begin. Where no window begins, it adds `gap_value`.
+  sum_gradient(const window_axis& rows, const window_axis& columns, float gap_value = 0);
 
-  // `of_windows` has a number for each window, line by line, which the factor multiplies; up to `pool_block` more are
-  // read. Lines of the plane lie `line` elements apart. Its elements sum their shares in the order of the windows, from
-  // 0 on, or from what they hold if this `adds`. `rounds`: to bf16, after each share.
-  void give(const float* of_windows, float factor, float* plane, ptrdiff_t line, bool adds, bool rounds) const;
+  // Adds the value of each window, multiplied by `factor`, to the elements of the window. `window_values` is row-major;
+  // up to `pool_block` more values are read. Values are added in the order of the windows: to the old value of the
+  // element if `accumulates` is set, and otherwise to 0. With `rounds_to_bf16`, the sum is rounded to bf16 after each
+  // addition.
+  void distribute(const float* window_values, float factor, float* plane, ptrdiff_t row_stride, bool accumulates,
+                  bool rounds_to_bf16) const;
 
  private:
-  void add_to_row(float* row, const float* spread, bool rounds) const;
+  void add_to_row(float* row, const float* shifted, bool rounds_to_bf16) const;
 
   const window_axis rows_, columns_;
-  const float nothing_;
-  std::vector<block_windows> blocks_;                    // where no element lies in two windows
+  const float gap_value_;
+  std::vector<block_windows> blocks_;                    // empty if windows overlap
 };
 
 }  // namespace velt

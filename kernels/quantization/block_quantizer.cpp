@@ -2,19 +2,19 @@
 
 #include "foundation/element.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/quantization/block_walk.h"
+#include "kernels/quantization/blocked_loop_nest.h"
 #include "kernels/quantization/codes.h"
 #include "kernels/quantization/quantization_kernels.h"
 
 namespace velt {
 namespace {
 
-constexpr size_t tile = 1024;                        // elements that are processed at a time
+constexpr size_t max_chunk_elements = 1024;          // elements that are quantized at a time
 
 // The offsets of a block's first element, scale and zero point in each operand.
 struct offsets {
   ptrdiff_t codes, scale, zero, in;
-  // Returns the offsets so many elements and blocks further along dimension k.
+  // Returns the offsets after advancing by these numbers of elements and blocks along dimension k.
   offsets advanced(const block_quantizer& args, size_t k, size_t elements, size_t blocks) const {
     const auto n = static_cast<ptrdiff_t>(elements), b = static_cast<ptrdiff_t>(blocks);
     return {codes + n * args.codes.stride[k], scale + b * args.scale.stride[k],
@@ -25,83 +25,86 @@ struct offsets {
 class block_encoder {
  public:
   explicit block_encoder(const block_quantizer& args)
-      : args_(args), type_(scaled_types::index(args.in.data_type)),
+      : args_(args), type_(dequantized_types::index(args.in.data_type)),
         to_float_(args.in.data_type, VELTDataTypeFloat32), from_float_(VELTDataTypeFloat32, args.in.data_type) {
     if (!has_table()) return;
     float entries[16];
-    element_conversion(args.table.data_type, VELTDataTypeFloat32).run(16, args.table.data, entries);
+    element_conversion(args.table.data_type, VELTDataTypeFloat32).convert(16, args.table.data, entries);
     for (int i = 0; i < 15; ++i) thresholds_[i] = round_to_type((entries[i + 1] + entries[i]) * 0.5f);
   }
 
-  // Quantizes contiguous blocks of n elements. A partial one rounds ties away from zero, as `columns` does.
-  void rows(offsets begin, size_t n, size_t blocks, bool is_partial) {
-    const size_t max_blocks = std::max<size_t>(1, tile / n);
-    for (size_t count; blocks != 0; blocks -= count, begin = begin.advanced(args_, last(), count * n, count)) {
-      count = std::min(max_blocks, blocks);
-      float low[tile], high[tile];
-      kernels_.row_bounds[type_](element_ptr(args_.in, begin.in), n, count, low, high);
-      compute_scales(count, low, high, begin);
+  // Quantizes contiguous scale blocks of n elements. Partial blocks round ties away from zero, as `quantize_columns`
+  // does.
+  void quantize_contiguous_blocks(offsets begin, size_t n, size_t block_count, bool is_partial) {
+    const size_t max_blocks = std::max<size_t>(1, max_chunk_elements / n);
+    for (size_t count; block_count != 0;
+         block_count -= count, begin = begin.advanced(args_, last_dimension(), count * n, count)) {
+      count = std::min(max_blocks, block_count);
+      float minima[max_chunk_elements], maxima[max_chunk_elements];
+      kernels_.find_block_bounds[type_](element_ptr(args_.in, begin.in), n, count, minima, maxima);
+      compute_scales(count, minima, maxima, begin);
       const bool has_odd_end = is_partial && n % 2 != 0 && !has_table();
       const size_t elements = n * count - has_odd_end;
-      for (size_t i = 0; i < elements; i += tile)
-        quantize_tile(begin.advanced(args_, last(), i, 0), 1, std::min(tile, elements - i),
-                      {n, inverse_scales_, minima_}, is_partial);
-      if (has_odd_end) quantize_last(begin.advanced(args_, last(), n - 1, 0));
+      for (size_t i = 0; i < elements; i += max_chunk_elements)
+        quantize_chunk(begin.advanced(args_, last_dimension(), i, 0), 1, std::min(max_chunk_elements, elements - i),
+                       {n, inverse_scales_, minima_}, is_partial);
+      if (has_odd_end) quantize_last(begin.advanced(args_, last_dimension(), n - 1, 0));
     }
   }
 
-  // Quantizes n adjacent columns, each a block of `rows` elements.
-  void columns(offsets begin, size_t rows, size_t n) {
-    for (size_t count; n != 0; n -= count, begin = begin.advanced(args_, last(), count, count)) {
-      count = std::min(tile, n);
-      float low[tile], high[tile];
-      kernels_.column_bounds[type_](element_ptr(args_.in, begin.in), count, rows, args_.in.stride[args_.axis], low,
-                                    high);
-      compute_scales(count, low, high, begin);
-      quantize_tile(begin, rows, count, {1, inverse_scales_, minima_}, true);
+  // Quantizes n adjacent columns. Each column is a scale block of `rows` elements.
+  void quantize_columns(offsets begin, size_t rows, size_t n) {
+    for (size_t count; n != 0; n -= count, begin = begin.advanced(args_, last_dimension(), count, count)) {
+      count = std::min(max_chunk_elements, n);
+      float minima[max_chunk_elements], maxima[max_chunk_elements];
+      kernels_.find_column_bounds[type_](element_ptr(args_.in, begin.in), count, rows, args_.in.stride[args_.axis],
+                                         minima, maxima);
+      compute_scales(count, minima, maxima, begin);
+      quantize_chunk(begin, rows, count, {1, inverse_scales_, minima_}, true);
     }
   }
 
  private:
   bool has_table() const { return args_.table.data; }
-  size_t last() const { return args_.in.rank - 1; }
+  size_t last_dimension() const { return args_.in.rank - 1; }
 
   float round_to_type(float x) const {
     uint32_t bits;
-    from_float_.run(1, &x, &bits), to_float_.run(1, &bits, &x);
+    from_float_.convert(1, &x, &bits), to_float_.convert(1, &bits, &x);
     return x;
   }
 
-  // Computes and stores the scales and zero points of n adjacent blocks from their minima and maxima.
-  void compute_scales(size_t n, const float* low, const float* high, const offsets& begin) {
-    float scales[tile];
+  // Computes and stores the scales and zero points of n adjacent scale blocks from their minima and maxima.
+  void compute_scales(size_t n, const float* minima, const float* maxima, const offsets& begin) {
+    float scales[max_chunk_elements];
     for (size_t i = 0; i < n; ++i) {
-      const float range = has_table() ? std::max(-low[i], high[i]) : (high[i] - low[i]) / 15;
-      scales[i] = low[i] <= high[i] ? range : 0;                       // 0 if all elements are NaN
-      minima_[i] = has_table() || !(low[i] <= high[i]) ? 0 : low[i];
+      const float range = has_table() ? std::max(-minima[i], maxima[i]) : (maxima[i] - minima[i]) / 15;
+      scales[i] = minima[i] <= maxima[i] ? range : 0;                  // 0 if all elements are NaN
+      minima_[i] = has_table() || !(minima[i] <= maxima[i]) ? 0 : minima[i];
     }
     store(n, scales, args_.scale, begin.scale);
     if (!has_table()) store(n, minima_, args_.zero, begin.zero);
-    uint32_t bits[tile];
-    from_float_.run(n, scales, bits), to_float_.run(n, bits, scales);
+    uint32_t bits[max_chunk_elements];
+    from_float_.convert(n, scales, bits), to_float_.convert(n, bits, scales);
     for (size_t i = 0; i < n; ++i) inverse_scales_[i] = 1 / scales[i];
   }
   void store(size_t n, const float* values, const view& out, ptrdiff_t begin) const {
-    const ptrdiff_t stride = out.stride[last()];
-    if (stride == 1) return from_float_.run(n, values, element_ptr(out, begin));
+    const ptrdiff_t stride = out.stride[last_dimension()];
+    if (stride == 1) return from_float_.convert(n, values, element_ptr(out, begin));
     for (size_t i = 0; i < n; ++i)
-      from_float_.run(1, values + i, element_ptr(out, begin + static_cast<ptrdiff_t>(i) * stride));
+      from_float_.convert(1, values + i, element_ptr(out, begin + static_cast<ptrdiff_t>(i) * stride));
   }
 
-  // Quantizes rows of n contiguous elements, at most a tile, along the axis. Codes are packed a tile at a time.
-  void quantize_tile(offsets begin, size_t rows, size_t n, const block_scales& params, bool ties_away) const {
-    uint8_t codes[tile];
+  // Quantizes rows of n contiguous elements, up to `max_chunk_elements`, along the axis. Packs the codes of several
+  // rows at a time.
+  void quantize_chunk(offsets begin, size_t rows, size_t n, const block_scales& params, bool rounds_ties_away) const {
+    uint8_t codes[max_chunk_elements];
     for (size_t count; rows != 0; rows -= count, begin = begin.advanced(args_, args_.axis, count, 0)) {
-      count = std::min(tile / n, rows);
+      count = std::min(max_chunk_elements / n, rows);
       for (size_t r = 0; r < count; ++r) {
         const std::byte* const x = element_ptr(args_.in, begin.advanced(args_, args_.axis, r, 0).in);
         if (has_table()) kernels_.quantize_by_thresholds[type_](codes + r * n, x, n, params, thresholds_);
-        else kernels_.quantize_nibbles[ties_away][type_](codes + r * n, x, n, params);
+        else kernels_.quantize_nibbles[rounds_ties_away][type_](codes + r * n, x, n, params);
       }
       for (size_t r = 0; r < count; ++r) pack(begin.advanced(args_, args_.axis, r, 0).codes, codes + r * n, n);
     }
@@ -112,15 +115,15 @@ class block_encoder {
     kernels_.pack(static_cast<uint8_t*>(args_.codes.data) + (first + head) / 2, codes + head, pairs);
     if (head + 2 * pairs < n) write_nibble(args_.codes.data, first + n - 1, codes[n - 1]);
   }
-  // Quantizes one element, whose distance from the minimum is first rounded to the type of the input.
+  // Quantizes one element. Its distance from the minimum is rounded to the type of the input first.
   void quantize_last(const offsets& offset) const {
     static constexpr float zero = 0;
     float distance;
-    to_float_.run(1, element_ptr(args_.in, offset.in), &distance);
+    to_float_.convert(1, element_ptr(args_.in, offset.in), &distance);
     distance = round_to_type(distance - minima_[0]);
     uint8_t code;
-    kernels_.quantize_nibbles[true][scaled_types::index(VELTDataTypeFloat32)](&code, &distance, 1,
-                                                                              {1, inverse_scales_, &zero});
+    kernels_.quantize_nibbles[true][dequantized_types::index(VELTDataTypeFloat32)](&code, &distance, 1,
+                                                                                   {1, inverse_scales_, &zero});
     write_nibble(args_.codes.data, static_cast<size_t>(offset.codes), code);
   }
 
@@ -129,16 +132,16 @@ class block_encoder {
   const size_t type_;
   const element_conversion to_float_, from_float_;
   float thresholds_[15] = {};
-  float minima_[tile], inverse_scales_[tile];
+  float minima_[max_chunk_elements], inverse_scales_[max_chunk_elements];
 };
 
-bool fits(const block_quantizer& args) {
+bool has_valid_operands(const block_quantizer& args) {
   const view& in = args.in;
   const bool has_table = args.table.data;
-  const auto has_element_per_block = [&](const view& factors) {
-    if (!factors.data || factors.data_type != in.data_type || factors.rank != in.rank) return false;
+  const auto has_element_per_block = [&](const view& scales) {
+    if (!scales.data || scales.data_type != in.data_type || scales.rank != in.rank) return false;
     for (size_t k = 0; k < in.rank; ++k)
-      if (factors.size[k] != (k == args.axis ? count_blocks(in.size[k], args.block) : in.size[k])) return false;
+      if (scales.size[k] != (k == args.axis ? count_blocks(in.size[k], args.block_size) : in.size[k])) return false;
     return true;
   };
   if (!is_floating(in.data_type) || args.axis >= in.rank || in.stride[in.rank - 1] != 1 || args.codes.rank != in.rank ||
@@ -157,14 +160,16 @@ bool fits(const block_quantizer& args) {
 int quantize_blocks(const block_quantizer& args) {
   const view& in = args.in;
   if (element_count(in) == 0) return 0;
-  if (!args.codes.data || !in.data || !fits(args)) return -1;
-  const size_t last = in.rank - 1, length = in.size[args.axis], block = args.block == 0 ? length : args.block,
-               full_blocks = length / block, rest_length = length % block;
+  if (!args.codes.data || !in.data || !has_valid_operands(args)) return -1;
+  const size_t last = in.rank - 1, length = in.size[args.axis],
+               block_size = args.block_size == 0 ? length : args.block_size, full_blocks = length / block_size,
+               tail_length = length % block_size;
   block_encoder encoder(args);
-  // Quantizes `count` blocks of n elements along the axis, from block `first` on, for all indices of other dimensions.
+  // Quantizes `count` scale blocks of n elements along the axis, from block `first` on, for all indices of other
+  // dimensions.
   const auto encode_blocks = [&](size_t first, size_t count, size_t n) {
-    const offsets start = offsets{}.advanced(args, args.axis, first * block, first),
-                  step = offsets{}.advanced(args, args.axis, block, 1);
+    const offsets start = offsets{}.advanced(args, args.axis, first * block_size, first),
+                  step = offsets{}.advanced(args, args.axis, block_size, 1);
     loop_nest<4> blocks;
     blocks.add(count, {step.codes, step.scale, step.zero, step.in});
     for (size_t k = last; k-- > 0;)
@@ -173,14 +178,14 @@ int quantize_blocks(const block_quantizer& args) {
     if (args.axis == last) merge(blocks);
     for_each_inner_loop(blocks, all_runs(blocks), [&](const auto& offset, size_t block_count) {
       offsets begin{start.codes + offset[0], start.scale + offset[1], start.zero + offset[2], start.in + offset[3]};
-      if (args.axis == last) return encoder.rows(begin, n, block_count, n < block);
-      for (; block_count-- != 0; begin = begin.advanced(args, args.axis, block, 1))
-        encoder.columns(begin, n, in.size[last]);
+      if (args.axis == last) return encoder.quantize_contiguous_blocks(begin, n, block_count, n < block_size);
+      for (; block_count-- != 0; begin = begin.advanced(args, args.axis, block_size, 1))
+        encoder.quantize_columns(begin, n, in.size[last]);
     });
   };
-  if (full_blocks != 0) encode_blocks(0, full_blocks, block);
-  if (rest_length != 0) encode_blocks(full_blocks, 1, rest_length);
-  // Pads the rows of codes.
+  if (full_blocks != 0) encode_blocks(0, full_blocks, block_size);
+  if (tail_length != 0) encode_blocks(full_blocks, 1, tail_length);
+  // Fill the padding of code rows with 0.
   if (args.codes.size[last] == in.size[last]) return 0;
   loop_nest<1> rows;
   for (size_t k = last; k-- > 0;) rows.add(in.size[k], {args.codes.stride[k]});

@@ -7,7 +7,7 @@
 
 namespace velt {
 
-// Returns code i. Reads only bytes that hold a part of it.
+// Returns code i. Reads only bytes that contain bits of this code.
 inline unsigned read_code(const void* codes, unsigned bits, size_t i) {
   const uint8_t* const packed = static_cast<const uint8_t*>(codes) + i * bits / 8;
   const unsigned shift = i * bits % 8;

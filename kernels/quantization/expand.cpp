@@ -50,9 +50,9 @@ class palette {
 
 using table_loops = blocked_loop_nest<1>;
 
-// Loops over the result, whose strides count entries, and over the indices, with a palette for each block. Nothing if
-// the sizes don't match.
-std::optional<table_loops> plan(const view& out, const view& indices, const view& table, size_t entry_length) {
+// Plans loops over the entries of the result, whose strides are counted in entries, and over the indices, with a
+// palette for each scale block. Returns nullopt if sizes don't match.
+std::optional<table_loops> plan_loops(const view& out, const view& indices, const view& table, size_t entry_length) {
   table_loops result;
   if (out.rank == 0) result.add({});
   for (size_t k = 0; k < out.rank; ++k) {
@@ -104,13 +104,13 @@ int depalettize(const view& out, const view& indices, const view& table) {
   const bool has_packed_entries = (entry_length < 2 || table.stride[rank + 1] == 1) &&
                                   table.stride[rank] == static_cast<ptrdiff_t>(entry_length);
   if (entry_length == 0 || (entry_length > 1 && rank == 0) || !has_packed_entries) return -1;
-  const auto loops = plan(out, indices, table, entry_length);
+  const auto loops = plan_loops(out, indices, table, entry_length);
   if (!loops) return -1;
   const palette lut(bits, entry_length * bytes);
-  loops->for_each_row([&](const auto& offsets, const auto& entry_offsets, const table_loops::dimension& row) {
-    for (size_t i = 0, n; i < row.size; i += n) {
-      n = std::min(row.block, row.size - i);
-      const ptrdiff_t table_offset = entry_offsets[0] + static_cast<ptrdiff_t>(i / row.block) * row.entry[0];
+  loops->for_each_innermost_run([&](const auto& offsets, const auto& entry_offsets, const table_loops::dimension& run) {
+    for (size_t i = 0, n; i < run.size; i += n) {
+      n = std::min(run.block_size, run.size - i);
+      const ptrdiff_t table_offset = entry_offsets[0] + static_cast<ptrdiff_t>(i / run.block_size) * run.entry[0];
       lut.look_up(element_ptr(out, (static_cast<size_t>(offsets[0]) + i) * entry_length), indices.data,
                   static_cast<size_t>(offsets[1]) + i, n, element_ptr(table, table_offset));
     }
@@ -125,20 +125,21 @@ static uint64_t pack_eight(uint64_t codes, unsigned bits) {
   return (codes & 0xffffffff) | codes >> 32 << 4 * bits;
 }
 
-void transpose_codes(const code_matrix& matrix, const void* codes, size_t result_row, void* result) {
-  constexpr size_t panel = 128;                      // rows of the result, a multiple of 8: they end with a byte
+void transpose_codes(const code_matrix& matrix, const void* codes, size_t result_row_stride, void* result) {
+  constexpr size_t result_rows_at_once = 128;        // rows of the result that are computed at a time; a multiple of 8,
+                                                     // so that they end with a whole byte
   const code_kernels& kernels = for_this_processor(code_kernel_table);
-  std::vector<uint8_t> unpacked(matrix.rows * panel), transposed;
+  std::vector<uint8_t> unpacked(matrix.rows * result_rows_at_once), transposed;
   auto* out = static_cast<uint8_t*>(result);
-  for (size_t j = 0; j < matrix.columns; j += panel) {
-    const size_t count = std::min(panel, matrix.columns - j), code_count = count * result_row;
+  for (size_t j = 0; j < matrix.columns; j += result_rows_at_once) {
+    const size_t count = std::min(result_rows_at_once, matrix.columns - j), code_count = count * result_row_stride;
     for (size_t i = 0; i < matrix.rows; ++i) {
-      const size_t first = i * matrix.row + j;
-      if (matrix.bits < 8) kernels.unpack(matrix.bits, codes, first, count, &unpacked[i * panel]);
-      else std::memcpy(&unpacked[i * panel], static_cast<const uint8_t*>(codes) + first, count);
+      const size_t first = i * matrix.row_stride + j;
+      if (matrix.bits < 8) kernels.unpack(matrix.bits, codes, first, count, &unpacked[i * result_rows_at_once]);
+      else std::memcpy(&unpacked[i * result_rows_at_once], static_cast<const uint8_t*>(codes) + first, count);
     }
     transposed.assign((code_count + 7) / 8 * 8, 0);
-    transpose_2d(1, count, matrix.rows, unpacked.data(), panel, transposed.data(), result_row);
+    transpose_2d(1, count, matrix.rows, unpacked.data(), result_rows_at_once, transposed.data(), result_row_stride);
     for (size_t i = 0; i < code_count; i += 8, out += matrix.bits) {
       uint64_t group;
       std::memcpy(&group, &transposed[i], sizeof group);

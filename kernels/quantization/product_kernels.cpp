@@ -4,7 +4,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-using pair = twice<lanes>;
+using lanes_16 = twice<lanes>;
 using inputs = contiguous<f16>;
 
 // The weights of a neuron, dequantized at each read.
@@ -15,25 +15,25 @@ struct quantized_weights {
   template <class V> V dequantize(V code) const { return (code - V(zero)) * V(scale); }
   lanes load(size_t i) const { return dequantize(codes.load(i)); }
   lanes load(size_t i, size_t n) const { return dequantize(codes.load(i, n)); }
-  pair load_pair(size_t i) const { return dequantize(load_blocks<pair>(codes, i)); }
+  lanes_16 load_pair(size_t i) const { return dequantize(load_blocks<lanes_16>(codes, i)); }
 };
 using dequantized_weights = contiguous<f32>;
 
-// Computes the results of some rows and neurons, whose sums are kept in registers.
+// Computes the results of some rows and neurons. Their sums stay in registers.
 template <size_t rows, size_t neurons, class Weights>
 void multiply_tile(const quantized_product& p, const Weights (&w)[neurons], size_t neuron, size_t row) {
   inputs x[rows];
   for (size_t r = 0; r < rows; ++r) x[r].data = p.x + (row + r) * p.inner;
 
-  pair sums[neurons][rows];
+  lanes_16 sums[neurons][rows];
   for (auto& neuron_sums : sums)
-    for (pair& sum : neuron_sums) sum = pair(0.0f);
+    for (lanes_16& sum : neuron_sums) sum = lanes_16(0.0f);
   size_t i = 0;
   for (; p.inner - i >= 16; i += 16) {
-    pair values[rows];
-    for (size_t r = 0; r < rows; ++r) values[r] = load_blocks<pair>(x[r], i);
+    lanes_16 values[rows];
+    for (size_t r = 0; r < rows; ++r) values[r] = load_blocks<lanes_16>(x[r], i);
     for (size_t n = 0; n < neurons; ++n) {
-      const pair weight = load_blocks<pair>(w[n], i);
+      const lanes_16 weight = load_blocks<lanes_16>(w[n], i);
       for (size_t r = 0; r < rows; ++r) sums[n][r] = sums[n][r] + weight * values[r];
     }
   }

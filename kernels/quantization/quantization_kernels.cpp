@@ -8,8 +8,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Prefetches the codes that are needed soon. A cache line holds so many of them that the processor gets to the next
-// line too late. Inlined by force, since the compiler drops calls of functions that only prefetch.
+// Prefetches codes. A cache line has so many codes that the hardware prefetcher requests the next line too late.
+// Inlining is forced, since the compiler drops calls of functions that only prefetch.
 [[gnu::always_inline]] inline void prefetch_codes(const void* codes) {
   __builtin_prefetch(static_cast<const char*>(codes) + 4096);
 }
@@ -23,8 +23,8 @@ __m128i load_codes(const uint8_t* codes, size_t n) {
   return load_codes(padded);
 }
 
-// Eight codes take `bits` bytes. A shuffle copies the two bytes in which a code begins and may end to a 16-bit word.
-// There a multiplication shifts the code to the highest bits, and a right shift moves it down to the lowest.
+// Eight codes take `bits` bytes. A shuffle copies the two bytes that contain a code to a 16-bit word. A multiplication
+// then shifts the code to the highest bits, and a right shift to the lowest.
 template <unsigned bits> struct unpack_tables {
   alignas(64) uint16_t word[32] = {};            // for 128-bit lanes of 16 codes each, which begin at even bytes
   alignas(16) uint8_t byte[2][16] = {};          // for the first and the second eight codes of a lane
@@ -40,7 +40,7 @@ template <unsigned bits> struct unpack_tables {
 
 template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uint8_t* bytes) {
   static constexpr unpack_tables<bits> tables;
-  const auto load = [](const void* from) { return _mm_load_si128(static_cast<const __m128i*>(from)); };
+  const auto load = [](const void* data) { return _mm_load_si128(static_cast<const __m128i*>(data)); };
   const __m128i first_eight = load(tables.byte[0]), second_eight = load(tables.byte[1]), factor = load(tables.factor);
   size_t i = 0;
 #ifdef __AVX512BW__
@@ -48,7 +48,7 @@ template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uin
   for (; n - i >= 64; i += 64) {
     const uint8_t* const group = codes + i / 8 * bits;
     constexpr __mmask64 mask = (uint64_t{1} << 8 * bits) - 1;          // the bytes of 64 codes
-    const bool can_overread = (n - i) / 8 * bits >= 64;                // without a mask, which takes longer
+    const bool can_overread = (n - i) / 8 * bits >= 64;                // a load without a mask is faster
     const __m512i packed = _mm512_permutexvar_epi16(word_indices, can_overread ? _mm512_loadu_si512(group)
                                                                                : _mm512_maskz_loadu_epi8(mask, group));
     const auto spread = [&](__m128i byte_indices) {
@@ -58,7 +58,7 @@ template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uin
     _mm512_storeu_si512(bytes + i, _mm512_packus_epi16(spread(first_eight), spread(second_eight)));
   }
 #endif
-  // Loads whole registers while there are enough bytes.
+  // Load full registers while there are enough bytes.
   const auto spread = [&](__m128i packed, __m128i byte_indices) {
     return _mm_srli_epi16(_mm_mullo_epi16(_mm_shuffle_epi8(packed, byte_indices), factor), 16 - bits);
   };
@@ -73,7 +73,7 @@ template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uin
 }
 
 template <unsigned bits> void unpack_codes(const uint8_t* codes, size_t first, size_t n, uint8_t* bytes) {
-  // One by one up to the next group of eight, which begins with a byte.
+  // Unpack codes one by one up to the next group of eight, which begins with a whole byte.
   for (; first % 8 != 0 && n != 0; ++first, ++bytes, --n)
     *bytes = static_cast<uint8_t>(read_code(codes, bits, first));
   unpack_aligned<bits>(codes + first / 8 * bits, n, bytes);
@@ -104,8 +104,8 @@ template <> class register_table<uint8_t> {
 
 #ifdef __AVX512BW__
 
-// Returns the entries at these indices of a table in n registers. A permutation covers two registers; each further bit
-// of an index selects between the entries from both halves of the table.
+// Returns the entries of a table in n registers at these indices. A permutation reads from two registers. Each further
+// bit of an index selects between the entries from both halves of the table.
 template <class T, size_t n> __m512i gather(__m512i indices, const __m512i* table) {
   constexpr bool is_16_bit = sizeof(T) == 2;
   if constexpr (n == 1) {
@@ -125,8 +125,9 @@ template <class T, size_t n> __m512i gather(__m512i indices, const __m512i* tabl
 template <size_t count> class register_table<uint16_t, count> {
  public:
   explicit register_table(const uint16_t* table) {
-    if (count == 16) parts_[0] = _mm512_castsi256_si512(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(table)));
-    for (size_t i = 0; i < count / 32; ++i) parts_[i] = _mm512_loadu_si512(table + 32 * i);
+    if (count == 16)
+      registers_[0] = _mm512_castsi256_si512(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(table)));
+    for (size_t i = 0; i < count / 32; ++i) registers_[i] = _mm512_loadu_si512(table + 32 * i);
   }
   void store(uint16_t* out, __m256i codes) const { _mm512_storeu_si512(out, look_up(_mm512_cvtepu8_epi16(codes))); }
   void store(uint16_t* out, __m128i codes) const {
@@ -135,26 +136,26 @@ template <size_t count> class register_table<uint16_t, count> {
   }
 
  private:
-  static constexpr size_t registers = (count + 31) / 32;
-  __m512i look_up(__m512i indices) const { return gather<uint16_t, registers>(indices, parts_); }
-  __m512i parts_[registers];
+  static constexpr size_t register_count = (count + 31) / 32;
+  __m512i look_up(__m512i indices) const { return gather<uint16_t, register_count>(indices, registers_); }
+  __m512i registers_[register_count];
 };
 
 template <size_t count> class register_table<uint32_t, count> {
  public:
   explicit register_table(const uint32_t* table) {
-    for (size_t i = 0; i < count / 16; ++i) parts_[i] = _mm512_loadu_si512(table + 16 * i);
+    for (size_t i = 0; i < count / 16; ++i) registers_[i] = _mm512_loadu_si512(table + 16 * i);
   }
   void store(uint32_t* out, __m128i codes) const { _mm512_storeu_si512(out, look_up(codes)); }
-  __m512i look_up(__m128i codes) const { return gather<uint32_t, count / 16>(_mm512_cvtepu8_epi32(codes), parts_); }
+  __m512i look_up(__m128i codes) const { return gather<uint32_t, count / 16>(_mm512_cvtepu8_epi32(codes), registers_); }
 
  private:
-  __m512i parts_[count / 16];
+  __m512i registers_[count / 16];
 };
 
 #else
 
-// The low and the high bytes of the entries are apart, for byte shuffles.
+// Stores the low and the high bytes of the entries in separate registers, for byte shuffles.
 template <> class register_table<uint16_t> {
  public:
   explicit register_table(const uint16_t* table) {
@@ -202,7 +203,7 @@ template <class T, class Table>
 void look_up_in_registers(T* out, const uint8_t* codes, size_t n, const Table& table) {
   size_t i = 0;
 #ifdef __AVX512BW__
-  if constexpr (sizeof(T) == 2)                      // fills whole registers
+  if constexpr (sizeof(T) == 2)                      // writes full registers
     for (; n - i >= 32; i += 32) {
       prefetch_codes(codes + i);
       table.store(out + i, _mm256_loadu_si256(reinterpret_cast<const __m256i*>(codes + i)));
@@ -218,22 +219,23 @@ void look_up_in_registers(T* out, const uint8_t* codes, size_t n, const Table& t
   std::memcpy(out + i, tail, (n - i) * sizeof(T));
 }
 
-template <class T> void look_up(void* result, const uint8_t* codes, size_t n, const void* entries, size_t count) {
+template <class T> void look_up(void* result, const uint8_t* codes, size_t n, const void* entries, size_t entry_count) {
   T* const out = static_cast<T*>(result);
 #ifdef __AVX512BW__
   if constexpr (sizeof(T) > 1) {
-    if (count == 64) return look_up_in_registers(out, codes, n, register_table<T, 64>(static_cast<const T*>(entries)));
-    if (count == 256)
+    if (entry_count == 64)
+      return look_up_in_registers(out, codes, n, register_table<T, 64>(static_cast<const T*>(entries)));
+    if (entry_count == 256)
       return look_up_in_registers(out, codes, n, register_table<T, 256>(static_cast<const T*>(entries)));
   }
 #endif
-  if (count > 16) {
+  if (entry_count > 16) {
     const T* const table = static_cast<const T*>(entries);
     for (size_t i = 0; i < n; ++i) out[i] = table[codes[i]];
     return;
   }
   T table[16] = {};
-  std::memcpy(table, entries, count * sizeof(T));
+  std::memcpy(table, entries, entry_count * sizeof(T));
   look_up_in_registers(out, codes, n, register_table<T>(table));
 }
 
@@ -246,11 +248,11 @@ struct scale_and_add {
   template <class V> V operator()(V x, V scale, V zero) const { return x * scale + zero; }
 };
 
-template <class T> struct scalable { using type = policy<T>; };
-template <> struct scalable<int8_t> { using type = integers_as_lanes<int8_t>; };
-template <> struct scalable<uint8_t> { using type = integers_as_lanes<uint8_t>; };
+template <class T> struct element_reader { using type = policy<T>; };
+template <> struct element_reader<int8_t> { using type = integers_as_lanes<int8_t>; };
+template <> struct element_reader<uint8_t> { using type = integers_as_lanes<uint8_t>; };
 
-// Reads the values of codes.
+// Reads codes, and returns their values from the table.
 struct code_values {
   const uint8_t* codes;
   const register_table<uint32_t>& table;
@@ -270,16 +272,19 @@ struct code_values {
   }
 };
 
-// Returns a reader of the elements from i on.
-template <class Element> contiguous<Element> after(const contiguous<Element>& in, size_t i) { return {in.data + i}; }
-code_values after(const code_values& in, size_t i) { return {in.codes + i, in.table}; }
-const broadcast<f32>& after(const broadcast<f32>& in, size_t) { return in; }
+// Returns a reader that begins at element i.
+template <class Element> contiguous<Element> skip_elements(const contiguous<Element>& in, size_t i) {
+  return {in.data + i};
+}
+code_values skip_elements(const code_values& in, size_t i) { return {in.codes + i, in.table}; }
+const broadcast<f32>& skip_elements(const broadcast<f32>& in, size_t) { return in; }
 
 template <class In> [[gnu::always_inline]] inline void prefetch_codes(const In& in, size_t i) {
   if constexpr (requires { requires sizeof(*in.data) == 1; }) prefetch_codes(in.data + i);
 }
 
-// out[i] = f(in[i]...), several registers at a time as long as n allows: blocks may be as short as one.
+// Computes out[i] = f(in[i]...), with several registers at a time if n is large enough. Scale blocks can have a single
+// element.
 template <class Out, class F, class... In>
 [[gnu::always_inline]] inline void transform(typename Out::type* out, size_t n, F f, const In&... in) {
   size_t i = 0;
@@ -289,17 +294,19 @@ template <class Out, class F, class... In>
   }
   for (; n - i >= lane_count<twice<lanes>>; i += lane_count<twice<lanes>>)
     store_blocks<Out>(out + i, f(load_blocks<twice<lanes>>(in, i)...));
-  if (i < n) transform_blocks<Out>(out + i, n - i, f, after(in, i)...);
+  if (i < n) transform_blocks<Out>(out + i, n - i, f, skip_elements(in, i)...);
 }
 
-// out[i] = f(in[i], scale, zero) for each block. Flattened, since calls would pass registers through memory.
+// Computes out[i] = f(in[i], scale, zero), with the scale and zero point of each scale block. Flattened, since function
+// calls would pass the vectors in memory.
 template <class Out, class F, class In>
 [[gnu::flatten]]
 void transform_scale_blocks(typename Out::type* out, size_t n, const block_scales& params, F f, const In& in) {
   if (params.length == 1)
     return transform<Out>(out, n, f, in, contiguous<f32>{params.scale}, contiguous<f32>{params.zero});
   size_t i = 0, k = 0;
-  const auto transform_full_blocks = [&]<class V>(std::type_identity<V>) {   // usual lengths, without an inner loop
+  // common block lengths, without an inner loop
+  const auto transform_full_blocks = [&]<class V>(std::type_identity<V>) {
     for (; params.length == lane_count<V> && n - i >= lane_count<V>; i += lane_count<V>, ++k) {
       prefetch_codes(in, i);
       const broadcast<f32> scale(params.scale + k), zero(params.zero + k);
@@ -309,17 +316,18 @@ void transform_scale_blocks(typename Out::type* out, size_t n, const block_scale
   transform_full_blocks(std::type_identity<twice<lanes>>{});
   transform_full_blocks(std::type_identity<twice<twice<lanes>>>{});
   for (; i < n; i += params.length, ++k)
-    transform<Out>(out + i, std::min(params.length, n - i), f, after(in, i), broadcast<f32>(params.scale + k),
+    transform<Out>(out + i, std::min(params.length, n - i), f, skip_elements(in, i), broadcast<f32>(params.scale + k),
                    broadcast<f32>(params.zero + k));
 }
 
-template <class T, class From> void scale(void* out, const void* in, size_t n, const block_scales& params) {
-  using in_policy = typename scalable<From>::type;
+template <class T, class In> void scale(void* out, const void* in, size_t n, const block_scales& params) {
+  using in_policy = typename element_reader<In>::type;
   transform_scale_blocks<policy<T>>(static_cast<T*>(out), n, params, subtract_and_scale{},
-                                    contiguous<in_policy>{static_cast<const From*>(in)});
+                                    contiguous<in_policy>{static_cast<const In*>(in)});
 }
 
-// Dequantizes codes of 4 bits, which have a byte each. Computes the 16 possible results of a block, and looks them up.
+// Dequantizes 4-bit codes, which are stored in a byte each. Computes the 16 possible results of a scale block, and
+// looks them up.
 template <class T, class F>
 void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_scales& params, const float* values, F f) {
   if (params.length == 1) {
@@ -339,8 +347,8 @@ void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_sca
 
 #ifdef __AVX512BW__
 
-// The results for all 16 codes, in a register. `store` looks up 32 packed codes without unpacking them: each lane takes
-// the word that has its code, and shifts the code to the lowest bits. The permutation ignores the others.
+// The results for all 16 codes, in a register. `store` looks up 32 packed codes without unpacking them: each lane gets
+// the word with its code, and shifts the code to the lowest bits. The permutation ignores the higher bits.
 template <class T, size_t = sizeof(T)> class result_table {
  public:
   explicit result_table(const lane_pair& results) : table_(_mm512_castps_si512(results.v)) {}
@@ -375,7 +383,7 @@ template <class T> class result_table<T, 2> {
   __m512i table_;
 };
 
-// Dequantizes groups of 32 packed codes. Not inlined, since the loop needs all registers.
+// Dequantizes groups of 32 packed codes. Not inlined, because the loop needs all registers.
 template <class T, class F, class Count>
 [[gnu::noinline]] void dequantize_groups(T* out, const uint8_t* codes, size_t groups, Count groups_per_block,
                                          const float* scale, const float* zero, const float* values, F f) {
@@ -395,30 +403,31 @@ template <class T, class F, class Count>
 template <class T, class F>
 void dequantize_packed(T* out, const uint8_t* codes, size_t first, size_t n, const block_scales& params,
                        const float* values, F f) {
-  size_t done = 0;
+  size_t finished = 0;
 #ifdef __AVX512BW__
   if (params.length % 32 == 0 && first % 2 == 0) {
-    const auto scale = [&](auto groups_per_block) {
+    const auto dequantize_all_groups = [&](auto groups_per_block) {
       dequantize_groups(out, codes + first / 2, n / 32, groups_per_block, params.scale, params.zero, values, f);
     };
-    if (params.length == 32) scale(std::integral_constant<size_t, 1>{});           // the usual length: no inner loop
-    else scale(params.length / 32);
-    done = n / 32 * 32;
+    // A compile-time constant for the most common length removes the inner loop.
+    if (params.length == 32) dequantize_all_groups(std::integral_constant<size_t, 1>{});
+    else dequantize_all_groups(params.length / 32);
+    finished = n / 32 * 32;
   }
 #endif
   constexpr size_t chunk_size = 2048;
   alignas(64) uint8_t unpacked[chunk_size];
-  if (done == 0 && n <= chunk_size) {
+  if (finished == 0 && n <= chunk_size) {
     unpack(4, codes, first, n, unpacked);
     return dequantize_unpacked(out, unpacked, n, params, values, f);
   }
-  // Unpacks whole blocks at a time, or a part of a long one.
-  for (size_t count; done < n; done += count) {
-    const size_t block = done / params.length, left_in_block = params.length - done % params.length;
-    count = std::min({n - done, chunk_size,
-                      params.length <= chunk_size ? chunk_size / params.length * params.length : left_in_block});
-    unpack(4, codes, first + done, count, unpacked);
-    dequantize_unpacked(out + done, unpacked, count, {params.length, params.scale + block, params.zero + block},
+  // Unpacks whole scale blocks at a time, or a part of a long one.
+  for (size_t count; finished < n; finished += count) {
+    const size_t block = finished / params.length, remaining_in_block = params.length - finished % params.length;
+    count = std::min({n - finished, chunk_size,
+                      params.length <= chunk_size ? chunk_size / params.length * params.length : remaining_in_block});
+    unpack(4, codes, first + finished, count, unpacked);
+    dequantize_unpacked(out + finished, unpacked, count, {params.length, params.scale + block, params.zero + block},
                         values, f);
   }
 }
@@ -427,8 +436,8 @@ template <class T>
 void dequantize_nibbles(void* out, const void* packed, size_t first, size_t n, const block_scales& params,
                         const nibble_values& table) {
   const auto* const codes = static_cast<const uint8_t*>(packed);
-  if (table.adds_zero) dequantize_packed(static_cast<T*>(out), codes, first, n, params, table.numbers, scale_and_add{});
-  else dequantize_packed(static_cast<T*>(out), codes, first, n, params, table.numbers, subtract_and_scale{});
+  if (table.adds_zero) dequantize_packed(static_cast<T*>(out), codes, first, n, params, table.values, scale_and_add{});
+  else dequantize_packed(static_cast<T*>(out), codes, first, n, params, table.values, subtract_and_scale{});
 }
 
 // Stores floats as int8 or uint8.
@@ -445,9 +454,9 @@ template <class T> struct saturated_bytes {
   }
 #endif
 };
-template <class T, class From> void quantize(void* out, const void* in, size_t n, const block_scales& params) {
+template <class T, class In> void quantize(void* out, const void* in, size_t n, const block_scales& params) {
   transform_scale_blocks<saturated_bytes<T>>(static_cast<T*>(out), n, params, scale_and_add{},
-                                             contiguous<policy<From>>{static_cast<const From*>(in)});
+                                             contiguous<policy<In>>{static_cast<const In*>(in)});
 }
 
 template <class T>
@@ -481,57 +490,59 @@ lanes pairwise_min(lanes a, lanes b) {
 struct bounds {
   twice<lanes> low{std::numeric_limits<float>::infinity()}, high = -low;
   void include(twice<lanes> x) { low = min(x, low), high = max(x, high); }
-  // Stores the minimum and the maximum of all lanes. The maximum is the negated minimum of the negated elements.
-  void store(float* least, float* greatest) const {
+  // Stores the minimum and the maximum of all lanes. The maximum is computed as the negated minimum of the negated
+  // elements.
+  void store(float* minimum, float* maximum) const {
     const twice<lanes> negated_high = -high;
     const int_lanes quarters = bits_of(pairwise_min(pairwise_min(low.lower(), negated_high.lower()),
                                                     pairwise_min(low.upper(), negated_high.upper())));
     const __m128 halves = _mm_min_ps(_mm_castsi128_ps(quarters.upper()), _mm_castsi128_ps(quarters.lower()));
     const __m128 low_and_high = _mm_min_ps(_mm_movehl_ps(halves, halves), halves);
-    _mm_store_ss(least, low_and_high);
-    _mm_store_ss(greatest, _mm_xor_ps(_mm_movehdup_ps(low_and_high), _mm_set1_ps(-0.0f)));
+    _mm_store_ss(minimum, low_and_high);
+    _mm_store_ss(maximum, _mm_xor_ps(_mm_movehdup_ps(low_and_high), _mm_set1_ps(-0.0f)));
   }
 };
 
-template <class T> void row_bounds(const void* in, size_t n, size_t blocks, float* low, float* high) {
+template <class T> void find_block_bounds(const void* in, size_t n, size_t block_count, float* minima, float* maxima) {
   const auto* x = static_cast<const T*>(in);
-  const size_t rest = n % 16;
-  for (size_t b = 0; b < blocks; ++b, x += n) {
+  const size_t tail_size = n % 16;
+  for (size_t b = 0; b < block_count; ++b, x += n) {
     bounds range;
-    for (size_t i = 0; i < n - rest; i += 16) range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{x}, i));
-    if (rest) {
+    for (size_t i = 0; i < n - tail_size; i += 16)
+      range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{x}, i));
+    if (tail_size) {
       T padded[16];
-      std::fill_n(std::copy_n(x + n - rest, rest, padded), 16 - rest, x[n - rest]);
+      std::fill_n(std::copy_n(x + n - tail_size, tail_size, padded), 16 - tail_size, x[n - tail_size]);
       range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{padded}, 0));
     }
-    range.store(low + b, high + b);
+    range.store(minima + b, maxima + b);
   }
 }
 
 template <class T>
-void column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t step, float* low, float* high) {
+void find_column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t row_stride, float* minima, float* maxima) {
   const auto* const x = static_cast<const T*>(in);
   size_t i = 0;
   for (; n - i >= 16; i += 16) {
     bounds range;
     const T* row = x + i;
-    for (size_t r = 0; r < rows; ++r, row += step)
+    for (size_t r = 0; r < rows; ++r, row += row_stride)
       range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{row}, 0));
-    range.low.store(low + i), range.high.store(high + i);
+    range.low.store(minima + i), range.high.store(maxima + i);
   }
   if (i == n) return;
   bounds range;
   for (size_t r = 0; r < rows; ++r) {
     T padded[16] = {};
-    std::copy_n(x + static_cast<ptrdiff_t>(r) * step + i, n - i, padded);
+    std::copy_n(x + static_cast<ptrdiff_t>(r) * row_stride + i, n - i, padded);
     range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{padded}, 0));
   }
-  float rest_bounds[2][16];
-  range.low.store(rest_bounds[0]), range.high.store(rest_bounds[1]);
-  std::copy_n(rest_bounds[0], n - i, low + i), std::copy_n(rest_bounds[1], n - i, high + i);
+  float tail_bounds[2][16];
+  range.low.store(tail_bounds[0]), range.high.store(tail_bounds[1]);
+  std::copy_n(tail_bounds[0], n - i, minima + i), std::copy_n(tail_bounds[1], n - i, maxima + i);
 }
 
-// Stores floats as codes of 4 bits, in a byte each. To round ties away from zero, adds the largest float below 0.5 and
+// Stores floats as 4-bit codes, in a byte each. To round ties away from zero, adds the largest float below 0.5 and
 // truncates: adding 0.5 would round that float itself up to 1.
 template <bool ties_away> struct saturated_nibbles {
   using type = uint8_t;
@@ -579,14 +590,14 @@ void pack(uint8_t* __restrict packed, const uint8_t* codes, size_t pairs) {
   }
 }
 
-template <class T, class... From> constexpr void add_float_type(code_kernels& table, type_list<From...>) {
-  const size_t i = scaled_types::index(data_type_of<T>);
-  ((table.scale[i][scalable_types::index(data_type_of<From>)] = scale<T, From>), ...);
+template <class T, class... In> constexpr void add_float_type(code_kernels& table, type_list<In...>) {
+  const size_t i = dequantized_types::index(data_type_of<T>);
+  ((table.scale[i][quantized_types::index(data_type_of<In>)] = scale<T, In>), ...);
   table.dequantize_nibbles[i] = dequantize_nibbles<T>;
   table.quantize[0][i] = quantize<int8_t, T>;
   table.quantize[1][i] = quantize<uint8_t, T>;
-  table.row_bounds[i] = row_bounds<T>;
-  table.column_bounds[i] = column_bounds<T>;
+  table.find_block_bounds[i] = find_block_bounds<T>;
+  table.find_column_bounds[i] = find_column_bounds<T>;
   table.quantize_nibbles[0][i] = quantize_nibbles<false, T>;
   table.quantize_nibbles[1][i] = quantize_nibbles<true, T>;
   table.quantize_by_thresholds[i] = quantize_by_thresholds<T>;
@@ -594,12 +605,12 @@ template <class T, class... From> constexpr void add_float_type(code_kernels& ta
 template <class... T> constexpr code_kernels make_table(type_list<T...>) {
   code_kernels table{unpack, {look_up<uint8_t>, look_up<uint16_t>, look_up<uint32_t>}, {}, {}, {},
                      {requantize<int8_t>, requantize<uint8_t>}, {}, {}, {}, {}, pack};
-  (add_float_type<T>(table, scalable_types{}), ...);
+  (add_float_type<T>(table, quantized_types{}), ...);
   return table;
 }
 
 }  // namespace
 
-extern constexpr code_kernels code_kernel_table = make_table(scaled_types{});
+extern constexpr code_kernels code_kernel_table = make_table(dequantized_types{});
 
 }  // namespace velt::VELT_ISA

@@ -10,7 +10,7 @@
 namespace velt {
 
 void multiply(const quantized_product& product, size_t threads) {
-  constexpr size_t min_macs_per_task = size_t{1} << 18;   // multiply-accumulates: some 20 microseconds
+  constexpr size_t min_macs_per_task = size_t{1} << 18;   // multiply-accumulates, which take about 20 microseconds
   const auto kernel = for_this_processor(multiply_quantized);
   const size_t macs_per_neuron = std::max<size_t>(product.rows * product.inner, 1), workers = thread_count_for(threads);
   const size_t max_tasks =
@@ -22,12 +22,12 @@ void multiply(const quantized_product& product, size_t threads) {
   // If the allocation fails, the kernel dequantizes the weights at each read, which is slower.
   const std::unique_ptr<float[]> scratch(scratch_size ? new (std::nothrow) float[threads_used * scratch_size]
                                                       : nullptr);
-  const auto run = [&](size_t i, size_t worker) {
+  const auto compute_task = [&](size_t i, size_t worker) {
     kernel(product, i * neurons_per_task, std::min((i + 1) * neurons_per_task, product.neurons),
            scratch ? scratch.get() + worker * scratch_size : nullptr);
   };
-  if (threads_used > 1) return parallel_apply(tasks, threads_used, run);
-  for (size_t i = 0; i < tasks; ++i) run(i, 0);
+  if (threads_used > 1) return parallel_apply(tasks, threads_used, compute_task);
+  for (size_t i = 0; i < tasks; ++i) compute_task(i, 0);
 }
 
 }  // namespace velt

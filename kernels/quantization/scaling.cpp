@@ -12,37 +12,40 @@ namespace velt {
 namespace {
 
 constexpr size_t chunk_size = 1024;                  // elements; the stack holds several chunks
-constexpr size_t min_long_block = 16;                // elements; shorter ones get a scale for each element
+constexpr size_t min_long_block = 16;                // elements; for shorter scale blocks, scales are repeated for each
+                                                     // element
 
 bool is_signed(VELTDataType type) { return (type & 0xffff000) == 0x20000; }
 bool is_nibble(VELTDataType type) { return type == VELTDataTypeInt4 || type == VELTDataTypeUInt4; }
 bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
 bool is_supported_type(VELTDataType type) { return is_floating(type) || is_byte(type) || is_nibble(type); }
 
-// Reads scales or zero points as fp32, and repeats them for the elements of their blocks.
-class factors {
+// Reads scales or zero points as fp32, and repeats them for the elements of their scale blocks.
+class scale_reader {
  public:
-  factors(const view& tensor, ptrdiff_t stride, bool inverts = false)
+  scale_reader(const view& tensor, ptrdiff_t stride, bool inverts = false)
       : tensor_(tensor), stride_(stride), inverts_(inverts), to_float_(tensor.data_type, VELTDataTypeFloat32) {}
 
-  // Returns the values of some blocks from `first` on: the first one `first_repeat` times, the others `repeat` times.
-  // After `period` elements the sequence starts again, up to `length`. Caches some chunks, as the next row often needs
-  // the same.
-  const float* read(ptrdiff_t first, size_t blocks, size_t first_repeat, size_t repeat, size_t period, size_t length) {
+  // Returns the values of some scale blocks from `first` on: the first value `first_repeat` times, the others `repeat`
+  // times. After `period` elements, the sequence is repeated up to `length`. Caches some chunks, since the next run
+  // often needs the same values.
+  const float* read(ptrdiff_t first, size_t block_count, size_t first_repeat, size_t repeat, size_t period,
+                    size_t length) {
     if (!tensor_.data) return zeros;
     if (tensor_.data_type == VELTDataTypeFloat32 && repeat == 1 && stride_ == 1 && !inverts_ && period >= length)
       return reinterpret_cast<const float*>(element_ptr(tensor_, first));
     cached_chunk& cached = cache_[static_cast<size_t>(first) / chunk_size % std::size(cache_)];
-    if (cached.first == first && cached.count == blocks && cached.first_repeat == first_repeat) return cached.values;
-    cached.first = first, cached.count = blocks, cached.first_repeat = first_repeat;
+    if (cached.first == first && cached.count == block_count && cached.first_repeat == first_repeat)
+      return cached.values;
+    cached.first = first, cached.count = block_count, cached.first_repeat = first_repeat;
     float scratch[chunk_size], *const block_values = repeat == 1 ? cached.values : scratch;
-    if (stride_ == 1 && to_float_) to_float_.run(blocks, element_ptr(tensor_, first), block_values);
-    else for (size_t i = 0; i < blocks; ++i, first += stride_) block_values[i] = load_float(first);
-    for (size_t i = 0; inverts_ && i < blocks; ++i) block_values[i] = 1 / block_values[i];
+    if (stride_ == 1 && to_float_) to_float_.convert(block_count, element_ptr(tensor_, first), block_values);
+    else for (size_t i = 0; i < block_count; ++i, first += stride_) block_values[i] = load_float(first);
+    for (size_t i = 0; inverts_ && i < block_count; ++i) block_values[i] = 1 / block_values[i];
     float* out = cached.values;
     const float* const end = out + chunk_size;
-    // Stores four at a time; the next block overwrites the excess.
-    for (size_t i = 0; i < blocks && repeat != 1; out += first_repeat, first_repeat = repeat, ++i)
+    // Stores four values at a time. The values of the next block overwrite the excess.
+    for (size_t i = 0; i < block_count && repeat != 1; out += first_repeat, first_repeat = repeat, ++i)
       for (size_t k = 0; k < first_repeat && out + k < end; k += 4) std::fill_n(out + k, 4, block_values[i]);
     for (size_t i = period; i < length; ++i) cached.values[i] = cached.values[i - period];
     return cached.values;
@@ -52,7 +55,7 @@ class factors {
   float load_float(ptrdiff_t i) const {
     float value = 0;
     if (to_float_) {
-      to_float_.run(1, element_ptr(tensor_, i), &value);
+      to_float_.convert(1, element_ptr(tensor_, i), &value);
     } else {
       const int code = static_cast<int>(read_code(tensor_.data, 4, static_cast<size_t>(i)));
       value = static_cast<float>(is_signed(tensor_.data_type) ? (code ^ 8) - 8 : code);
@@ -75,28 +78,29 @@ class factors {
 nibble_values make_nibble_values(const dequantizer& args) {
   nibble_values result{{}, args.adds_zero};
   for (int code = 0; code < 16; ++code)
-    result.numbers[code] = static_cast<float>(is_signed(args.codes.data_type) ? (code ^ 8) - 8 : code);
+    result.values[code] = static_cast<float>(is_signed(args.codes.data_type) ? (code ^ 8) - 8 : code);
   if (args.table.data)
-    element_conversion(args.table.data_type, VELTDataTypeFloat32).run(16, args.table.data, result.numbers);
+    element_conversion(args.table.data_type, VELTDataTypeFloat32).convert(16, args.table.data, result.values);
   return result;
 }
 
-// Loops over a fixed number of rows, from any row on. A row is processed in chunks.
+// Loops over a fixed number of rows, from any row on, in chunks. A row has all elements with the same index in the
+// first dimension.
 struct chunk_loops : blocked_loop_nest<2> {
   static constexpr std::array<ptrdiff_t, 2> unit_strides{1, 1};
   dimension outermost;                               // the rows, before they are merged with inner dimensions
-  std::array<ptrdiff_t, 2> chunk_strides = unit_strides;  // between the elements of a chunk
-  size_t period = 0;                                 // elements after which the scales repeat; 0: never
+  std::array<ptrdiff_t, 2> chunk_strides = unit_strides;  // in elements, within a chunk
+  size_t period = 0;                                 // number of elements after which the scales repeat; 0: never
   size_t max_chunk = chunk_size;                     // elements
-  bool has_long_blocks = false;                      // scales are not repeated for each element
+  bool has_long_blocks = false;                      // then scales are not repeated for each element
 
   void begin_at_row(size_t row) {
     const auto offset = [&](size_t i, ptrdiff_t stride) { return static_cast<ptrdiff_t>(i) * stride; };
-    first.element[1] = offset(row, outermost.element[1]);
-    for (size_t i = 0; i < 2; ++i) first.entry[i] = offset(row / outermost.block, outermost.entry[i]);
+    begin.element[1] = offset(row, outermost.element[1]);
+    for (size_t i = 0; i < 2; ++i) begin.entry[i] = offset(row / outermost.block_size, outermost.entry[i]);
   }
 
-  // Merges short contiguous rows with the same scales, such as the channels of pixels, into one.
+  // Merges short contiguous runs with the same scales, such as the channels of pixels, into one run.
   void merge_short_rows() {
     if (rank < 2) return;
     const dimension& row = dimensions[rank - 1];
@@ -105,16 +109,16 @@ struct chunk_loops : blocked_loop_nest<2> {
     if (row.size > chunk_size / 4 || row.element != unit_strides || outer.block_count() != 1 ||
         outer.element != std::array{length, length})
       return;
-    constexpr size_t row_multiple = 64;              // so many rows fill whole cache lines, whatever their length
+    constexpr size_t row_multiple = 64;              // this number of rows fills whole cache lines, for any length
     period = row.size, max_chunk = chunk_size / period;
     if (max_chunk > row_multiple) max_chunk -= max_chunk % row_multiple;
     max_chunk *= period;
-    outer = {row.size * outer.size, row.block, row.element, row.entry};
+    outer = {row.size * outer.size, row.block_size, row.element, row.entry};
     --rank;
   }
 };
 
-std::optional<chunk_loops> plan(const scaled_operands& args, size_t rows) {
+std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t rows) {
   const auto& [out, in, scale, zero, blocks, inverts_scale, is_per_element] = args;
   const auto scales = strides_over_blocks(scale, out, blocks),
              zeros = zero.data ? strides_over_blocks(zero, out, blocks) : scales;
@@ -123,56 +127,57 @@ std::optional<chunk_loops> plan(const scaled_operands& args, size_t rows) {
   const bool has_single_scale = element_count(scale) == 1 && (!zero.data || element_count(zero) == 1);
   if (out.rank == 0) result.add({});
   for (size_t k = 0; k < out.rank; ++k) {
-    const size_t block = has_single_scale || blocks[k] == 0 ? out.size[k] : blocks[k],
+    const size_t block_size = has_single_scale || blocks[k] == 0 ? out.size[k] : blocks[k],
                  size = k == 0 ? rows : out.size[k];
-    chunk_loops::dimension loop{size, block, {out.stride[k], in.stride[k]}, {(*scales)[k], (*zeros)[k]}};
+    chunk_loops::dimension loop{size, block_size, {out.stride[k], in.stride[k]}, {(*scales)[k], (*zeros)[k]}};
     if (k == 0) result.outermost = loop;
-    loop.block = std::min(block, size);
+    loop.block_size = std::min(block_size, size);
     result.add(loop);
   }
   const chunk_loops::dimension& last = result.dimensions[result.rank - 1];
   if (last.size != 1 && last.element != chunk_loops::unit_strides) {
-    if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};        // chunks of one
+    if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};        // chunks of one element
     else result.chunk_strides = last.element;
   }
   result.merge_short_rows();
-  const size_t block = result.dimensions[result.rank - 1].block;
+  const size_t block_size = result.dimensions[result.rank - 1].block_size;
   result.has_long_blocks = !is_per_element && result.period == 0 && result.chunk_strides == chunk_loops::unit_strides &&
-                           block >= min_long_block;
-  if (result.has_long_blocks) result.max_chunk *= block;
+                           block_size >= min_long_block;
+  if (result.has_long_blocks) result.max_chunk *= block_size;
   return result;
 }
 
-// Calls callback(out, in, n, scales) for all chunks, with the offsets of their first elements.
-template <class F> void for_each_chunk(const chunk_loops& loops, factors& scales, factors& zeros, F&& callback) {
-  loops.for_each_row([&](const auto& offsets, const auto& entry_offsets, const chunk_loops::dimension& row) {
-    for (size_t i = 0, n; i < row.size; i += n) {
-      n = std::min(loops.max_chunk, row.size - i);
+// Calls callback(out_offset, in_offset, n, scales) for all chunks.
+template <class F>
+void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader& zeros, F&& callback) {
+  loops.for_each_innermost_run([&](const auto& offsets, const auto& entry_offsets, const chunk_loops::dimension& run) {
+    for (size_t i = 0, n; i < run.size; i += n) {
+      n = std::min(loops.max_chunk, run.size - i);
       const size_t position = loops.period ? 0 : i, period = loops.period ? loops.period : n,
-                   offset_in_block = position % row.block,
-                   block_count = count_blocks(offset_in_block + period, row.block),
-                   repeat = loops.has_long_blocks ? 1 : row.block,
-                   first_repeat = loops.has_long_blocks ? 1 : std::min(row.block - offset_in_block, chunk_size);
+                   offset_in_block = position % run.block_size,
+                   block_count = count_blocks(offset_in_block + period, run.block_size),
+                   repeat = loops.has_long_blocks ? 1 : run.block_size,
+                   first_repeat = loops.has_long_blocks ? 1 : std::min(run.block_size - offset_in_block, chunk_size);
       const auto index = static_cast<ptrdiff_t>(i);
-      const auto read = [&](factors& reader, size_t k) {
-        const ptrdiff_t first = entry_offsets[k] + static_cast<ptrdiff_t>(position / row.block) * row.entry[k];
+      const auto read = [&](scale_reader& reader, size_t k) {
+        const ptrdiff_t first = entry_offsets[k] + static_cast<ptrdiff_t>(position / run.block_size) * run.entry[k];
         return reader.read(first, block_count, first_repeat, repeat, period, n);
       };
       callback(offsets[0] + index * loops.chunk_strides[0], offsets[1] + index * loops.chunk_strides[1], n,
-               block_scales{loops.has_long_blocks ? row.block : 1, read(scales, 0), read(zeros, 1)});
+               block_scales{loops.has_long_blocks ? run.block_size : 1, read(scales, 0), read(zeros, 1)});
     }
   });
 }
 
-// Calls callback(out, in, first, n, scales) for all chunks of `rows` rows for each destination. Strided elements are
-// gathered, and their results scattered. If elements are smaller than a byte, `in` is the start of the tensor and
-// `first` the index of the chunk's first element; else `first` is 0.
+// Calls callback(out, in, first, n, scales) for all chunks of `rows` rows for each destination. Gathers strided
+// elements, and scatters their results. If elements are smaller than a byte, `in` is the start of the tensor and
+// `first` the index of the chunk's first element; otherwise `first` is 0.
 template <class F>
 int scale_rows(const scaled_operands& args, size_t rows, std::span<const row_destination> destinations, F&& callback) {
-  auto loops = plan(args, rows);
+  auto loops = plan_chunk_loops(args, rows);
   if (!loops) return -1;
   const chunk_loops::dimension& last = loops->dimensions[loops->rank - 1];
-  factors scales(args.scale, last.entry[0], args.inverts_scale), zeros(args.zero, last.entry[1]);
+  scale_reader scales(args.scale, last.entry[0], args.inverts_scale), zeros(args.zero, last.entry[1]);
   const size_t out_bytes = element_bytes(args.out.data_type), in_bytes = element_bytes(args.in.data_type);
   for (const row_destination& destination : destinations) {
     loops->begin_at_row(destination.first);
@@ -199,8 +204,9 @@ bool has_supported_types(const dequantizer& args) {
          (!args.table.data || (has_nibbles && is_floating(args.table.data_type) && element_count(args.table) == 16));
 }
 
-// Whether each result has a code. Rows of 4-bit codes may be longer, as models can pad them to whole bytes.
-bool covers(const view& codes, const view& out) {
+// Whether there is a code for each element of `out`. Rows of 4-bit codes may be longer, because models can pad them to
+// whole bytes.
+bool has_code_for_each_element(const view& codes, const view& out) {
   if (codes.rank != out.rank) return false;
   for (size_t k = 0; k < out.rank; ++k)
     if (k + 1 == out.rank && is_nibble(codes.data_type) ? codes.size[k] < out.size[k] : codes.size[k] != out.size[k])
@@ -217,16 +223,16 @@ std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& e
   if (!count || *count == 0 || tensor.rank > max_rank) return {};
   if (*count == 1) return strides;
   size_t expected = 1;
-  bool has_own_strides = entries.rank == tensor.rank;
+  bool has_tensor_layout = entries.rank == tensor.rank;
   for (size_t k = tensor.rank; k-- > 0;) {
     const size_t block_count = count_blocks(tensor.size[k], blocks[k]);
     strides[k] = static_cast<ptrdiff_t>(expected);
     if (block_count != 0 && expected > *count / block_count) return {};
     expected *= block_count;
-    has_own_strides = has_own_strides && entries.size[k] == block_count;
+    has_tensor_layout = has_tensor_layout && entries.size[k] == block_count;
   }
-  if (expected != *count || !(has_own_strides || is_packed(entries))) return {};
-  if (has_own_strides) std::copy_n(entries.stride, tensor.rank, strides.begin());
+  if (expected != *count || !(has_tensor_layout || is_packed(entries))) return {};
+  if (has_tensor_layout) std::copy_n(entries.stride, tensor.rank, strides.begin());
   return strides;
 }
 
@@ -239,19 +245,22 @@ view as_nibbles(view bytes) {
 }
 
 int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_destination> destinations) {
-  if (!args.codes.data || !args.scale.data || !has_supported_types(args) || !covers(args.codes, args.out)) return -1;
+  if (!args.codes.data || !args.scale.data || !has_supported_types(args) ||
+      !has_code_for_each_element(args.codes, args.out))
+    return -1;
   const code_kernels& kernels = for_this_processor(code_kernel_table);
   const nibble_values table = make_nibble_values(args);
-  const size_t out_type = scaled_types::index(args.out.data_type),
-               code_type = scalable_types::index(args.codes.data_type);
+  const size_t out_type = dequantized_types::index(args.out.data_type),
+               code_type = quantized_types::index(args.codes.data_type);
   const auto decode = [&](void* out, const void* codes, size_t first, size_t n, const block_scales& params) {
-    if (code_type < scalable_types::size) kernels.scale[out_type][code_type](out, codes, n, params);
+    if (code_type < quantized_types::size) kernels.scale[out_type][code_type](out, codes, n, params);
     else kernels.dequantize_nibbles[out_type](out, codes, first, n, params, table);
   };
   return scale_rows({args.out, args.codes, args.scale, args.zero, args.blocks}, rows, destinations, decode);
 }
 
-// Calls callback(rows, destinations) for all rows, in tasks that begin with a block. Returns -1 if a call did, else 0.
+// Calls callback(rows, destinations) for all rows, in tasks that begin with a scale block. Returns -1 if any call does,
+// otherwise 0.
 template <class F>
 static int scale_in_parallel(const view& out, const block_sizes& blocks, size_t threads, F&& callback) {
   constexpr size_t min_elements_per_task = size_t{1} << 16;
@@ -260,14 +269,14 @@ static int scale_in_parallel(const view& out, const block_sizes& blocks, size_t 
     const row_destination destination{rows.begin, element_ptr(out, first)};
     return callback(rows.end - rows.begin, std::span(&destination, 1));
   };
-  const size_t rows = out.rank == 0 ? 1 : out.size[0], block = std::clamp<size_t>(blocks[0], 1, rows),
-               block_count = count_blocks(rows, block),
+  const size_t rows = out.rank == 0 ? 1 : out.size[0], block_size = std::clamp<size_t>(blocks[0], 1, rows),
+               block_count = count_blocks(rows, block_size),
                tasks = threads == 1 ? 1 : std::min(element_count(out) / min_elements_per_task, block_count);
   if (tasks < 2) return scale_range({0, rows});
   std::atomic<int> result = 0;
   parallel_apply(tasks, threads, [&](size_t i, size_t) {
     const range task_blocks = even_chunk(block_count, i, tasks);
-    if (scale_range({task_blocks.begin * block, std::min(rows, task_blocks.end * block)}) != 0) result = -1;
+    if (scale_range({task_blocks.begin * block_size, std::min(rows, task_blocks.end * block_size)}) != 0) result = -1;
   });
   return result;
 }
@@ -281,8 +290,8 @@ int dequantize(const dequantizer& args, size_t threads) {
 
 int quantize(const quantizer& args, size_t threads) {
   if (element_count(args.codes) == 0) return 0;
-  const size_t in_type = scaled_types::index(args.in.data_type);
-  if (!args.codes.data || !args.in.data || !args.scale.data || in_type == scaled_types::size ||
+  const size_t in_type = dequantized_types::index(args.in.data_type);
+  if (!args.codes.data || !args.in.data || !args.scale.data || in_type == dequantized_types::size ||
       !is_byte(args.codes.data_type) || !is_floating(args.scale.data_type) ||
       (args.zero.data && !is_supported_type(args.zero.data_type)) || !same_sizes(args.codes, args.in))
     return -1;
@@ -292,7 +301,9 @@ int quantize(const quantizer& args, size_t threads) {
 }
 
 int for_each_scaled_chunk(const scaled_operands& args, const chunk_function& function, size_t threads) {
-  const auto call_function = [&](void* out, const void* in, size_t, auto... rest) { function(out, in, rest...); };
+  const auto call_function = [&](void* out, const void* in, size_t, auto... args_of_chunk) {
+    function(out, in, args_of_chunk...);
+  };
   return scale_in_parallel(args.out, args.blocks, threads,
                            [&](auto... rows) { return scale_rows(args, rows..., call_function); });
 }

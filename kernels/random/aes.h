@@ -1,4 +1,4 @@
-// AES-128, forward only: what a keystream needs.
+// AES-128 encryption, for a keystream in counter mode.
 #pragma once
 
 #include <cstddef>
@@ -10,8 +10,8 @@ class aes128 {
  public:
   explicit aes128(const uint64_t (&key)[2]);
 
-  // Encrypts the numbers first, first + 1, ... as 128-bit big-endian integers: 16 bytes for each.
-  void encrypt_counters(uint64_t first, size_t count, std::byte* out) const;
+  // Encrypts the `count` integers from `first_counter` on, as 128-bit big-endian blocks. Writes 16 bytes for each.
+  void encrypt_counters(uint64_t first_counter, size_t count, std::byte* out) const;
 
  private:
   alignas(16) uint8_t round_keys_[11][16];

@@ -1,7 +1,7 @@
 #include "kernels/random/gumbel.h"
 
 #include "kernels/random/pcg32.h"
-#include "kernels/random/values.h"
+#include "kernels/random/random_kernels.h"
 #include "platform/process_lock.h"
 
 #include <algorithm>
@@ -12,15 +12,15 @@
 namespace velt {
 namespace {
 
-constexpr size_t lane_count = 16;
+constexpr size_t stream_count = 16;
 
-// Words that are replaced one by one, so that calls at the same time begin at different places.
+// The process-wide states. Each word is replaced atomically, so concurrent calls get different states.
 struct gumbel_state {
-  std::atomic<uint64_t> words[lane_count];
+  std::atomic<uint64_t> words[stream_count];
 
   gumbel_state() { seed(static_cast<uint64_t>(std::rand())); }
-  void seed(uint64_t from) {
-    auto low = static_cast<uint32_t>(from), high = static_cast<uint32_t>(from >> 32);
+  void seed(uint64_t initial_seed) {
+    auto low = static_cast<uint32_t>(initial_seed), high = static_cast<uint32_t>(initial_seed >> 32);
     for (std::atomic<uint64_t>& word : words) {
       low = low * 1103515245 + 12345;
       high = high * 1103515245 + 12345;
@@ -32,40 +32,41 @@ gumbel_state& state() {
   return platform::lazy_static<[] { return gumbel_state(); }>();
 }
 
-// Sixteen streams, each a step further with every block of noise.
-class gumbel_lanes {
+// Sixteen PCG32 streams, one for each element of a block of noise. All advance by one step per block.
+class gumbel_streams {
  public:
-  gumbel_lanes(float alpha, float beta) : alpha_(alpha), beta_(beta), lanes_(next_gumbel_seeds()) {}
-  ~gumbel_lanes() {
-    for (size_t k = 0; k < lane_count; ++k) state().words[k] = lanes_[k];
+  gumbel_streams(float alpha, float beta) : alpha_(alpha), beta_(beta), states_(next_gumbel_seeds()) {}
+  ~gumbel_streams() {
+    for (size_t k = 0; k < stream_count; ++k) state().words[k] = states_[k];
   }
-  gumbel_lanes(const gumbel_lanes&) = delete;
+  gumbel_streams(const gumbel_streams&) = delete;
 
   void draw(float* noise, size_t n) {
-    uint32_t words[lane_count];
-    for (size_t k = 0; k < lane_count; ++k) words[k] = pcg32::word_of(lanes_[k]), lanes_[k] = pcg32::step(lanes_[k]);
+    uint32_t words[stream_count];
+    for (size_t k = 0; k < stream_count; ++k)
+      words[k] = pcg32::output_word(states_[k]), states_[k] = pcg32::advance(states_[k]);
     for_this_processor(random_table).gumbel(words, n, alpha_, beta_, noise);
   }
-  uint32_t draw_place() {
-    const uint32_t word = pcg32::word_of(lanes_[0]);
-    lanes_[0] = pcg32::step(lanes_[0]);
+  uint32_t draw_word() {
+    const uint32_t word = pcg32::output_word(states_[0]);
+    states_[0] = pcg32::advance(states_[0]);
     return word;
   }
 
  private:
   const float alpha_, beta_;
-  std::array<uint64_t, lane_count> lanes_;
+  std::array<uint64_t, stream_count> states_;
 };
 
-// The largest of each lane, and of all.
-struct best_of {
-  float value[lane_count], index[lane_count];
+// Finds the index of the largest value: first for each of sixteen interleaved groups, then among these.
+struct running_argmax {
+  float value[stream_count], index[stream_count];
 
-  explicit best_of(size_t count) {
-    std::fill_n(value, lane_count, -std::numeric_limits<float>::infinity());
-    std::fill_n(index, lane_count, static_cast<float>(count));
+  explicit running_argmax(size_t class_count) {
+    std::fill_n(value, stream_count, -std::numeric_limits<float>::infinity());
+    std::fill_n(index, stream_count, static_cast<float>(class_count));
   }
-  void take(const float* values, const float* noise, size_t first, size_t n) {
+  void update(const float* values, const float* noise, size_t first, size_t n) {
     for (size_t i = 0; i < n; ++i) {
       const float sum = values[i] + noise[i];
       if (!(sum > value[i])) continue;
@@ -73,10 +74,10 @@ struct best_of {
       index[i] = static_cast<float>(first + i);
     }
   }
-  float winner() {
-    for (size_t half = lane_count / 2; half > 0; half /= 2)
-      for (size_t i = 0; i < half; ++i)
-        if (value[i + half] > value[i]) value[i] = value[i + half], index[i] = index[i + half];
+  float result() {
+    for (size_t width = stream_count / 2; width > 0; width /= 2)
+      for (size_t i = 0; i < width; ++i)
+        if (value[i + width] > value[i]) value[i] = value[i + width], index[i] = index[i + width];
     return index[0];
   }
 };
@@ -85,48 +86,48 @@ struct best_of {
 
 void seed_gumbel_state(uint64_t seed) { state().seed(seed); }
 
-std::array<uint64_t, lane_count> next_gumbel_seeds() {
-  std::array<uint64_t, lane_count> seeds;
-  for (size_t k = 0; k < lane_count; ++k) {
-    uint64_t old = state().words[k], next;
+std::array<uint64_t, stream_count> next_gumbel_seeds() {
+  std::array<uint64_t, stream_count> seeds;
+  for (size_t k = 0; k < stream_count; ++k) {
+    uint64_t old_state = state().words[k], new_state;
     do {
-      const uint32_t half = static_cast<uint32_t>(old) * 214013 + 2531011;
-      next = uint64_t{half} << 32 | half;
-    } while (!state().words[k].compare_exchange_weak(old, next));
-    seeds[k] = old;
+      const uint32_t low_word = static_cast<uint32_t>(old_state) * 214013 + 2531011;
+      new_state = uint64_t{low_word} << 32 | low_word;
+    } while (!state().words[k].compare_exchange_weak(old_state, new_state));
+    seeds[k] = old_state;
   }
   return seeds;
 }
 
 void fill_gumbel_noise(float* row, size_t n, float alpha, float beta) {
   if (n == 0 || !row) return;
-  gumbel_lanes lanes(alpha, beta);
-  for (size_t i = 0; i < n; i += lane_count) lanes.draw(row + i, std::min(lane_count, n - i));
+  gumbel_streams streams(alpha, beta);
+  for (size_t i = 0; i < n; i += stream_count) streams.draw(row + i, std::min(stream_count, n - i));
 }
 
-void gumbel_max_rows(float* choices, size_t samples, const float* values, size_t count, gumbel_noise_buffer buffer,
-                     float alpha, float beta) {
-  if (count == 0 && choices) std::fill_n(choices, samples, 0.0f);      // none is a number
-  if (samples == 0 || count == 0 || !values || !choices) return;
-  gumbel_lanes lanes(alpha, beta);
-  for (size_t sample = 0; sample < samples; ++sample) {
-    best_of best(count);
-    const bool is_full = buffer.size != 0 && *buffer.filled >= buffer.size;
-    for (size_t i = 0; i < count; i += lane_count) {
-      const size_t n = std::min(lane_count, count - i);
-      if (is_full && n == lane_count) {
-        best.take(values + i, buffer.values + (lanes.draw_place() & (buffer.size - lane_count)), i, n);
+void gumbel_max_rows(float* out, size_t sample_count, const float* logits, size_t class_count,
+                     gumbel_noise_buffer buffer, float alpha, float beta) {
+  if (class_count == 0 && out) std::fill_n(out, sample_count, 0.0f);   // there is no valid index
+  if (sample_count == 0 || class_count == 0 || !logits || !out) return;
+  gumbel_streams streams(alpha, beta);
+  for (size_t sample = 0; sample < sample_count; ++sample) {
+    running_argmax argmax(class_count);
+    const bool is_full = buffer.size != 0 && *buffer.filled_count >= buffer.size;
+    for (size_t i = 0; i < class_count; i += stream_count) {
+      const size_t n = std::min(stream_count, class_count - i);
+      if (is_full && n == stream_count) {
+        argmax.update(logits + i, buffer.values + (streams.draw_word() & (buffer.size - stream_count)), i, n);
         continue;
       }
-      float noise[lane_count];
-      lanes.draw(noise, n);
-      best.take(values + i, noise, i, n);
-      if (n < lane_count || buffer.size == 0 || *buffer.filled >= buffer.size) continue;
-      const size_t kept = std::min<size_t>(lane_count, buffer.size - *buffer.filled);
-      std::copy_n(noise, kept, buffer.values + *buffer.filled);
-      *buffer.filled += kept;
+      float noise[stream_count];
+      streams.draw(noise, n);
+      argmax.update(logits + i, noise, i, n);
+      if (n < stream_count || buffer.size == 0 || *buffer.filled_count >= buffer.size) continue;
+      const size_t stored_count = std::min<size_t>(stream_count, buffer.size - *buffer.filled_count);
+      std::copy_n(noise, stored_count, buffer.values + *buffer.filled_count);
+      *buffer.filled_count += stored_count;
     }
-    choices[sample] = best.winner();
+    out[sample] = argmax.result();
   }
 }
 

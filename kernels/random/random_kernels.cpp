@@ -1,6 +1,6 @@
 #include "kernels/random/pcg32.h"
 #include "kernels/random/stream.h"
-#include "kernels/random/values.h"
+#include "kernels/random/random_kernels.h"
 #include "kernels/simd/elementwise.h"
 #include "kernels/simd/math.h"
 
@@ -11,153 +11,161 @@ namespace velt::VELT_ISA {
 namespace {
 
 void draw_pcg32(uint64_t* states, uint32_t* words, size_t groups) {
-  constexpr uint64_t sixteen_steps = 0x8d5e2ddc895abe41, sixteen_increments = 0x329cb23ce0f7aa50;
-  uint64_t now[16];
-  std::copy_n(states, 16, now);
+  constexpr uint64_t multiplier_16 = 0x8d5e2ddc895abe41, increment_16 = 0x329cb23ce0f7aa50;
+  uint64_t current_states[16];
+  std::copy_n(states, 16, current_states);
   for (; groups-- > 0; words += 16)
     for (int i = 0; i < 16; ++i) {
-      words[i] = pcg32::word_of(now[i]);
-      now[i] = now[i] * sixteen_steps + sixteen_increments;
+      words[i] = pcg32::output_word(current_states[i]);
+      current_states[i] = current_states[i] * multiplier_16 + increment_16;
     }
-  std::copy_n(now, 16, states);
+  std::copy_n(current_states, 16, states);
 }
 
-// Words as floats, rounded once: both halves are exact.
-struct word_floats {
+// Converts words to floats with a single rounding, since the conversions of both 16-bit halves are exact.
+struct word_to_float {
   using type = uint32_t;
   static lanes load(const uint32_t* p) {
     const int_lanes words = int_lanes::load(reinterpret_cast<const int32_t*>(p));
     return to_lanes(shift_right_logical(words, 16)) * lanes(65536.0f) + to_lanes(words & int_lanes(0xffff));
   }
 };
-struct word_bits {
+struct raw_word {
   using type = uint32_t;
   static int_lanes load(const uint32_t* p) { return int_lanes::load(reinterpret_cast<const int32_t*>(p)); }
 };
 
 void uniform(const uint32_t* words, size_t n, float low, float scale, float* out) {
-  transform_blocks<f32>(out, n, [&](lanes w) { return w * lanes(scale) + lanes(low); }, contiguous<word_floats>{words});
+  transform_blocks<f32>(
+      out, n, [&](lanes w) { return w * lanes(scale) + lanes(low); }, contiguous<word_to_float>{words});
 }
 
 void bernoulli(const uint32_t* words, size_t n, float probability, float* out) {
   transform_blocks<f32>(out, n, [&](lanes w) { return (w * lanes(0x1p-32f) < lanes(probability)) & lanes(1.0f); },
-                  contiguous<word_floats>{words});
+                  contiguous<word_to_float>{words});
 }
 
 void drop(const uint32_t* words, size_t n, uint32_t threshold, float scale, float* x) {
-  // Signed comparison, with the highest bits turned.
-  const int_lanes top(std::numeric_limits<int32_t>::min()), limit(static_cast<int32_t>(threshold ^ 0x80000000u));
-  transform_blocks<f32>(x, n,
-                        [&](int_lanes w, lanes v) { return and_not(from_bits((w ^ top) < limit), v * lanes(scale)); },
-                  contiguous<word_bits>{words}, contiguous<f32>{x});
+  // Flipping the sign bits makes a signed comparison equivalent to the unsigned one.
+  const int_lanes sign_bit(std::numeric_limits<int32_t>::min()),
+      signed_threshold(static_cast<int32_t>(threshold ^ 0x80000000u));
+  transform_blocks<f32>(
+      x, n,
+      [&](int_lanes w, lanes v) { return and_not(from_bits((w ^ sign_bit) < signed_threshold), v * lanes(scale)); },
+      contiguous<raw_word>{words}, contiguous<f32>{x});
 }
 
-// Up to sixteen pairs.
+// Converts up to sixteen pairs of words to pairs of normally distributed values.
 template <class Logarithm>
-void transform_pairs(const uint32_t* words, size_t pairs, float mean, float deviation, float* out,
-                     Logarithm logarithm) {
+void box_muller(const uint32_t* words, size_t pair_count, float mean, float deviation, float* out,
+                Logarithm logarithm) {
   alignas(64) uint32_t radii[16] = {}, angles[16] = {};
   alignas(64) float first[16], second[16];
-  for (size_t i = 0; i < pairs; ++i) radii[i] = words[2 * i], angles[i] = words[2 * i + 1];
-  for (size_t i = 0; i < pairs; i += 8) {
-    const lanes a = word_floats::load(radii + i) * lanes(0x1p-32f),
-                turns = word_floats::load(angles + i) * lanes(0x1p-31f);
-    // The smallest logarithm stands for that of 0.
+  for (size_t i = 0; i < pair_count; ++i) radii[i] = words[2 * i], angles[i] = words[2 * i + 1];
+  for (size_t i = 0; i < pair_count; i += 8) {
+    const lanes a = word_to_float::load(radii + i) * lanes(0x1p-32f),
+                half_turns = word_to_float::load(angles + i) * lanes(0x1p-31f);
+    // log(0) is replaced by log(2^-127).
     const lanes radius = sqrt(select(a == lanes(0.0f), lanes(-88.0296936f), logarithm(a)) * lanes(-2.0f));
-    const lanes whole = nearest(turns), rest = turns - whole;              // whole: 0, 1 or 2 half turns
-    const lanes sign = (whole == lanes(1.0f)) & lanes(-0.0f);
-    const auto value = [&](lanes of_angle) { return radius * (of_angle ^ sign) * lanes(deviation) + lanes(mean); };
-    value(sin_pi(lanes(0.5f) - abs(rest))).store(first + i);
-    value(sin_pi(rest)).store(second + i);
+    // `nearest_half_turn` is 0, 1 or 2.
+    const lanes nearest_half_turn = nearest(half_turns), remainder = half_turns - nearest_half_turn;
+    const lanes sign = (nearest_half_turn == lanes(1.0f)) & lanes(-0.0f);
+    const auto transform = [&](lanes sine) { return radius * (sine ^ sign) * lanes(deviation) + lanes(mean); };
+    transform(sin_pi(lanes(0.5f) - abs(remainder))).store(first + i);
+    transform(sin_pi(remainder)).store(second + i);
   }
-  for (size_t i = 0; i < pairs; ++i) out[2 * i] = first[i], out[2 * i + 1] = second[i];
+  for (size_t i = 0; i < pair_count; ++i) out[2 * i] = first[i], out[2 * i + 1] = second[i];
 }
 
-// Blocks of 32 have a logarithm of their own.
+// Blocks of 32 values use a faster logarithm than the last values.
 void normal(const uint32_t* words, size_t n, float mean, float deviation, float* out) {
   for (; n >= 32; n -= 32, words += 32, out += 32)
-    transform_pairs(words, 16, mean, deviation, out, [](lanes a) { return log_core(a); });
-  float last[32];
-  transform_pairs(words, (n + 1) / 2, mean, deviation, last, [](lanes a) { return log_ieee(a); });
-  std::copy_n(last, n, out);
+    box_muller(words, 16, mean, deviation, out, [](lanes a) { return log_core(a); });
+  float tail[32];
+  box_muller(words, (n + 1) / 2, mean, deviation, tail, [](lanes a) { return log_ieee(a); });
+  std::copy_n(tail, n, out);
 }
 
-// A logarithm of anything: 0 gives -88.03, and a sign counts as an exponent that is 256 lower.
+// Returns a logarithm that is defined for all values. That of 0 is -88.03. For a negative x, the sign bit counts as a
+// part of the exponent, which makes the result smaller by log(2^256).
 lanes gumbel_log(lanes x) { return log_core(x) - (has_sign(x) & lanes(256 * 0.6931472f)); }
 
-// The last words would round up to 1, whose noise of 88 outdoes any value.
+// The largest words would be rounded to 1. Their noise would be 88, and exceed all logits.
 void gumbel(const uint32_t* words, size_t n, float alpha, float beta, float* out) {
-  constexpr float below_1 = 0x1.fffffep30f;
+  constexpr float max_below_1 = 0x1.fffffep30f;
   transform_blocks<f32>(out, n, [&](int_lanes w) {
-    const lanes number = min(to_lanes(w & int_lanes(0x7fffffff)), lanes(below_1)),
-                u = number * lanes(0x1p-31f) * lanes(alpha) + lanes(beta);
+    const lanes value = min(to_lanes(w & int_lanes(0x7fffffff)), lanes(max_below_1)),
+                u = value * lanes(0x1p-31f) * lanes(alpha) + lanes(beta);
     return -gumbel_log(lanes(beta) - gumbel_log(u));
-  }, contiguous<word_bits>{words});
+  }, contiguous<raw_word>{words});
 }
 
-// Eight sums run side by side.
+// Uses eight interleaved partial sums.
 void sum_blocks(const float* weights, size_t n, double* sums) {
-  for (;; n -= weight_block, weights += weight_block, ++sums) {
-    double parts[8] = {};
-    const size_t some = std::min(n, weight_block);
-    for (size_t i = 0; i + 8 <= some; i += 8)
-      for (size_t k = 0; k < 8; ++k) parts[k] += weights[i + k];
-    for (size_t i = some / 8 * 8; i < some; ++i) parts[i % 8] += weights[i];
-    *sums = ((parts[0] + parts[4]) + (parts[2] + parts[6])) + ((parts[1] + parts[5]) + (parts[3] + parts[7]));
-    if (n <= weight_block) return;
+  for (;; n -= weight_block_size, weights += weight_block_size, ++sums) {
+    double partial_sums[8] = {};
+    const size_t block_size = std::min(n, weight_block_size);
+    for (size_t i = 0; i + 8 <= block_size; i += 8)
+      for (size_t k = 0; k < 8; ++k) partial_sums[k] += weights[i + k];
+    for (size_t i = block_size / 8 * 8; i < block_size; ++i) partial_sums[i % 8] += weights[i];
+    *sums = ((partial_sums[0] + partial_sums[4]) + (partial_sums[2] + partial_sums[6])) +
+            ((partial_sums[1] + partial_sums[5]) + (partial_sums[3] + partial_sums[7]));
+    if (n <= weight_block_size) return;
   }
 }
 
 // --- Integers ------------------------------------------------------------------------------------------------------
-// Bits of random words, as many as the largest value needs. What lies above the range is thrown away, and the next bits
-// are tried: so every value is as likely as the others.
+// Rejection sampling: takes as many random bits as the largest value has. If they exceed the range, takes the next
+// bits. So all values have the same probability.
 
-// Lines of n values, for each of which there is a random word. All go on until each has a value; one that has may take
-// another.
+// Draws `groups` groups of n integers. Each integer has its own random word, and a group takes further bits until all
+// of its integers are in range. Meanwhile, integers that are in range already may be replaced by other valid ones.
 template <class word, size_t n, class W>
-void draw_lines(random_stream& stream, size_t lines, W first, W last, W* to) {
+void draw_bounded_integers(random_stream& stream, size_t groups, W first, W last, W* out) {
   constexpr int bits = sizeof(word) * 8;
-  constexpr size_t most = 4096 / sizeof(word[n]);
+  constexpr size_t max_words = 4096 / sizeof(word[n]);
   const int width = std::bit_width(last);
   const word mask = static_cast<word>(width == 0 ? 0 : ~uint64_t{0} >> (64 - width));
-  alignas(64) word drawn[most][n];
-  size_t used = 0, there = 0;
-  for (; lines > 0; --lines, to += n) {
-    word rest[n], values[n] = {}, waiting[n];
-    std::fill_n(waiting, n, word{1});
-    for (int left = -1;; left -= width) {
-      if (left < width) {
-        if (used == there) {                   // each line that is still to come takes words once at least
-          used = 0, there = std::min(most, lines);
-          stream.draw(reinterpret_cast<uint32_t*>(drawn), there * sizeof(word[n]) / sizeof(uint32_t));
+  alignas(64) word words[max_words][n];
+  size_t used = 0, available = 0;
+  for (; groups > 0; --groups, out += n) {
+    word bit_buffer[n], values[n] = {}, is_pending[n];
+    std::fill_n(is_pending, n, word{1});
+    for (int remaining_bits = -1;; remaining_bits -= width) {
+      if (remaining_bits < width) {
+        if (used == available) {               // each remaining group needs at least one word per integer
+          used = 0, available = std::min(max_words, groups);
+          stream.draw(reinterpret_cast<uint32_t*>(words), available * sizeof(word[n]) / sizeof(uint32_t));
         }
-        std::copy_n(drawn[used++], n, rest);
-        if constexpr (n == 1 && bits == 64) rest[0] = std::rotl(rest[0], 32);      // its first half is the upper one
-        left = bits;
+        std::copy_n(words[used++], n, bit_buffer);
+        // The upper half is drawn first.
+        if constexpr (n == 1 && bits == 64) bit_buffer[0] = std::rotl(bit_buffer[0], 32);
+        remaining_bits = bits;
       }
-      word any = 0;
-#pragma GCC unroll 1                           // eight lanes would be written out, one by one
+      word any_pending = 0;
+#pragma GCC unroll 1                           // otherwise, GCC unrolls the loop into scalar code
       for (size_t i = 0; i < n; ++i) {
-        const word candidate = rest[i] & mask;
-        const bool fits = candidate <= last;
-        values[i] = fits ? candidate : values[i];
-        waiting[i] = fits ? word{0} : waiting[i];
-        any |= waiting[i];
-        rest[i] = static_cast<word>(rest[i] >> width % bits);
+        const word candidate = bit_buffer[i] & mask;
+        const bool is_in_range = candidate <= last;
+        values[i] = is_in_range ? candidate : values[i];
+        is_pending[i] = is_in_range ? word{0} : is_pending[i];
+        any_pending |= is_pending[i];
+        bit_buffer[i] = static_cast<word>(bit_buffer[i] >> width % bits);
       }
-      if (!any) break;
+      if (!any_pending) break;
     }
-    for (size_t i = 0; i < n; ++i) to[i] = static_cast<W>(first + values[i]);
+    for (size_t i = 0; i < n; ++i) out[i] = static_cast<W>(first + values[i]);
   }
 }
 
-// The last values, which fill no line, have words of 32 bits at least.
+// Integers after the last full group of 64 bytes are drawn one by one, from words of at least 32 bits.
 template <class W> void draw_integers(random_stream& stream, size_t n, uint64_t low, uint64_t count, void* out) {
-  constexpr size_t group = 64 / sizeof(W);
+  constexpr size_t group_size = 64 / sizeof(W);
   const W first = static_cast<W>(low), last = static_cast<W>(count - 1);
-  W* const to = static_cast<W*>(out);
-  draw_lines<W, group>(stream, n / group, first, last, to);
-  draw_lines<std::common_type_t<W, uint32_t>, 1>(stream, n % group, first, last, to + n / group * group);
+  W* const typed_out = static_cast<W*>(out);
+  draw_bounded_integers<W, group_size>(stream, n / group_size, first, last, typed_out);
+  draw_bounded_integers<std::common_type_t<W, uint32_t>, 1>(stream, n % group_size, first, last,
+                                                            typed_out + n / group_size * group_size);
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 #include "kernels/random/stream.h"
 
 #include "kernels/random/pcg32.h"
-#include "kernels/random/values.h"
+#include "kernels/random/random_kernels.h"
 
 #include <algorithm>
 #include <cstring>
@@ -11,23 +11,23 @@ namespace velt {
 // --- PCG32 -----------------------------------------------------------------------------------------------------
 
 pcg32_stream::pcg32_stream(uint64_t seed) {
-  for (uint64_t& state : states) state = seed = pcg32::step(seed);
+  for (uint64_t& state : states) state = seed = pcg32::advance(seed);
 }
 
 void pcg32_stream::draw(uint32_t* words, size_t count) {
   const random_kernels& kernels = for_this_processor(random_table);
-  const size_t rest = count % 16;
+  const size_t tail_count = count % 16;
   kernels.draw_pcg32(states, words, count / 16);
-  if (rest == 0) return;
-  uint64_t copy[16];
-  uint32_t last[16];
-  std::copy_n(states, 16, copy);
-  kernels.draw_pcg32(copy, last, 1);
-  std::copy_n(last, rest, words + count - rest);
-  skip(rest);
+  if (tail_count == 0) return;
+  uint64_t states_copy[16];
+  uint32_t tail[16];
+  std::copy_n(states, 16, states_copy);
+  kernels.draw_pcg32(states_copy, tail, 1);
+  std::copy_n(tail, tail_count, words + count - tail_count);
+  skip(tail_count);
 }
 
-// `count` steps are one multiplication and one addition, found by squaring.
+// Combines `count` steps into one multiplication and one addition, by repeated squaring.
 void pcg32_stream::skip(uint64_t count) {
   uint64_t factor = 1, addend = 0, power = pcg32::multiplier, sum = pcg32::increment;
   for (; count > 0; count /= 2) {
@@ -42,35 +42,35 @@ void pcg32_stream::skip(uint64_t count) {
 
 void keystream::draw(const aes128& cipher, uint32_t* words, size_t count) {
   if (count == 0) return;
-  auto* to = reinterpret_cast<std::byte*>(words);
-  uint64_t at = position % 16, next = counter + position / 16;
+  auto* out = reinterpret_cast<std::byte*>(words);
+  uint64_t block_offset = position % 16, next_counter = counter + position / 16;
   size_t bytes = count * sizeof *words;
-  const auto take_part = [&] {                 // of one block of the cipher
-    std::byte part[16];
-    cipher.encrypt_counters(next++, 1, part);
-    const size_t n = std::min<size_t>(16 - at, bytes);
-    std::memcpy(to, part + at, n);
-    to += n, bytes -= n, at = 0;
+  const auto copy_partial_block = [&] {        // copies a part of one cipher block
+    std::byte cipher_block[16];
+    cipher.encrypt_counters(next_counter++, 1, cipher_block);
+    const size_t n = std::min<size_t>(16 - block_offset, bytes);
+    std::memcpy(out, cipher_block + block_offset, n);
+    out += n, bytes -= n, block_offset = 0;
   };
-  if (at != 0) take_part();
-  cipher.encrypt_counters(next, bytes / 16, to);
-  next += bytes / 16, to += bytes / 16 * 16, bytes %= 16;
-  if (bytes != 0) take_part();
+  if (block_offset != 0) copy_partial_block();
+  cipher.encrypt_counters(next_counter, bytes / 16, out);
+  next_counter += bytes / 16, out += bytes / 16 * 16, bytes %= 16;
+  if (bytes != 0) copy_partial_block();
   position += count * sizeof *words;
-  // The end of the block is a place of its own.
+  // A position at the end of a block stays there, and isn't moved to the beginning of the next one.
   const uint64_t blocks = (position - 1) / block;
   counter += blocks * (block / 16), position -= blocks * block;
 }
 
 void keystream::skip(uint64_t count) {
   if (count == 0) return;
-  // In units of 16 bytes, which cannot overflow.
+  // Counts in units of 16 bytes, to avoid an overflow.
   const uint64_t bytes = position + count % 4 * 4, units = count / 4 + bytes / 16, blocks = units / (block / 16);
   counter += blocks * (block / 16);
   position = units % (block / 16) * 16 + bytes % 16;
 }
 
-// --- Both ------------------------------------------------------------------------------------------------------
+// --- Both generators -------------------------------------------------------------------------------------------
 
 void random_stream::get_state(void* state) const {
   if (uses_pcg32_) std::memcpy(state, &pcg32_, sizeof pcg32_);
@@ -79,11 +79,11 @@ void random_stream::get_state(void* state) const {
 
 bool random_stream::set_state(const void* state) {
   if (uses_pcg32_) return std::memcpy(&pcg32_, state, sizeof pcg32_), true;
-  keystream given;
-  std::memcpy(&given, state, sizeof given);
-  if (given.position > keystream::block) return false;
-  keystream_ = given;
-  cipher_ = aes128(given.key);
+  keystream new_state;
+  std::memcpy(&new_state, state, sizeof new_state);
+  if (new_state.position > keystream::block) return false;
+  keystream_ = new_state;
+  cipher_ = aes128(new_state.key);
   return true;
 }
 

@@ -1,5 +1,5 @@
-// Streams of random 32-bit words. A stream is a plain value: a copy goes on from the same place, and any place is
-// reached without drawing what lies before it.
+// Streams of random 32-bit words. A copy of a stream continues at the same position. `skip` reaches any position
+// without drawing the words before it.
 #pragma once
 
 #include "kernels/random/aes.h"
@@ -11,7 +11,7 @@
 
 namespace velt {
 
-// PCG32 as sixteen states in a row: word n comes from state n, and a state is read before it takes its step.
+// PCG32 with sixteen interleaved states. Word n is the output of state n % 16, which then advances.
 struct pcg32_stream {
   uint64_t states[16];
 
@@ -20,8 +20,8 @@ struct pcg32_stream {
   void skip(uint64_t count);
 };
 
-// AES-128 in counter mode, the seed twice being the key. Words are read from a block of 8192 bytes that begins at
-// cipher block `counter`; `position` counts its bytes that are gone.
+// AES-128 in counter mode. The key consists of the seed, twice. Words are read from a block of 8192 bytes, which begins
+// with the cipher block `counter`; `position` is the number of bytes that were read.
 struct keystream {
   uint64_t key[2];
   uint64_t counter = 0, reserved = 0, position = 0;
@@ -29,12 +29,12 @@ struct keystream {
   static constexpr uint64_t block = 8192;
 
   explicit keystream(uint64_t seed = 0) : key{seed, seed} {}
-  void draw(const aes128& cipher, uint32_t* words, size_t count);       // `cipher` has this key
+  void draw(const aes128& cipher, uint32_t* words, size_t count);       // `cipher` must have the same key
   void skip(uint64_t count);
 };
-static_assert(sizeof(pcg32_stream) == 128 && sizeof(keystream) == 40);      // as callers keep them
+static_assert(sizeof(pcg32_stream) == 128 && sizeof(keystream) == 40);      // callers save these states
 
-// Either of them.
+// A stream of either generator.
 class random_stream {
  public:
   random_stream(VELTRandomGeneratorMethod method, uint64_t seed)
@@ -51,10 +51,10 @@ class random_stream {
 
   size_t state_size() const { return uses_pcg32_ ? sizeof pcg32_ : sizeof keystream_; }
   void get_state(void* state) const;
-  bool set_state(const void* state);           // false for one that no stream has
+  bool set_state(const void* state);           // returns false if the state is invalid
 
  private:
-  bool uses_pcg32_;                            // the other one isn't used
+  bool uses_pcg32_;                            // which of the next two members is used
   pcg32_stream pcg32_;
   keystream keystream_;
   aes128 cipher_;

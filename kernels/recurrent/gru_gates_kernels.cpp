@@ -9,9 +9,9 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// --- The functions of gates --------------------------------------------------------------------------
+// --- Activation functions of the gates ----------------------------------------------------------------
 
-// 0 for NaN. The last elements of a row get the exact functions instead.
+// Returns about 0 for NaN. The last elements of a row are computed by the exact functions below instead.
 lanes gate_sigmoid(lanes x) {
   const lanes is_normal = (x & lanes(infinity)) != lanes(0.0f);
   x = min(max(x & is_normal, lanes(-88.72284f)), lanes(87.336555f));
@@ -24,87 +24,90 @@ lanes gate_tanh(lanes x) {
 float gate_sigmoid(float x) { return 1 / (std::exp(-x) + 1); }
 float gate_tanh(float x) { return std::tanh(x); }
 
-// --- Passes: from the elements of all rows that are read to those that are written ----------------------
+// --- Passes: each computes one element of all outputs from those of all inputs --------------------------
 
-struct gates { enum : size_t { input_u, input_r, input_e, recurrent_u, recurrent_r, recurrent_e, state }; };
+struct gates { enum : size_t { input_z, input_r, input_e, recurrent_z, recurrent_r, recurrent_e, state }; };
 
-template <class V> struct opened { V r, z, e; };
-template <class V> opened<V> open_gates(const V* x) {
-  const V z = gate_sigmoid(x[gates::input_u] + x[gates::recurrent_u]),
+template <class V> struct gate_values { V r, z, e; };
+template <class V> gate_values<V> compute_gates(const V* x) {
+  const V z = gate_sigmoid(x[gates::input_z] + x[gates::recurrent_z]),
           r = gate_sigmoid(x[gates::input_r] + x[gates::recurrent_r]);
   return {r, z, gate_tanh(x[gates::recurrent_e] * r + x[gates::input_e])};
 }
 
 struct forward {
-  static constexpr size_t reads = 7, writes = 1;
+  static constexpr size_t input_count = 7, output_count = 1;
   template <class V> static std::array<V, 1> compute(const V* x) {
-    const auto [r, z, e] = open_gates(x);
+    const auto [r, z, e] = compute_gates(x);
     return {x[gates::state] * z + (e - z * e)};
   }
 };
-struct forward_fp32 : forward {                  // whose last elements are blended in another way
+struct forward_fp32 : forward {                  // the last elements are combined by another formula
   using forward::compute;
   static std::array<float, 1> compute(const float* x) {
-    const auto [r, z, e] = open_gates(x);
+    const auto [r, z, e] = compute_gates(x);
     return {(1 - z) * e + z * x[gates::state]};
   }
 };
 struct training {
-  static constexpr size_t reads = 7, writes = 5;
+  static constexpr size_t input_count = 7, output_count = 5;
   template <class V> static std::array<V, 5> compute(const V* x) {
-    const auto [r, z, e] = open_gates(x);
-    const V rest = V(1.0f) - z;
-    return {rest * e + x[gates::state] * z, r, z, e, rest};
+    const auto [r, z, e] = compute_gates(x);
+    const V one_minus_z = V(1.0f) - z;
+    return {one_minus_z * e + x[gates::state] * z, r, z, e, one_minus_z};
   }
 };
 struct update_backward {
-  static constexpr size_t reads = 4, writes = 1;
+  static constexpr size_t input_count = 4, output_count = 1;
   template <class V> static std::array<V, 1> compute(const V* x) {
     const V e = x[0], z = x[1], delta = x[2], state = x[3];
     return {((V(1.0f) - z) * z) * ((state - e) * delta)};
   }
 };
 struct reset_backward {
-  static constexpr size_t reads = 5, writes = 3;
+  static constexpr size_t input_count = 5, output_count = 3;
   template <class V> static std::array<V, 3> compute(const V* x) {
-    const V e = x[0], r = x[1], delta = x[2], rest = x[3], recurrent = x[4];
-    const V candidate = (V(1.0f) - e * e) * (rest * delta);
-    return {((V(1.0f) - r) * r) * (recurrent * candidate), candidate, r * candidate};
+    const V e = x[0], r = x[1], delta = x[2], one_minus_z = x[3], recurrent_e = x[4];
+    const V delta_e = (V(1.0f) - e * e) * (one_minus_z * delta);
+    return {((V(1.0f) - r) * r) * (recurrent_e * delta_e), delta_e, r * delta_e};
   }
 };
 
 // --- Rows --------------------------------------------------------------------------------------------
 
-// The last n % Single elements are computed one by one.
-template <class Pass, class Element, size_t Single> void run_rows(void* const* out, const void* const* in, size_t n) {
+// Computes a pass. The last n % ScalarTail elements are computed one by one.
+template <class Pass, class Element, size_t ScalarTail>
+void compute_rows(void* const* out, const void* const* in, size_t n) {
   using type = typename Element::type;
-  const auto from = [&](size_t k) { return static_cast<const type*>(in[k]); };
-  const auto to = [&](size_t k) { return static_cast<type*>(out[k]); };
-  const size_t whole = n - n % Single;
+  const auto input = [&](size_t k) { return static_cast<const type*>(in[k]); };
+  const auto output = [&](size_t k) { return static_cast<type*>(out[k]); };
+  const size_t vector_end = n - n % ScalarTail;
   size_t i = 0;
-  for (size_t count; i < whole; i += count) {
-    count = std::min<size_t>(8, whole - i);
-    lanes x[Pass::reads];
-    for (size_t k = 0; k < Pass::reads; ++k) {
-      const contiguous<Element> row{from(k)};
+  for (size_t count; i < vector_end; i += count) {
+    count = std::min<size_t>(8, vector_end - i);
+    lanes x[Pass::input_count];
+    for (size_t k = 0; k < Pass::input_count; ++k) {
+      const contiguous<Element> row{input(k)};
       x[k] = count == 8 ? row.load(i) : row.load(i, count);
     }
     const auto y = Pass::compute(x);
-    for (size_t k = 0; k < Pass::writes; ++k) store_first<Element>(to(k) + i, y[k], static_cast<int64_t>(count));
+    for (size_t k = 0; k < Pass::output_count; ++k)
+      store_first_lanes<Element>(output(k) + i, y[k], static_cast<int64_t>(count));
   }
   for (; i < n; ++i) {
-    float x[Pass::reads];
-    for (size_t k = 0; k < Pass::reads; ++k) x[k] = to_float(from(k)[i]);
+    float x[Pass::input_count];
+    for (size_t k = 0; k < Pass::input_count; ++k) x[k] = to_float(input(k)[i]);
     const auto y = Pass::compute(x);
-    for (size_t k = 0; k < Pass::writes; ++k) to(k)[i] = from_float<type>(y[k]);
+    for (size_t k = 0; k < Pass::output_count; ++k) output(k)[i] = from_float<type>(y[k]);
   }
 }
 
 }  // namespace
 
-constinit const gru_kernels gru_gates[4] = {{run_rows<forward_fp32, f32, 4>, run_rows<forward, f16, 4>},
-                                            {run_rows<training, f32, 4>, run_rows<training, b16, 8>},
-                                            {run_rows<update_backward, f32, 4>, run_rows<update_backward, b16, 8>},
-                                            {run_rows<reset_backward, f32, 4>, run_rows<reset_backward, b16, 8>}};
+constinit const gru_kernels gru_gates[4] = {
+    {compute_rows<forward_fp32, f32, 4>, compute_rows<forward, f16, 4>},
+    {compute_rows<training, f32, 4>, compute_rows<training, b16, 8>},
+    {compute_rows<update_backward, f32, 4>, compute_rows<update_backward, b16, 8>},
+    {compute_rows<reset_backward, f32, 4>, compute_rows<reset_backward, b16, 8>}};
 
 }  // namespace velt::VELT_ISA

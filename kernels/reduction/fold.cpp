@@ -2,7 +2,7 @@
 
 #include "kernels/arithmetic/arithmetic.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/data_movement/lines.h"
+#include "kernels/data_movement/segment_copy.h"
 
 #include <algorithm>
 #include <bit>
@@ -14,9 +14,9 @@ namespace velt {
 namespace {
 
 using element_types = type_list<float, half, bf16, int32_t, boolean>;
-static_assert(element_types::size == static_cast<size_t>(reduced_element::fp32_in_fp64));
+static_assert(element_types::size == static_cast<size_t>(reduction_element::precise_fp32));
 
-double lowest(VELTDataType type) {
+double lowest_value(VELTDataType type) {
   switch (type) {
     case VELTDataTypeFloat16: return -65504;
     case VELTDataTypeBFloat16: return to_float(bf16{0xff7f});
@@ -25,427 +25,461 @@ double lowest(VELTDataType type) {
   }
 }
 
-bool is_weighted(const reduction& work) {
-  return work.weights.data && work.input.data_type != VELTDataTypeBoolean;
+bool has_weights(const reduction& args) {
+  return args.weights.data && args.input.data_type != VELTDataTypeBoolean;
 }
 
-// The dimensions from `first` on turn the other way round.
-void reverse(loop_nest<3>& nest, size_t first) {
+// Reverses the order of the dimensions from `first` on.
+void reverse_dimensions(loop_nest<3>& nest, size_t first) {
   for (size_t last = nest.rank; first + 1 < last; ++first) {
     std::swap(nest.size[first], nest.size[--last]);
     for (auto& s : nest.stride) std::swap(s[first], s[last]);
   }
 }
 
-// Each line of groups is a call, which costs more than a few groups of a few members. Then another dimension comes
-// first, if all elements stay in the cache while they are visited again.
-void walk_longest_lines(reduction_plan& plan) {
-  constexpr size_t few = 8, cached = 1 << 20;
+// Makes the longest group dimension the innermost loop if the current one is short. Each innermost loop is a call of
+// the kernels, which costs more than a few groups with few members. Elements are then no longer read in the order of
+// memory, so this is only done if all of them fit into the cache.
+void move_longest_dimension_inside(reduction_plan& plan) {
+  constexpr size_t short_dimension = 8, max_cached_elements = 1 << 20;
   loop_nest<3>& groups = plan.groups;
   const size_t members = plan.members.run_count();
-  if (groups.rank < 2 || groups.size[0] >= few || members > few * few || members * groups.run_count() > cached) return;
-  const auto first = groups.size.begin(), longest = std::max_element(first, first + groups.rank);
-  const auto k = static_cast<size_t>(longest - first);
+  if (groups.rank < 2 || groups.size[0] >= short_dimension || members > short_dimension * short_dimension ||
+      members * groups.run_count() > max_cached_elements)
+    return;
+  const auto begin = groups.size.begin(), longest = std::max_element(begin, begin + groups.rank);
+  const auto k = static_cast<size_t>(longest - begin);
   std::swap(groups.size[0], groups.size[k]);
   for (auto& s : groups.stride) std::swap(s[0], s[k]);
 }
 
-int32_t times(int32_t a, int32_t b) {      // wraps
+int32_t multiply_wrapping(int32_t a, int32_t b) {
   return static_cast<int32_t>(static_cast<uint32_t>(a) * static_cast<uint32_t>(b));
 }
 
-template <class T> void round_all(float* x, size_t n) {
+template <class T> void round_all_to(float* x, size_t n) {
   for (size_t i = 0; i < n; ++i) x[i] = to_float(from_float<T>(x[i]));
 }
 
-// Four members of each group, which tell whether all lie closely together, far from 0.
+// Compares four members of each group, to find groups whose members are all close to each other and far from 0.
 class sampled_members {
  public:
-  sampled_members(const reduction& work, const loop_nest<3>& all, const group_line& groups, reduction_step step)
-      : groups_(groups), neighbours_(groups.count / groups.items),
-        last_bits_(step == reduction_step::sum ? 0xfff : ~0u) {
+  sampled_members(const reduction& args, const loop_nest<3>& members, const strided_groups& groups, reduction_step step)
+      : groups_(groups), groups_per_item_(groups.count / groups.batch_count),
+        inexact_bits_(step == reduction_step::sum ? 0xfff : ~0u) {
     for (size_t i = 0; i < 4; ++i) {
-      ptrdiff_t at = groups.first[0];
-      for (size_t k = 0; k < all.rank; ++k)
-        at += static_cast<ptrdiff_t>((all.size[k] - 1) * i / 3) * all.stride[0][k];
-      members_[i] = static_cast<const float*>(work.input.data) + at;
+      ptrdiff_t offset = groups.offset[0];
+      for (size_t k = 0; k < members.rank; ++k)
+        offset += static_cast<ptrdiff_t>((members.size[k] - 1) * i / 3) * members.stride[0][k];
+      members_[i] = static_cast<const float*>(args.input.data) + offset;
     }
   }
   bool are_close(size_t group) const {
-    const size_t item = group / neighbours_, neighbour = group % neighbours_;
-    return are_close_at(static_cast<ptrdiff_t>(item) * groups_.item_step +
-                        static_cast<ptrdiff_t>(neighbour) * groups_.step[0]);
+    const size_t item = group / groups_per_item_, group_in_item = group % groups_per_item_;
+    return are_close_at(static_cast<ptrdiff_t>(item) * groups_.batch_stride +
+                        static_cast<ptrdiff_t>(group_in_item) * groups_.stride[0]);
   }
-  // In how many groups they are. Where hardly any is expected, two members of each tell that first.
-  size_t count_close(bool are_expected) const {
-    constexpr size_t some = 32;
-    const auto count = [&](auto step) {
+  // Returns the number of groups whose samples are close to each other. Unless `expects_close`, only the first two
+  // samples are compared at first, in chunks of groups, and the others only in chunks where these are close.
+  size_t count_close(bool expects_close) const {
+    constexpr size_t chunk = 32;
+    const auto count = [&](auto stride) {
       uint32_t close = 0;
-      for (size_t item = 0; item < groups_.items; ++item) {
-        ptrdiff_t at = static_cast<ptrdiff_t>(item) * groups_.item_step;
-        for (size_t done = 0, n; done < neighbours_; done += n, at += static_cast<ptrdiff_t>(n) * step) {
-          n = std::min(some, neighbours_ - done);
-          uint32_t any = are_expected;
-          for (size_t i = 0; !are_expected && i < n; ++i) any |= begin_close_at(at + static_cast<ptrdiff_t>(i) * step);
-          for (size_t i = 0; any != 0 && i < n; ++i) close += are_close_at(at + static_cast<ptrdiff_t>(i) * step);
+      for (size_t item = 0; item < groups_.batch_count; ++item) {
+        ptrdiff_t offset = static_cast<ptrdiff_t>(item) * groups_.batch_stride;
+        for (size_t done = 0, n; done < groups_per_item_; done += n, offset += static_cast<ptrdiff_t>(n) * stride) {
+          n = std::min(chunk, groups_per_item_ - done);
+          uint32_t may_be_close = expects_close;
+          for (size_t i = 0; !expects_close && i < n; ++i)
+            may_be_close |= are_first_two_close(offset + static_cast<ptrdiff_t>(i) * stride);
+          for (size_t i = 0; may_be_close != 0 && i < n; ++i)
+            close += are_close_at(offset + static_cast<ptrdiff_t>(i) * stride);
         }
       }
       return close;
     };
-    return groups_.step[0] == 1 ? count(std::integral_constant<ptrdiff_t, 1>{}) : count(groups_.step[0]);
+    return groups_.stride[0] == 1 ? count(std::integral_constant<ptrdiff_t, 1>{}) : count(groups_.stride[0]);
   }
 
  private:
-  bool begin_close_at(ptrdiff_t i) const {
-    const float a = members_[0][i];
-    return std::abs(a - members_[1][i]) < 0x1p-8f * std::abs(a);
+  bool are_first_two_close(ptrdiff_t offset) const {
+    const float a = members_[0][offset];
+    return std::abs(a - members_[1][offset]) < 0x1p-8f * std::abs(a);
   }
-  bool are_close_at(ptrdiff_t i) const {
-    const float a = members_[0][i], b = members_[1][i], c = members_[2][i], d = members_[3][i];
-    const float near = 0x1p-8f * std::abs(a);
+  bool are_close_at(ptrdiff_t offset) const {
+    const float a = members_[0][offset], b = members_[1][offset], c = members_[2][offset], d = members_[3][offset];
+    const float tolerance = 0x1p-8f * std::abs(a);
     const uint32_t bits = std::bit_cast<uint32_t>(a) | std::bit_cast<uint32_t>(b) | std::bit_cast<uint32_t>(c);
-    return std::abs(a - b) < near && std::abs(a - c) < near && std::abs(a - d) < near && (bits & last_bits_) != 0;
+    return std::abs(a - b) < tolerance && std::abs(a - c) < tolerance && std::abs(a - d) < tolerance &&
+           (bits & inexact_bits_) != 0;
   }
 
-  const group_line& groups_;
-  const size_t neighbours_;
+  const strided_groups& groups_;
+  const size_t groups_per_item_;
   const float* members_[4];
-  const uint32_t last_bits_;               // that some have where sums aren't exact
+  const uint32_t inexact_bits_;            // sums are exact if no sample has one of these bits
 };
 
 }  // namespace
 
-reduction_plan plan_reduction(const reduction& work) {
-  view output = work.output;
+reduction_plan plan_reduction(const reduction& args) {
+  view output = args.output;
   for (size_t k = 0; k < output.rank; ++k)
-    if (work.covered >> k & 1) output.stride[k] = 0;
-  // Without weights, the input's own strides stand in the way of nothing.
-  const bool weighted = is_weighted(work);
-  const view& weights = weighted ? work.weights : work.input;
-  reduction_plan plan{plan_axes<3>({work.input, output, weights}, work.covered, work.innermost)};
-  plan.has_rows = !weighted && plan.members.rank != 0 && plan.members.stride[0][0] == 1;
-  if (work.order == reduction_order::graph) reverse(plan.members, plan.has_rows ? 1 : 0);
+    if (args.reduced_axes >> k & 1) output.stride[k] = 0;
+  // Without weights, the strides of the input take their place, so that they don't keep dimensions from being merged.
+  const bool is_weighted = has_weights(args);
+  const view& weights = is_weighted ? args.weights : args.input;
+  reduction_plan plan{plan_axes<3>({args.input, output, weights}, args.reduced_axes, args.innermost)};
+  plan.has_contiguous_members = !is_weighted && plan.members.rank != 0 && plan.members.stride[0][0] == 1;
+  if (args.order == reduction_order::graph) reverse_dimensions(plan.members, plan.has_contiguous_members ? 1 : 0);
 
-  const auto& [in, out, of_weights] = plan.groups.stride;
-  const size_t neighbours = plan.groups.size[0], lines = plan.members.run_count();
-  // Longer items are worth a way of their own, and threads share their neighbours.
-  constexpr size_t few = 8, most = most_groups / 2, short_item = 1 << 13;
-  const bool are_short = neighbours <= few || (neighbours <= most && lines * neighbours <= short_item);
-  if (!weighted && !plan.has_rows && plan.members.rank == 1 && lines <= 4096 && plan.groups.rank > 1 && are_short &&
-      in[0] == 1 && in[1] > 0 && out[0] == 1 && out[1] == static_cast<ptrdiff_t>(neighbours)) {
-    plan.neighbours = neighbours;
+  const auto& [in_stride, out_stride, weights_stride] = plan.groups.stride;
+  const size_t columns = plan.groups.size[0], rows = plan.members.run_count();
+  // Items with more elements are reduced one by one: they amortize the calls, and threads can share their adjacent
+  // groups.
+  constexpr size_t max_few_columns = 8, max_columns = max_groups / 2, max_item_elements = 1 << 13;
+  const bool is_short_item =
+      columns <= max_few_columns || (columns <= max_columns && rows * columns <= max_item_elements);
+  if (!is_weighted && !plan.has_contiguous_members && plan.members.rank == 1 && rows <= 4096 && plan.groups.rank > 1 &&
+      is_short_item && in_stride[0] == 1 && in_stride[1] > 0 && out_stride[0] == 1 &&
+      out_stride[1] == static_cast<ptrdiff_t>(columns)) {
+    plan.adjacent_groups = columns;
     plan.groups.remove(0);
   }
-  if (plan.members.rank > 1 && in[0] != 1) walk_longest_lines(plan);
+  if (plan.members.rank > 1 && in_stride[0] != 1) move_longest_dimension_inside(plan);
   return plan;
 }
 
-group_fold::group_fold(const reduction& work, const reduction_plan& plan)
-    : group_fold(work, plan, static_cast<reduced_element>(element_types::index(work.input.data_type))) {}
+group_fold::group_fold(const reduction& args, const reduction_plan& plan)
+    : group_fold(args, plan, static_cast<reduction_element>(element_types::index(args.input.data_type))) {}
 
-group_fold::group_fold(const reduction& work, const reduction_plan& plan, reduced_element element)
-    : work_(work), type_(work.input.data_type), element_(static_cast<size_t>(element)),
-      weighted_(is_weighted(work)), kernels_(for_this_processor(reductions)), plan_(plan),
-      members_(plan.members.run_count()),
-      has_short_rows_(plan.has_rows && plan.members.rank == 1 && members_ != 0 && members_ <= most_split) {}
+group_fold::group_fold(const reduction& args, const reduction_plan& plan, reduction_element element)
+    : args_(args), type_(args.input.data_type), element_index_(static_cast<size_t>(element)),
+      is_weighted_(has_weights(args)), kernels_(for_this_processor(reduction_fold_table)), plan_(plan),
+      member_count_(plan.members.run_count()),
+      has_short_rows_(plan.has_contiguous_members && plan.members.rank == 1 && member_count_ != 0 &&
+                      member_count_ <= max_short_row_elements) {}
 
-double group_fold::start_of(reduction_step step) const {
+double group_fold::initial_value(reduction_step step) const {
   double value = step == reduction_step::product || step == reduction_step::all ? 1 : 0;
-  if (step == reduction_step::maximum || step == reduction_step::argmax) value = lowest(type_);
+  if (step == reduction_step::maximum || step == reduction_step::argmax) value = lowest_value(type_);
   if (step == reduction_step::minimum || step == reduction_step::argmin)
-    value = type_ == VELTDataTypeInt32 ? std::numeric_limits<int32_t>::max() : -lowest(type_);
-  // Places of 16 bits are looked for from infinity on.
-  if (step == reduction_step::argmin && is_floating(type_) && work_.output.data_type == VELTDataTypeUInt16)
+    value = type_ == VELTDataTypeInt32 ? std::numeric_limits<int32_t>::max() : -lowest_value(type_);
+  // If indices are uint16, argmin starts with infinity instead of the largest finite value.
+  if (step == reduction_step::argmin && is_floating(type_) && args_.output.data_type == VELTDataTypeUInt16)
     value = std::numeric_limits<double>::infinity();
   return value;
 }
 
-void group_fold::start(group_states& states, reduction_step step, size_t count) const {
-  const double value = start_of(step);
-  switch (state(step)) {
-    case reduction_state::fp32: std::fill_n(states.as<float>(), count + 8, static_cast<float>(value)); break;
-    case reduction_state::fp64: std::fill_n(states.as<double>(), count + 8, value); break;
-    case reduction_state::int32: std::fill_n(states.as<int32_t>(), count + 8, static_cast<int32_t>(value)); break;
+void group_fold::initialize(group_accumulators& accumulators, reduction_step step, size_t count) const {
+  const double value = initial_value(step);
+  switch (get_accumulator_type(step)) {
+    case reduction_state::fp32: std::fill_n(accumulators.as<float>(), count + 8, static_cast<float>(value)); break;
+    case reduction_state::fp64: std::fill_n(accumulators.as<double>(), count + 8, value); break;
+    case reduction_state::int32: std::fill_n(accumulators.as<int32_t>(), count + 8, static_cast<int32_t>(value)); break;
   }
 }
 
-// Whether rows may be taken in parts: where no order shows, or as the order says.
-bool group_fold::folds_rows(reduction_step step) const {
-  if (!plan_.has_rows) return false;
+// Whether rows are long enough for the row kernels, which fold a row into several partial results, and may be folded in
+// that order: because the order doesn't affect the result, or because `args_.order` asks for this one.
+bool group_fold::can_fold_rows(reduction_step step) const {
+  if (!plan_.has_contiguous_members) return false;
   const size_t length = plan_.members.size[0];
-  if (finds_place(step)) return length >= 20;
-  if (!shows_order(step) || state(step) == reduction_state::fp64)
-    return length >= (state(step) == reduction_state::fp32 ? 9 : 32);
-  if (work_.order == reduction_order::graph) return step == reduction_step::sum && length >= 2;
-  return work_.order == reduction_order::block && plan_.members.rank == 1 && length >= 9 &&
-         work_.output.data_type == type_ && work_.function != VELTReductionMeanNonZero &&
+  if (finds_index(step)) return length >= 20;
+  if (!depends_on_order(step) || get_accumulator_type(step) == reduction_state::fp64)
+    return length >= (get_accumulator_type(step) == reduction_state::fp32 ? 9 : 32);
+  if (args_.order == reduction_order::graph) return step == reduction_step::sum && length >= 2;
+  return args_.order == reduction_order::adjacent_axes && plan_.members.rank == 1 && length >= 9 &&
+         args_.output.data_type == type_ && args_.function != VELTReductionMeanNonZero &&
          !(type_ == VELTDataTypeBFloat16 && (step == reduction_step::logarithms || step == reduction_step::product));
 }
 
-void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, const float* shifts) const {
-  constexpr size_t worth_sharing = 1 << 17;
-  if (!finds_place(step) && reduce_short_rows(states.as<float>(), groups, step, {})) return;
-  const bool is_alone = plan_.groups.run_count() == 1 && !weighted_ &&
-                        (plan_.members.rank == 1 || !adds_rows(step, groups));
-  const bool joins_parts = state(step) == reduction_state::fp32 &&
-                           (is_sum(step) || step == reduction_step::maximum || step == reduction_step::minimum);
-  if (is_alone && joins_parts && members_ >= worth_sharing) return fold_shared(states, groups, step, shifts);
-  fold_part(states, groups, step, shifts, {0, members_});
+void group_fold::fold(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+                      const float* shifts) const {
+  constexpr size_t min_parallel_members = 1 << 17;
+  if (!finds_index(step) && reduce_short_rows(accumulators.as<float>(), groups, step, {})) return;
+  const bool is_single_group = plan_.groups.run_count() == 1 && !is_weighted_ &&
+                               (plan_.members.rank == 1 || !uses_row_sums(step, groups));
+  const bool can_merge_partial_results =
+      get_accumulator_type(step) == reduction_state::fp32 &&
+      (is_sum(step) || step == reduction_step::maximum || step == reduction_step::minimum);
+  if (is_single_group && can_merge_partial_results && member_count_ >= min_parallel_members)
+    return fold_in_parallel(accumulators, groups, step, shifts);
+  fold_members(accumulators, groups, step, shifts, {0, member_count_});
 }
 
-// All threads take parts of the only group. How many there are doesn't depend on the threads.
-void group_fold::fold_shared(group_states& states, const group_line& group, reduction_step step,
-                             const float* shifts) const {
-  constexpr size_t several = 1 << 16;
-  std::vector<float> found((members_ - 1) / several + 1);
-  parallel_apply(found.size(), work_.threads, [&](size_t part, size_t) {
-    group_states own;
-    fold_part(own, group, step, shifts, {part * several, std::min((part + 1) * several, members_)});
-    found[part] = *own.as<float>();
+// Folds the only group in chunks, on several threads. The size of the chunks is constant, so results don't depend on
+// the number of threads.
+void group_fold::fold_in_parallel(group_accumulators& accumulators, const strided_groups& group, reduction_step step,
+                                  const float* shifts) const {
+  constexpr size_t chunk_members = 1 << 16;
+  std::vector<float> partial_results((member_count_ - 1) / chunk_members + 1);
+  parallel_apply(partial_results.size(), args_.threads, [&](size_t chunk, size_t) {
+    group_accumulators partial;
+    fold_members(partial, group, step, shifts,
+                 {chunk * chunk_members, std::min((chunk + 1) * chunk_members, member_count_)});
+    partial_results[chunk] = *partial.as<float>();
   });
-  start(states, step, 1);
-  float& result = *states.as<float>();
+  initialize(accumulators, step, 1);
+  float& result = *accumulators.as<float>();
   if (is_sum(step))
-    result = static_cast<float>(std::accumulate(found.begin(), found.end(), 0.0));
+    result = static_cast<float>(std::accumulate(partial_results.begin(), partial_results.end(), 0.0));
   else
-    for (const float x : found) result = (step == reduction_step::maximum ? x > result : x < result) ? x : result;
+    for (const float x : partial_results)
+      result = (step == reduction_step::maximum ? x > result : x < result) ? x : result;
 }
 
-void group_fold::fold_part(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
-                           range members) const {
-  if (weighted_ || finds_place(step)) std::fill_n(states.numbers, groups.count / groups.items + 8, 0);
-  if (state(step) != reduction_state::fp32 || !is_sum(step)) {
-    start(states, step, groups.count);
-    return fold_some(states, groups, step, shifts, members);
+void group_fold::fold_members(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+                              const float* shifts, range members) const {
+  if (is_weighted_ || finds_index(step))
+    std::fill_n(accumulators.indices_or_counts, groups.count / groups.batch_count + 8, 0);
+  if (get_accumulator_type(step) != reduction_state::fp32 || !is_sum(step)) {
+    initialize(accumulators, step, groups.count);
+    return call_fold_kernels(accumulators, groups, step, shifts, members);
   }
-  // Eight or more sums share the elements of a row.
-  const size_t few = !takes_columns(groups) && folds_rows(step) ? 512 : 64;
-  if (type_ != VELTDataTypeFloat32 || members.end - members.begin <= few)
-    return add_up(states, groups, step, shifts, members);
+  // The row kernels use eight or more partial sums for each row, so that their fp32 sums stay accurate for longer.
+  const size_t max_plain_members = !are_columns(groups) && can_fold_rows(step) ? 512 : 64;
+  if (type_ != VELTDataTypeFloat32 || members.end - members.begin <= max_plain_members)
+    return sum_members(accumulators, groups, step, shifts, members);
 
-  // Terms that lie closely together, far from 0, such as places or prices, are all rounded in one direction by a
-  // running sum, which loses them in the end. Theirs is kept in double precision. Whole numbers that are small enough
-  // have exact sums.
-  const sampled_members some(work_, plan_.members, groups, step);
-  const bool are_close = some.are_close(0) && some.count_close(true) == groups.count;
-  if (!are_close || weighted_) add_up(states, groups, step, shifts, members);
-  // By now the others lie in the cache.
-  if (!are_close && some.count_close(false) == 0) return;
-  add_up_exactly(states.as<float>(), groups, step, shifts, members,
-                 [&](size_t group) { return are_close || some.are_close(group); });
+  // A running fp32 sum rounds terms that are close to each other and far from 0, such as coordinates or prices, all in
+  // the same direction, and the errors add up. Such groups are summed in double precision. Sums of small integers are
+  // exact in fp32.
+  const sampled_members samples(args_, plan_.members, groups, step);
+  const bool are_close = samples.are_close(0) && samples.count_close(true) == groups.count;
+  if (!are_close || is_weighted_) sum_members(accumulators, groups, step, shifts, members);
+  // By now, the samples are in the cache.
+  if (!are_close && samples.count_close(false) == 0) return;
+  sum_precisely(accumulators.as<float>(), groups, step, shifts, members,
+                [&](size_t group) { return are_close || samples.are_close(group); });
 }
 
-// The sums of the groups for which `is_wanted` answers true. Apart, since ordinary sums need no room for such states.
+// Sums all groups in double precision, and replaces the sums of those for which `needs_precise_sum` returns true. Not
+// inlined, since ordinary sums then don't need stack space for the second set of accumulators.
 template <class F>
-[[gnu::noinline]] void group_fold::add_up_exactly(float* sums, const group_line& groups, reduction_step step,
-                                                  const float* shifts, range members, const F& is_wanted) const {
-  group_states exact;
-  group_fold(work_, plan_, reduced_element::fp32_in_fp64).fold_part(exact, groups, step, shifts, members);
+[[gnu::noinline]] void group_fold::sum_precisely(float* sums, const strided_groups& groups, reduction_step step,
+                                                 const float* shifts, range members,
+                                                 const F& needs_precise_sum) const {
+  group_accumulators precise;
+  group_fold(args_, plan_, reduction_element::precise_fp32).fold_members(precise, groups, step, shifts, members);
   for (size_t i = 0; i < groups.count; ++i)
-    if (is_wanted(i)) sums[i] = static_cast<float>(exact.as<double>()[i]);
+    if (needs_precise_sum(i)) sums[i] = static_cast<float>(precise.as<double>()[i]);
 }
 
-// Sums of fp32, of very many terms by parts.
-void group_fold::add_up(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
-                        range members) const {
-  // Rows in a graph's order are one member each: their kernel takes any length.
+// Computes fp32 sums. If there are very many terms, partial sums are accumulated in double precision.
+void group_fold::sum_members(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+                             const float* shifts, range members) const {
+  // The kernel for the row sums of graphs supports rows of any length, so that each row counts as one term.
   const size_t count = members.end - members.begin,
-               length = adds_rows(step, groups) ? std::min(count, plan_.members.size[0]) : 1;
-  // A few columns, such as the colours of an image, wait for every step of a sum: many parts are items side by side.
-  // Those have to follow each other, as kernels read more than their columns.
-  const bool are_few = takes_columns(groups) && groups.count <= 8 && groups.items == 1 && !shifts &&
-                       plan_.members.rank == 1 && member_step(0) > 0;
-  accumulate_sums(states.as<float>(), groups.count, length == 0 ? 0 : count / length, [&](range part, size_t parts) {
-    const size_t lines = (part.end - part.begin) / parts * length, first = members.begin + part.begin * length;
-    group_line some = groups;
-    some.count *= parts, some.items *= parts;
-    if (parts > 1) some.item_step = static_cast<ptrdiff_t>(lines) * member_step(0);
-    fold_some(states, some, step, shifts, {first, first + lines});
-  }, are_few ? 9 : 1);
+               members_per_row = uses_row_sums(step, groups) ? std::min(count, plan_.members.size[0]) : 1;
+  // With few columns, such as the colours of an image, every addition waits for the previous one. So up to nine partial
+  // sums are interleaved, as batch items. Their stride must be positive, because kernels read more than the columns.
+  const bool interleaves_partial_sums = are_columns(groups) && groups.count <= 8 && groups.batch_count == 1 &&
+                                        !shifts && plan_.members.rank == 1 && member_stride(0) > 0;
+  accumulate_sums(
+      accumulators.as<float>(), groups.count, members_per_row == 0 ? 0 : count / members_per_row,
+      [&](range subrange, size_t part_count) {
+        const size_t part_members = (subrange.end - subrange.begin) / part_count * members_per_row,
+                     first = members.begin + subrange.begin * members_per_row;
+        strided_groups part_groups = groups;
+        part_groups.count *= part_count, part_groups.batch_count *= part_count;
+        if (part_count > 1) part_groups.batch_stride = static_cast<ptrdiff_t>(part_members) * member_stride(0);
+        call_fold_kernels(accumulators, part_groups, step, shifts, {first, first + part_members});
+      },
+      interleaves_partial_sums ? 9 : 1);
 }
 
-bool group_fold::takes_columns(const group_line& groups) const {
-  return !weighted_ && groups.step[0] == 1 && groups.count > 1;
+bool group_fold::are_columns(const strided_groups& groups) const {
+  return !is_weighted_ && groups.stride[0] == 1 && groups.count > 1;
 }
 
-bool group_fold::adds_rows(reduction_step step, const group_line& groups) const {
-  return step == reduction_step::sum && work_.order == reduction_order::graph &&
-         state(step) == reduction_state::fp32 && !takes_columns(groups) && folds_rows(step);
+bool group_fold::uses_row_sums(reduction_step step, const strided_groups& groups) const {
+  return step == reduction_step::sum && args_.order == reduction_order::graph &&
+         get_accumulator_type(step) == reduction_state::fp32 && !are_columns(groups) && can_fold_rows(step);
 }
 
-void group_fold::fold_some(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
-                           range members) const {
-  const auto row = static_cast<size_t>(step);
-  const float epsilon = step == reduction_step::logarithms ? work_.epsilon : 0;
-  const fold_details details{epsilon, states.numbers, 0, shifts, groups.items, groups.item_step};
-  const bool columns = takes_columns(groups);
-  if (weighted_ && groups.step[0] == 1 && groups.step[2] == 1 && groups.count > 8)
-    return fold_weighted_columns(states, groups, step, details, members);
-  if (!columns && !folds_rows(step))
-    return has_short_rows(groups) ? fold_short_rows(states, groups, step, details)
-                                  : fold_tiles(states, groups, step, details, members);
-  for_each_inner_loop(plan_.members, members, [&](const auto& member, size_t length) {
-    const std::byte* from = element_ptr(work_.input, groups.first[0] + member[0]);
-    if (columns)
-      kernels_.columns[row][element_](states.values, from, groups.count / groups.items, length, member_step(0),
-                                      details);
-    else if (adds_rows(step, groups))
-      kernels_.add_rows[element_](states.as<float>(), from, length, groups.count, groups.step[0]);
+void group_fold::call_fold_kernels(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+                                   const float* shifts, range members) const {
+  const auto step_index = static_cast<size_t>(step);
+  const float epsilon = step == reduction_step::logarithms ? args_.epsilon : 0;
+  const fold_args args{epsilon, accumulators.indices_or_counts, 0, shifts, groups.batch_count, groups.batch_stride};
+  const bool has_columns = are_columns(groups);
+  if (is_weighted_ && groups.stride[0] == 1 && groups.stride[2] == 1 && groups.count > 8)
+    return fold_weighted_columns(accumulators, groups, step, args, members);
+  if (!has_columns && !can_fold_rows(step))
+    return has_short_rows(groups) ? fold_short_rows(accumulators, groups, step, args)
+                                  : fold_tiles(accumulators, groups, step, args, members);
+  for_each_inner_loop(plan_.members, members, [&](const auto& member, size_t count) {
+    const std::byte* in = element_ptr(args_.input, groups.offset[0] + member[0]);
+    if (has_columns)
+      kernels_.columns[step_index][element_index_](accumulators.values, in, groups.count / groups.batch_count, count,
+                                                   member_stride(0), args);
+    else if (uses_row_sums(step, groups))
+      kernels_.sum_rows[element_index_](accumulators.as<float>(), in, count, groups.count, groups.stride[0]);
     else
-      kernels_.rows[row][element_](states.values, from, length, groups.count, groups.step[0], details);
+      kernels_.rows[step_index][element_index_](accumulators.values, in, count, groups.count, groups.stride[0], args);
   });
 }
 
-// The type in which elements meet their weights.
-VELTDataType group_fold::wide_type() const {
+// Returns the type in which elements are multiplied by their weights.
+VELTDataType group_fold::compute_type() const {
   return type_ == VELTDataTypeInt32 || type_ == VELTDataTypeBoolean ? VELTDataTypeInt32 : VELTDataTypeFloat32;
 }
-fold_table::fold_columns group_fold::wide_columns(reduction_step step) const {
-  const bool is_exact = element_ == static_cast<size_t>(reduced_element::fp32_in_fp64);
-  return kernels_.columns[static_cast<size_t>(step)][is_exact ? element_ : element_types::index(wide_type())];
+reduction_fold_kernels::fold_columns group_fold::get_column_kernel(reduction_step step) const {
+  const bool is_precise = element_index_ == static_cast<size_t>(reduction_element::precise_fp32);
+  return kernels_
+      .columns[static_cast<size_t>(step)][is_precise ? element_index_ : element_types::index(compute_type())];
 }
 
-// Groups and their weights that lie side by side, some lines at a time.
-void group_fold::fold_weighted_columns(group_states& states, const group_line& groups, reduction_step step,
-                                       fold_details details, range members) const {
-  constexpr size_t room = 8 * most_groups;
-  const auto kernel = wide_columns(step);
+// Folds adjacent groups whose weights are adjacent, too. Computes several rows of products at a time.
+void group_fold::fold_weighted_columns(group_accumulators& accumulators, const strided_groups& groups,
+                                       reduction_step step, fold_args args, range members) const {
+  constexpr size_t capacity = 8 * max_groups;
+  const auto kernel = get_column_kernel(step);
   for_each_inner_loop(plan_.members, members, [&](const std::array<ptrdiff_t, 3>& member, size_t length) {
     for (size_t done = 0, n; done < length; done += n) {
-      n = std::min(length - done, room / groups.count);
-      float lines[room], weights[most_groups];
+      n = std::min(length - done, capacity / groups.count);
+      float products[capacity], weights[max_groups];
       for (size_t k = 0; k < n; ++k) {
-        float* const line = lines + k * groups.count;
-        // Elements of 32 bits are read where they lie.
-        const auto read = [&](size_t operand, const view& from, float* copy) -> const float* {
-          const ptrdiff_t at =
-              groups.first[operand] + member[operand] + static_cast<ptrdiff_t>(done + k) * member_step(operand);
-          const std::byte* const data = element_ptr(from.data, type_, at);
-          if (type_ == wide_type()) return reinterpret_cast<const float*>(data);
-          convert_elements(groups.count, type_, data, wide_type(), copy);
-          return copy;
+        float* const row = products + k * groups.count;
+        // 32-bit elements are read in place.
+        const auto load = [&](size_t operand_index, const view& operand_view, float* buffer) -> const float* {
+          const ptrdiff_t offset = groups.offset[operand_index] + member[operand_index] +
+                                   static_cast<ptrdiff_t>(done + k) * member_stride(operand_index);
+          const std::byte* const data = element_ptr(operand_view.data, type_, offset);
+          if (type_ == compute_type()) return reinterpret_cast<const float*>(data);
+          convert_elements(groups.count, type_, data, compute_type(), buffer);
+          return buffer;
         };
-        weigh(line, read(0, work_.input, line), read(2, work_.weights, weights), states.numbers, groups.count, 1);
+        multiply_by_weights(row, load(0, args_.input, row), load(2, args_.weights, weights),
+                            accumulators.indices_or_counts, groups.count, 1);
       }
-      kernel(states.values, lines, groups.count, n, static_cast<ptrdiff_t>(groups.count), details);
-      details.first += n;
+      kernel(accumulators.values, products, groups.count, n, static_cast<ptrdiff_t>(groups.count), args);
+      args.first_index += n;
     }
   });
 }
 
-bool group_fold::has_short_rows(const group_line& groups) const {
-  return has_short_rows_ && (groups.count == 1 || groups.step[0] == static_cast<ptrdiff_t>(members_));
+bool group_fold::has_short_rows(const strided_groups& groups) const {
+  return has_short_rows_ && (groups.count == 1 || groups.stride[0] == static_cast<ptrdiff_t>(member_count_));
 }
 
-// f(first, rows) for up to `most` of them at a time. Elements of 32 bits are read where they lie.
-template <class F> void group_fold::each_short_rows(const group_line& groups, size_t most, F&& f) const {
+// Calls f(first, rows) for chunks of up to `max_rows` short rows. 32-bit elements are read in place. Others are
+// converted first, in chunks of up to `short_rows_per_call` rows.
+template <class F> void group_fold::for_each_short_rows(const strided_groups& groups, size_t max_rows, F&& f) const {
   const VELTDataType type = type_ == VELTDataTypeBoolean ? VELTDataType{VELTDataTypeUInt8} : type_;
-  const size_t size = element_bytes(type);
-  const std::byte* const from = element_ptr(work_.input, groups.first[0]);
+  const size_t element_size = element_bytes(type);
+  const std::byte* const in = element_ptr(args_.input, groups.offset[0]);
   for (size_t done = 0, n; done < groups.count; done += n) {
-    n = std::min(size == sizeof(float) ? most : rows_together, groups.count - done);
-    float wide[most_split * rows_together];
-    const std::byte* const x = from + done * members_ * size;
-    if (size != sizeof(float)) convert_elements(n * members_, type, x, wide_type(), wide);
-    f(done, short_rows{size == sizeof(float) ? reinterpret_cast<const float*>(x) : wide, members_, n});
+    n = std::min(element_size == sizeof(float) ? max_rows : short_rows_per_call, groups.count - done);
+    float converted[max_short_row_elements * short_rows_per_call];
+    const std::byte* const x = in + done * member_count_ * element_size;
+    if (element_size != sizeof(float)) convert_elements(n * member_count_, type, x, compute_type(), converted);
+    f(done,
+      short_row_args{element_size == sizeof(float) ? reinterpret_cast<const float*>(x) : converted, member_count_, n});
   }
 }
 
-bool group_fold::reduce_short_rows(float* results, const group_line& groups, reduction_step step,
-                                   short_rows how) const {
+bool group_fold::reduce_short_rows(float* results, const strided_groups& groups, reduction_step step,
+                                   short_row_args args) const {
   if (!has_short_rows(groups)) return false;
-  const short_row_kernels& kernels = for_this_processor(short_rows_of);
-  const auto reduce = adds_rows(step, groups) ? kernels.add : kernels.reduce[static_cast<size_t>(step)];
+  const short_row_kernels& kernels = for_this_processor(short_row_table);
+  const auto reduce = uses_row_sums(step, groups) ? kernels.sum : kernels.reduce[static_cast<size_t>(step)];
   if (!reduce || !is_floating(type_)) return false;
-  how.start = static_cast<float>(start_of(step));
-  each_short_rows(groups, groups.count, [&](size_t first, const short_rows& some) {
-    how.x = some.x, how.length = some.length, how.rows = some.rows;
-    reduce(results + first, how);
+  args.initial_value = static_cast<float>(initial_value(step));
+  for_each_short_rows(groups, groups.count, [&](size_t first, const short_row_args& rows) {
+    args.x = rows.x, args.row_length = rows.row_length, args.rows = rows.rows;
+    reduce(results + first, args);
   });
   return true;
 }
 
-void group_fold::fold_short_rows(group_states& states, const group_line& groups, reduction_step step,
-                                 fold_details details) const {
-  const size_t size = state(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
-  const auto kernel = wide_columns(step);
-  each_short_rows(groups, rows_together, [&](size_t first, const short_rows& some) {
-    float lines[most_split * rows_together];
-    for_this_processor(short_rows_of).split(lines, some);
-    kernel(states.values + first * size, lines, some.rows, members_, rows_together, details.from(first));
+void group_fold::fold_short_rows(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+                                 fold_args args) const {
+  const size_t accumulator_size = get_accumulator_type(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
+  const auto kernel = get_column_kernel(step);
+  for_each_short_rows(groups, short_rows_per_call, [&](size_t first, const short_row_args& rows) {
+    float columns[max_short_row_elements * short_rows_per_call];
+    for_this_processor(short_row_table).transpose(columns, rows);
+    kernel(accumulators.values + first * accumulator_size, columns, rows.rows, member_count_, short_rows_per_call,
+           args.starting_at(first));
   });
 }
 
-// Eight groups at a time, whose members come as lines of eight: for any strides, and for weights.
-void group_fold::fold_tiles(group_states& states, const group_line& groups, reduction_step step,
-                            fold_details details, range members) const {
-  const size_t size = state(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
-  const auto kernel = wide_columns(step);
+// Folds eight groups at a time, whose members are first transposed to rows of eight. Supports any strides, and weights.
+void group_fold::fold_tiles(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+                            fold_args args, range members) const {
+  const size_t accumulator_size = get_accumulator_type(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
+  const auto kernel = get_column_kernel(step);
   for_each_inner_loop(plan_.members, members, [&](std::array<ptrdiff_t, 3> member, size_t length) {
     for (size_t n; length != 0; length -= n) {
       n = std::min(length, sizeof(tile) / (8 * sizeof(float)));
       for (size_t group = 0; group < groups.count; group += 8) {
-        tile lines, weights;
-        gather(lines, 0, groups, group, member[0], n);
-        if (weighted_) {
-          gather(weights, 2, groups, group, member[2], n);
-          weigh(lines, lines, weights, states.numbers + group, 8, n);
+        tile elements, weights;
+        load_tile(elements, 0, groups, group, member[0], n);
+        if (is_weighted_) {
+          load_tile(weights, 2, groups, group, member[2], n);
+          multiply_by_weights(elements, elements, weights, accumulators.indices_or_counts + group, 8, n);
         }
-        kernel(states.values + group * size, lines, std::min<size_t>(8, groups.count - group), n, 8,
-               details.from(group));
+        kernel(accumulators.values + group * accumulator_size, elements, std::min<size_t>(8, groups.count - group), n,
+               8, args.starting_at(group));
       }
-      details.first += n;
-      for (size_t i = 0; i < 3; ++i) member[i] += static_cast<ptrdiff_t>(n) * member_step(i);
+      args.first_index += n;
+      for (size_t i = 0; i < 3; ++i) member[i] += static_cast<ptrdiff_t>(n) * member_stride(i);
     }
   });
 }
 
-// Members of the input (operand 0) or of the weights (2) as lines of eight groups. Groups that are missing at the end
-// repeat the first one.
-void group_fold::gather(tile& lines, size_t operand, const group_line& groups, size_t group, ptrdiff_t member,
-                        size_t count) const {
-  const size_t size = element_bytes(type_);
-  const auto bytes = static_cast<ptrdiff_t>(size);
-  const auto* data = static_cast<const std::byte*>(operand == 0 ? work_.input.data : work_.weights.data);
+// Loads `count` members of the input (operand 0) or of the weights (operand 2), transposed to rows of eight groups. If
+// fewer than eight groups are left, copies of the first one take the place of the missing groups.
+void group_fold::load_tile(tile& out, size_t operand, const strided_groups& groups, size_t group, ptrdiff_t member,
+                           size_t count) const {
+  const size_t element_size = element_bytes(type_);
+  const auto byte_stride = static_cast<ptrdiff_t>(element_size);
+  const auto* data = static_cast<const std::byte*>(operand == 0 ? args_.input.data : args_.weights.data);
   std::byte packed[8][sizeof(tile) / 8];
   const void* rows[8] = {};
   for (size_t k = 0; k < 8; ++k) {
-    const ptrdiff_t at = groups.first[operand] + static_cast<ptrdiff_t>(group + k) * groups.step[operand] + member;
+    const ptrdiff_t offset =
+        groups.offset[operand] + static_cast<ptrdiff_t>(group + k) * groups.stride[operand] + member;
     if (group + k >= groups.count) {
       rows[k] = rows[0];
-    } else if (member_step(operand) == 1 || count == 1) {
-      rows[k] = data + at * bytes;
+    } else if (member_stride(operand) == 1 || count == 1) {
+      rows[k] = data + offset * byte_stride;
     } else {
-      move_line(size, count, data + at * bytes, member_step(operand) * bytes, packed[k], bytes);
+      copy_segments(element_size, count, data + offset * byte_stride, member_stride(operand) * byte_stride, packed[k],
+                    byte_stride);
       rows[k] = packed[k];
     }
   }
-  kernels_.turn[element_](lines, rows, count);
+  kernels_.transpose_eight_rows[element_index_](out, rows, count);
 }
 
-// Multiplies elements by their weights. Products of bf16 are rounded, and those of fp16 where they are compared.
-void group_fold::weigh(float* out, const float* elements, const float* weights, uint64_t* present, size_t width,
-                       size_t count) const {
-  const bool counts = work_.function == VELTReductionMeanNonZero, skips = work_.order == reduction_order::strided;
-  const auto multiply = [&]<class T>(T* to, const T* x, const T* w) {
+// Multiplies elements by their weights. Rounds bf16 products to bf16, and fp16 products to fp16 if the step compares
+// them.
+void group_fold::multiply_by_weights(float* out, const float* elements, const float* weights, uint64_t* nonzero_counts,
+                                     size_t width, size_t count) const {
+  const bool counts_nonzero = args_.function == VELTReductionMeanNonZero,
+             skips_zero_weights = args_.order == reduction_order::strided;
+  const auto multiply = [&]<class T>(T* products, const T* x, const T* w) {
     if constexpr (std::is_same_v<T, float>) {
-      const void* const factors[] = {x, w};
-      get_binary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticMul)->run[0](to, factors, count * width);
+      const void* const operands[] = {x, w};
+      get_binary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticMul)->run[0](products, operands, count * width);
     } else {
-      for (size_t i = 0; i < count * width; ++i) to[i] = times(x[i], w[i]);
+      for (size_t i = 0; i < count * width; ++i) products[i] = multiply_wrapping(x[i], w[i]);
     }
-    if (!counts) return;
-    for (size_t i = 0; skips && i < count * width; ++i) to[i] = w[i] == 0 ? 0 : to[i];
-    for (size_t line = 0; line < count; ++line)
-      for (size_t i = 0; i < width; ++i) present[i] += w[line * width + i] != 0 ? 1 : 0;
+    if (!counts_nonzero) return;
+    for (size_t i = 0; skips_zero_weights && i < count * width; ++i) products[i] = w[i] == 0 ? 0 : products[i];
+    for (size_t row = 0; row < count; ++row)
+      for (size_t i = 0; i < width; ++i) nonzero_counts[i] += w[row * width + i] != 0 ? 1 : 0;
   };
   if (type_ == VELTDataTypeInt32)
     return multiply(reinterpret_cast<int32_t*>(out), reinterpret_cast<const int32_t*>(elements),
                     reinterpret_cast<const int32_t*>(weights));
   multiply(out, elements, weights);
-  if (type_ == VELTDataTypeBFloat16) round_all<bf16>(out, count * width);
-  if (type_ == VELTDataTypeFloat16 && !shows_order(find_reduction_function(work_.function)->step))
-    round_all<half>(out, count * width);
+  if (type_ == VELTDataTypeBFloat16) round_all_to<bf16>(out, count * width);
+  if (type_ == VELTDataTypeFloat16 && !depends_on_order(find_reduction_function(args_.function)->step))
+    round_all_to<half>(out, count * width);
 }
 
 }  // namespace velt

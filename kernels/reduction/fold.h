@@ -1,4 +1,4 @@
-// The first half of a reduction: all elements of a group become one state.
+// The first half of a reduction: folds the elements of each group into an accumulator.
 #pragma once
 
 #include "foundation/precise_sums.h"
@@ -6,89 +6,95 @@
 
 namespace velt {
 
-constexpr size_t most_groups = most_columns;           // whose states are formed at a time
-static_assert(most_groups <= max_sums);
+constexpr size_t max_groups = max_fold_columns;        // that one call folds
+static_assert(max_groups <= max_sums);
 
-// What the kernels write. The room behind the last group belongs to them.
-struct group_states {
-  alignas(64) std::byte values[(most_groups + 8) * sizeof(double)];
-  uint64_t numbers[most_groups + 8];       // the places of argmax and argmin; how many weights are not 0
+// The accumulators of up to `max_groups` groups. Kernels may overwrite the eight elements after the last group.
+struct group_accumulators {
+  alignas(64) std::byte values[(max_groups + 8) * sizeof(double)];
+  uint64_t indices_or_counts[max_groups + 8];  // results of argmax and argmin, or numbers of nonzero weights
 
   template <class T> T* as() { return reinterpret_cast<T*>(values); }
 };
 
-// Up to `most_groups` groups at equal distances, in elements of input, output and weights. Or those of several items,
-// each of which has as many neighbours; their results are neighbours, too.
-struct group_line {
-  std::array<ptrdiff_t, 3> first, step;
-  size_t count, items = 1;
-  ptrdiff_t item_step = 0;                 // in the input
+// Up to `max_groups` groups with a constant stride. Offsets and strides are those of the input, the output and the
+// weights, in elements. If there are several batch items, each has count / batch_count adjacent groups, and the results
+// of all groups are adjacent.
+struct strided_groups {
+  std::array<ptrdiff_t, 3> offset, stride;
+  size_t count, batch_count = 1;
+  ptrdiff_t batch_stride = 0;              // of the input, in elements
 };
 
 class group_fold {
  public:
-  group_fold(const reduction& work, const reduction_plan& plan);
+  group_fold(const reduction& args, const reduction_plan& plan);
 
   const reduction_plan& plan() const { return plan_; }
-  size_t members() const { return members_; }          // of each group
-  bool weighted() const { return weighted_; }          // truth values have no weights
-  // How many groups cost as much as one.
-  size_t together(reduction_step step) const { return folds_rows(step) ? 1 : 8; }
-  reduction_state state(reduction_step step) const { return state_of(step, static_cast<reduced_element>(element_)); }
+  size_t member_count() const { return member_count_; }  // per group
+  bool is_weighted() const { return is_weighted_; }    // false for booleans, which have no weights
+  // Returns how many groups are folded in the time of one.
+  size_t groups_per_pass(reduction_step step) const { return can_fold_rows(step) ? 1 : 8; }
+  reduction_state get_accumulator_type(reduction_step step) const {
+    return accumulator_type_of(step, static_cast<reduction_element>(element_index_));
+  }
 
-  // Begins with the step's start value. `shifts` are those of `fold_details`, with room for eight more behind them.
-  void fold(group_states& states, const group_line& groups, reduction_step step, const float* shifts = nullptr) const;
+  // Folds all members of the groups into accumulators, which start with the initial value of the step. `shifts` are
+  // those of `fold_args`, and eight more elements after them must be readable.
+  void fold(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+            const float* shifts = nullptr) const;
 
-  // Whether groups are rows of a few elements that follow each other.
-  bool has_short_rows(const group_line& groups) const;
-  // Such rows become results at once, which `how` tells from states; places are numbers, too. Answers false, with
-  // nothing done, for all other groups, and for steps that need more.
-  bool reduce_short_rows(float* results, const group_line& groups, reduction_step step, short_rows how) const;
+  // Whether groups are adjacent rows of up to `max_short_row_elements` elements.
+  bool has_short_rows(const strided_groups& groups) const;
+  // Reduces such rows directly to results, with the epilogue that `args` describes. Indices are stored as fp32. Returns
+  // false and writes nothing for all other groups, for integers, and for steps without a kernel for short rows.
+  bool reduce_short_rows(float* results, const strided_groups& groups, reduction_step step, short_row_args args) const;
 
  private:
-  using tile = float[64 * 8];              // lines of eight groups, in fp32 or int32
+  using tile = float[64 * 8];              // [member][group], in fp32 or int32
 
-  group_fold(const reduction& work, const reduction_plan& plan, reduced_element element);
+  group_fold(const reduction& args, const reduction_plan& plan, reduction_element element);
 
-  double start_of(reduction_step step) const;
-  void start(group_states& states, reduction_step step, size_t count) const;
-  bool folds_rows(reduction_step step) const;
-  bool takes_columns(const group_line& groups) const;
-  bool adds_rows(reduction_step step, const group_line& groups) const;     // with the sums of a graph's rows
-  void fold_shared(group_states& states, const group_line& group, reduction_step step, const float* shifts) const;
-  void fold_part(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
-                 range members) const;
-  void add_up(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
-              range members) const;
+  double initial_value(reduction_step step) const;
+  void initialize(group_accumulators& accumulators, reduction_step step, size_t count) const;
+  bool can_fold_rows(reduction_step step) const;
+  bool are_columns(const strided_groups& groups) const;
+  bool uses_row_sums(reduction_step step, const strided_groups& groups) const;  // in the order of graphs
+  void fold_in_parallel(group_accumulators& accumulators, const strided_groups& group, reduction_step step,
+                        const float* shifts) const;
+  void fold_members(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+                    const float* shifts, range members) const;
+  void sum_members(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+                   const float* shifts, range members) const;
   template <class F>
-  void add_up_exactly(float* sums, const group_line& groups, reduction_step step, const float* shifts, range members,
-                      const F& is_wanted) const;
-  void fold_some(group_states& states, const group_line& groups, reduction_step step, const float* shifts,
-                 range members) const;
-  VELTDataType wide_type() const;
-  fold_table::fold_columns wide_columns(reduction_step step) const;           // of elements in that type
-  void fold_weighted_columns(group_states& states, const group_line& groups, reduction_step step,
-                             fold_details details, range members) const;
-  template <class F> void each_short_rows(const group_line& groups, size_t most, F&& f) const;
-  void fold_short_rows(group_states& states, const group_line& groups, reduction_step step,
-                       fold_details details) const;
-  void fold_tiles(group_states& states, const group_line& groups, reduction_step step, fold_details details,
+  void sum_precisely(float* sums, const strided_groups& groups, reduction_step step, const float* shifts,
+                     range members, const F& needs_precise_sum) const;
+  void call_fold_kernels(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+                         const float* shifts, range members) const;
+  VELTDataType compute_type() const;
+  reduction_fold_kernels::fold_columns get_column_kernel(reduction_step step) const;  // for elements of compute_type()
+  void fold_weighted_columns(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+                             fold_args args, range members) const;
+  template <class F> void for_each_short_rows(const strided_groups& groups, size_t max_rows, F&& f) const;
+  void fold_short_rows(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+                       fold_args args) const;
+  void fold_tiles(group_accumulators& accumulators, const strided_groups& groups, reduction_step step, fold_args args,
                   range members) const;
-  void gather(tile& lines, size_t operand, const group_line& groups, size_t group, ptrdiff_t member,
-              size_t count) const;
-  // `count` lines of `width` products; the elements may lie where these go.
-  void weigh(float* out, const float* elements, const float* weights, uint64_t* present, size_t width,
-             size_t count) const;
-  ptrdiff_t member_step(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 0; }
+  void load_tile(tile& out, size_t operand, const strided_groups& groups, size_t group, ptrdiff_t member,
+                 size_t count) const;
+  // Computes `count` rows of `width` products. `out` may alias `elements`.
+  void multiply_by_weights(float* out, const float* elements, const float* weights, uint64_t* nonzero_counts,
+                           size_t width, size_t count) const;
+  ptrdiff_t member_stride(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 0; }
 
-  const reduction& work_;
+  const reduction& args_;
   const VELTDataType type_;
-  const size_t element_;                   // its place in the tables
-  const bool weighted_;
-  const fold_table& kernels_;
+  const size_t element_index_;             // in the tables of kernels
+  const bool is_weighted_;
+  const reduction_fold_kernels& kernels_;
   const reduction_plan& plan_;
-  const size_t members_;
-  const bool has_short_rows_;              // members are neighbours, and few
+  const size_t member_count_;
+  const bool has_short_rows_;              // members are contiguous and few
 };
 
 }  // namespace velt

@@ -9,386 +9,413 @@ namespace {
 
 using namespace steps;
 
-// --- States --------------------------------------------------------------------------------------------------------
+// --- Accumulators ----------------------------------------------------------------------------------------------------
 
-template <class V> struct scalar_of;
-template <> struct scalar_of<lanes> { using type = float; };
-template <> struct scalar_of<double_lanes> { using type = double; };
-template <> struct scalar_of<int_lanes> { using type = int32_t; };
-template <class V> using scalar = typename scalar_of<V>::type;
+template <class V> struct scalar_type;
+template <> struct scalar_type<lanes> { using type = float; };
+template <> struct scalar_type<double_lanes> { using type = double; };
+template <> struct scalar_type<int_lanes> { using type = int32_t; };
+template <class V> using scalar = typename scalar_type<V>::type;
 
-inline void store(float* to, lanes x) { x.store(to); }
-inline void store(int32_t* to, int_lanes x) { x.store(to); }
+inline void store(float* out, lanes x) { x.store(out); }
+inline void store(int32_t* out, int_lanes x) { x.store(out); }
 
-// Eight rows as columns.
-inline void turn_lanes(lanes (&x)[8]) { transpose(x); }
-template <class V> void turn_lanes(V (&x)[8]) {
-  scalar<V> from[8][8], to[8][8];
-  for (size_t r = 0; r < 8; ++r) store(from[r], x[r]);
+// Transposes eight vectors of eight elements.
+inline void transpose_lanes(lanes (&x)[8]) { transpose(x); }
+template <class V> void transpose_lanes(V (&x)[8]) {
+  scalar<V> rows[8][8], columns[8][8];
+  for (size_t r = 0; r < 8; ++r) store(rows[r], x[r]);
   for (size_t k = 0; k < 8; ++k)
-    for (size_t r = 0; r < 8; ++r) to[k][r] = from[r][k];
-  for (size_t k = 0; k < 8; ++k) x[k] = V::load(to[k]);
+    for (size_t r = 0; r < 8; ++r) columns[k][r] = rows[r][k];
+  for (size_t k = 0; k < 8; ++k) x[k] = V::load(columns[k]);
 }
 
 struct bytes : integers<uint8_t> {};
 template <class E> using loaded = decltype(E::load(nullptr));
-template <class Step, class E> using state_lanes = decltype(Step::of(loaded<E>(), lanes()));
+template <class Step, class E> using state_lanes = decltype(Step::transform(loaded<E>(), lanes()));
 
-// The first n elements, the others being 0. Inlined, its branches would have the compiler write each loop many times.
-template <class E> [[gnu::noinline]] loaded<E> load_first(const typename E::type* x, size_t n) {
+// Loads the first n elements, and sets the others to 0. Not inlined, because the compiler would duplicate the loops
+// around its branches.
+template <class E> [[gnu::noinline]] loaded<E> load_partial(const typename E::type* x, size_t n) {
   return E::load(partial(x, n).raw);
 }
 
-// Calls fold(column, count, load) for blocks of eight columns and four lines, memory being read in its own order;
-// load(k) gives line k. Up to eight columns take all lines at once. Lines that follow are fetched early, eight of them
-// or 8 KB if that is more: they may lie too far apart for the processor to guess them.
+// Calls fold(column, count, load) for blocks of eight columns and `count` rows, where load(k) returns row k of the
+// block. Blocks have four rows, so that memory is read nearly in order. If there are at most eight columns, one block
+// has all rows. Rows are prefetched eight rows or 8 KB ahead, whichever is more, since the hardware prefetcher doesn't
+// detect large strides.
 template <class E, class F>
-void each_strip(const void* in, size_t columns, size_t lines, ptrdiff_t line_step, F fold) {
-  constexpr size_t cached_together = 64 / sizeof(typename E::type);
-  constexpr std::integral_constant<size_t, 4> several;
-  const auto* from = static_cast<const typename E::type*>(in);
-  const size_t rest = columns % 8, whole = columns - rest;
-  const size_t line_bytes = static_cast<size_t>(std::abs(line_step)) * sizeof(typename E::type),
-               ahead = std::max<size_t>(2 * several, 0x2000 / std::max<size_t>(line_bytes, 64));
-  // The lines that follow make it safe to read a block where only its beginning counts.
-  const size_t covered = rest == 0 ? 0 : line_step <= 0 ? lines : (7 - rest + size_t(line_step)) / size_t(line_step);
-  for (size_t count; lines != 0; lines -= count, from += static_cast<ptrdiff_t>(count) * line_step) {
-    const auto at = [=](size_t column, size_t k) { return from + column + static_cast<ptrdiff_t>(k) * line_step; };
-    const auto load_at = [=](size_t column) { return [=](size_t k) { return E::load(at(column, k)); }; };
-    const bool is_strip = columns > 8 && lines >= several;
-    count = is_strip ? several : lines;
-    const size_t safe = lines - std::min(lines, covered), readable = count <= safe ? columns : whole;
-    for (size_t c = 0; is_strip && c < readable; c += 8) {
-      for (size_t k = 0; c % cached_together == 0 && k < several; ++k) __builtin_prefetch(at(c, k + ahead));
-      fold(c, several, load_at(c));
+void for_each_row_chunk(const void* in, size_t columns, size_t rows, ptrdiff_t row_stride, F fold) {
+  constexpr size_t elements_per_cache_line = 64 / sizeof(typename E::type);
+  constexpr std::integral_constant<size_t, 4> rows_per_chunk;
+  const auto* row = static_cast<const typename E::type*>(in);
+  const size_t tail_columns = columns % 8, full_columns = columns - tail_columns;
+  const size_t row_bytes = static_cast<size_t>(std::abs(row_stride)) * sizeof(typename E::type),
+               prefetch_rows = std::max<size_t>(2 * rows_per_chunk, 0x2000 / std::max<size_t>(row_bytes, 64));
+  // Whole blocks can be loaded in the last columns, too, as long as enough elements of later rows follow.
+  const size_t unpadded_rows = tail_columns == 0 ? 0
+                               : row_stride <= 0 ? rows
+                                                 : (7 - tail_columns + size_t(row_stride)) / size_t(row_stride);
+  for (size_t count; rows != 0; rows -= count, row += static_cast<ptrdiff_t>(count) * row_stride) {
+    const auto address = [=](size_t column, size_t k) { return row + column + static_cast<ptrdiff_t>(k) * row_stride; };
+    const auto loader = [=](size_t column) { return [=](size_t k) { return E::load(address(column, k)); }; };
+    const bool is_chunked = columns > 8 && rows >= rows_per_chunk;
+    count = is_chunked ? rows_per_chunk : rows;
+    const size_t padded_rows = rows - std::min(rows, unpadded_rows),
+                 readable_columns = count <= padded_rows ? columns : full_columns;
+    for (size_t c = 0; is_chunked && c < readable_columns; c += 8) {
+      for (size_t k = 0; c % elements_per_cache_line == 0 && k < rows_per_chunk; ++k)
+        __builtin_prefetch(address(c, k + prefetch_rows));
+      fold(c, rows_per_chunk, loader(c));
     }
-    for (size_t c = 0; !is_strip && c < readable; c += 8) fold(c, count, load_at(c));
-    if (readable < columns)
-      fold(whole, count, [=](size_t k) {
-        return k < safe ? E::load(at(whole, k)) : load_first<E>(at(whole, k), rest);
+    for (size_t c = 0; !is_chunked && c < readable_columns; c += 8) fold(c, count, loader(c));
+    if (readable_columns < columns)
+      fold(full_columns, count, [=](size_t k) {
+        return k < padded_rows ? E::load(address(full_columns, k))
+                               : load_partial<E>(address(full_columns, k), tail_columns);
       });
   }
 }
 
-// The same for columns that others follow, so that whole blocks can be read: fold(column, line, count, load).
+// Like `for_each_row_chunk`, for columns that are followed by at least seven readable elements, so that only whole
+// blocks are loaded. Calls fold(column, row, count, load).
 template <class E, class F>
-void each_few_lines(const typename E::type* from, size_t columns, size_t lines, ptrdiff_t line_step, F fold) {
-  constexpr size_t several = 4, ahead = 0x2000 / sizeof(*from), cached_together = 64 / sizeof(*from);
-  for (size_t line = 0; line < lines; line += several, from += several * line_step) {
-    const size_t count = std::min(several, lines - line);
+void for_each_padded_chunk(const typename E::type* in, size_t columns, size_t rows, ptrdiff_t row_stride, F fold) {
+  constexpr size_t rows_per_chunk = 4, prefetch_elements = 0x2000 / sizeof(*in),
+                   elements_per_cache_line = 64 / sizeof(*in);
+  for (size_t row = 0; row < rows; row += rows_per_chunk, in += rows_per_chunk * row_stride) {
+    const size_t count = std::min(rows_per_chunk, rows - row);
     for (size_t c = 0; c < columns; c += 8) {
-      for (size_t k = 0; k < count && c % cached_together == 0; ++k)
-        __builtin_prefetch(from + c + static_cast<ptrdiff_t>(k) * line_step + ahead);
-      fold(c, line, count, [=](size_t k) { return E::load(from + c + static_cast<ptrdiff_t>(k) * line_step); });
+      for (size_t k = 0; k < count && c % elements_per_cache_line == 0; ++k)
+        __builtin_prefetch(in + c + static_cast<ptrdiff_t>(k) * row_stride + prefetch_elements);
+      fold(c, row, count, [=](size_t k) { return E::load(in + c + static_cast<ptrdiff_t>(k) * row_stride); });
     }
   }
 }
 
 template <class Step, class E>
-void fold_columns(void* states, const void* in, size_t columns, size_t lines, ptrdiff_t line_step,
-                  const fold_details& details);
+void fold_columns(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
+                  const fold_args& args);
 
-// Columns of several items. Whatever lies behind those of one is overwritten by the next ones.
+// Folds the columns of several batch items. Accumulators are stored in blocks of eight, and what is stored after the
+// last column of an item is overwritten by the next item.
 template <class Step, class E>
-[[gnu::noinline]] void fold_items_of_columns(void* states, const void* in, size_t columns, size_t lines,
-                                             ptrdiff_t line_step, const fold_details& details) {
+[[gnu::noinline]] void fold_column_batch(void* accumulators, const void* in, size_t columns, size_t rows,
+                                         ptrdiff_t row_stride, const fold_args& args) {
   using V = state_lanes<Step, E>;
-  auto* state = static_cast<scalar<V>*>(states);
-  const V start = V::load(state);
+  auto* accumulator = static_cast<scalar<V>*>(accumulators);
+  const V initial = V::load(accumulator);
   const auto* item = static_cast<const typename E::type*>(in);
   const auto parameter = [&](size_t i, size_t column) -> lanes {
-    return details.shifts ? lanes::load(details.shifts + i * columns + column) : details.epsilon;
+    return args.shifts ? lanes::load(args.shifts + i * columns + column) : args.epsilon;
   };
   size_t i = 0;
-  const auto fold_items = [&](auto several) {
-    V folded[several];
-    std::fill_n(folded, several, start);
-    for (size_t k = 0; k < lines; ++k)
-      for (size_t j = 0; j < several; ++j) {
-        const ptrdiff_t at = static_cast<ptrdiff_t>(j) * details.item_step + static_cast<ptrdiff_t>(k) * line_step;
-        folded[j] = Step::join(folded[j], Step::of(E::load(item + at), parameter(i + j, 0)));
+  const auto fold_interleaved = [&](auto item_count) {
+    V partial[item_count];
+    std::fill_n(partial, item_count, initial);
+    for (size_t k = 0; k < rows; ++k)
+      for (size_t j = 0; j < item_count; ++j) {
+        const ptrdiff_t offset = static_cast<ptrdiff_t>(j) * args.batch_stride + static_cast<ptrdiff_t>(k) * row_stride;
+        partial[j] = Step::combine(partial[j], Step::transform(E::load(item + offset), parameter(i + j, 0)));
       }
-    for (size_t j = 0; j < several; ++j, state += columns) store(state, folded[j]);
-    i += several, item += static_cast<ptrdiff_t>(several) * details.item_step;
+    for (size_t j = 0; j < item_count; ++j, accumulator += columns) store(accumulator, partial[j]);
+    i += item_count, item += static_cast<ptrdiff_t>(item_count) * args.batch_stride;
   };
-  const size_t readable = details.readable_items();
-  // Side by side no sum waits for the step before; short ones overlap anyway.
-  while (columns <= 8 && lines > 32 && readable - i >= 4) fold_items(std::integral_constant<size_t, 4>{});
-  while (columns <= 8 && i < readable) fold_items(std::integral_constant<size_t, 1>{});
-  for (; i < readable; ++i, item += details.item_step, state += columns)
-    each_few_lines<E>(item, columns, lines, line_step, [&](size_t column, size_t first, size_t count, auto load) {
-      V folded = first == 0 ? start : V::load(state + column);
-      for (size_t k = 0; k < count; ++k) folded = Step::join(folded, Step::of(load(k), parameter(i, column)));
-      store(state + column, folded);
-    });
-  for (; i < details.items; ++i, item += details.item_step, state += columns) {
-    store(state, start);
-    fold_details last = details.from(i * columns);
-    last.items = 1;
-    fold_columns<Step, E>(state, item, columns, lines, line_step, last);
+  const size_t padded_count = args.padded_batch_count();
+  // Interleaving four items hides the latency of the additions. Short items overlap without it.
+  while (columns <= 8 && rows > 32 && padded_count - i >= 4) fold_interleaved(std::integral_constant<size_t, 4>{});
+  while (columns <= 8 && i < padded_count) fold_interleaved(std::integral_constant<size_t, 1>{});
+  for (; i < padded_count; ++i, item += args.batch_stride, accumulator += columns)
+    for_each_padded_chunk<E>(item, columns, rows, row_stride,
+                             [&](size_t column, size_t first_row, size_t count, auto load) {
+                               V partial = first_row == 0 ? initial : V::load(accumulator + column);
+                               for (size_t k = 0; k < count; ++k)
+                                 partial = Step::combine(partial, Step::transform(load(k), parameter(i, column)));
+                               store(accumulator + column, partial);
+                             });
+  for (; i < args.batch_count; ++i, item += args.batch_stride, accumulator += columns) {
+    store(accumulator, initial);
+    fold_args item_args = args.starting_at(i * columns);
+    item_args.batch_count = 1;
+    fold_columns<Step, E>(accumulator, item, columns, rows, row_stride, item_args);
   }
 }
 
 template <class Step, class E>
-void fold_columns(void* states, const void* in, size_t columns, size_t lines, ptrdiff_t line_step,
-                  const fold_details& details) {
+void fold_columns(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
+                  const fold_args& args) {
   using V = state_lanes<Step, E>;
-  auto* state = static_cast<scalar<V>*>(states);
-  if (details.items > 1) return fold_items_of_columns<Step, E>(states, in, columns, lines, line_step, details);
-  each_strip<E>(in, columns, lines, line_step, [=, &details](size_t column, auto count, auto load) {
-    const lanes parameter = details.shifts ? lanes::load(details.shifts + column) : lanes(details.epsilon);
-    V folded = V::load(state + column);
-    for (size_t k = 0; k < count; ++k) folded = Step::join(folded, Step::of(load(k), parameter));
-    store(state + column, folded);
+  auto* accumulator = static_cast<scalar<V>*>(accumulators);
+  if (args.batch_count > 1) return fold_column_batch<Step, E>(accumulators, in, columns, rows, row_stride, args);
+  for_each_row_chunk<E>(in, columns, rows, row_stride, [=, &args](size_t column, auto count, auto load) {
+    const lanes parameter = args.shifts ? lanes::load(args.shifts + column) : lanes(args.epsilon);
+    V partial = V::load(accumulator + column);
+    for (size_t k = 0; k < count; ++k) partial = Step::combine(partial, Step::transform(load(k), parameter));
+    store(accumulator + column, partial);
   });
 }
 
-// Eight parts of a row, whose length is a multiple of 8.
+// Folds a row, whose length is a multiple of 8, into eight partial results, one for each lane.
 template <class Step, class E, class V = state_lanes<Step, E>>
-V parts_of_row(const typename E::type* x, size_t length, V start, lanes parameter) {
-  constexpr size_t several = std::is_same_v<V, lanes> && !std::is_base_of_v<free_order, Step> ? 1 : 4;
-  const auto at = [=](size_t i) { return Step::of(E::load(x + i), parameter); };
-  V parts[several];
-  for (V& p : parts) p = start;
+V fold_row_by_lanes(const typename E::type* x, size_t length, V initial, lanes parameter) {
+  constexpr size_t vector_count = std::is_same_v<V, lanes> && !std::is_base_of_v<order_independent, Step> ? 1 : 4;
+  const auto load = [=](size_t i) { return Step::transform(E::load(x + i), parameter); };
+  V partials[vector_count];
+  for (V& p : partials) p = initial;
   size_t i = 0;
-  for (; length - i >= 8 * several; i += 8 * several)
-    for (size_t k = 0; k < several; ++k) parts[k] = Step::join(parts[k], at(i + 8 * k));
-  for (size_t k = 1; k < several; ++k) parts[0] = Step::join(parts[0], parts[k]);
-  for (; i < length; i += 8) parts[0] = Step::join(parts[0], at(i));
-  return parts[0];
+  for (; length - i >= 8 * vector_count; i += 8 * vector_count)
+    for (size_t k = 0; k < vector_count; ++k) partials[k] = Step::combine(partials[k], load(i + 8 * k));
+  for (size_t k = 1; k < vector_count; ++k) partials[0] = Step::combine(partials[0], partials[k]);
+  for (; i < length; i += 8) partials[0] = Step::combine(partials[0], load(i));
+  return partials[0];
 }
 
-// One product after another, in a range that few leave.
-template <class E> float running_product(const typename E::type* x, size_t length) {
+// Returns the product of all elements, multiplied in order and in double precision, which hardly ever overflows.
+template <class E> float sequential_product(const typename E::type* x, size_t length) {
   double product = 1;
   for (size_t i = 0; i < length; i += 8) {
     const size_t count = std::min<size_t>(8, length - i);
     float factors[8];
-    load_first<E>(x + i, count).store(factors);
+    load_partial<E>(x + i, count).store(factors);
     for (size_t k = 0; k < count; ++k) product *= static_cast<double>(factors[k]);
   }
   return static_cast<float>(product);
 }
 
-// Eight rows are turned, once each of them has no more than its parts and its last elements: then they are lanes.
+// Folds eight rows at a time. Once each row has only eight partial results and its last elements left, these are
+// transposed, so that each row is a lane.
 template <class Step, class E>
-void fold_rows(void* states, const void* in, size_t length, size_t rows, ptrdiff_t row_step,
-               const fold_details& details) {
+void fold_rows(void* accumulators, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride,
+               const fold_args& args) {
   using V = state_lanes<Step, E>;
-  const size_t rest = length % 8, whole = length - rest;
-  auto* state = static_cast<scalar<V>*>(states);
-  const float* shifts = details.shifts;
-  const auto* from = static_cast<const typename E::type*>(in);
-  for (size_t n; rows != 0; rows -= n, state += n, from += static_cast<ptrdiff_t>(n) * row_step) {
+  const size_t tail = row_length % 8, full_length = row_length - tail;
+  auto* accumulator = static_cast<scalar<V>*>(accumulators);
+  const float* shifts = args.shifts;
+  const auto* elements = static_cast<const typename E::type*>(in);
+  for (size_t n; rows != 0; rows -= n, accumulator += n, elements += static_cast<ptrdiff_t>(n) * row_stride) {
     n = std::min<size_t>(8, rows);
-    const auto row = [=](size_t r) { return from + static_cast<ptrdiff_t>(r) * row_step; };
-    V part[8], last[8];
+    const auto row_ptr = [=](size_t r) { return elements + static_cast<ptrdiff_t>(r) * row_stride; };
+    V partials[8], tail_elements[8];
     for (size_t r = 0; r < 8; ++r) {
-      const lanes parameter = shifts && r < n ? shifts[r] : details.epsilon;
-      part[r] = r < n ? parts_of_row<Step, E>(row(r), whole, Step::start(V(state[r])), parameter) : part[0];
-      if (rest) last[r] = r < n ? Step::of(E::load(partial(row(r) + whole, rest).raw), parameter) : last[0];
+      const lanes parameter = shifts && r < n ? shifts[r] : args.epsilon;
+      partials[r] = r < n ? fold_row_by_lanes<Step, E>(row_ptr(r), full_length,
+                                                       Step::initial_partial(V(accumulator[r])), parameter)
+                          : partials[0];
+      if (tail)
+        tail_elements[r] =
+            r < n ? Step::transform(E::load(partial(row_ptr(r) + full_length, tail).raw), parameter) : tail_elements[0];
     }
     if (shifts) shifts += n;
-    turn_lanes(part);
+    transpose_lanes(partials);
     for (size_t half = 4; half != 0; half /= 2)
-      for (size_t k = 0; k < half; ++k) part[k] = Step::join(part[k], part[k + half]);
-    V result = part[0];
-    if (rest) turn_lanes(last);
-    for (size_t k = 0; k < rest; ++k) result = Step::join(result, last[k]);
-    // Parts that are too large and parts that are too small make no number, which the whole product may be.
+      for (size_t k = 0; k < half; ++k) partials[k] = Step::combine(partials[k], partials[k + half]);
+    V result = partials[0];
+    if (tail) transpose_lanes(tail_elements);
+    for (size_t k = 0; k < tail; ++k) result = Step::combine(result, tail_elements[k]);
+    // If one partial product overflows and another one underflows, the result is NaN, although the product of all
+    // elements may be finite.
     if constexpr (std::is_same_v<Step, product> && std::is_same_v<V, lanes>) {
       float products[8];
       result.store(products);
       for (size_t r = 0; r < n; ++r)
-        if (products[r] != products[r]) products[r] = running_product<E>(row(r), length);
+        if (products[r] != products[r]) products[r] = sequential_product<E>(row_ptr(r), row_length);
       result = V::load(products);
     }
-    store(state, Step::join(V::load(state), result));
+    store(accumulator, Step::combine(V::load(accumulator), result));
   }
 }
 
-// --- Positions of the largest and the smallest ---------------------------------------------------------------------
+// --- Argmax and argmin -----------------------------------------------------------------------------------------------
 
-// Up to `most_columns` of them.
+// Finds the indices of the best elements of up to `max_fold_columns` columns.
 template <class Step, class E>
-void find_in_columns(void* states, const void* in, size_t columns, size_t lines, ptrdiff_t line_step,
-                     const fold_details& details) {
+void find_in_columns(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
+                     const fold_args& args) {
   using V = loaded<E>;
-  auto* const best = static_cast<scalar<V>*>(states);
-  uint64_t first = details.first;
-  scalar<V> places[most_columns + 8];
-  const auto search = [](V& value, V& place, size_t line, size_t count, auto load) {
+  auto* const best = static_cast<scalar<V>*>(accumulators);
+  uint64_t first_index = args.first_index;
+  scalar<V> indices[max_fold_columns + 8];
+  const auto search = [](V& value, V& index, size_t row, size_t count, auto load) {
     for (size_t k = 0; k < count; ++k) {
       const V x = load(k);
-      place = select(Step::better(x, value), V(static_cast<scalar<V>>(line + k)), place);
-      value = Step::join(value, x);
+      index = select(Step::is_better(x, value), V(static_cast<scalar<V>>(row + k)), index);
+      value = Step::combine(value, x);
     }
   };
-  if (details.items > 1) {                   // see `fold_columns`; here the places become the states
+  if (args.batch_count > 1) {                // as in `fold_column_batch`, but indices are stored in the accumulators
     const auto* item = static_cast<const typename E::type*>(in);
-    const V start = V::load(best);
-    scalar<V>* state = best;
-    const size_t readable = details.readable_items();
+    const V initial = V::load(best);
+    scalar<V>* accumulator = best;
+    const size_t padded_count = args.padded_batch_count();
     size_t i = 0;
-    for (; i < readable; ++i, item += details.item_step, state += columns)
-      each_few_lines<E>(item, columns, lines, line_step, [&](size_t column, size_t line, size_t count, auto load) {
-        V value = line == 0 ? start : V::load(places + column), place = line == 0 ? V(0) : V::load(state + column);
-        search(value, place, line, count, load);
-        value.store(places + column);
-        place.store(state + column);
-      });
-    for (; i < details.items; ++i, item += details.item_step, state += columns) {
-      start.store(state);
-      std::fill_n(details.positions, columns, 0);
-      find_in_columns<Step, E>(state, item, columns, lines, line_step, {0, details.positions, 0});
-      std::transform(details.positions, details.positions + columns, state,
-                     [](uint64_t place) { return static_cast<scalar<V>>(place); });
+    for (; i < padded_count; ++i, item += args.batch_stride, accumulator += columns)
+      for_each_padded_chunk<E>(item, columns, rows, row_stride,
+                               [&](size_t column, size_t row, size_t count, auto load) {
+                                 V value = row == 0 ? initial : V::load(indices + column),
+                                   index = row == 0 ? V(0) : V::load(accumulator + column);
+                                 search(value, index, row, count, load);
+                                 value.store(indices + column);
+                                 index.store(accumulator + column);
+                               });
+    for (; i < args.batch_count; ++i, item += args.batch_stride, accumulator += columns) {
+      initial.store(accumulator);
+      std::fill_n(args.indices, columns, 0);
+      find_in_columns<Step, E>(accumulator, item, columns, rows, row_stride, {0, args.indices, 0});
+      std::transform(args.indices, args.indices + columns, accumulator,
+                     [](uint64_t index) { return static_cast<scalar<V>>(index); });
     }
     return;
   }
-  constexpr size_t countable = 1 << 20;      // in fp32 too
-  for (; lines != 0;) {
-    const size_t some = std::min(lines, countable);
-    std::fill_n(places, columns + 8, scalar<V>(-1));
-    size_t line = 0;
-    each_strip<E>(in, columns, some, line_step, [&](size_t column, auto count, auto load) {
-      V value = V::load(best + column), place = V::load(places + column);
-      search(value, place, line, count, load);
+  constexpr size_t max_fp32_index = 1 << 20;  // smaller indices are exact in fp32
+  for (; rows != 0;) {
+    const size_t chunk_rows = std::min(rows, max_fp32_index);
+    std::fill_n(indices, columns + 8, scalar<V>(-1));
+    size_t row = 0;
+    for_each_row_chunk<E>(in, columns, chunk_rows, row_stride, [&](size_t column, auto count, auto load) {
+      V value = V::load(best + column), index = V::load(indices + column);
+      search(value, index, row, count, load);
       value.store(best + column);
-      place.store(places + column);
-      if (column + 8 >= columns) line += count;
+      index.store(indices + column);
+      if (column + 8 >= columns) row += count;
     });
-    uint64_t* const positions = details.positions;
-    for (size_t i = 0; i < columns; ++i) {               // as vector code
-      const auto place = static_cast<int32_t>(places[i]);
-      positions[i] = place >= 0 ? first + static_cast<uint64_t>(place) : positions[i];
+    uint64_t* const out_indices = args.indices;
+    for (size_t i = 0; i < columns; ++i) {               // without branches, so that the compiler vectorizes the loop
+      const auto index = static_cast<int32_t>(indices[i]);
+      out_indices[i] = index >= 0 ? first_index + static_cast<uint64_t>(index) : out_indices[i];
     }
-    in = static_cast<const typename E::type*>(in) + static_cast<ptrdiff_t>(some) * line_step;
-    first += some;
-    lines -= some;
+    in = static_cast<const typename E::type*>(in) + static_cast<ptrdiff_t>(chunk_rows) * row_stride;
+    first_index += chunk_rows;
+    rows -= chunk_rows;
   }
 }
 
 inline lanes as_lanes(lanes x) { return x; }
 inline lanes as_lanes(int_lanes x) { return from_bits(x); }
 
-// Where the first of a row's elements stands that equal x; there is one, and there are eight at least. Where a search
-// ends is hard to foresee, which long rows alone make up for: others are compared from the end on, all of them.
-template <class E> size_t find_first(const typename E::type* row, size_t length, loaded<E> x) {
-  const auto equal = [=](size_t i) { return as_lanes(E::load(row + i) == x); };
-  constexpr size_t long_row = 256;
-  if (length < long_row) {
-    constexpr float numbers[8] = {0, 1, 2, 3, 4, 5, 6, 7};
-    lanes places(long_row);
+// Returns the index of the first element that equals x. The row has such an element, and at least eight elements. Only
+// long rows are searched until it is found: the end of a search is a mispredicted branch, so that comparing all
+// elements of a short row, from the end, takes less time.
+template <class E> size_t find_first(const typename E::type* row, size_t row_length, loaded<E> x) {
+  const auto is_equal = [=](size_t i) { return as_lanes(E::load(row + i) == x); };
+  constexpr size_t min_long_row = 256;
+  if (row_length < min_long_row) {
+    constexpr float iota[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+    lanes indices(min_long_row);
     const auto compare = [&](size_t i) {
-      places = select(equal(i), lanes::load(numbers) + lanes(static_cast<float>(i)), places);
+      indices = select(is_equal(i), lanes::load(iota) + lanes(static_cast<float>(i)), indices);
     };
-    compare(length - 8);
-    for (size_t i = length / 8 * 8; i != 0;) compare(i -= 8);
+    compare(row_length - 8);
+    for (size_t i = row_length / 8 * 8; i != 0;) compare(i -= 8);
     float first[8];
-    places.store(first);
+    indices.store(first);
     for (size_t half = 4; half != 0; half /= 2)
       for (size_t k = 0; k < half; ++k) first[k] = std::min(first[k], first[k + half]);
     return static_cast<size_t>(first[0]);
   }
   size_t i = 0;
-  while (length - i >= 32 && mask_bits((equal(i) | equal(i + 8)) | (equal(i + 16) | equal(i + 24))) == 0) i += 32;
-  for (i = std::min(i, length - 8);; i = std::min(i + 8, length - 8))
-    if (const int found = mask_bits(equal(i))) return i + static_cast<size_t>(std::countr_zero(unsigned(found)));
+  while (row_length - i >= 32 &&
+         mask_bits((is_equal(i) | is_equal(i + 8)) | (is_equal(i + 16) | is_equal(i + 24))) == 0)
+    i += 32;
+  for (i = std::min(i, row_length - 8);; i = std::min(i + 8, row_length - 8))
+    if (const int found = mask_bits(is_equal(i))) return i + static_cast<size_t>(std::countr_zero(unsigned(found)));
 }
 
-// The best element is found first, where no order shows, and then its place.
+// Finds the best element of each row in any order, and then its index.
 template <class Step, class E>
-void find_in_rows(void* states, const void* in, size_t length, size_t rows, ptrdiff_t row_step,
-                  const fold_details& details) {
+void find_in_rows(void* accumulators, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride,
+                  const fold_args& args) {
   using V = loaded<E>;
-  auto* best = static_cast<scalar<V>*>(states);
-  const auto* from = static_cast<const typename E::type*>(in);
-  for (size_t row = 0; row < rows; ++row, ++best, from += row_step) {
-    if (length < 8) {
-      find_in_columns<Step, E>(best, from, 1, length, 1, {0, details.positions + row, details.first});
+  auto* best = static_cast<scalar<V>*>(accumulators);
+  const auto* elements = static_cast<const typename E::type*>(in);
+  for (size_t row = 0; row < rows; ++row, ++best, elements += row_stride) {
+    if (row_length < 8) {
+      find_in_columns<Step, E>(best, elements, 1, row_length, 1, {0, args.indices + row, args.first_index});
       continue;
     }
-    // The last block may overlap the one before.
-    const V parts = parts_of_row<Step, E>(from, length / 8 * 8, V(*best), 0.0f);
-    scalar<V> part[8];
-    store(part, Step::join(parts, E::load(from + length - 8)));
+    // The last block may overlap the previous one.
+    const V partials = fold_row_by_lanes<Step, E>(elements, row_length / 8 * 8, V(*best), 0.0f);
+    scalar<V> values[8];
+    store(values, Step::combine(partials, E::load(elements + row_length - 8)));
     for (size_t half = 4; half != 0; half /= 2)
-      for (size_t k = 0; k < half; ++k) part[k] = Step::beyond(part[k + half], part[k]) ? part[k + half] : part[k];
-    if (!Step::beyond(part[0], *best)) continue;
-    *best = part[0];
-    details.positions[row] = details.first + find_first<E>(from, length, V(part[0]));
+      for (size_t k = 0; k < half; ++k)
+        values[k] = Step::is_scalar_better(values[k + half], values[k]) ? values[k + half] : values[k];
+    if (!Step::is_scalar_better(values[0], *best)) continue;
+    *best = values[0];
+    args.indices[row] = args.first_index + find_first<E>(elements, row_length, V(values[0]));
   }
 }
 
-template <class E> void turn(void* lines, const void* const* rows, size_t length) {
-  auto* out = static_cast<float*>(lines);      // or the bits of whole numbers
-  for (size_t i = 0; i < length; i += 8) {
-    const size_t count = std::min<size_t>(8, length - i);
+template <class E> void transpose_eight_rows(void* transposed, const void* const* rows, size_t row_length) {
+  auto* out = static_cast<float*>(transposed);  // or int32 elements
+  for (size_t i = 0; i < row_length; i += 8) {
+    const size_t count = std::min<size_t>(8, row_length - i);
     lanes block[8];
     for (size_t k = 0; k < 8; ++k) {
       const auto* row = static_cast<const typename E::type*>(rows[k]) + i;
-      block[k] = as_lanes(count == 8 ? E::load(row) : load_first<E>(row, count));
+      block[k] = as_lanes(count == 8 ? E::load(row) : load_partial<E>(row, count));
     }
     transpose(block);
     for (size_t k = 0; k < count; ++k) block[k].store(out + (i + k) * 8);
   }
 }
 
-// --- Rows in the order of `row_sum` --------------------------------------------------------------------------------
+// --- Row sums in the order of `row_sum` ------------------------------------------------------------------------------
 
-template <class E> void add_rows(float* sums, const void* in, size_t length, size_t rows, ptrdiff_t row_step) {
-  add_row_sums<E>(sums, static_cast<const typename E::type*>(in), length, rows, row_step, sums,
+template <class E> void sum_rows(float* sums, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride) {
+  add_row_sums<E>(sums, static_cast<const typename E::type*>(in), row_length, rows, row_stride, sums,
                   [](auto x, auto) { return x; });
 }
 
-// --- The table -----------------------------------------------------------------------------------------------------
+// --- Table of kernels ------------------------------------------------------------------------------------------------
 
-// For some types, in the order of `reduced_element`.
-template <class Step, class... E> constexpr void add_folds(fold_table& table, reduction_step step) {
+// Adds the kernels of a step for the element types E, in the order of `reduction_element`.
+template <class Step, class... E> constexpr void add_fold_kernels(reduction_fold_kernels& table, reduction_step step) {
   size_t element = 0;
   ((table.columns[static_cast<size_t>(step)][element] = fold_columns<Step, E>,
     table.rows[static_cast<size_t>(step)][element++] = fold_rows<Step, E>),
    ...);
 }
-template <class Step> constexpr void add_numbers(fold_table& table, reduction_step step) {
-  add_folds<Step, f32, f16, b16, integers<int32_t>>(table, step);
+template <class Step> constexpr void add_arithmetic_kernels(reduction_fold_kernels& table, reduction_step step) {
+  add_fold_kernels<Step, f32, f16, b16, integers<int32_t>>(table, step);
 }
-template <class Step> constexpr void add_sums(fold_table& table, reduction_step step) {
-  constexpr auto element = static_cast<size_t>(reduced_element::fp32_in_fp64);
-  add_numbers<Step>(table, step);
-  table.columns[static_cast<size_t>(step)][element] = fold_columns<exact<Step>, f32>;
-  table.rows[static_cast<size_t>(step)][element] = fold_rows<exact<Step>, f32>;
+template <class Step> constexpr void add_sum_kernels(reduction_fold_kernels& table, reduction_step step) {
+  constexpr auto element = static_cast<size_t>(reduction_element::precise_fp32);
+  add_arithmetic_kernels<Step>(table, step);
+  table.columns[static_cast<size_t>(step)][element] = fold_columns<precise<Step>, f32>;
+  table.rows[static_cast<size_t>(step)][element] = fold_rows<precise<Step>, f32>;
 }
-template <class Step, class... E> constexpr void add_positions(fold_table& table, reduction_step step) {
+template <class Step, class... E> constexpr void add_index_kernels(reduction_fold_kernels& table, reduction_step step) {
   size_t element = 0;
   ((table.columns[static_cast<size_t>(step)][element] = find_in_columns<Step, E>,
     table.rows[static_cast<size_t>(step)][element++] = find_in_rows<Step, E>), ...);
 }
 
-constexpr fold_table make_table() {
-  fold_table table{.columns = {},
-                   .rows = {},
-                   .add_rows = {add_rows<f32>, add_rows<f16>, add_rows<b16>},
-                   .turn = {turn<f32>, turn<f16>, turn<b16>, turn<integers<int32_t>>, turn<bytes>, turn<f32>}};
-  add_sums<sum>(table, reduction_step::sum);
-  add_sums<squares>(table, reduction_step::squares);
-  add_folds<squares_in_bf16, f32, f16, b16>(table, reduction_step::squares_in_bf16);
-  add_sums<logarithms>(table, reduction_step::logarithms);
-  add_sums<magnitudes>(table, reduction_step::magnitudes);
-  add_sums<exponentials>(table, reduction_step::exponentials);
-  add_numbers<product>(table, reduction_step::product);
-  add_numbers<maximum>(table, reduction_step::maximum);
-  add_numbers<minimum>(table, reduction_step::minimum);
-  add_folds<any, f32, f16, b16, integers<int32_t>, bytes>(table, reduction_step::any);
-  add_folds<all, f32, f16, b16, integers<int32_t>, bytes>(table, reduction_step::all);
-  add_positions<maximum, f32, f16, b16, integers<int32_t>>(table, reduction_step::argmax);
-  add_positions<minimum, f32, f16, b16, integers<int32_t>>(table, reduction_step::argmin);
+constexpr reduction_fold_kernels make_table() {
+  reduction_fold_kernels table{
+      .columns = {},
+      .rows = {},
+      .sum_rows = {sum_rows<f32>, sum_rows<f16>, sum_rows<b16>},
+      .transpose_eight_rows = {transpose_eight_rows<f32>, transpose_eight_rows<f16>, transpose_eight_rows<b16>,
+                               transpose_eight_rows<integers<int32_t>>, transpose_eight_rows<bytes>,
+                               transpose_eight_rows<f32>}};
+  add_sum_kernels<sum>(table, reduction_step::sum);
+  add_sum_kernels<squares>(table, reduction_step::squares);
+  add_fold_kernels<squares_in_bf16, f32, f16, b16>(table, reduction_step::squares_in_bf16);
+  add_sum_kernels<logarithms>(table, reduction_step::logarithms);
+  add_sum_kernels<magnitudes>(table, reduction_step::magnitudes);
+  add_sum_kernels<exponentials>(table, reduction_step::exponentials);
+  add_arithmetic_kernels<product>(table, reduction_step::product);
+  add_arithmetic_kernels<maximum>(table, reduction_step::maximum);
+  add_arithmetic_kernels<minimum>(table, reduction_step::minimum);
+  add_fold_kernels<any, f32, f16, b16, integers<int32_t>, bytes>(table, reduction_step::any);
+  add_fold_kernels<all, f32, f16, b16, integers<int32_t>, bytes>(table, reduction_step::all);
+  add_index_kernels<maximum, f32, f16, b16, integers<int32_t>>(table, reduction_step::argmax);
+  add_index_kernels<minimum, f32, f16, b16, integers<int32_t>>(table, reduction_step::argmin);
   return table;
 }
 
 }  // namespace
 
-constinit const fold_table reductions = make_table();
+constinit const reduction_fold_kernels reduction_fold_table = make_table();
 
 }  // namespace velt::VELT_ISA

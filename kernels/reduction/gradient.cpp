@@ -5,151 +5,157 @@
 namespace velt {
 namespace {
 
-using work = reduction_gradient;
+using args = reduction_gradient;
 
-class gradient_walk {
+class gradient_runner {
  public:
-  explicit gradient_walk(const work& w)
-      : work_(w), function_(*find_reduction_function(w.function)),
-        run_lines_(for_this_processor(reduction_gradients_of).of[static_cast<size_t>(function_.slope)]) {
-    const view& shape = w.tensors[work::input].shape;
+  explicit gradient_runner(const args& w)
+      : args_(w), function_(*find_reduction_function(w.function)),
+        kernel_(for_this_processor(reduction_gradient_table).for_slope[static_cast<size_t>(function_.slope)]) {
+    const view& shape = w.tensors[args::input].shape;
     for (size_t k = 0; k < shape.rank; ++k) {
-      lines_.add(shape.size[k], strides(k));
-      if (w.covered >> k & 1) count_ *= static_cast<float>(shape.size[k]);
+      rows_.add(shape.size[k], strides(k));
+      if (w.reduced_axes >> k & 1) group_size_ *= static_cast<float>(shape.size[k]);
     }
-    if (!w.tensors[work::weights_delta].data) {
-      // Nothing adds up over the items: they are one more dimension.
-      std::array<ptrdiff_t, work::operands> strides;
-      for (size_t i = 0; i < work::operands; ++i)
+    if (!w.tensors[args::weights_delta].data) {
+      // Nothing is summed over the batch, so it becomes one more dimension.
+      std::array<ptrdiff_t, args::operand_count> strides;
+      for (size_t i = 0; i < args::operand_count; ++i)
         strides[i] = w.tensors[i].data ? static_cast<ptrdiff_t>(w.tensors[i].batch_stride) : 0;
-      // The input tells the order, even where it isn't read.
-      if (!w.tensors[work::input].data) strides[work::input] = strides[work::input_delta];
-      lines_.add(std::exchange(items_, 1), strides);
+      // The strides of the input determine the order of the loops, even if its data isn't read.
+      if (!w.tensors[args::input].data) strides[args::input] = strides[args::input_delta];
+      rows_.add(std::exchange(sequential_items_, 1), strides);
     }
-    drop_units(lines_);
-    sort_by_output(lines_);
-    merge(lines_);
-    if (lines_.rank == 0) return;
-    length_ = lines_.size[0];
-    for (size_t i = 0; i < work::operands; ++i) step_[i] = lines_.stride[i][0];
-    lines_.remove(0);
+    drop_units(rows_);
+    sort_by_output(rows_);
+    merge(rows_);
+    if (rows_.rank == 0) return;
+    row_length_ = rows_.size[0];
+    for (size_t i = 0; i < args::operand_count; ++i) element_stride_[i] = rows_.stride[i][0];
+    rows_.remove(0);
   }
 
-  void run() const {
-    if (lines_.run_count() == 0) return;
-    const work_split split = split_groups(lines_.run_count(), length_, items_, work_.threads == 1);
-    for_each_chunk(split, length_, work_.threads, [&](range rows, size_t column, size_t n) {
-      // The items come in order: what they give to the weights adds up.
-      for (size_t item = 0; item < items_; ++item)
-        for_each_inner_loop(lines_, rows, [&](offsets at, size_t count) {
-          for (size_t i = 0; i < work::operands; ++i) at[i] += static_cast<ptrdiff_t>(column) * step_[i];
-          if (has_runs()) return run_lines(item, at, n, count);
-          for (; count != 0; --count) {
-            run_apart(item, at, n);
-            for (size_t i = 0; i < work::operands; ++i) at[i] += line_step(i);
+  void execute() const {
+    if (rows_.run_count() == 0) return;
+    const work_split split = split_groups(rows_.run_count(), row_length_, sequential_items_, args_.threads == 1);
+    for_each_chunk(split, row_length_, args_.threads, [&](range rows, size_t column, size_t n) {
+      // Batch items are processed in order, because their contributions to the gradient of the weights are summed.
+      for (size_t item = 0; item < sequential_items_; ++item)
+        for_each_inner_loop(rows_, rows, [&](offsets offset, size_t row_count) {
+          for (size_t i = 0; i < args::operand_count; ++i)
+            offset[i] += static_cast<ptrdiff_t>(column) * element_stride_[i];
+          if (has_contiguous_rows()) return compute_rows(item, offset, n, row_count);
+          for (; row_count != 0; --row_count) {
+            compute_strided_row(item, offset, n);
+            for (size_t i = 0; i < args::operand_count; ++i) offset[i] += row_stride(i);
           }
         });
     });
-    if (function_.slope == reduction_slope::other_factors) add_hidden_products();
+    if (function_.slope == reduction_slope::other_factors) add_gradients_of_single_zeros();
   }
 
  private:
-  using offsets = std::array<ptrdiff_t, work::operands>;
+  using offsets = std::array<ptrdiff_t, args::operand_count>;
 
-  // Of all operands along a dimension.
+  // Returns the strides of all operands along dimension k.
   offsets strides(size_t k) const {
-    offsets found{};
-    for (size_t i = 0; i < work::operands; ++i)
-      if ((work_.tensors[i].data || i == work::input) && !(work_.covered >> k & 1 && is_result(i)))
-        found[i] = work_.tensors[i].shape.stride[k];
-    return found;
+    offsets result{};
+    for (size_t i = 0; i < args::operand_count; ++i)
+      if ((args_.tensors[i].data || i == args::input) && !(args_.reduced_axes >> k & 1 && is_result(i)))
+        result[i] = args_.tensors[i].shape.stride[k];
+    return result;
   }
-  static bool is_result(size_t i) { return i == work::output || i == work::output_delta; }
-  ptrdiff_t line_step(size_t i) const { return lines_.rank ? lines_.stride[i][0] : 0; }
-  float* at(size_t operand, size_t item, ptrdiff_t offset) const {
-    const gradient_operand& o = work_.tensors[operand];
+  static bool is_result(size_t i) { return i == args::output || i == args::output_delta; }
+  ptrdiff_t row_stride(size_t i) const { return rows_.rank ? rows_.stride[i][0] : 0; }
+  float* element_ptr(size_t operand, size_t item, ptrdiff_t offset) const {
+    const gradient_operand& o = args_.tensors[operand];
     return o.data ? o.data + static_cast<ptrdiff_t>(item * o.batch_stride) + offset : nullptr;
   }
 
-  // Whether lines are what the kernels want: neighbours, and results that follow each other or stand still.
-  bool has_runs() const {
-    for (size_t i = 0; i < work::operands; ++i)
-      if (work_.tensors[i].data && length_ > 1 && step_[i] != 1 && !(is_result(i) && step_[work::output_delta] == 0))
+  // Whether the kernels can process the rows in place: elements are contiguous, and results are contiguous or
+  // broadcast.
+  bool has_contiguous_rows() const {
+    for (size_t i = 0; i < args::operand_count; ++i)
+      if (args_.tensors[i].data && row_length_ > 1 && element_stride_[i] != 1 &&
+          !(is_result(i) && element_stride_[args::output_delta] == 0))
         return false;
     return true;
   }
 
-  void call(const std::array<gradient_lines::operand, work::operands>& o, bool results_vary, size_t n,
-            size_t lines) const {
-    run_lines_({o[work::input], o[work::weights], o[work::output], o[work::output_delta], o[work::input_delta],
-                o[work::weights_delta], results_vary, work_.accumulate,
-                function_.finish == reduction_finish::mean ? count_ : work_.epsilon, n, lines});
+  void call_kernel(const std::array<reduction_gradient_args::operand, args::operand_count>& operands,
+                   bool has_result_per_element, size_t n, size_t rows) const {
+    kernel_({operands[args::input], operands[args::weights], operands[args::output], operands[args::output_delta],
+             operands[args::input_delta], operands[args::weights_delta], has_result_per_element,
+             args_.accumulates_input_delta,
+             function_.epilogue == reduction_epilogue::mean ? group_size_ : args_.epsilon, n, rows});
   }
-  void run_lines(size_t item, const offsets& first, size_t n, size_t lines) const {
-    std::array<gradient_lines::operand, work::operands> operands;
-    for (size_t i = 0; i < work::operands; ++i) operands[i] = {at(i, item, first[i]), line_step(i)};
-    call(operands, step_[work::output_delta] != 0, n, lines);
+  void compute_rows(size_t item, const offsets& offset, size_t n, size_t rows) const {
+    std::array<reduction_gradient_args::operand, args::operand_count> operands;
+    for (size_t i = 0; i < args::operand_count; ++i) operands[i] = {element_ptr(i, item, offset[i]), row_stride(i)};
+    call_kernel(operands, element_stride_[args::output_delta] != 0, n, rows);
   }
-  // A line whose elements lie apart, by copies of some of them.
-  void run_apart(size_t item, const offsets& first, size_t n) const {
-    constexpr size_t piece = 256;
-    float copies[work::operands][piece];
-    for (size_t done = 0, some; done < n; done += some) {
-      some = std::min(piece, n - done);
-      std::array<gradient_lines::operand, work::operands> operands;
-      std::array<float*, work::operands> data;
-      for (size_t i = 0; i < work::operands; ++i) {
-        data[i] = at(i, item, first[i] + static_cast<ptrdiff_t>(done) * step_[i]);
+  // Computes a row of strided elements. Copies chunks of them to contiguous buffers and back.
+  void compute_strided_row(size_t item, const offsets& offset, size_t n) const {
+    constexpr size_t chunk_size = 256;
+    float packed[args::operand_count][chunk_size];
+    for (size_t done = 0, count; done < n; done += count) {
+      count = std::min(chunk_size, n - done);
+      std::array<reduction_gradient_args::operand, args::operand_count> operands;
+      std::array<float*, args::operand_count> data;
+      for (size_t i = 0; i < args::operand_count; ++i) {
+        data[i] = element_ptr(i, item, offset[i] + static_cast<ptrdiff_t>(done) * element_stride_[i]);
         if (!data[i]) continue;
-        operands[i].data = copies[i];
-        for (size_t k = 0; k < some; ++k) copies[i][k] = data[i][static_cast<ptrdiff_t>(k) * step_[i]];
+        operands[i].data = packed[i];
+        for (size_t k = 0; k < count; ++k) packed[i][k] = data[i][static_cast<ptrdiff_t>(k) * element_stride_[i]];
       }
-      call(operands, true, some, 1);
-      for (const size_t i : {work::input_delta, work::weights_delta})
-        for (size_t k = 0; data[i] && k < some; ++k) data[i][static_cast<ptrdiff_t>(k) * step_[i]] = copies[i][k];
+      call_kernel(operands, true, count, 1);
+      for (const size_t i : {args::input_delta, args::weights_delta})
+        for (size_t k = 0; data[i] && k < count; ++k)
+          data[i][static_cast<ptrdiff_t>(k) * element_stride_[i]] = packed[i][k];
     }
   }
 
-  // Where one factor alone is 0, the product of the others is its gradient.
-  void add_hidden_products() const {
-    loop_nest<work::operands> groups, members;
-    const view& shape = work_.tensors[work::input].shape;
+  // If a group has exactly one factor 0, adds the product of its other factors to the gradient of that factor.
+  void add_gradients_of_single_zeros() const {
+    loop_nest<args::operand_count> groups, members;
+    const view& shape = args_.tensors[args::input].shape;
     for (size_t k = 0; k < shape.rank; ++k)
-      (work_.covered >> k & 1 ? members : groups).add(shape.size[k], strides(k));
-    for (size_t item = 0; item < work_.batch; ++item)
+      (args_.reduced_axes >> k & 1 ? members : groups).add(shape.size[k], strides(k));
+    for (size_t item = 0; item < args_.batch_count; ++item)
       for_each_run(groups, all_runs(groups), [&](const auto& group, size_t) {
-        if (*at(work::output, item, group[work::output]) != 0) return;
-        float others = *at(work::output_delta, item, group[work::output_delta]);
+        if (*element_ptr(args::output, item, group[args::output]) != 0) return;
+        float product = *element_ptr(args::output_delta, item, group[args::output_delta]);
         size_t zeros = 0;
-        std::array<ptrdiff_t, work::operands> lone{};
+        std::array<ptrdiff_t, args::operand_count> zero_offset{};
         for_each_run(members, all_runs(members), [&](const auto& member, size_t) {
           if (zeros > 1) return;
-          const float* w = at(work::weights, item, group[work::weights] + member[work::weights]);
-          const float q = *at(work::input, item, group[work::input] + member[work::input]) * (w ? *w : 1);
-          if (q != 0) others *= q;
+          const float* w = element_ptr(args::weights, item, group[args::weights] + member[args::weights]);
+          const float q = *element_ptr(args::input, item, group[args::input] + member[args::input]) * (w ? *w : 1);
+          if (q != 0) product *= q;
           else if (++zeros == 1)
-            for (size_t i = 0; i < work::operands; ++i) lone[i] = group[i] + member[i];
+            for (size_t i = 0; i < args::operand_count; ++i) zero_offset[i] = group[i] + member[i];
         });
         if (zeros != 1) return;
-        const float* w = at(work::weights, item, lone[work::weights]);
-        if (float* dx = at(work::input_delta, item, lone[work::input_delta])) *dx += (w ? *w : 1) * others;
-        if (float* dw = at(work::weights_delta, item, lone[work::weights_delta]))
-          *dw += *at(work::input, item, lone[work::input]) * others;
+        const float* w = element_ptr(args::weights, item, zero_offset[args::weights]);
+        if (float* dx = element_ptr(args::input_delta, item, zero_offset[args::input_delta]))
+          *dx += (w ? *w : 1) * product;
+        if (float* dw = element_ptr(args::weights_delta, item, zero_offset[args::weights_delta]))
+          *dw += *element_ptr(args::input, item, zero_offset[args::input]) * product;
       });
   }
 
-  const work& work_;
+  const args& args_;
   const reduction_function& function_;
-  void (*const run_lines_)(const gradient_lines&);
-  size_t items_ = work_.batch;     // that are walked one after another
-  loop_nest<work::operands> lines_;
-  size_t length_ = 1;              // of a line, whose elements lie `step_` apart
-  offsets step_{};
-  float count_ = 1;
+  void (*const kernel_)(const reduction_gradient_args&);
+  size_t sequential_items_ = args_.batch_count;  // batch items that are processed one after another
+  loop_nest<args::operand_count> rows_;
+  size_t row_length_ = 1;          // in elements, whose stride is `element_stride_`
+  offsets element_stride_{};
+  float group_size_ = 1;
 };
 
 }  // namespace
 
-void run_reduction_gradient(const reduction_gradient& work) { gradient_walk(work).run(); }
+void compute_reduction_gradient(const reduction_gradient& args) { gradient_runner(args).execute(); }
 
 }  // namespace velt

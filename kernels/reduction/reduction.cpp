@@ -2,7 +2,7 @@
 
 #include "kernels/arithmetic/arithmetic.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/data_movement/lines.h"
+#include "kernels/data_movement/segment_copy.h"
 #include "kernels/reduction/fold.h"
 
 #include <cmath>
@@ -11,220 +11,243 @@
 namespace velt {
 namespace {
 
-int32_t truncated(double x) {
+int32_t double_to_int32(double x) {
   return x > -2147483649.0 && x < 2147483648.0 ? static_cast<int32_t>(x) : std::numeric_limits<int32_t>::min();
 }
 
 class reducer {
  public:
-  reducer(const reduction& work, const reduction_plan& plan)
-      : work_(work), fold_(work, plan), function_(*find_reduction_function(work.function)), step_(function_.step),
-        counts_weights_(work.function == VELTReductionMeanNonZero && fold_.weighted()) {
-    if (step_ == reduction_step::squares && work.input.data_type == VELTDataTypeBFloat16 && !is_one_block())
+  reducer(const reduction& args, const reduction_plan& plan)
+      : args_(args), fold_(args, plan), function_(*find_reduction_function(args.function)), step_(function_.step),
+        counts_nonzero_weights_(args.function == VELTReductionMeanNonZero && fold_.is_weighted()) {
+    if (step_ == reduction_step::squares && args.input.data_type == VELTDataTypeBFloat16 && !has_adjacent_axes())
       step_ = reduction_step::squares_in_bf16;
   }
 
-  void run() const {
+  void execute() const {
     const loop_nest<3>& groups = fold_.plan().groups;
-    const size_t neighbours = fold_.plan().neighbours;
-    std::array<ptrdiff_t, 3> step{};
-    for (size_t i = 0; i < 3 && groups.rank; ++i) step[i] = groups.stride[i][0];
-    for_each_group_range(fold_.plan(), fold_.members() * neighbours, work_.threads, [&](range piece) {
-      group_states states;
-      for_each_inner_loop(groups, piece, [&](std::array<ptrdiff_t, 3> first, size_t n) {
-        for (size_t some; n != 0; n -= some) {
-          some = std::min(n, most_groups / neighbours);
-          reduce_line(states, neighbours == 1 ? group_line{first, step, some}
-                                              : group_line{first, {1, 1, 1}, some * neighbours, some, step[0]});
-          for (size_t i = 0; i < 3; ++i) first[i] += static_cast<ptrdiff_t>(some) * step[i];
+    const size_t adjacent_groups = fold_.plan().adjacent_groups;
+    std::array<ptrdiff_t, 3> stride{};
+    for (size_t i = 0; i < 3 && groups.rank; ++i) stride[i] = groups.stride[i][0];
+    for_each_group_range(fold_.plan(), fold_.member_count() * adjacent_groups, args_.threads, [&](range chunk) {
+      group_accumulators accumulators;
+      for_each_inner_loop(groups, chunk, [&](std::array<ptrdiff_t, 3> offset, size_t n) {
+        for (size_t count; n != 0; n -= count) {
+          count = std::min(n, max_groups / adjacent_groups);
+          reduce_groups(accumulators, adjacent_groups == 1
+                                    ? strided_groups{offset, stride, count}
+                                    : strided_groups{offset, {1, 1, 1}, count * adjacent_groups, count, stride[0]});
+          for (size_t i = 0; i < 3; ++i) offset[i] += static_cast<ptrdiff_t>(count) * stride[i];
         }
       });
-    }, fold_.together(step_));
+    }, fold_.groups_per_pass(step_));
   }
 
  private:
-  bool is_one_block() const { return work_.order == reduction_order::graph || work_.order == reduction_order::block; }
-
-  void reduce_line(group_states& states, const group_line& groups) const {
-    if (reduce_short_rows(states, groups)) return;
-    const reduction_state state = fold_.state(step_);
-    if (step_ == reduction_step::exponentials) {
-      state == reduction_state::fp32 ? reduce_exponentials<float>(states, groups)
-                                     : reduce_exponentials<double>(states, groups);
-    } else {
-      fold_.fold(states, groups, step_);
-      if (state == reduction_state::fp32) finish(states.as<float>(), states, groups.count);
-      if (state == reduction_state::fp64) finish(states.as<double>(), states, groups.count);
-    }
-    store(states, groups, groups.items > 1);
+  bool has_adjacent_axes() const {
+    return args_.order == reduction_order::graph || args_.order == reduction_order::adjacent_axes;
   }
 
-  // Without a way through the states, where results are what kernels can make of them.
-  bool reduce_short_rows(group_states& states, const group_line& groups) const {
+  void reduce_groups(group_accumulators& accumulators, const strided_groups& groups) const {
+    if (reduce_short_rows(accumulators, groups)) return;
+    const reduction_state type = fold_.get_accumulator_type(step_);
+    if (step_ == reduction_step::exponentials) {
+      type == reduction_state::fp32 ? reduce_exponentials<float>(accumulators, groups)
+                                    : reduce_exponentials<double>(accumulators, groups);
+    } else {
+      fold_.fold(accumulators, groups, step_);
+      if (type == reduction_state::fp32) apply_epilogue(accumulators.as<float>(), accumulators, groups.count);
+      if (type == reduction_state::fp64) apply_epilogue(accumulators.as<double>(), accumulators, groups.count);
+    }
+    store(accumulators, groups, groups.batch_count > 1);
+  }
+
+  // Reduces short rows directly to results. Returns false if the kernels for short rows don't support the epilogue or
+  // the type.
+  bool reduce_short_rows(group_accumulators& accumulators, const strided_groups& groups) const {
     if (!fold_.has_short_rows(groups)) return false;
-    const reduction_finish finish = function_.finish;
-    const bool has_share = finish == reduction_finish::mean && is_one_block() && !counts_weights_;
-    if (!has_share && (finish == reduction_finish::mean || finish == reduction_finish::logarithm)) return false;
-    short_rows how;
-    how.share = has_share ? 1 / static_cast<float>(fold_.members()) : 1;
-    how.takes_root = finish == reduction_finish::root;
-    const bool in_place = work_.output.data_type == VELTDataTypeFloat32 && groups.step[1] == 1;
-    float* const results = in_place ? static_cast<float*>(work_.output.data) + groups.first[1] : states.as<float>();
-    if (!fold_.reduce_short_rows(results, groups, step_, how)) return false;
-    if (!in_place) store(states, groups, true);
+    const reduction_epilogue epilogue = function_.epilogue;
+    const bool multiplies_by_reciprocal =
+        epilogue == reduction_epilogue::mean && has_adjacent_axes() && !counts_nonzero_weights_;
+    if (!multiplies_by_reciprocal &&
+        (epilogue == reduction_epilogue::mean || epilogue == reduction_epilogue::logarithm))
+      return false;
+    short_row_args args;
+    args.scale = multiplies_by_reciprocal ? 1 / static_cast<float>(fold_.member_count()) : 1;
+    args.takes_square_root = epilogue == reduction_epilogue::square_root;
+    const bool writes_output = args_.output.data_type == VELTDataTypeFloat32 && groups.stride[1] == 1;
+    float* const results =
+        writes_output ? static_cast<float*>(args_.output.data) + groups.offset[1] : accumulators.as<float>();
+    if (!fold_.reduce_short_rows(results, groups, step_, args)) return false;
+    if (!writes_output) store(accumulators, groups, true);
     return true;
   }
 
-  // --- What becomes of sums ---
+  // --- Epilogue ---
 
   float mean(float sum, float n) const {
-    if (counts_weights_ && n == 0) return sum * 0;
-    if (is_one_block() || (counts_weights_ && work_.order == reduction_order::scattered)) return sum * (1 / n);
-    if (counts_weights_ || work_.input.data_type != VELTDataTypeBFloat16) return sum / n;
+    if (counts_nonzero_weights_ && n == 0) return sum * 0;
+    if (has_adjacent_axes() || (counts_nonzero_weights_ && args_.order == reduction_order::separate_axes))
+      return sum * (1 / n);
+    if (counts_nonzero_weights_ || args_.input.data_type != VELTDataTypeBFloat16) return sum / n;
     return to_float(to_bf16(sum)) / to_float(to_bf16(n));
   }
 
-  void finish(float* values, const group_states& states, size_t count) const {
-    const auto n = static_cast<float>(fold_.members()), share = 1 / n;
-    const void* const in[] = {values, &share};
-    if (function_.finish == reduction_finish::mean && is_one_block() && !counts_weights_)
+  void apply_epilogue(float* values, const group_accumulators& accumulators, size_t count) const {
+    const auto n = static_cast<float>(fold_.member_count()), reciprocal = 1 / n;
+    const void* const in[] = {values, &reciprocal};
+    if (function_.epilogue == reduction_epilogue::mean && has_adjacent_axes() && !counts_nonzero_weights_)
       get_binary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticMul)->run[2](values, in, count);
-    else if (function_.finish == reduction_finish::mean)
+    else if (function_.epilogue == reduction_epilogue::mean)
       for (size_t i = 0; i < count; ++i)
-        values[i] = mean(values[i], counts_weights_ ? static_cast<float>(states.numbers[i]) : n);
-    // In whole blocks: a single element might be rounded otherwise.
-    for (const auto& [finish, function] : {std::pair(reduction_finish::root, VELTArithmeticSqrt),
-                                           std::pair(reduction_finish::logarithm, VELTArithmeticLog)})
-      if (function_.finish == finish)
+        values[i] =
+            mean(values[i], counts_nonzero_weights_ ? static_cast<float>(accumulators.indices_or_counts[i]) : n);
+    // Processes whole blocks of eight, since a single element might be rounded differently.
+    for (const auto& [epilogue, function] : {std::pair(reduction_epilogue::square_root, VELTArithmeticSqrt),
+                                             std::pair(reduction_epilogue::logarithm, VELTArithmeticLog)})
+      if (function_.epilogue == epilogue)
         get_unary_arithmetic_kernel(VELTDataTypeFloat32, function)->run[0](values, in, (count + 7) / 8 * 8);
   }
 
-  void finish(double* values, const group_states& states, size_t count) const {
+  void apply_epilogue(double* values, const group_accumulators& accumulators, size_t count) const {
     for (size_t i = 0; i < count; ++i) {
-      if (function_.finish == reduction_finish::root) values[i] = std::sqrt(values[i]);
-      if (function_.finish == reduction_finish::logarithm) values[i] = std::log(values[i]);
-      if (function_.finish != reduction_finish::mean) continue;
-      const auto n = static_cast<double>(counts_weights_ ? states.numbers[i] : fold_.members());
+      if (function_.epilogue == reduction_epilogue::square_root) values[i] = std::sqrt(values[i]);
+      if (function_.epilogue == reduction_epilogue::logarithm) values[i] = std::log(values[i]);
+      if (function_.epilogue != reduction_epilogue::mean) continue;
+      const auto n =
+          static_cast<double>(counts_nonzero_weights_ ? accumulators.indices_or_counts[i] : fold_.member_count());
       values[i] = n == 0 ? 0 : values[i] / n;
     }
   }
 
-  // Where sums of exponentials leave the range of fp32, all groups are folded again, these less their largest element.
-  // Whole numbers always are: the result is cut to a whole number too, and may lie just above one.
-  template <class T> void reduce_exponentials(group_states& states, const group_line& groups) const {
+  // Computes log(sum(exp(x))). If a sum of exponentials is outside the range of fp32, folds all groups again, and
+  // subtracts the maximum of such a group from its elements first. For integers, this is always done: their result is
+  // truncated to an integer, and may be only slightly above one.
+  template <class T> void reduce_exponentials(group_accumulators& accumulators, const strided_groups& groups) const {
     constexpr bool is_float = std::is_same_v<T, float>;
     const auto is_in_range = [](T sum) { return is_float && sum >= T(1e-30) && sum <= T(1e38); };
-    T* const values = states.as<T>();
-    group_states most;
-    const auto largest = [&](size_t i) {
-      return is_float ? most.as<float>()[i] : static_cast<float>(most.as<int32_t>()[i]);
+    T* const values = accumulators.as<T>();
+    group_accumulators maxima;
+    const auto maximum = [&](size_t i) {
+      return is_float ? maxima.as<float>()[i] : static_cast<float>(maxima.as<int32_t>()[i]);
     };
-    const bool looks_far = !is_float || begins_far_from_zero(groups);
-    if (looks_far) fold_.fold(most, groups, reduction_step::maximum);
-    if (looks_far && (!is_float || leave_range(most.as<float>(), groups.count))) {
+    const bool finds_maxima_first = !is_float || is_first_element_large(groups);
+    if (finds_maxima_first) fold_.fold(maxima, groups, reduction_step::maximum);
+    if (finds_maxima_first && (!is_float || are_sums_out_of_range(maxima.as<float>(), groups.count))) {
       std::fill_n(values, groups.count, T(0));
     } else {
-      fold_.fold(states, groups, reduction_step::exponentials);
-      if (std::all_of(values, values + groups.count, is_in_range)) return finish(values, states, groups.count);
-      if (!looks_far) fold_.fold(most, groups, reduction_step::maximum);
+      fold_.fold(accumulators, groups, reduction_step::exponentials);
+      if (std::all_of(values, values + groups.count, is_in_range))
+        return apply_epilogue(values, accumulators, groups.count);
+      if (!finds_maxima_first) fold_.fold(maxima, groups, reduction_step::maximum);
     }
-    float shifts[most_groups + 8];
+    float shifts[max_groups + 8];
     for (size_t i = 0; i < groups.count; ++i)
-      shifts[i] = is_in_range(values[i]) || !std::isfinite(largest(i)) ? 0 : largest(i);
+      shifts[i] = is_in_range(values[i]) || !std::isfinite(maximum(i)) ? 0 : maximum(i);
     std::fill_n(shifts + groups.count, 8, 0.0f);
-    fold_.fold(states, groups, reduction_step::exponentials, shifts);
-    finish(values, states, groups.count);
+    fold_.fold(accumulators, groups, reduction_step::exponentials, shifts);
+    apply_epilogue(values, accumulators, groups.count);
     for (size_t i = 0; i < groups.count; ++i) values[i] += shifts[i];
   }
-  // Whether it is worth looking for the largest elements first.
-  bool begins_far_from_zero(const group_line& groups) const {
-    if (fold_.members() == 0) return false;
+  // Whether elements are probably so large that the maxima should be computed first.
+  bool is_first_element_large(const strided_groups& groups) const {
+    if (fold_.member_count() == 0) return false;
     float first;
-    convert_elements(1, work_.input.data_type, element_ptr(work_.input, groups.first[0]), VELTDataTypeFloat32, &first);
+    convert_elements(1, args_.input.data_type, element_ptr(args_.input, groups.offset[0]), VELTDataTypeFloat32, &first);
     return std::fabs(first) > 60;
   }
-  // Whether sums of exponentials are too small or too large for certain, whose logarithms lie between -69 and 87.5.
-  bool leave_range(const float* largest, size_t count) const {
-    const float least = -70 - std::log(static_cast<float>(fold_.members()));
-    return std::all_of(largest, largest + count, [=](float x) { return std::isfinite(x) && (x > 88 || x < least); });
+  // Whether all sums of exponentials are certainly out of range. The logarithms of those in range are between -69 and
+  // 87.5.
+  bool are_sums_out_of_range(const float* maxima, size_t count) const {
+    const float min_exponent = -70 - std::log(static_cast<float>(fold_.member_count()));
+    return std::all_of(maxima, maxima + count,
+                       [=](float x) { return std::isfinite(x) && (x > 88 || x < min_exponent); });
   }
 
   // --- Results ---
 
-  // Places are `numbers`, unless they are the states themselves.
-  void store(group_states& states, const group_line& groups, bool are_states) const {
-    const VELTDataType type = work_.output.data_type;
+  // Converts the results and stores them. Indices are in `indices_or_counts`, unless `are_results_in_accumulators`.
+  void store(group_accumulators& accumulators, const strided_groups& groups, bool are_results_in_accumulators) const {
+    const VELTDataType type = args_.output.data_type;
     const size_t count = groups.count;
-    const auto size = static_cast<ptrdiff_t>(element_bytes(type));
-    std::byte* const out = element_ptr(work_.output, groups.first[1]);
-    const bool neighbours = groups.step[1] == 1 || count == 1;
-    std::byte apart[most_groups * sizeof(int64_t)];
-    void* const to = neighbours ? out : apart;
-    if (function_.finish == reduction_finish::position) {
-      const VELTDataType own = fold_.state(step_) == reduction_state::fp32 ? VELTDataTypeFloat32 : VELTDataTypeInt32;
-      if (are_states) convert_elements(count, own, states.values, type, to);
-      else convert_elements(count, VELTDataTypeInt64, states.numbers, type, to);
-    } else if (fold_.state(step_) == reduction_state::fp32) {
-      convert_elements(count, VELTDataTypeFloat32, states.values, type, to);
-    } else if (fold_.state(step_) == reduction_state::fp64) {
-      for (size_t i = 0; i < count; ++i) static_cast<int32_t*>(to)[i] = truncated(states.as<double>()[i]);
+    const auto element_size = static_cast<ptrdiff_t>(element_bytes(type));
+    std::byte* const out = element_ptr(args_.output, groups.offset[1]);
+    const bool is_contiguous = groups.stride[1] == 1 || count == 1;
+    std::byte packed[max_groups * sizeof(int64_t)];
+    void* const results = is_contiguous ? out : packed;
+    if (function_.epilogue == reduction_epilogue::index) {
+      const VELTDataType accumulator_data_type =
+          fold_.get_accumulator_type(step_) == reduction_state::fp32 ? VELTDataTypeFloat32 : VELTDataTypeInt32;
+      if (are_results_in_accumulators)
+        convert_elements(count, accumulator_data_type, accumulators.values, type, results);
+      else convert_elements(count, VELTDataTypeInt64, accumulators.indices_or_counts, type, results);
+    } else if (fold_.get_accumulator_type(step_) == reduction_state::fp32) {
+      convert_elements(count, VELTDataTypeFloat32, accumulators.values, type, results);
+    } else if (fold_.get_accumulator_type(step_) == reduction_state::fp64) {
+      for (size_t i = 0; i < count; ++i)
+        static_cast<int32_t*>(results)[i] = double_to_int32(accumulators.as<double>()[i]);
     } else if (step_ == reduction_step::any || step_ == reduction_step::all) {
-      store_truths(states.as<int32_t>(), count, type, to);
+      store_booleans(accumulators.as<int32_t>(), count, type, results);
     } else {
-      std::memcpy(to, states.values, count * sizeof(int32_t));
+      std::memcpy(results, accumulators.values, count * sizeof(int32_t));
     }
-    if (!neighbours) move_line(element_bytes(type), count, apart, size, out, groups.step[1] * size);
+    if (!is_contiguous)
+      copy_segments(element_bytes(type), count, packed, element_size, out, groups.stride[1] * element_size);
   }
 
-  // Bytes of other truth values than 0 and 1 show in the result, but for one block of dimensions.
-  void store_truths(int32_t* values, size_t count, VELTDataType type, void* to) const {
+  // Input bytes other than 0 and 1 affect the result, unless the reduced axes are adjacent.
+  void store_booleans(int32_t* values, size_t count, VELTDataType type, void* out) const {
     for (size_t i = 0; i < count; ++i)
-      values[i] = work_.order == reduction_order::block ? values[i] & 1 : static_cast<int8_t>(values[i]);
+      values[i] = args_.order == reduction_order::adjacent_axes ? values[i] & 1 : static_cast<int8_t>(values[i]);
     if (type == VELTDataTypeBoolean) type = VELTDataTypeInt8;
-    convert_elements(count, VELTDataTypeInt32, values, type, to);
+    convert_elements(count, VELTDataTypeInt32, values, type, out);
   }
 
-  const reduction& work_;
+  const reduction& args_;
   const group_fold fold_;
   const reduction_function& function_;
   reduction_step step_;
-  const bool counts_weights_;
+  const bool counts_nonzero_weights_;
 };
 
 }  // namespace
 
-bool has_reduction(VELTReductionFunction function, VELTDataType from, VELTDataType to) {
-  const reduction_function* row = find_reduction_function(function);
-  if (!row) return false;
-  const bool number = is_floating(from) || from == VELTDataTypeInt32;
-  if (finds_position(function)) {
-    const bool any_place = from == VELTDataTypeFloat32 || from == VELTDataTypeFloat16;
-    return number && (to == VELTDataTypeInt32 || to == VELTDataTypeUInt16 ||
-                      (any_place && (to == VELTDataTypeInt64 || to == VELTDataTypeFloat32)));
+bool supports_reduction(VELTReductionFunction function, VELTDataType input_type, VELTDataType output_type) {
+  const reduction_function* entry = find_reduction_function(function);
+  if (!entry) return false;
+  const bool is_number = is_floating(input_type) || input_type == VELTDataTypeInt32;
+  if (returns_indices(function)) {
+    const bool supports_all_index_types = input_type == VELTDataTypeFloat32 || input_type == VELTDataTypeFloat16;
+    return is_number &&
+           (output_type == VELTDataTypeInt32 || output_type == VELTDataTypeUInt16 ||
+            (supports_all_index_types && (output_type == VELTDataTypeInt64 || output_type == VELTDataTypeFloat32)));
   }
-  if (row->step == reduction_step::any || row->step == reduction_step::all) {
-    const auto fits = [](VELTDataType type) {
+  if (entry->step == reduction_step::any || entry->step == reduction_step::all) {
+    const auto is_supported = [](VELTDataType type) {
       return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16 || type == VELTDataTypeBoolean;
     };
-    return fits(from) && fits(to) && (from == to || from == VELTDataTypeBoolean || to == VELTDataTypeBoolean);
+    return is_supported(input_type) && is_supported(output_type) &&
+           (input_type == output_type || input_type == VELTDataTypeBoolean || output_type == VELTDataTypeBoolean);
   }
-  const bool widens = from == VELTDataTypeFloat16 && to == VELTDataTypeFloat32 && shows_order(row->step);
-  return number && (from == to || widens);
+  const bool is_fp16_to_fp32 =
+      input_type == VELTDataTypeFloat16 && output_type == VELTDataTypeFloat32 && depends_on_order(entry->step);
+  return is_number && (input_type == output_type || is_fp16_to_fp32);
 }
 
-reduction_order order_of_layers(bool packed, const view& input, const view& output) {
-  if (!packed) return reduction_order::strided;
-  size_t reduced = 0, first = 0, last = 0;
+reduction_order classic_layer_order(bool is_packed, const view& input, const view& output) {
+  if (!is_packed) return reduction_order::strided;
+  size_t reduced_count = 0, first = 0, last = 0;
   for (size_t k = 0; k < input.rank; ++k) {
     if (output.size[k] != 1 || input.size[k] == 1) continue;
-    if (reduced++ == 0) first = k;
+    if (reduced_count++ == 0) first = k;
     last = k;
   }
-  return reduced != 0 && last - first + 1 == reduced ? reduction_order::block : reduction_order::scattered;
+  return reduced_count != 0 && last - first + 1 == reduced_count ? reduction_order::adjacent_axes
+                                                                 : reduction_order::separate_axes;
 }
 
-void reduce(const reduction& work) { reduce(work, plan_reduction(work)); }
+void reduce(const reduction& args) { reduce(args, plan_reduction(args)); }
 
-void reduce(const reduction& work, const reduction_plan& plan) { reducer(work, plan).run(); }
+void reduce(const reduction& args, const reduction_plan& plan) { reducer(args, plan).execute(); }
 
 }  // namespace velt

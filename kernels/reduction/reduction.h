@@ -1,4 +1,4 @@
-// Many elements become one: sums, means, extremes, norms and their places, over any dimensions of any tensor.
+// Reductions of any axes of a tensor: sums, means, maxima, minima, norms, argmax and others.
 #pragma once
 
 #include "foundation/axis_plan.h"
@@ -9,89 +9,94 @@
 
 namespace velt {
 
-// What becomes of a group's state.
-enum class reduction_finish : uint8_t { none, mean, root, logarithm, position };
+// The function that is applied to the accumulator of each group.
+enum class reduction_epilogue : uint8_t { none, mean, square_root, logarithm, index };
 
 struct reduction_function {
-  VELTReductionFunction code;
-  const char* name;                // the operator's; null where only layers have the function
+  VELTReductionFunction function;
+  const char* operator_name;       // null if only classic layers have the function
   reduction_step step;
-  reduction_finish finish;
-  reduction_slope slope;           // of the gradient
+  reduction_epilogue epilogue;
+  reduction_slope slope;           // for the gradient
 };
 
 inline constexpr reduction_function reduction_functions[] = {
-    {VELTReductionMax, "reduce_max", reduction_step::maximum, reduction_finish::none, reduction_slope::where_equal},
-    {VELTReductionMin, "reduce_min", reduction_step::minimum, reduction_finish::none, reduction_slope::where_equal},
-    {VELTReductionArgMax, "reduce_argmax", reduction_step::argmax, reduction_finish::position, reduction_slope::none},
-    {VELTReductionArgMin, "reduce_argmin", reduction_step::argmin, reduction_finish::position, reduction_slope::none},
-    {VELTReductionMean, "reduce_mean", reduction_step::sum, reduction_finish::mean, reduction_slope::share},
-    {VELTReductionMeanNonZero, nullptr, reduction_step::sum, reduction_finish::mean, reduction_slope::none},
-    {VELTReductionSum, "reduce_sum", reduction_step::sum, reduction_finish::none, reduction_slope::one},
-    {VELTReductionSumSquare, "reduce_sum_square", reduction_step::squares, reduction_finish::none,
+    {VELTReductionMax, "reduce_max", reduction_step::maximum, reduction_epilogue::none, reduction_slope::where_equal},
+    {VELTReductionMin, "reduce_min", reduction_step::minimum, reduction_epilogue::none, reduction_slope::where_equal},
+    {VELTReductionArgMax, "reduce_argmax", reduction_step::argmax, reduction_epilogue::index, reduction_slope::none},
+    {VELTReductionArgMin, "reduce_argmin", reduction_step::argmin, reduction_epilogue::index, reduction_slope::none},
+    {VELTReductionMean, "reduce_mean", reduction_step::sum, reduction_epilogue::mean, reduction_slope::over_count},
+    {VELTReductionMeanNonZero, nullptr, reduction_step::sum, reduction_epilogue::mean, reduction_slope::none},
+    {VELTReductionSum, "reduce_sum", reduction_step::sum, reduction_epilogue::none, reduction_slope::one},
+    {VELTReductionSumSquare, "reduce_sum_square", reduction_step::squares, reduction_epilogue::none,
      reduction_slope::twice_element},
-    {VELTReductionSumLog, nullptr, reduction_step::logarithms, reduction_finish::none, reduction_slope::reciprocal},
-    {VELTReductionL1Norm, "reduce_l1_norm", reduction_step::magnitudes, reduction_finish::none, reduction_slope::sign},
-    {VELTReductionAny, nullptr, reduction_step::any, reduction_finish::none, reduction_slope::none},
-    {VELTReductionAll, nullptr, reduction_step::all, reduction_finish::none, reduction_slope::none},
-    {VELTReductionL2Norm, "reduce_l2_norm", reduction_step::squares, reduction_finish::root,
-     reduction_slope::over_root},
-    {VELTReductionLogSumExp, "reduce_log_sum_exp", reduction_step::exponentials, reduction_finish::logarithm,
+    {VELTReductionSumLog, nullptr, reduction_step::logarithms, reduction_epilogue::none, reduction_slope::reciprocal},
+    {VELTReductionL1Norm, "reduce_l1_norm", reduction_step::magnitudes, reduction_epilogue::none,
+     reduction_slope::sign},
+    {VELTReductionAny, nullptr, reduction_step::any, reduction_epilogue::none, reduction_slope::none},
+    {VELTReductionAll, nullptr, reduction_step::all, reduction_epilogue::none, reduction_slope::none},
+    {VELTReductionL2Norm, "reduce_l2_norm", reduction_step::squares, reduction_epilogue::square_root,
+     reduction_slope::over_norm},
+    {VELTReductionLogSumExp, "reduce_log_sum_exp", reduction_step::exponentials, reduction_epilogue::logarithm,
      reduction_slope::softmax},
-    {VELTReductionProd, "reduce_prod", reduction_step::product, reduction_finish::none, reduction_slope::other_factors},
-    {VELTReductionLogSum, "reduce_log_sum", reduction_step::sum, reduction_finish::logarithm,
+    {VELTReductionProd, "reduce_prod", reduction_step::product, reduction_epilogue::none,
+     reduction_slope::other_factors},
+    {VELTReductionLogSum, "reduce_log_sum", reduction_step::sum, reduction_epilogue::logarithm,
      reduction_slope::reciprocal_of_sum},
 };
 
-// Null for a code that names no function.
-constexpr const reduction_function* find_reduction_function(VELTReductionFunction code) {
-  for (const reduction_function& row : reduction_functions)
-    if (row.code == code) return &row;
+// Returns null for an unknown function.
+constexpr const reduction_function* find_reduction_function(VELTReductionFunction function) {
+  for (const reduction_function& entry : reduction_functions)
+    if (entry.function == function) return &entry;
   return nullptr;
 }
-constexpr bool finds_position(VELTReductionFunction code) {
-  return code == VELTReductionArgMax || code == VELTReductionArgMin;
+constexpr bool returns_indices(VELTReductionFunction function) {
+  return function == VELTReductionArgMax || function == VELTReductionArgMin;
 }
 
-// Whether a function turns elements of one type into the other.
-bool has_reduction(VELTReductionFunction function, VELTDataType from, VELTDataType to);
+// Whether a function can reduce elements of `input_type` to results of `output_type`.
+bool supports_reduction(VELTReductionFunction function, VELTDataType input_type, VELTDataType output_type);
 
-// How sums are formed: what decides their last bits.
+// The order of additions, on which rounding depends.
 enum class reduction_order : uint8_t {
-  graph,        // rows as `row_sum` adds them; of several dimensions that don't merge the outermost turns fastest
-  block,        // neighbouring dimensions of packed tensors; long rows in eight parts
-  scattered,    // other dimensions of packed tensors
-  strided       // tensors with gaps
+  graph,        // rows in the order of `row_sum`; of several axes that can't be merged, the outermost is the innermost
+                // loop
+  adjacent_axes,  // adjacent axes of packed tensors; long rows have eight partial sums
+  separate_axes,  // other axes of packed tensors
+  strided       // tensors that aren't packed
 };
 
-// The order of the classic layers. The output has size 1 where dimensions are reduced; `packed`: neither side has gaps.
-reduction_order order_of_layers(bool packed, const view& input, const view& output);
+// Returns the order that classic layers use. The output has size 1 along reduced axes. `is_packed`: both tensors are
+// packed.
+reduction_order classic_layer_order(bool is_packed, const view& input, const view& output);
 
-// Input, output and weights have one rank and hold their data. A weight belongs to each element of the input; without
-// data there are none. The output has the input's sizes where `covered` has no bit, and is not looked at elsewhere.
-// Positions are those along the one covered dimension that has more than one element.
+// Input, output and weights have the same rank. There is a weight for each input element, or `weights` has no data. The
+// output has the sizes of the input, except along reduced axes, where its size is ignored. Argmax and argmin return
+// indices along the only reduced axis that has more than one element.
 struct reduction {
   VELTReductionFunction function = 0;
   float epsilon = 0;
   reduction_order order = reduction_order::graph;
   fastest innermost = fastest::last;
-  uint32_t covered = 0;
+  uint32_t reduced_axes = 0;
   view input, output, weights;
-  size_t threads = 0;              // at most; 0: all
+  size_t threads = 0;              // maximum; 0: all cores
 };
 
-// Writes every element of the output. The function must have the types. Groups without elements get what the function
-// starts from: a sum of 0, a product of 1, a mean that is NaN, or 0 for int32. Results don't depend on the threads.
-void reduce(const reduction& work);
+// Computes every element of the output. The types must be supported (`supports_reduction`). The result of an empty
+// group is the initial value of the function, such as 0 for a sum and 1 for a product. A mean is NaN then, or 0 for
+// int32. Results don't depend on the number of threads.
+void reduce(const reduction& args);
 
-// What follows from everything but the data: who reduces tensors of the same shape again and again finds it once.
+// What doesn't depend on the data. Callers that reduce tensors of the same shape repeatedly create the plan once.
 struct reduction_plan : axis_plan<3> {   // of input, output and weights
-  bool has_rows = false;                 // members are neighbours
-  // Groups that are neighbours by the few, such as x, y and z of each of many points, are folded together: `groups` has
+  bool has_contiguous_members = false;   // so that each group is a row
+  // If a few groups are adjacent, such as x, y and z of many points, they are folded together. `groups` then has only
   // the first one of each item, here of each point.
-  size_t neighbours = 1;
+  size_t adjacent_groups = 1;
 };
-reduction_plan plan_reduction(const reduction& work);
-void reduce(const reduction& work, const reduction_plan& plan);
+reduction_plan plan_reduction(const reduction& args);
+void reduce(const reduction& args, const reduction_plan& plan);
 
 }  // namespace velt

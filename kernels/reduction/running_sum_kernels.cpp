@@ -8,50 +8,51 @@
 namespace velt::VELT_ISA {
 namespace {
 
-inline void turn(lanes (&block)[8]) { transpose(block); }
-inline void turn(int_lanes (&block)[8]) {
+inline void transpose_block(lanes (&block)[8]) { transpose(block); }
+inline void transpose_block(int_lanes (&block)[8]) {
   lanes bits[8];
   for (size_t k = 0; k < 8; ++k) bits[k] = from_bits(block[k]);
   transpose(bits);
   for (size_t k = 0; k < 8; ++k) block[k] = bits_of(bits[k]);
 }
 
-// Eight sums of fp32 elements that are kept in double precision.
-struct double_sums {
+// Eight running sums of fp32 elements, in double precision.
+struct precise_lanes {
   double_lanes v;
-  void store(double* to) const { velt::VELT_ISA::store(to, v); }
+  void store(double* sums) const { velt::VELT_ISA::store(sums, v); }
 };
-inline lanes load_sums(const float* from) { return lanes::load(from); }
-inline int_lanes load_sums(const int32_t* from) { return int_lanes::load(from); }
-inline double_sums load_sums(const double* from) { return {double_lanes::load(from)}; }
+inline lanes load_sums(const float* sums) { return lanes::load(sums); }
+inline int_lanes load_sums(const int32_t* sums) { return int_lanes::load(sums); }
+inline precise_lanes load_sums(const double* sums) { return {double_lanes::load(sums)}; }
 
-// The sum that belongs to x, whose own sum becomes the next one to go on from.
+// Adds x to the running sum, and returns the cumulative sum for x.
 template <class V> V advance(V& sum, V x, bool exclusive) {
   if (exclusive) return std::exchange(sum, sum + x);
   return sum = sum + x;
 }
-inline lanes advance(double_sums& sum, lanes x, bool exclusive) {
-  const double_lanes before = std::exchange(sum.v, sum.v + to_double(x));
-  return to_lanes(exclusive ? before : sum.v);
+inline lanes advance(precise_lanes& sum, lanes x, bool exclusive) {
+  const double_lanes previous = std::exchange(sum.v, sum.v + to_double(x));
+  return to_lanes(exclusive ? previous : sum.v);
 }
 
-// Some lines of neighbouring sums, in blocks of 8, or `width` of them. All elements are read before a result is
-// written: lines often lie a multiple of 4 KB apart, where a processor takes what it reads for what was just written.
-template <class E, size_t lines, size_t blocks, class Sum>
-void run_blocks(Sum* sums, typename E::type* out, const typename E::type* in, size_t width, ptrdiff_t out_step,
-                ptrdiff_t in_step, bool exclusive) {
+// Computes `row_count` rows of `block_count` blocks of 8 columns, or of one block with `width` columns. Loads all
+// elements before it stores results: the row stride is often a multiple of 4 KB, and loads would wait for stores whose
+// addresses have the same low 12 bits.
+template <class E, size_t row_count, size_t block_count, class Sum>
+void sum_blocks(Sum* sums, typename E::type* out, const typename E::type* in, size_t width, ptrdiff_t out_stride,
+                ptrdiff_t in_stride, bool exclusive) {
   using V = decltype(E::load(nullptr));
-  V x[lines][blocks];
-  for (size_t k = 0; k < lines; ++k, in += in_step)
-    for (size_t b = 0; b < blocks; ++b)
+  V x[row_count][block_count];
+  for (size_t k = 0; k < row_count; ++k, in += in_stride)
+    for (size_t b = 0; b < block_count; ++b)
       x[k][b] = width == 8 ? E::load(in + 8 * b) : E::load(partial(in, width).raw);
-  for (size_t b = 0; b < blocks; ++b) {
+  for (size_t b = 0; b < block_count; ++b) {
     auto running = load_sums(sums + 8 * b);
-    for (size_t k = 0; k < lines; ++k) x[k][b] = advance(running, x[k][b], exclusive);
+    for (size_t k = 0; k < row_count; ++k) x[k][b] = advance(running, x[k][b], exclusive);
     running.store(sums + 8 * b);
   }
-  for (size_t k = 0; k < lines; ++k, out += out_step)
-    for (size_t b = 0; b < blocks; ++b) {
+  for (size_t k = 0; k < row_count; ++k, out += out_stride)
+    for (size_t b = 0; b < block_count; ++b) {
       if (width == 8) {
         E::store(out + 8 * b, x[k][b]);
       } else {
@@ -63,85 +64,87 @@ void run_blocks(Sum* sums, typename E::type* out, const typename E::type* in, si
 }
 
 template <class E, class Sum>
-void run_columns(void* sums, void* out, const void* in, size_t columns, size_t lines, ptrdiff_t out_step,
-                 ptrdiff_t in_step, bool exclusive) {
+void sum_columns(void* sums, void* out, const void* in, size_t columns, size_t rows, ptrdiff_t out_stride,
+                 ptrdiff_t in_stride, bool exclusive) {
   auto* const sum = static_cast<Sum*>(sums);
-  const auto* from = static_cast<const typename E::type*>(in);
-  auto* to = static_cast<typename E::type*>(out);
-  const auto run_lines = [&]<size_t several>(std::integral_constant<size_t, several>) {
-    constexpr size_t cached_together = 64 / sizeof(*to);
+  const auto* in_row = static_cast<const typename E::type*>(in);
+  auto* out_row = static_cast<typename E::type*>(out);
+  const auto sum_rows = [&]<size_t rows_per_block>(std::integral_constant<size_t, rows_per_block>) {
+    constexpr size_t elements_per_cache_line = 64 / sizeof(*out_row);
     size_t c = 0;
-    for (; columns - c >= cached_together; c += cached_together)
-      run_blocks<E, several, cached_together / 8>(sum + c, to + c, from + c, 8, out_step, in_step, exclusive);
-    for (size_t width; c < columns; c += width) {
-      width = std::min<size_t>(8, columns - c);
-      run_blocks<E, several, 1>(sum + c, to + c, from + c, width, out_step, in_step, exclusive);
+    for (; columns - c >= elements_per_cache_line; c += elements_per_cache_line)
+      sum_blocks<E, rows_per_block, elements_per_cache_line / 8>(sum + c, out_row + c, in_row + c, 8, out_stride,
+                                                                 in_stride, exclusive);
+    for (size_t block_width; c < columns; c += block_width) {
+      block_width = std::min<size_t>(8, columns - c);
+      sum_blocks<E, rows_per_block, 1>(sum + c, out_row + c, in_row + c, block_width, out_stride, in_stride, exclusive);
     }
-    from += static_cast<ptrdiff_t>(several) * in_step;
-    to += static_cast<ptrdiff_t>(several) * out_step;
+    in_row += static_cast<ptrdiff_t>(rows_per_block) * in_stride;
+    out_row += static_cast<ptrdiff_t>(rows_per_block) * out_stride;
   };
-  for (; lines >= 4; lines -= 4) run_lines(std::integral_constant<size_t, 4>{});
-  for (; lines != 0; --lines) run_lines(std::integral_constant<size_t, 1>{});
+  for (; rows >= 4; rows -= 4) sum_rows(std::integral_constant<size_t, 4>{});
+  for (; rows != 0; --rows) sum_rows(std::integral_constant<size_t, 1>{});
 }
 
-inline float plus(float a, float b) { return a + b; }
-inline double plus(double a, double b) { return a + b; }
-inline int32_t plus(int32_t a, int32_t b) { return static_cast<int32_t>(uint32_t(a) + uint32_t(b)); }
+inline float add(float a, float b) { return a + b; }
+inline double add(double a, double b) { return a + b; }
+inline int32_t add(int32_t a, int32_t b) { return static_cast<int32_t>(uint32_t(a) + uint32_t(b)); }
 
-// One row has nothing to wait for but its additions.
+// Computes a single row, whose speed is limited by the latency of its additions.
 template <class Sum, class T>
-Sum run_row(Sum sum, T* out, const T* in, size_t length, bool exclusive, bool backwards) {
-  const ptrdiff_t step = backwards ? -1 : 1;
-  ptrdiff_t i = backwards ? static_cast<ptrdiff_t>(length) - 1 : 0;
-  for (; length != 0; --length, i += step) {
-    const Sum before = std::exchange(sum, plus(sum, Sum{in[i]}));
-    out[i] = static_cast<T>(exclusive ? before : sum);
+Sum sum_row(Sum sum, T* out, const T* in, size_t row_length, bool exclusive, bool reverse) {
+  const ptrdiff_t step = reverse ? -1 : 1;
+  ptrdiff_t i = reverse ? static_cast<ptrdiff_t>(row_length) - 1 : 0;
+  for (; row_length != 0; --row_length, i += step) {
+    const Sum previous = std::exchange(sum, add(sum, Sum{in[i]}));
+    out[i] = static_cast<T>(exclusive ? previous : sum);
   }
   return sum;
 }
-// The same for elements that are narrower than their sum.
+// Does the same for elements that are narrower than their sum.
 template <class E, class Sum>
-Sum run_narrow_row(Sum sum, typename E::type* out, const typename E::type* in, size_t length, bool exclusive,
-                   bool backwards) {
-  const auto same = [](lanes x) { return x; };
-  for (size_t done = 0, count; done < length; done += count) {
+Sum sum_fp16_row(Sum sum, typename E::type* out, const typename E::type* in, size_t row_length, bool exclusive,
+                 bool reverse) {
+  const auto identity = [](lanes x) { return x; };
+  for (size_t done = 0, count; done < row_length; done += count) {
     float x[512];
-    count = std::min(std::size(x), length - done);
-    const size_t first = backwards ? length - done - count : done;
-    transform_blocks<f32>(x, count, same, contiguous<E>{in + first});
-    sum = run_row(sum, x, x, count, exclusive, backwards);
-    transform_blocks<E>(out + first, count, same, contiguous<f32>{x});
+    count = std::min(std::size(x), row_length - done);
+    const size_t first = reverse ? row_length - done - count : done;
+    transform_blocks<f32>(x, count, identity, contiguous<E>{in + first});
+    sum = sum_row(sum, x, x, count, exclusive, reverse);
+    transform_blocks<E>(out + first, count, identity, contiguous<f32>{x});
   }
   return sum;
 }
 
-// Rows that are missing repeat the first one.
+// Computes eight rows. Copies of the first row take the place of missing ones.
 template <class E, class Sum>
-void run_rows(void* sums, void* const* out, const void* const* in, size_t length, bool exclusive, bool backwards) {
+void sum_eight_rows(void* sums, void* const* out, const void* const* in, size_t row_length, bool exclusive,
+                    bool reverse) {
   using T = typename E::type;
   using V = decltype(E::load(nullptr));
   if (out[1] == out[0]) {
     Sum& sum = *static_cast<Sum*>(sums);
-    T* const to = static_cast<T*>(out[0]);
-    const T* const from = static_cast<const T*>(in[0]);
-    if constexpr (sizeof(T) == sizeof(float)) sum = run_row(sum, to, from, length, exclusive, backwards);
-    else sum = run_narrow_row<E>(sum, to, from, length, exclusive, backwards);
+    T* const out_row = static_cast<T*>(out[0]);
+    const T* const in_row = static_cast<const T*>(in[0]);
+    if constexpr (sizeof(T) == sizeof(float)) sum = sum_row(sum, out_row, in_row, row_length, exclusive, reverse);
+    else sum = sum_fp16_row<E>(sum, out_row, in_row, row_length, exclusive, reverse);
     return;
   }
   auto running = load_sums(static_cast<Sum*>(sums));
-  for (size_t done = 0; done < length; done += 8) {
-    const size_t count = std::min<size_t>(8, length - done), first = backwards ? length - done - count : done;
+  for (size_t done = 0; done < row_length; done += 8) {
+    const size_t count = std::min<size_t>(8, row_length - done), first = reverse ? row_length - done - count : done;
     V block[8];
     for (size_t k = 0; k < 8; ++k) {
       const T* row = static_cast<const T*>(in[k]) + first;
       block[k] = count == 8 ? E::load(row) : E::load(partial(row, count).raw);
     }
-    turn(block);
+    transpose_block(block);
     for (size_t k = 0; k < count; ++k) {
-      V& x = block[backwards ? count - 1 - k : k];
+      V& x = block[reverse ? count - 1 - k : k];
       x = advance(running, x, exclusive);
     }
-    turn(block);
+    transpose_block(block);
     for (size_t k = 0; k < 8; ++k) {
       T* row = static_cast<T*>(out[k]) + first;
       partial<T> last;
@@ -152,47 +155,53 @@ void run_rows(void* sums, void* const* out, const void* const* in, size_t length
   running.store(static_cast<Sum*>(sums));
 }
 
-template <class Sum, size_t n>
-void run_rows_of(Sum* __restrict out, const Sum* __restrict in, size_t rows, bool exclusive, bool backwards) {
-  for (size_t row = 0; row < rows; ++row, out += n, in += n) {
+template <class Sum, size_t length>
+void sum_rows_of_length(Sum* __restrict out, const Sum* __restrict in, size_t rows, bool exclusive, bool reverse) {
+  for (size_t row = 0; row < rows; ++row, out += length, in += length) {
     Sum sum = 0;
-    for (size_t k = 0; k < n; ++k) {
-      const size_t i = backwards ? n - 1 - k : k;
-      const Sum before = std::exchange(sum, plus(sum, in[i]));
-      out[i] = exclusive ? before : sum;
+    for (size_t k = 0; k < length; ++k) {
+      const size_t i = reverse ? length - 1 - k : k;
+      const Sum previous = std::exchange(sum, add(sum, in[i]));
+      out[i] = exclusive ? previous : sum;
     }
   }
 }
 template <class E, class Sum>
-void run_short_rows(void* out, const void* in, size_t length, size_t rows, bool exclusive, bool backwards) {
-  constexpr void (*of_length[])(Sum*, const Sum*, size_t, bool, bool) = {
-      nullptr,             run_rows_of<Sum, 1>, run_rows_of<Sum, 2>, run_rows_of<Sum, 3>, run_rows_of<Sum, 4>,
-      run_rows_of<Sum, 5>, run_rows_of<Sum, 6>, run_rows_of<Sum, 7>, run_rows_of<Sum, 8>};
+void sum_short_rows(void* out, const void* in, size_t row_length, size_t rows, bool exclusive, bool reverse) {
+  constexpr void (*kernels_by_length[])(Sum*, const Sum*, size_t, bool, bool) = {nullptr,
+                                                                                 sum_rows_of_length<Sum, 1>,
+                                                                                 sum_rows_of_length<Sum, 2>,
+                                                                                 sum_rows_of_length<Sum, 3>,
+                                                                                 sum_rows_of_length<Sum, 4>,
+                                                                                 sum_rows_of_length<Sum, 5>,
+                                                                                 sum_rows_of_length<Sum, 6>,
+                                                                                 sum_rows_of_length<Sum, 7>,
+                                                                                 sum_rows_of_length<Sum, 8>};
   if constexpr (sizeof(typename E::type) == sizeof(Sum)) {
-    of_length[length](static_cast<Sum*>(out), static_cast<const Sum*>(in), rows, exclusive, backwards);
+    kernels_by_length[row_length](static_cast<Sum*>(out), static_cast<const Sum*>(in), rows, exclusive, reverse);
   } else {
-    const auto same = [](lanes x) { return x; };
-    auto* to = static_cast<typename E::type*>(out);
-    const auto* from = static_cast<const typename E::type*>(in);
-    for (size_t some; rows != 0; rows -= some, to += some * length, from += some * length) {
-      some = std::min(rows_together, rows);
-      Sum x[rows_together * most_split], sums[rows_together * most_split];
-      transform_blocks<f32>(x, some * length, same, contiguous<E>{from});
-      of_length[length](sums, x, some, exclusive, backwards);
-      transform_blocks<E>(to, some * length, same, contiguous<f32>{sums});
+    const auto identity = [](lanes x) { return x; };
+    auto* out_row = static_cast<typename E::type*>(out);
+    const auto* in_row = static_cast<const typename E::type*>(in);
+    for (size_t count; rows != 0; rows -= count, out_row += count * row_length, in_row += count * row_length) {
+      count = std::min(short_rows_per_call, rows);
+      Sum x[short_rows_per_call * max_short_row_elements], sums[short_rows_per_call * max_short_row_elements];
+      transform_blocks<f32>(x, count * row_length, identity, contiguous<E>{in_row});
+      kernels_by_length[row_length](sums, x, count, exclusive, reverse);
+      transform_blocks<E>(out_row, count * row_length, identity, contiguous<f32>{sums});
     }
   }
 }
 
 template <class E, class Sum>
-constexpr running_sum_kernels kernels{run_columns<E, Sum>, run_rows<E, Sum>, run_short_rows<E, Sum>};
+constexpr running_sum_kernels kernels{sum_columns<E, Sum>, sum_eight_rows<E, Sum>, sum_short_rows<E, Sum>};
 template <class E>
-constexpr running_sum_kernels long_kernels{run_columns<E, double>, run_rows<E, double>, nullptr};
+constexpr running_sum_kernels precise_kernels{sum_columns<E, double>, sum_eight_rows<E, double>, nullptr};
 
 }  // namespace
 
-constinit const running_sum_kernels running_sums[5] = {kernels<f32, float>, kernels<f16, float>,
-                                                       kernels<integers<int32_t>, int32_t>, long_kernels<f32>,
-                                                       long_kernels<f16>};
+constinit const running_sum_kernels running_sum_tables[5] = {kernels<f32, float>, kernels<f16, float>,
+                                                             kernels<integers<int32_t>, int32_t>, precise_kernels<f32>,
+                                                             precise_kernels<f16>};
 
 }  // namespace velt::VELT_ISA

@@ -5,74 +5,76 @@
 namespace velt::VELT_ISA {
 namespace {
 
-static_assert(most_split == longest_short_row);
+static_assert(max_short_row_elements == max_short_row_length);
 
-template <size_t n, class Fold> void reduce_rows(float* results, const short_rows& r, Fold fold) {
-  const sixteen_rows start(r.start), share(r.share);
-  for_each_sixteen_rows<n>(r.x, r.rows, [=, root = r.takes_root](size_t i, const sixteen_rows (&x)[n], size_t count) {
-    const sixteen_rows state = fold(start, x), result = root ? sqrt(state) : state * share;
-    if (count == 16) return result.store(results + i);
-    float last[16];
-    result.store(last);
-    std::copy_n(last, count, results + i);
-  });
+template <size_t n, class Fold> void reduce_rows(float* results, const short_row_args& args, Fold fold) {
+  const sixteen_rows start(args.initial_value), share(args.scale);
+  for_each_sixteen_rows<n>(
+      args.x, args.rows,
+      [=, takes_square_root = args.takes_square_root](size_t i, const sixteen_rows(&x)[n], size_t count) {
+        const sixteen_rows state = fold(start, x), result = takes_square_root ? sqrt(state) : state * share;
+        if (count == 16) return result.store(results + i);
+        float tail[16];
+        result.store(tail);
+        std::copy_n(tail, count, results + i);
+      });
 }
 
-template <class Step> void reduce(float* results, const short_rows& r) {
-  with_static_length(r.length, [&](auto length) {
+template <class Step> void reduce(float* results, const short_row_args& args) {
+  with_static_length(args.row_length, [&](auto length) {
     constexpr size_t n = length;
-    reduce_rows<n>(results, r, [](sixteen_rows state, const sixteen_rows (&x)[n]) {
-      for (const sixteen_rows& each : x) state = Step::join(state, Step::of(each, 0.0f));
+    reduce_rows<n>(results, args, [](sixteen_rows state, const sixteen_rows (&x)[n]) {
+      for (const sixteen_rows& element : x) state = Step::combine(state, Step::transform(element, 0.0f));
       return state;
     });
   });
 }
-// Where the best element of each row stands.
-template <class Step> void find(float* places, const short_rows& r) {
-  with_static_length(r.length, [&](auto length) {
+// Finds the index of the best element in each row.
+template <class Step> void find_index(float* indices, const short_row_args& args) {
+  with_static_length(args.row_length, [&](auto length) {
     constexpr size_t n = length;
-    reduce_rows<n>(places, r, [](sixteen_rows best, const auto& x) {
-      sixteen_rows place(0.0f);
+    reduce_rows<n>(indices, args, [](sixteen_rows best, const auto& x) {
+      sixteen_rows index(0.0f);
       for (size_t k = 0; k < n; ++k) {
-        place = select(Step::better(x[k], best), sixteen_rows(static_cast<float>(k)), place);
-        best = Step::join(best, x[k]);
+        index = select(Step::is_better(x[k], best), sixteen_rows(static_cast<float>(k)), index);
+        best = Step::combine(best, x[k]);
       }
-      return place;
+      return index;
     });
   });
 }
-void add(float* results, const short_rows& r) {
-  with_static_length(r.length, [&](auto length) {
+void sum(float* results, const short_row_args& args) {
+  with_static_length(args.row_length, [&](auto length) {
     constexpr size_t n = length;
-    reduce_rows<n>(results, r, [](sixteen_rows state, const sixteen_rows (&x)[n]) { return add_rows_to(state, x); });
+    reduce_rows<n>(results, args, [](sixteen_rows state, const sixteen_rows (&x)[n]) { return add_rows_to(state, x); });
   });
 }
-void split(float* lines, const short_rows& r) {
-  with_static_length(r.length, [&](auto n) {
-    for_each_sixteen_rows<n>(r.x, r.rows, [&](size_t first, const auto& x, size_t) {
-      for (size_t k = 0; k < n; ++k) x[k].store(lines + k * rows_together + first);
+void transpose_short_rows(float* out, const short_row_args& args) {
+  with_static_length(args.row_length, [&](auto n) {
+    for_each_sixteen_rows<n>(args.x, args.rows, [&](size_t first, const auto& x, size_t) {
+      for (size_t k = 0; k < n; ++k) x[k].store(out + k * short_rows_per_call + first);
     });
   });
 }
 
-constexpr short_row_kernels make_short_rows() {
+constexpr short_row_kernels make_short_row_kernels() {
   short_row_kernels kernels{};
-  const auto take = [&](reduction_step step, auto kernel) { kernels.reduce[static_cast<size_t>(step)] = kernel; };
-  take(reduction_step::sum, reduce<steps::sum>);
-  take(reduction_step::squares, reduce<steps::squares>);
-  take(reduction_step::magnitudes, reduce<steps::magnitudes>);
-  take(reduction_step::product, reduce<steps::product>);
-  take(reduction_step::maximum, reduce<steps::maximum>);
-  take(reduction_step::minimum, reduce<steps::minimum>);
-  take(reduction_step::argmax, find<steps::maximum>);
-  take(reduction_step::argmin, find<steps::minimum>);
-  kernels.add = add;
-  kernels.split = split;
+  const auto set = [&](reduction_step step, auto kernel) { kernels.reduce[static_cast<size_t>(step)] = kernel; };
+  set(reduction_step::sum, reduce<steps::sum>);
+  set(reduction_step::squares, reduce<steps::squares>);
+  set(reduction_step::magnitudes, reduce<steps::magnitudes>);
+  set(reduction_step::product, reduce<steps::product>);
+  set(reduction_step::maximum, reduce<steps::maximum>);
+  set(reduction_step::minimum, reduce<steps::minimum>);
+  set(reduction_step::argmax, find_index<steps::maximum>);
+  set(reduction_step::argmin, find_index<steps::minimum>);
+  kernels.sum = sum;
+  kernels.transpose = transpose_short_rows;
   return kernels;
 }
 
 }  // namespace
 
-constinit const short_row_kernels short_rows_of = make_short_rows();
+constinit const short_row_kernels short_row_table = make_short_row_kernels();
 
 }  // namespace velt::VELT_ISA

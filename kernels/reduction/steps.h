@@ -1,4 +1,5 @@
-// What an element gives to its group's state, and how the state takes it. Two steps have a parameter.
+// The steps of reductions: `transform` converts an element to a term, and `combine` adds the term to the accumulator.
+// The second argument of `transform` is the epsilon of logarithms or the shift of exponentials.
 #pragma once
 
 #include "kernels/simd/double_lanes.h"
@@ -8,65 +9,65 @@
 namespace velt::VELT_ISA::steps {
 
 struct sum {
-  template <class V> static V of(V x, lanes) { return x; }
-  static double_lanes of(int_lanes x, lanes) { return to_double(x); }
-  template <class V> static V join(V state, V x) { return state + x; }
-  template <class V> static V start(V) { return V(0); }
+  template <class V> static V transform(V x, lanes) { return x; }
+  static double_lanes transform(int_lanes x, lanes) { return to_double(x); }
+  template <class V> static V combine(V state, V x) { return state + x; }
+  template <class V> static V initial_partial(V) { return V(0); }
 };
 struct squares : sum {
-  template <class V> static V of(V x, lanes) { return x * x; }
-  static double_lanes of(int_lanes x, lanes) { return to_double(x * x); }
+  template <class V> static V transform(V x, lanes) { return x * x; }
+  static double_lanes transform(int_lanes x, lanes) { return to_double(x * x); }
 };
 struct squares_in_bf16 : sum {
-  static lanes of(lanes x, lanes) { return b16::round(x * x); }
+  static lanes transform(lanes x, lanes) { return b16::round(x * x); }
 };
 struct magnitudes : sum {
-  template <class V> static V of(V x, lanes) { return abs(x); }
-  static double_lanes of(int_lanes x, lanes) { return and_not(double_lanes(-0.0), to_double(x)); }
+  template <class V> static V transform(V x, lanes) { return abs(x); }
+  static double_lanes transform(int_lanes x, lanes) { return and_not(double_lanes(-0.0), to_double(x)); }
 };
 struct logarithms : sum {
-  static lanes of(lanes x, lanes epsilon) { return log(x + epsilon); }
-  static double_lanes of(int_lanes x, lanes epsilon) { return to_double(of(to_lanes(x), epsilon)); }
+  static lanes transform(lanes x, lanes epsilon) { return log(x + epsilon); }
+  static double_lanes transform(int_lanes x, lanes epsilon) { return to_double(transform(to_lanes(x), epsilon)); }
 };
 struct exponentials : sum {
-  static lanes of(lanes x, lanes shift) {
+  static lanes transform(lanes x, lanes shift) {
     x = x - shift;
-    const lanes vanishes = x < lanes(-104.0f);           // where processors take their time for subnormal results
-    return and_not(vanishes, exp(and_not(vanishes, x))) | is_nan(x);
+    const lanes underflows = x < lanes(-104.0f);         // subnormal results would be slow on some processors
+    return and_not(underflows, exp(and_not(underflows, x))) | is_nan(x);
   }
-  static double_lanes of(int_lanes x, lanes shift) { return to_double(of(to_lanes(x), shift)); }
+  static double_lanes transform(int_lanes x, lanes shift) { return to_double(transform(to_lanes(x), shift)); }
 };
-// Sums of fp32 terms in double precision.
-template <class Step> struct exact : Step {
-  static double_lanes of(lanes x, lanes parameter) { return to_double(Step::of(x, parameter)); }
+// Accumulates fp32 terms in double precision.
+template <class Step> struct precise : Step {
+  static double_lanes transform(lanes x, lanes parameter) { return to_double(Step::transform(x, parameter)); }
 };
 struct product : sum {
-  template <class V> static V join(V state, V x) { return state * x; }
-  template <class V> static V start(V) { return V(1); }
+  template <class V> static V combine(V state, V x) { return state * x; }
+  template <class V> static V initial_partial(V) { return V(1); }
 };
 
-// Any order gives the same results, and so does an element that is taken twice.
-struct free_order {
-  template <class V> static V of(V x, lanes) { return x; }
-  template <class V> static V start(V state) { return state; }
+// Steps whose results don't depend on the order, nor on elements that are combined twice.
+struct order_independent {
+  template <class V> static V transform(V x, lanes) { return x; }
+  template <class V> static V initial_partial(V state) { return state; }
 };
-struct maximum : free_order {
-  template <class V> static V join(V state, V x) { return max(x, state); }      // a NaN never gets in
-  template <class V> static V better(V x, V state) { return x > state; }
-  template <class T> static bool beyond(T x, T state) { return x > state; }
+struct maximum : order_independent {
+  template <class V> static V combine(V state, V x) { return max(x, state); }   // ignores a NaN x
+  template <class V> static V is_better(V x, V state) { return x > state; }
+  template <class T> static bool is_scalar_better(T x, T state) { return x > state; }
 };
-struct minimum : free_order {
-  template <class V> static V join(V state, V x) { return min(x, state); }
-  template <class V> static V better(V x, V state) { return x < state; }
-  template <class T> static bool beyond(T x, T state) { return x < state; }
+struct minimum : order_independent {
+  template <class V> static V combine(V state, V x) { return min(x, state); }
+  template <class V> static V is_better(V x, V state) { return x < state; }
+  template <class T> static bool is_scalar_better(T x, T state) { return x < state; }
 };
-struct any : free_order {
-  using free_order::of;
-  static int_lanes of(lanes x, lanes) { return bits_of(x != lanes(0.0f)) & int_lanes(1); }
-  static int_lanes join(int_lanes state, int_lanes x) { return state | x; }
+struct any : order_independent {
+  using order_independent::transform;
+  static int_lanes transform(lanes x, lanes) { return bits_of(x != lanes(0.0f)) & int_lanes(1); }
+  static int_lanes combine(int_lanes state, int_lanes x) { return state | x; }
 };
 struct all : any {
-  static int_lanes join(int_lanes state, int_lanes x) { return state & x; }
+  static int_lanes combine(int_lanes state, int_lanes x) { return state & x; }
 };
 
 }  // namespace velt::VELT_ISA::steps

@@ -1,4 +1,4 @@
-// Images sampled at any place: what the operators that move pixels about have in common.
+// Samples images at arbitrary positions, for the operators resample and affine and for crops.
 #pragma once
 
 #include "foundation/element.h"
@@ -9,33 +9,35 @@
 
 namespace velt {
 
-// The planes of one image: dimensions channels, rows and columns of a view that lists the outermost first.
-struct pixel_planes {
+// The planes of one image. The view has the dimensions channels, rows and columns, in this order.
+struct sampled_image {
   std::byte* data;
   VELTDataType type;
   size_t channels;
   int64_t height, width;
-  ptrdiff_t channel, row, column;        // distances in elements
+  ptrdiff_t channel_stride, row_stride, column_stride;  // in elements
 
-  // `first` is the dimension of the channels; `offset` leads to the image.
-  pixel_planes(const view& v, size_t first, ptrdiff_t offset)
-      : data(element_ptr(v, offset)), type(v.data_type), channels(v.size[first]),
-        height(static_cast<int64_t>(v.size[first + 1])), width(static_cast<int64_t>(v.size[first + 2])),
-        channel(v.stride[first]), row(v.stride[first + 1]), column(v.stride[first + 2]) {}
+  // `channel_dimension` is the number of the channels' dimension in the view, and `offset` that of the image's first
+  // element.
+  sampled_image(const view& v, size_t channel_dimension, ptrdiff_t offset)
+      : data(element_ptr(v, offset)), type(v.data_type), channels(v.size[channel_dimension]),
+        height(static_cast<int64_t>(v.size[channel_dimension + 1])),
+        width(static_cast<int64_t>(v.size[channel_dimension + 2])), channel_stride(v.stride[channel_dimension]),
+        row_stride(v.stride[channel_dimension + 1]), column_stride(v.stride[channel_dimension + 2]) {}
 
-  sampled_plane plane(pixel_padding padding, bool nearest = false) const {
-    return {height, width, row, column, padding, nearest};
+  sampled_plane make_sampled_plane(pixel_padding padding, bool is_nearest = false) const {
+    return {height, width, row_stride, column_stride, padding, is_nearest};
   }
 };
 
-// Places in an image, in blocks of eight.
-class found_pixels {
+// The positions of some pixels in an image, in blocks of eight.
+class pixel_positions {
  public:
-  void find(const sampled_plane& plane, const std::vector<float>& xs, const std::vector<float>& ys,
-            const place_rule& x_rule = {}, const place_rule& y_rule = {}) {
+  void locate(const sampled_plane& plane, const std::vector<float>& xs, const std::vector<float>& ys,
+              const coordinate_transform& x_transform = {}, const coordinate_transform& y_transform = {}) {
     blocks_.resize((xs.size() + 7) / 8);
-    for_this_processor(sampling_kernels_of)
-        .find_pixels(plane, xs.data(), x_rule, ys.data(), y_rule, xs.size(), blocks_.data());
+    for_this_processor(sampling_table)
+        .locate_pixels(plane, xs.data(), x_transform, ys.data(), y_transform, xs.size(), blocks_.data());
   }
   const pixel_block* data() const { return blocks_.data(); }
 
@@ -43,29 +45,30 @@ class found_pixels {
   std::vector<pixel_block> blocks_;
 };
 
-// Neighbouring pixels of the output from `first` on, in every channel. Both images have the same type: fp32, fp16 or
-// bf16.
-struct pixel_method { pixel_blend blend; bool nearest; float padding; };
-inline void sample_pixels(const pixel_planes& out, ptrdiff_t first, size_t count, const pixel_planes& in,
-                          const pixel_block* pixels, const pixel_method& method) {
-  const sampling_kernels& kernels = sampling_kernels_for(in.type);
-  const auto sample = method.nearest ? kernels.copy : kernels.blend[static_cast<size_t>(method.blend)];
+// Computes `count` adjacent pixels of the output in every channel. The first one has this offset in its plane. Both
+// images have the same type: fp32, fp16 or bf16.
+struct pixel_interpolation { pixel_blend blend; bool is_nearest; float padding_value; };
+inline void sample_pixels(const sampled_image& out, ptrdiff_t offset, size_t count, const sampled_image& in,
+                          const pixel_block* pixels, const pixel_interpolation& interpolation) {
+  const sampling_type_kernels& kernels = get_sampling_kernels(in.type);
+  const auto sample = interpolation.is_nearest ? kernels.copy : kernels.blend[static_cast<size_t>(interpolation.blend)];
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(in.type));
   for (size_t c = 0; c < out.channels; ++c) {
-    const auto channel = static_cast<ptrdiff_t>(c);
-    sample({pixels, count, in.data + channel * in.channel * bytes, in.row,
-            out.data + (channel * out.channel + first) * bytes, out.column, method.padding});
+    const auto c_offset = static_cast<ptrdiff_t>(c);
+    sample({pixels, count, in.data + c_offset * in.channel_stride * bytes, in.row_stride,
+            out.data + (c_offset * out.channel_stride + offset) * bytes, out.column_stride,
+            interpolation.padding_value});
   }
 }
 
-// The columns of a `crossed_plane`.
-inline std::vector<crossed_columns> in_blocks(const std::vector<pixel_pair>& columns) {
-  std::vector<crossed_columns> blocks((columns.size() + 15) / 16);
+// Converts the columns of a `sampled_grid` to blocks.
+inline std::vector<grid_columns> make_column_blocks(const std::vector<tap_pair>& columns) {
+  std::vector<grid_columns> blocks((columns.size() + 15) / 16);
   for (size_t i = 0; i < 16 * blocks.size(); ++i) {
-    const pixel_pair& from = columns[std::min(i, columns.size() - 1)];
-    crossed_columns& to = blocks[i / 16];
-    to.left[i % 16] = from.first, to.right[i % 16] = from.second;
-    to.left_weight[i % 16] = from.first_weight, to.right_weight[i % 16] = from.second_weight;
+    const tap_pair& taps = columns[std::min(i, columns.size() - 1)];
+    grid_columns& block = blocks[i / 16];
+    block.left[i % 16] = taps.first, block.right[i % 16] = taps.second;
+    block.left_weight[i % 16] = taps.first_weight, block.right_weight[i % 16] = taps.second_weight;
   }
   return blocks;
 }

@@ -14,215 +14,226 @@
 namespace velt {
 namespace {
 
-// Places along an axis are computed in fp32, but in doubles on longer lines, such as sounds: there fp32 has too few
-// digits left for what lies between two elements.
-constexpr int64_t longest_in_floats = 1 << 14;
+// Positions along an axis are computed in fp32, or in double precision if the axis has more elements than this, as
+// sounds do. For these, fp32 has too few bits left for the fraction between two elements.
+constexpr int64_t max_fp32_size = 1 << 14;
 
-template <class Find> axis_taps find_taps(int64_t in, int64_t out, Find&& find) {
-  return std::max(in, out) > longest_in_floats ? find(double{}) : find(float{});
+template <class Find> axis_taps with_precision(int64_t in, int64_t out, Find&& make_taps) {
+  return std::max(in, out) > max_fp32_size ? make_taps(double{}) : make_taps(float{});
 }
 
-template <class Real> Real quotient(int64_t a, int64_t b) {
+template <class Real> Real divide(int64_t a, int64_t b) {
   return static_cast<Real>(static_cast<double>(a) / static_cast<double>(b));
 }
 
 template <class Real, class Position>
-axis_taps make_taps(int64_t in, int64_t out, bool weighted, Position&& position) {
+axis_taps make_axis_taps(int64_t in, int64_t out, bool has_weights, Position&& position_of) {
   axis_taps taps;
   taps.in = in, taps.out = static_cast<size_t>(out);
-  const size_t room = resize_room(taps.out);
-  taps.places.reserve(room), taps.weights.reserve(room);
+  const size_t padded_size = padded_row_size(taps.out);
+  taps.positions.reserve(padded_size), taps.weights.reserve(padded_size);
   for (int64_t i = 0; i < out; ++i) {
-    const Real at = position(static_cast<Real>(i));
-    const auto place = static_cast<int32_t>(std::clamp<Real>(at, 0, static_cast<Real>(in - 1)));
-    taps.places.push_back(std::min(place, static_cast<int32_t>(in - 1)));
-    const Real weight = std::clamp<Real>(at - static_cast<Real>(taps.places.back()), 0, 1);
-    taps.weights.push_back(weighted ? static_cast<float>(weight) : 0);
+    const Real position = position_of(static_cast<Real>(i));
+    const auto index = static_cast<int32_t>(std::clamp<Real>(position, 0, static_cast<Real>(in - 1)));
+    taps.positions.push_back(std::min(index, static_cast<int32_t>(in - 1)));
+    const Real weight = std::clamp<Real>(position - static_cast<Real>(taps.positions.back()), 0, 1);
+    taps.weights.push_back(has_weights ? static_cast<float>(weight) : 0);
   }
-  taps.places.resize(room, taps.places.back());
-  taps.weights.resize(room, 0);
+  taps.positions.resize(padded_size, taps.positions.back());
+  taps.weights.resize(padded_size, 0);
   return taps;
 }
 
-template <class Real> axis_taps taps_from(int64_t in, int64_t out, Real ratio, bool between_centres, bool nearest) {
+template <class Real>
+axis_taps make_taps_from_ratio(int64_t in, int64_t out, Real ratio, bool aligns_centres, bool is_nearest) {
   constexpr Real half = 0.5f;
-  const Real offset = between_centres ? half * ratio - half : 0;
-  return make_taps<Real>(in, out, !nearest, [=](Real i) { return std::max<Real>(i * ratio + offset, 0); });
+  const Real offset = aligns_centres ? half * ratio - half : 0;
+  return make_axis_taps<Real>(in, out, !is_nearest, [=](Real i) { return std::max<Real>(i * ratio + offset, 0); });
 }
 
-enum class tap_form { nearest, linear, stepwise };
-template <class Real> axis_taps taps_as(corners mode, int64_t in, int64_t out, tap_form form) {
+enum class tap_kind { nearest, linear, linear_with_offset };
+template <class Real> axis_taps make_aligned_taps(resize_alignment mode, int64_t in, int64_t out, tap_kind kind) {
   constexpr Real half = 0.5f;
-  const Real ratio = quotient<Real>(in, out), last = static_cast<Real>(in - 1);
-  const Real between = out > 1 ? quotient<Real>(in - 1, out - 1) : 1,
-             shifted = quotient<Real>(std::max<int64_t>(in - 1, 1), out);
-  const auto inside = [=](Real x) { return std::min(std::max<Real>(x, 0), last); };
-  const bool nearest = form == tap_form::nearest;
-  const auto make = [&](auto&& position) { return make_taps<Real>(in, out, !nearest, position); };
-  switch (nearest && mode != corners::unaligned ? corners::standard : mode) {
-    case corners::unaligned:
-      if (nearest) return make([=](Real i) { return std::round(inside((i + half) * ratio - half)); });
-      if (form == tap_form::stepwise) return taps_from<Real>(in, out, ratio, true, false);
-      return make([=](Real i) { return inside((i + half) * ratio - half); });
-    case corners::strictly_aligned:
-      if (out == 1) return make([=](Real) { return static_cast<Real>((in - 1) / 2); });
+  const Real ratio = divide<Real>(in, out), last = static_cast<Real>(in - 1);
+  const Real aligned_ratio = out > 1 ? divide<Real>(in - 1, out - 1) : 1,
+             offset_ratio = divide<Real>(std::max<int64_t>(in - 1, 1), out);
+  const auto clamp_to_input = [=](Real x) { return std::min(std::max<Real>(x, 0), last); };
+  const bool is_nearest = kind == tap_kind::nearest;
+  const auto make_taps = [&](auto&& position_of) { return make_axis_taps<Real>(in, out, !is_nearest, position_of); };
+  switch (is_nearest && mode != resize_alignment::unaligned ? resize_alignment::standard : mode) {
+    case resize_alignment::unaligned:
+      if (is_nearest) return make_taps([=](Real i) { return std::round(clamp_to_input((i + half) * ratio - half)); });
+      if (kind == tap_kind::linear_with_offset) return make_taps_from_ratio<Real>(in, out, ratio, true, false);
+      return make_taps([=](Real i) { return clamp_to_input((i + half) * ratio - half); });
+    case resize_alignment::strictly_aligned:
+      if (out == 1) return make_taps([=](Real) { return static_cast<Real>((in - 1) / 2); });
       [[fallthrough]];
-    case corners::aligned: return make([=](Real i) { return i * between; });
-    case corners::offset: return make([=](Real i) { return inside(i * shifted + half * shifted); });
-    default: return make([=](Real i) { return inside(i * ratio); });
+    case resize_alignment::aligned: return make_taps([=](Real i) { return i * aligned_ratio; });
+    case resize_alignment::offset:
+      return make_taps([=](Real i) { return clamp_to_input(i * offset_ratio + half * offset_ratio); });
+    default: return make_taps([=](Real i) { return clamp_to_input(i * ratio); });
   }
 }
 
-constexpr size_t cache_line = 64, most_together = 16;
+constexpr size_t cache_line = 64, max_ring_size = 16;
 
 }  // namespace
 
-axis_taps taps_at(int64_t in, int64_t out, double ratio, bool between_centres, bool nearest) {
-  return find_taps(in, out, [&]<class Real>(Real) {
-    return taps_from(in, out, static_cast<Real>(ratio), between_centres, nearest);
+axis_taps make_ratio_taps(int64_t in, int64_t out, double ratio, bool aligns_centres, bool is_nearest) {
+  return with_precision(in, out, [&]<class Real>(Real) {
+    return make_taps_from_ratio(in, out, static_cast<Real>(ratio), aligns_centres, is_nearest);
   });
 }
 
-axis_taps linear_taps(corners mode, int64_t in, int64_t out, bool stepwise) {
-  return find_taps(in, out, [&]<class Real>(Real) {
-    return taps_as<Real>(mode, in, out, stepwise ? tap_form::stepwise : tap_form::linear);
+axis_taps make_linear_taps(resize_alignment mode, int64_t in, int64_t out, bool adds_offset) {
+  return with_precision(in, out, [&]<class Real>(Real) {
+    return make_aligned_taps<Real>(mode, in, out, adds_offset ? tap_kind::linear_with_offset : tap_kind::linear);
   });
 }
 
-axis_taps nearest_taps(corners mode, int64_t in, int64_t out) {
-  return find_taps(in, out, [&]<class Real>(Real) { return taps_as<Real>(mode, in, out, tap_form::nearest); });
+axis_taps make_nearest_taps(resize_alignment mode, int64_t in, int64_t out) {
+  return with_precision(in, out,
+                        [&]<class Real>(Real) { return make_aligned_taps<Real>(mode, in, out, tap_kind::nearest); });
 }
 
 image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)
     : rows_(std::move(rows)), columns_(std::move(columns)), type_(type) {
   const auto is_zero = [](float x) { return x == 0; };
-  copies_ = std::ranges::all_of(rows_.weights, is_zero) && std::ranges::all_of(columns_.weights, is_zero);
-  if (!copies_) blocks_.resize((columns_.out - 1) / 16 + 1);
+  is_copy_ = std::ranges::all_of(rows_.weights, is_zero) && std::ranges::all_of(columns_.weights, is_zero);
+  if (!is_copy_) blocks_.resize((columns_.out - 1) / 16 + 1);
   for (size_t i = 0; i < 16 * blocks_.size(); ++i)
-    blocks_[i / 16].places[i % 16] = columns_.places[i], blocks_[i / 16].weights[i % 16] = columns_.weights[i];
+    blocks_[i / 16].positions[i % 16] = columns_.positions[i], blocks_[i / 16].weights[i % 16] = columns_.weights[i];
 }
 
-// Rows that are stretched together: a few, which fit into the nearest cache; a power of two.
-size_t image_resize::rows_together() const {
-  const size_t memory = resize_room(columns_.out) + static_cast<size_t>(columns_.in);
-  return std::bit_floor(std::clamp<size_t>(8192 / memory, 4, most_together));
+// Returns how many rows are resized horizontally at a time, which is the number of slots in the ring. It is a power of
+// two, and so small that the rows fit into L1 if possible.
+size_t image_resize::ring_size() const {
+  const size_t floats_per_row = padded_row_size(columns_.out) + static_cast<size_t>(columns_.in);
+  return std::bit_floor(std::clamp<size_t>(8192 / floats_per_row, 4, max_ring_size));
 }
 
-size_t image_resize::work_size() const {
-  if (copies_) return 0;
-  return rows_together() * (static_cast<size_t>(columns_.in) + resize_room(columns_.out)) + resize_room(columns_.out) +
-         cache_line / sizeof(float);
+size_t image_resize::scratch_size() const {
+  if (is_copy_) return 0;
+  return ring_size() * (static_cast<size_t>(columns_.in) + padded_row_size(columns_.out)) +
+         padded_row_size(columns_.out) + cache_line / sizeof(float);
 }
 
-void image_resize::copy_rows(const std::byte* in, plane_strides from, std::byte* out, plane_strides to,
-                             range part) const {
+void image_resize::copy_rows(const std::byte* in, plane_strides in_strides, std::byte* out, plane_strides out_strides,
+                             range rows) const {
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(type_));
-  for (size_t i = part.begin; i < part.end; ++i, out += to.row * bytes) {
-    if (i > part.begin && rows_.places[i] == rows_.places[i - 1] && to.column == 1) {
-      std::memmove(out, out - to.row * bytes, columns_.out * static_cast<size_t>(bytes));   // the caller's may overlap
+  for (size_t i = rows.begin; i < rows.end; ++i, out += out_strides.row * bytes) {
+    if (i > rows.begin && rows_.positions[i] == rows_.positions[i - 1] && out_strides.column == 1) {
+      // memmove, since the strides of the caller may make rows overlap
+      std::memmove(out, out - out_strides.row * bytes, columns_.out * static_cast<size_t>(bytes));
       continue;
     }
-    const std::byte* const row = in + rows_.places[i] * from.row * bytes;
-    if (from.column == 1 && to.column == 1) {
-      for_this_processor(sampling_kernels_of)
-          .pick[bytes == 4](row, static_cast<size_t>(columns_.in), columns_.places.data(), columns_.out, out);
+    const std::byte* const row = in + rows_.positions[i] * in_strides.row * bytes;
+    if (in_strides.column == 1 && out_strides.column == 1) {
+      for_this_processor(sampling_table)
+          .gather[bytes == 4](row, static_cast<size_t>(columns_.in), columns_.positions.data(), columns_.out, out);
       continue;
     }
-    const auto pick = [&]<class T>(T* one) {
-      for (size_t k = 0; k < columns_.out; ++k, one += to.column)
-        *one = reinterpret_cast<const T*>(row)[columns_.places[k] * from.column];
+    const auto copy_elements = [&]<class T>(T* element) {
+      for (size_t k = 0; k < columns_.out; ++k, element += out_strides.column)
+        *element = reinterpret_cast<const T*>(row)[columns_.positions[k] * in_strides.column];
     };
-    if (bytes == 4) pick(reinterpret_cast<uint32_t*>(out));
-    else pick(reinterpret_cast<uint16_t*>(out));
+    if (bytes == 4) copy_elements(reinterpret_cast<uint32_t*>(out));
+    else copy_elements(reinterpret_cast<uint16_t*>(out));
   }
 }
 
-// A row as floats: itself, or in `widened`.
-const float* image_resize::read_row(const std::byte* plane, plane_strides from, int64_t row, float* widened) const {
+// Returns a row as fp32: in place if possible, and otherwise converted to `fp32_row`.
+const float* image_resize::read_row(const std::byte* plane, plane_strides in_strides, int64_t row,
+                                    float* fp32_row) const {
   const auto n = static_cast<size_t>(columns_.in), bytes = element_bytes(type_);
-  const std::byte* const in = plane + row * from.row * static_cast<ptrdiff_t>(bytes);
-  if (from.column == 1 && type_ == VELTDataTypeFloat32) return reinterpret_cast<const float*>(in);
-  const element_conversion widen(type_, VELTDataTypeFloat32);
-  if (from.column == 1) widen.run(n, in, widened);
-  else widen.tile(1, n, in, static_cast<size_t>(from.column), widened, n);
-  return widened;
+  const std::byte* const in = plane + row * in_strides.row * static_cast<ptrdiff_t>(bytes);
+  if (in_strides.column == 1 && type_ == VELTDataTypeFloat32) return reinterpret_cast<const float*>(in);
+  const element_conversion to_fp32(type_, VELTDataTypeFloat32);
+  if (in_strides.column == 1) to_fp32.convert(n, in, fp32_row);
+  else to_fp32.convert_transposed(1, n, in, static_cast<size_t>(in_strides.column), fp32_row, n);
+  return fp32_row;
 }
 
-// Rows of the input, stretched for the next outputs: several together, which take the places of a ring in turn. The
-// last two stay, since the outputs that follow may need them again.
-class image_resize::stretched_rows {
+// A ring buffer of input rows that are already resized horizontally. Several rows are resized at a time. The last two
+// are kept, because the next outputs may need them, too.
+class image_resize::resized_rows {
  public:
-  stretched_rows(const image_resize& of, const std::byte* plane, plane_strides from, float* memory, float* widened)
-      : of_(of), plane_(plane), from_(from), memory_(memory), widened_(widened), size_(of.rows_together()),
-        room_(resize_room(of.columns_.out)) {
-    std::fill_n(numbers_, size_, -1);
+  resized_rows(const image_resize& resize, const std::byte* plane, plane_strides in_strides, float* ring,
+               float* fp32_rows)
+      : resize_(resize), plane_(plane), in_strides_(in_strides), ring_(ring), fp32_rows_(fp32_rows),
+        slot_count_(resize.ring_size()), slot_stride_(padded_row_size(resize.columns_.out)) {
+    std::fill_n(slot_rows_, slot_count_, -1);
   }
 
-  // Stretches what the outputs from i on need, and answers the first one that has to wait.
-  size_t prepare(size_t i, size_t end) {
-    const float* rows[most_together];
-    float* stretched[most_together];
+  // Resizes the rows that the outputs from i on need, as far as the ring has slots. Returns the first output whose rows
+  // aren't ready.
+  size_t resize_batch(size_t i, size_t end) {
+    const float* rows[max_ring_size];
+    float* results[max_ring_size];
     size_t count = 0;
-    const auto need = [&](int64_t number) {
-      if (number <= newest_) return;
-      rows[count] = of_.read_row(plane_, from_, number, widened_ + count * static_cast<size_t>(of_.columns_.in));
-      stretched[count++] = memory_ + next_ * room_;
-      numbers_[next_] = newest_ = number;
-      next_ = behind(next_);
+    const auto add_row = [&](int64_t row) {
+      if (row <= last_row_) return;
+      rows[count] =
+          resize_.read_row(plane_, in_strides_, row, fp32_rows_ + count * static_cast<size_t>(resize_.columns_.in));
+      results[count++] = ring_ + next_slot_ * slot_stride_;
+      slot_rows_[next_slot_] = last_row_ = row;
+      next_slot_ = next_slot(next_slot_);
     };
-    for (; i < end && count + 4 <= size_; ++i) {
-      need(of_.rows_.places[i]);
-      if (of_.has_lower(i)) need(of_.rows_.places[i] + 1);
+    for (; i < end && count + 4 <= slot_count_; ++i) {
+      add_row(resize_.rows_.positions[i]);
+      if (resize_.needs_next_row(i)) add_row(resize_.rows_.positions[i] + 1);
     }
-    for_this_processor(sampling_kernels_of)
-        .stretch(rows, count, static_cast<size_t>(of_.columns_.in), of_.blocks_.data(), of_.columns_.out, stretched);
+    for_this_processor(sampling_table)
+        .resize_rows(rows, count, static_cast<size_t>(resize_.columns_.in), resize_.blocks_.data(),
+                     resize_.columns_.out, results);
     return i;
   }
 
-  // The row at which an output lies, and the one behind it.
-  std::pair<const float*, const float*> around(size_t i) {
-    while (numbers_[upper_] != of_.rows_.places[i]) upper_ = behind(upper_);
-    return {memory_ + upper_ * room_, memory_ + behind(upper_) * room_};
+  // Returns the two input rows between which an output row lies.
+  std::pair<const float*, const float*> find_rows(size_t i) {
+    while (slot_rows_[upper_slot_] != resize_.rows_.positions[i]) upper_slot_ = next_slot(upper_slot_);
+    return {ring_ + upper_slot_ * slot_stride_, ring_ + next_slot(upper_slot_) * slot_stride_};
   }
 
  private:
-  size_t behind(size_t place) const { return (place + 1) & (size_ - 1); }
+  size_t next_slot(size_t slot) const { return (slot + 1) & (slot_count_ - 1); }
 
-  const image_resize& of_;
+  const image_resize& resize_;
   const std::byte* const plane_;
-  const plane_strides from_;
-  float *const memory_, *const widened_;
-  const size_t size_, room_;
-  int64_t numbers_[most_together], newest_ = -1;
-  size_t next_ = 0, upper_ = 0;
+  const plane_strides in_strides_;
+  float *const ring_, *const fp32_rows_;
+  const size_t slot_count_, slot_stride_;
+  int64_t slot_rows_[max_ring_size], last_row_ = -1;
+  size_t next_slot_ = 0, upper_slot_ = 0;
 };
 
-void image_resize::run(const void* in, plane_strides from, void* out, plane_strides to, float* work,
-                       range part) const {
+void image_resize::run(const void* in, plane_strides in_strides, void* out, plane_strides out_strides, float* scratch,
+                       range rows) const {
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(type_));
   const auto* const source = static_cast<const std::byte*>(in);
-  auto* row = static_cast<std::byte*>(out) + static_cast<ptrdiff_t>(part.begin) * to.row * bytes;
-  if (copies_) return copy_rows(source, from, row, to, part);
-  // Rows that begin with a cache line are read again as fast as they were written.
-  work = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(work), uintptr_t{cache_line}));
-  float *const apart = work + rows_together() * resize_room(columns_.out),
-               *const widened = apart + resize_room(columns_.out);
-  stretched_rows rows(*this, source, from, work, widened);
-  const auto join = sampling_kernels_for(type_).join;
-  for (size_t i = part.begin, ready = i; i < part.end; ++i, row += to.row * bytes) {
-    if (i == ready) ready = rows.prepare(i, part.end);
-    const auto [upper, lower] = rows.around(i);
-    const float weight = has_lower(i) ? rows_.weights[i] : 0;
-    if (to.column == 1) {
-      join(upper, lower, weight, columns_.out, row);
+  auto* out_row = static_cast<std::byte*>(out) + static_cast<ptrdiff_t>(rows.begin) * out_strides.row * bytes;
+  if (is_copy_) return copy_rows(source, in_strides, out_row, out_strides, rows);
+  // Rows that are aligned to cache lines are read faster.
+  scratch = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(scratch), uintptr_t{cache_line}));
+  float *const packed_row = scratch + ring_size() * padded_row_size(columns_.out),
+               *const fp32_rows = packed_row + padded_row_size(columns_.out);
+  resized_rows ring(*this, source, in_strides, scratch, fp32_rows);
+  const auto blend_rows = get_sampling_kernels(type_).blend_rows;
+  for (size_t i = rows.begin, ready = i; i < rows.end; ++i, out_row += out_strides.row * bytes) {
+    if (i == ready) ready = ring.resize_batch(i, rows.end);
+    const auto [upper, lower] = ring.find_rows(i);
+    const float weight = needs_next_row(i) ? rows_.weights[i] : 0;
+    if (out_strides.column == 1) {
+      blend_rows(upper, lower, weight, columns_.out, out_row);
       continue;
     }
-    join(upper, lower, weight, columns_.out, apart);
-    const auto spread = [&]<class T>(T* one) {
-      for (size_t k = 0; k < columns_.out; ++k, one += to.column) *one = reinterpret_cast<const T*>(apart)[k];
+    blend_rows(upper, lower, weight, columns_.out, packed_row);
+    const auto store_strided = [&]<class T>(T* element) {
+      for (size_t k = 0; k < columns_.out; ++k, element += out_strides.column)
+        *element = reinterpret_cast<const T*>(packed_row)[k];
     };
-    if (bytes == 4) spread(reinterpret_cast<uint32_t*>(row));
-    else spread(reinterpret_cast<uint16_t*>(row));
+    if (bytes == 4) store_strided(reinterpret_cast<uint32_t*>(out_row));
+    else store_strided(reinterpret_cast<uint16_t*>(out_row));
   }
 }
 

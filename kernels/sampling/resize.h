@@ -1,8 +1,8 @@
-// Images stretched and shrunk along their last two dimensions.
+// Resizes images along their last two dimensions.
 //
-//   const image_resize resize(linear_taps(corners::unaligned, 56, 112), linear_taps(corners::unaligned, 56, 112),
-//                             VELTDataTypeFloat32);
-//   resize.run(plane, {56, 1}, out, {112, 1}, memory);    // memory: resize.work_size() floats
+//   const image_resize resize(make_linear_taps(resize_alignment::unaligned, 56, 112),
+//                             make_linear_taps(resize_alignment::unaligned, 56, 112), VELTDataTypeFloat32);
+//   resize.run(plane, {56, 1}, out, {112, 1}, scratch);   // scratch: resize.scratch_size() floats
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -16,48 +16,52 @@
 
 namespace velt {
 
-// How places in the output correspond to places in the input; the codes stand in records.
-enum class corners : uint32_t { unaligned, aligned, strictly_aligned, standard, offset, count };
+// How positions in the output are mapped to positions in the input. Stored records contain these values.
+enum class resize_alignment : uint32_t { unaligned, aligned, strictly_aligned, standard, offset, count };
 
-// Where each output along an axis comes from: the element at its place, and the next one with this weight.
+// The input elements of each output along an axis. Output i is interpolated between the elements positions[i] and
+// positions[i] + 1, of which the second one has the weight weights[i].
 struct axis_taps {
   int64_t in = 0;
-  std::vector<int32_t> places;           // ascending, the last one repeated as far as kernels read
+  std::vector<int32_t> positions;        // ascending; the last one is repeated, because kernels read whole blocks
   std::vector<float> weights;
   size_t out = 0;
 };
 
-// `in` and `out` are 1 at least, and below 2^31. `stepwise` adds the offset of the first place to a multiple of the
-// ratio, which shows in last bits.
-axis_taps linear_taps(corners mode, int64_t in, int64_t out, bool stepwise = false);
-axis_taps nearest_taps(corners mode, int64_t in, int64_t out);
-// i * ratio from the first element on, or from centre to centre, at least 0; nearest takes the element below.
-axis_taps taps_at(int64_t in, int64_t out, double ratio, bool between_centres, bool nearest);
+// `in` and `out` are at least 1, and below 2^31. With `adds_offset`, positions are computed as i * ratio + offset,
+// which rounds differently.
+axis_taps make_linear_taps(resize_alignment mode, int64_t in, int64_t out, bool adds_offset = false);
+axis_taps make_nearest_taps(resize_alignment mode, int64_t in, int64_t out);
+// Maps output i to i * ratio, or with `aligns_centres` to (i + 0.5) * ratio - 0.5, but not below 0. `is_nearest` rounds
+// positions down.
+axis_taps make_ratio_taps(int64_t in, int64_t out, double ratio, bool aligns_centres, bool is_nearest);
 
 struct plane_strides { ptrdiff_t row = 0, column = 1; };
 
 class image_resize {
  public:
-  // Of fp32, fp16 or bf16. Without any weight, elements keep their bits.
+  // The type is fp32, fp16 or bf16. If all weights are 0, elements are copied bit by bit.
   image_resize(axis_taps rows, axis_taps columns, VELTDataType type);
-  size_t work_size() const;              // in floats
-  // `part`: rows of the output. What they hold doesn't depend on where planes are parted.
-  void run(const void* in, plane_strides from, void* out, plane_strides to, float* work, range part) const;
-  void run(const void* in, plane_strides from, void* out, plane_strides to, float* work) const {
-    run(in, from, out, to, work, {0, rows_.out});
+  size_t scratch_size() const;           // in floats
+  // Computes some rows of the output. Results don't depend on how a plane is split into ranges of rows.
+  void run(const void* in, plane_strides in_strides, void* out, plane_strides out_strides, float* scratch,
+           range rows) const;
+  void run(const void* in, plane_strides in_strides, void* out, plane_strides out_strides, float* scratch) const {
+    run(in, in_strides, out, out_strides, scratch, {0, rows_.out});
   }
 
  private:
-  class stretched_rows;
-  void copy_rows(const std::byte* in, plane_strides from, std::byte* out, plane_strides to, range part) const;
-  size_t rows_together() const;
-  bool has_lower(size_t i) const { return rows_.weights[i] != 0 && rows_.places[i] + 1 < rows_.in; }
-  const float* read_row(const std::byte* plane, plane_strides from, int64_t row, float* widened) const;
+  class resized_rows;
+  void copy_rows(const std::byte* in, plane_strides in_strides, std::byte* out, plane_strides out_strides,
+                 range rows) const;
+  size_t ring_size() const;
+  bool needs_next_row(size_t i) const { return rows_.weights[i] != 0 && rows_.positions[i] + 1 < rows_.in; }
+  const float* read_row(const std::byte* plane, plane_strides in_strides, int64_t row, float* fp32_row) const;
 
   axis_taps rows_, columns_;
-  std::vector<tap_block> blocks_;        // the columns' taps, as kernels read them
+  std::vector<tap_block> blocks_;        // the taps of the columns, in blocks for the kernels
   VELTDataType type_;
-  bool copies_;
+  bool is_copy_;
 };
 
 }  // namespace velt

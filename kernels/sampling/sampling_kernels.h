@@ -1,4 +1,4 @@
-// The loops behind `resize.h` and `pixels.h`.
+// Kernels for resize.h and pixels.h.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -10,121 +10,125 @@
 
 namespace velt {
 
-// Rows of floats are read in blocks: what lies behind them, up to `slack` elements, has to be there and is not used.
+// Kernels read and write rows of floats in whole blocks. So buffers need this many more elements after the end of a
+// row, whose values aren't used.
 inline constexpr size_t resize_slack = 32;
-constexpr size_t resize_room(size_t n) { return (n + 15) / 16 * 16 + resize_slack; }
+constexpr size_t padded_row_size(size_t n) { return (n + 15) / 16 * 16 + resize_slack; }
 
-// Where sixteen neighbouring elements of a row come from. Each half is one cache line.
+// The taps of sixteen adjacent elements of a row. Each array is one cache line.
 struct alignas(64) tap_block {
-  int32_t places[16];
+  int32_t positions[16];
   float weights[16];
 };
 
-// What stands for elements outside an image; the codes stand in records.
+// How elements outside of an image are replaced. Stored records contain these values.
 enum class pixel_padding : int32_t { constant, border, reflection, symmetric };
 
-// A plane in which places are sought; `row` and `column` are distances in elements.
+// The plane in which positions are located. Strides are in elements.
 struct sampled_plane {
   int64_t height, width;
-  ptrdiff_t row, column;
+  ptrdiff_t row_stride, column_stride;
   pixel_padding padding;
-  bool nearest;                          // the element next to a place in place of its neighbours
+  bool is_nearest;                       // uses the nearest element instead of interpolating
 };
 
-// How coordinates become places along an axis: (coordinate + offset) * scale + half.
-struct place_rule {
-  float offset = 0, scale = 1, half = 0;
+// Maps coordinates to positions along an axis: (coordinate + offset) * scale + shift.
+struct coordinate_transform {
+  float offset = 0, scale = 1, shift = 0;
 };
 
-// Eight places in a plane: the offsets of their neighbours, -1 where there is none, and how far they lie from the first
-// column and row. Of the nearest element there is only the first offset.
+// The positions of eight pixels in a plane: the offsets of their four neighbours, or -1 for constant padding, and the
+// fractions of the position between them. For the nearest element, only `upper_left` is set.
 struct alignas(64) pixel_block {
   int64_t upper_left[8], upper_right[8], lower_left[8], lower_right[8];
-  float x[8], y[8];
-  bool are_inside;                       // with all their neighbours, of which only the first has an offset then
+  float x_fraction[8], y_fraction[8];
+  bool are_inside_image;                 // all neighbours are in the image, and only `upper_left` is set
 };
 
-// How four neighbours are blended.
+// How the four neighbours of a pixel are interpolated. The two forms round differently.
 enum class pixel_blend : uint8_t {
-  sums,   // (1 - x) a + x b for the upper and the lower two, then the same with y
-  steps,  // a + x (b - a), in the same order
-  size
+  weighted_sums,  // (1 - x) * a + x * b for the upper and the lower neighbours, and then the same with y
+  lerps,  // a + x * (b - a), in the same order
+  count
 };
 
-// Neighbouring pixels of one plane.
-struct sample_row {
+// The arguments for sampling adjacent pixels of one plane.
+struct sampled_pixels {
   const pixel_block* pixels;
   size_t count;
   const void* plane;
-  ptrdiff_t line;                        // from one row of it to the next
+  ptrdiff_t row_stride;                  // of `plane`
   void* out;
-  ptrdiff_t out_distance;
-  float padding;                         // where there is no element
+  ptrdiff_t out_stride;
+  float padding_value;                   // for offsets of -1
 };
 
-// The two elements along an axis between which a pixel lies. Distances count elements.
-struct pixel_pair {
+// The two elements along an axis between which a pixel lies, as offsets, and their weights.
+struct tap_pair {
   ptrdiff_t first, second;
   float first_weight, second_weight;
 };
 
-// The same of sixteen columns; the last ones may be repeated. Distances rise or fall all the way.
-struct alignas(64) crossed_columns {
+// The tap pairs of sixteen columns. Offsets are sorted in ascending or descending order. In the last block, the last
+// column may be repeated.
+struct alignas(64) grid_columns {
   int64_t left[16], right[16];
   float left_weight[16], right_weight[16];
 };
 
-// Pixels that lie where rows and columns cross.
-struct crossed_plane {
+// The arguments for sampling the pixels at the intersections of some rows and columns.
+struct sampled_grid {
   const void* in;
-  ptrdiff_t next;                        // how far away the plane lies that is wanted then; 0: nothing is fetched
-  const pixel_pair* rows;
+  ptrdiff_t prefetch_offset;             // distance of the plane to prefetch, or 0
+  const tap_pair* rows;
   size_t row_count;
-  const crossed_columns* columns;
+  const grid_columns* columns;
   size_t column_count;
   void* out;
-  ptrdiff_t out_row, out_column;
+  ptrdiff_t out_row_stride, out_column_stride;
 };
 
-// What a row of outputs gives to the elements of two rows of the input: to each the first share, then the second...
-// A share is weights[i] * outputs[places[i]]; there is none where the weight is negative.
-struct given_row {
-  const float* outputs;
-  const tap_block* taps;                 // blocks for all elements, for each share
-  size_t shares;
-  float *upper, *lower;                  // n elements each; the same row takes each share twice
+// The arguments for adding the gradient of an output row to two rows of the input. An input element has several taps.
+// Each adds weights[i] * out_delta[positions[i]], multiplied by the weight of the row. There is no tap if weights[i] is
+// negative. Taps are added in order: first that of each element, then the second one, and so on.
+struct row_gradient {
+  const float* out_delta;
+  const tap_block* taps;                 // for each tap, the blocks of all elements
+  size_t taps_per_element;
+  float *upper, *lower;                  // n elements each; if both are the same row, each tap is added twice
   size_t n;
-  float upper_weight, lower_weight;      // with a weight of 0 the lower row is left alone
+  float upper_weight, lower_weight;      // if `lower_weight` is 0, `lower` isn't accessed
 };
 
+struct sampling_type_kernels {
+  void (*blend[static_cast<size_t>(pixel_blend::count)])(const sampled_pixels&);
+  void (*copy)(const sampled_pixels&);   // copies the upper left neighbours
+  // out[i] = (1 - weight) * upper[i] + weight * lower[i]. If `weight` is 0, `lower` isn't read.
+  void (*blend_rows)(const float* upper, const float* lower, float weight, size_t n, void* out);
+  // Adds the four neighbours, each multiplied by its two weights, in order. For bf16, each step is rounded.
+  void (*sample_grid)(const sampled_grid&);
+};
 struct sampling_kernels {
-  void (*blend[static_cast<size_t>(pixel_blend::size)])(const sample_row&);
-  void (*copy)(const sample_row&);       // the upper left neighbours as they are
-  // out[i] = (1 - weight) * upper[i] + weight * lower[i]; a weight of 0 leaves the lower row alone.
-  void (*join)(const float* upper, const float* lower, float weight, size_t n, void* out);
-  // Sums of the four neighbours with their two weights each, in order; of bf16 every step is rounded.
-  void (*cross)(const crossed_plane&);
-};
-struct sampling_table {
-  sampling_kernels types[3];             // fp32, fp16, bf16
-  // For some rows: out[i] = (1 - weights[i]) * row[places[i]] + weights[i] * row[places[i] + 1]. Places ascend, and the
-  // last of a row's `length` elements is its own neighbour. Whole blocks are written.
-  void (*stretch)(const float* const* rows, size_t count, size_t length, const tap_block* taps, size_t n,
-                  float* const* out);
-  // out[i] = row[places[i]] for elements of two and of four bytes; places ascend, and are there for whole blocks.
-  void (*pick[2])(const void* row, size_t length, const int32_t* places, size_t n, void* out);
-  void (*give)(const given_row&);
-  // Finds n places with the coordinates xs[i] and ys[i], and fills up the last block. A NaN lies outside, and remains
-  // in the fraction.
-  void (*find_pixels)(const sampled_plane& plane, const float* xs, const place_rule& x_rule, const float* ys,
-                      const place_rule& y_rule, size_t n, pixel_block* pixels);
+  sampling_type_kernels for_type[3];     // fp32, fp16, bf16
+  // For each row: out[i] = (1 - weights[i]) * row[positions[i]] + weights[i] * row[positions[i] + 1]. Positions are
+  // ascending. The last element of a row is also its own right neighbour. Writes whole blocks.
+  void (*resize_rows)(const float* const* rows, size_t row_count, size_t row_length, const tap_block* taps, size_t n,
+                      float* const* out);
+  // out[i] = row[positions[i]], for elements of 2 and of 4 bytes. Positions are ascending, and whole blocks of them are
+  // read.
+  void (*gather[2])(const void* row, size_t row_length, const int32_t* positions, size_t n, void* out);
+  void (*add_row_gradient)(const row_gradient&);
+  // Locates n pixels with the coordinates xs[i] and ys[i], and fills up the last block. NaNs are outside of the image,
+  // and are kept in the fraction.
+  void (*locate_pixels)(const sampled_plane& plane, const float* xs, const coordinate_transform& x_transform,
+                        const float* ys, const coordinate_transform& y_transform, size_t n, pixel_block* pixels);
 };
 
-VELT_BUILDS(sampling_table, sampling_kernels_of);
+VELT_BUILDS(sampling_kernels, sampling_table);
 
-inline const sampling_kernels& sampling_kernels_for(VELTDataType type) {
-  const size_t place = type == VELTDataTypeFloat32 ? 0 : 1 + (type == VELTDataTypeBFloat16);
-  return for_this_processor(sampling_kernels_of).types[place];
+inline const sampling_type_kernels& get_sampling_kernels(VELTDataType type) {
+  const size_t index = type == VELTDataTypeFloat32 ? 0 : 1 + (type == VELTDataTypeBFloat16);
+  return for_this_processor(sampling_table).for_type[index];
 }
 
 }  // namespace velt

@@ -9,18 +9,19 @@ namespace velt::VELT_ISA {
 
 inline constexpr size_t cache_line_size = 64;          // in bytes
 
-// Copies a cache line by non-temporal stores. `to` is aligned to a cache line. Other threads see these stores in order
-// only after _mm_sfence().
-inline void stream_cache_line(std::byte* to, const std::byte* from) {
+// Copies a cache line by non-temporal stores. `destination` is aligned to a cache line. Other threads see these stores
+// in order only after _mm_sfence().
+inline void stream_cache_line(std::byte* destination, const std::byte* source) {
 #ifdef __AVX512F__
-  _mm512_stream_si512(reinterpret_cast<__m512i*>(to), _mm512_loadu_si512(from));
+  _mm512_stream_si512(reinterpret_cast<__m512i*>(destination), _mm512_loadu_si512(source));
 #elif defined(__AVX__)
   for (size_t i = 0; i < cache_line_size; i += 32)
-    _mm256_stream_si256(reinterpret_cast<__m256i*>(to + i),
-                        _mm256_loadu_si256(reinterpret_cast<const __m256i*>(from + i)));
+    _mm256_stream_si256(reinterpret_cast<__m256i*>(destination + i),
+                        _mm256_loadu_si256(reinterpret_cast<const __m256i*>(source + i)));
 #else
   for (size_t i = 0; i < cache_line_size; i += 16)
-    _mm_stream_si128(reinterpret_cast<__m128i*>(to + i), _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + i)));
+    _mm_stream_si128(reinterpret_cast<__m128i*>(destination + i),
+                     _mm_loadu_si128(reinterpret_cast<const __m128i*>(source + i)));
 #endif
 }
 

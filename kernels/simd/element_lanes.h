@@ -1,7 +1,7 @@
 // Element policies: how eight elements of a type are loaded as `lanes` and stored again. Kernels have a policy as a
-// template argument. They convert elements to fp32 when they load them (widen), compute in fp32, and convert each
-// result once when they store it (narrow). Functions that only move or mask bits work on the `raw` elements of a policy
-// instead, which keep every bit pattern; `raw<E>` is the policy for that.
+// template argument. They convert elements to fp32 when they load them (`to_fp32`), compute in fp32, and round each
+// result once when they store it (`from_fp32`). Functions that only move or mask bits work on the `raw` elements of a
+// policy instead, which keep every bit pattern; `raw<E>` is the policy for these functions.
 #pragma once
 
 #include "foundation/element.h"
@@ -13,57 +13,58 @@
 
 namespace velt::VELT_ISA {
 
-// The last block of an array, of which only n elements exist (up to 8). The missing ones are zero when the block is
-// loaded, and aren't written when it is stored. No memory after the array is accessed, since the array may end with its
-// page.
+// The last block of an array, of which only n elements exist (up to 8). Elements after the end of the array are zero
+// when the block is loaded, and aren't written when it is stored. No memory after the array is accessed, since the next
+// page may not be mapped.
 template <class T> struct partial {
   T raw[8];
   partial() = default;
 
 #ifdef __AVX512VL__
   partial(const T* p, size_t n) {
-    const auto first = static_cast<__mmask8>((1u << n) - 1);
-    if constexpr (sizeof(T) == 1) _mm_storel_epi64(reinterpret_cast<__m128i*>(raw), _mm_maskz_loadu_epi8(first, p));
-    else if constexpr (sizeof(T) == 2) _mm_storeu_epi16(raw, _mm_maskz_loadu_epi16(first, p));
-    else if constexpr (sizeof(T) == 4) _mm256_storeu_epi32(raw, _mm256_maskz_loadu_epi32(first, p));
-    else _mm512_storeu_epi64(raw, _mm512_maskz_loadu_epi64(first, p));
+    const auto mask = static_cast<__mmask8>((1u << n) - 1);
+    if constexpr (sizeof(T) == 1) _mm_storel_epi64(reinterpret_cast<__m128i*>(raw), _mm_maskz_loadu_epi8(mask, p));
+    else if constexpr (sizeof(T) == 2) _mm_storeu_epi16(raw, _mm_maskz_loadu_epi16(mask, p));
+    else if constexpr (sizeof(T) == 4) _mm256_storeu_epi32(raw, _mm256_maskz_loadu_epi32(mask, p));
+    else _mm512_storeu_epi64(raw, _mm512_maskz_loadu_epi64(mask, p));
   }
   void copy_to(T* p, size_t n) const {
-    const auto first = static_cast<__mmask8>((1u << n) - 1);
+    const auto mask = static_cast<__mmask8>((1u << n) - 1);
     if constexpr (sizeof(T) == 1)
-      _mm_mask_storeu_epi8(p, first, _mm_loadl_epi64(reinterpret_cast<const __m128i*>(raw)));
-    else if constexpr (sizeof(T) == 2) _mm_mask_storeu_epi16(p, first, _mm_loadu_epi16(raw));
-    else if constexpr (sizeof(T) == 4) _mm256_mask_storeu_epi32(p, first, _mm256_loadu_epi32(raw));
-    else _mm512_mask_storeu_epi64(p, first, _mm512_loadu_epi64(raw));
+      _mm_mask_storeu_epi8(p, mask, _mm_loadl_epi64(reinterpret_cast<const __m128i*>(raw)));
+    else if constexpr (sizeof(T) == 2) _mm_mask_storeu_epi16(p, mask, _mm_loadu_epi16(raw));
+    else if constexpr (sizeof(T) == 4) _mm256_mask_storeu_epi32(p, mask, _mm256_loadu_epi32(raw));
+    else _mm512_mask_storeu_epi64(p, mask, _mm512_loadu_epi64(raw));
   }
 #else
-  partial(const T* p, size_t n) : raw{} { copy_pieces(raw, p, n); }
-  void copy_to(T* p, size_t n) const { copy_pieces(p, raw, n); }
+  partial(const T* p, size_t n) : raw{} { copy_elements(raw, p, n); }
+  void copy_to(T* p, size_t n) const { copy_elements(p, raw, n); }
 
  private:
-  // Copies constant numbers of bytes: a call for a few bytes would take longer than everything else.
-  static void copy_pieces(T* to, const T* from, size_t n) {
-    if (n & 8) std::memcpy(to, from, 8 * sizeof(T));
-    size_t at = 0;
-    if (n & 4) std::memcpy(to, from, 4 * sizeof(T)), at = 4;
-    if (n & 2) std::memcpy(to + at, from + at, 2 * sizeof(T)), at += 2;
-    if (n & 1) to[at] = from[at];
+  // Copies with constant sizes, which are inlined: a call of memcpy for a few bytes would take longer than everything
+  // else.
+  static void copy_elements(T* out, const T* in, size_t n) {
+    if (n & 8) std::memcpy(out, in, 8 * sizeof(T));
+    size_t i = 0;
+    if (n & 4) std::memcpy(out, in, 4 * sizeof(T)), i = 4;
+    if (n & 2) std::memcpy(out + i, in + i, 2 * sizeof(T)), i += 2;
+    if (n & 1) out[i] = in[i];
   }
 #endif
 };
 
-// Eight 16-bit values of any meaning.
+// Eight 16-bit values: integers, fp16 or bf16 elements, or masks.
 struct words { __m128i v; };
 
 inline words operator&(words a, words b) { return {_mm_and_si128(a.v, b.v)}; }
 inline words operator|(words a, words b) { return {_mm_or_si128(a.v, b.v)}; }
 inline words operator^(words a, words b) { return {_mm_xor_si128(a.v, b.v)}; }
 inline words and_not(words mask, words a) { return {_mm_andnot_si128(mask.v, a.v)}; }
-inline words operator>(words a, words b) { return {_mm_cmpgt_epi16(a.v, b.v)}; }      // as signed numbers
+inline words operator>(words a, words b) { return {_mm_cmpgt_epi16(a.v, b.v)}; }      // compares signed integers
 inline words select(words mask, words a, words b) { return (mask & a) | and_not(mask, b); }
 
-// `to_words` converts integers from 0 to 0xffff to words. `upper_words` makes words the upper halves of integers.
-// `mask_of_words` converts a mask of lanes to one of words.
+// `to_words` converts integers from 0 to 0xffff to words. `upper_words` returns integers with the words as their upper
+// halves. `mask_of_words` converts a mask of lanes to a mask of words.
 #ifdef __AVX512VL__
 inline words to_words(int_lanes a) { return {_mm256_cvtepi32_epi16(a.v)}; }
 inline int_lanes upper_words(words a) { return int_lanes(_mm256_cvtepu16_epi32(a.v)) << 16; }
@@ -82,34 +83,34 @@ struct f32 {
   static raw load_raw(const float* p) { return lanes::load(p); }
   static lanes load(const float* p) { return lanes::load(p); }
   static void store(float* p, lanes x) { x.store(p); }
-  static lanes widen(lanes x) { return x; }
-  static lanes narrow(lanes x) { return x; }
-  static lanes round(lanes x) { return x; }                   // widen(narrow(x))
-  static lanes mask(lanes m) { return m; }                    // a mask of lanes as one of raw elements
-  static lanes pattern(float x) { return lanes(x); }          // an element's bits, eight times
+  static lanes to_fp32(lanes x) { return x; }
+  static lanes from_fp32(lanes x) { return x; }
+  static lanes round(lanes x) { return x; }                   // returns to_fp32(from_fp32(x))
+  static lanes to_raw_mask(lanes m) { return m; }             // converts a mask of lanes to a mask of raw elements
+  static lanes broadcast_raw(float x) { return lanes(x); }    // returns eight copies of an element's bits
 };
 
-// The common part of the policies for fp16 and bf16. E provides `widen` and `narrow`.
+// The common part of the policies for fp16 and bf16. The derived class E provides `to_fp32` and `from_fp32`.
 template <class E, class T> struct sixteen_bits {
   using type = T;
   using raw = words;
   static words load_raw(const T* p) { return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))}; }
-  static lanes load(const T* p) { return E::widen(load_raw(p)); }
+  static lanes load(const T* p) { return E::to_fp32(load_raw(p)); }
   static void store(T* p, words x) { _mm_storeu_si128(reinterpret_cast<__m128i*>(p), x.v); }
-  static void store(T* p, lanes x) { store(p, E::narrow(x)); }
-  static lanes round(lanes x) { return E::widen(E::narrow(x)); }
-  static words mask(lanes m) { return mask_of_words(bits_of(m)); }
-  static words pattern(float x) { return {_mm_set1_epi16(static_cast<short>(from_float<T>(x).bits))}; }
+  static void store(T* p, lanes x) { store(p, E::from_fp32(x)); }
+  static lanes round(lanes x) { return E::to_fp32(E::from_fp32(x)); }
+  static words to_raw_mask(lanes m) { return mask_of_words(bits_of(m)); }
+  static words broadcast_raw(float x) { return {_mm_set1_epi16(static_cast<short>(from_float<T>(x).bits))}; }
 #ifdef __AVX512F__
   static lane_pair load_pair(const T* p) {
-    return E::widen_pair(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p)));
+    return E::pair_to_fp32(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p)));
   }
 #endif
 };
 
 struct f16 : sixteen_bits<f16, half> {
 #ifdef __AVX512F__
-  static lane_pair widen_pair(__m256i x) { return _mm512_cvtph_ps(x); }
+  static lane_pair pair_to_fp32(__m256i x) { return _mm512_cvtph_ps(x); }
   static lane_pair round_pair(lane_pair x) {
     return _mm512_cvtph_ps(_mm512_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT));
   }
@@ -118,96 +119,98 @@ struct f16 : sixteen_bits<f16, half> {
   }
 #endif
 #ifdef __F16C__
-  static lanes widen(words x) { return _mm256_cvtph_ps(x.v); }
-  static words narrow(lanes x) { return {_mm256_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT)}; }
+  static lanes to_fp32(words x) { return _mm256_cvtph_ps(x.v); }
+  static words from_fp32(lanes x) { return {_mm256_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT)}; }
 #else
   // The same results as to_float(half) and to_half(float), for eight elements. NaNs are rare, and take a separate path.
-  static lanes widen(words x) {
+  static lanes to_fp32(words x) {
     const int_lanes h{_mm_cvtepu16_epi32(x.v), _mm_cvtepu16_epi32(_mm_srli_si128(x.v, 8))};
     const int_lanes m = h & int_lanes(0x7fff), sign = (h ^ m) << 16;
-    // The bits of a half, shifted into place, are a float 2^112 times too small: subnormals too.
-    const int_lanes number = bits_of(from_bits(m << 13) * lanes(0x1p112f));
-    const int_lanes unbounded = (m > int_lanes(0x7bff)) & int_lanes(0x7f800000);
-    const int_lanes quiet = (m > int_lanes(0x7c00)) & int_lanes(0x400000);
-    return from_bits(number | unbounded | quiet | sign);
+    // The bits of a half, shifted into the fields of a float, represent its value times 2^-112. This holds for
+    // subnormals, too.
+    const int_lanes finite = bits_of(from_bits(m << 13) * lanes(0x1p112f));
+    const int_lanes infinite = (m > int_lanes(0x7bff)) & int_lanes(0x7f800000);
+    const int_lanes quiet_bit = (m > int_lanes(0x7c00)) & int_lanes(0x400000);
+    return from_bits(finite | infinite | quiet_bit | sign);
   }
-  static words narrow(lanes x) {
-    if (mask_bits(is_nan(x))) [[unlikely]] return narrow_with_nan(x);
-    return to_words(rounded(x));
+  static words from_fp32(lanes x) {
+    if (mask_bits(is_nan(x))) [[unlikely]] return from_fp32_with_nan(x);
+    return to_words(round_bits(x));
   }
 
  private:
-  static int_lanes rounded(lanes x) {
-    // From 65520 on, numbers round to infinity; so does 65536, which stands for all that are larger.
-    const lanes size = min(and_not(lanes(-0.0f), x), lanes(65536.0f));
-    const int_lanes m = bits_of(size), sign = shift_right_logical(bits_of(x), 16) & int_lanes(0x8000);
-    const int_lanes small = bits_of(size + lanes(0.5f)) - int_lanes(0x3f000000);
+  static int_lanes round_bits(lanes x) {
+    // Numbers from 65520 on round to infinity. Larger ones are clamped to 65536, which also rounds to infinity.
+    const lanes magnitude = min(and_not(lanes(-0.0f), x), lanes(65536.0f));
+    const int_lanes m = bits_of(magnitude), sign = shift_right_logical(bits_of(x), 16) & int_lanes(0x8000);
+    const int_lanes subnormal = bits_of(magnitude + lanes(0.5f)) - int_lanes(0x3f000000);
     const int_lanes odd = shift_right_logical(m, 13) & int_lanes(1);
     const int_lanes normal = shift_right_logical(m + int_lanes(0xfff - (112 << 23)) + odd, 13);
-    return select(int_lanes(0x38800000) > m, small, normal) | sign;
+    return select(int_lanes(0x38800000) > m, subnormal, normal) | sign;
   }
-  [[gnu::noinline, gnu::cold]] static words narrow_with_nan(lanes x) {
+  [[gnu::noinline, gnu::cold]] static words from_fp32_with_nan(lanes x) {
     const int_lanes bits = bits_of(x), payload = shift_right_logical(bits, 13) & int_lanes(0x3ff);
     const int_lanes nan = payload | int_lanes(0x7e00) | (shift_right_logical(bits, 16) & int_lanes(0x8000));
-    return to_words(select(bits_of(is_nan(x)), nan, rounded(x)));
+    return to_words(select(bits_of(is_nan(x)), nan, round_bits(x)));
   }
 #endif
 };
 
 struct b16 : sixteen_bits<b16, bf16> {
 #ifdef __AVX512F__
-  static lane_pair widen_pair(__m256i x) {
+  static lane_pair pair_to_fp32(__m256i x) {
     return _mm512_castsi512_ps(_mm512_slli_epi32(_mm512_cvtepu16_epi32(x), 16));
   }
   static lane_pair round_pair(lane_pair x) {
-    __m512i rounded = rounded_bits(x);
+    __m512i rounded = round_pair_bits(x);
     if (_mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q)) [[unlikely]]
-      rounded = keep_nan(x, rounded);
+      rounded = restore_nan(x, rounded);
     return _mm512_castsi512_ps(_mm512_and_si512(rounded, _mm512_set1_epi32(-0x10000)));
   }
   static void store_pair(bf16* p, lane_pair x) {
-    _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_castsi512_si256(narrow_both(x, x)));
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_castsi512_si256(convert_both(x, x)));
   }
-  static void store_pair(bf16* p, twice<lane_pair> x) { _mm512_storeu_si512(p, narrow_both(x.a, x.b)); }
+  static void store_pair(bf16* p, twice<lane_pair> x) { _mm512_storeu_si512(p, convert_both(x.a, x.b)); }
 #endif
-  static lanes widen(words x) { return from_bits(upper_words(x)); }
+  static lanes to_fp32(words x) { return from_bits(upper_words(x)); }
   // The same steps as in to_bf16(float), for eight elements. NaNs are rare, and take a separate path.
-  static words narrow(lanes x) {
-    if (mask_bits(is_nan(x))) [[unlikely]] return narrow_with_nan(x);
-    return to_words(rounded(x));
+  static words from_fp32(lanes x) {
+    if (mask_bits(is_nan(x))) [[unlikely]] return from_fp32_with_nan(x);
+    return to_words(round_bits(x));
   }
 
  private:
-  static int_lanes rounded(lanes x) {
+  static int_lanes round_bits(lanes x) {
     const int_lanes bits = bits_of(x), odd = shift_right_logical(bits, 16) & int_lanes(1);
     return shift_right_logical(bits + int_lanes(0x7fff) + odd, 16);
   }
-  [[gnu::noinline, gnu::cold]] static words narrow_with_nan(lanes x) {
+  [[gnu::noinline, gnu::cold]] static words from_fp32_with_nan(lanes x) {
     const int_lanes upper = shift_right_logical(bits_of(x), 16);
-    const int_lanes lost = ((upper & int_lanes(0x7f)) == int_lanes(0)) & int_lanes(1);
-    return to_words(select(bits_of(is_nan(x)), upper | lost, rounded(x)));
+    const int_lanes nan_bit = ((upper & int_lanes(0x7f)) == int_lanes(0)) & int_lanes(1);
+    return to_words(select(bits_of(is_nan(x)), upper | nan_bit, round_bits(x)));
   }
 #ifdef __AVX512F__
-  // Converts two registers, and selects the upper halves of all elements with one instruction.
-  static __m512i narrow_both(lane_pair a, lane_pair b) {
-    constexpr auto places = [] {
+  // Converts two registers to bf16. One permutation selects the upper halves of all elements.
+  static __m512i convert_both(lane_pair a, lane_pair b) {
+    constexpr auto upper_indices = [] {
       std::array<uint16_t, 32> upper{};
       for (size_t i = 0; i < upper.size(); ++i) upper[i] = static_cast<uint16_t>(2 * i + 1);
       return upper;
     }();
-    __m512i x = rounded_bits(a), y = rounded_bits(b);
+    __m512i x = round_pair_bits(a), y = round_pair_bits(b);
     if (_mm512_cmp_ps_mask(a.v, b.v, _CMP_UNORD_Q)) [[unlikely]]
-      x = keep_nan(a, x), y = keep_nan(b, y);
-    return _mm512_permutex2var_epi16(x, _mm512_loadu_si512(places.data()), y);
+      x = restore_nan(a, x), y = restore_nan(b, y);
+    return _mm512_permutex2var_epi16(x, _mm512_loadu_si512(upper_indices.data()), y);
   }
-  // What is added, 0x7fff and 1 for an odd number, is subtracted as its opposite: -0x8000, or 1 more for an even one.
-  static __m512i rounded_bits(lane_pair x) {
+  // Rounds to nearest even: adds 0x7fff, plus 1 if the upper half is odd. This subtracts the negative of that number
+  // instead, which a single ternary operation computes: -0x8000 if the upper half is odd, and -0x7fff if it is even.
+  static __m512i round_pair_bits(lane_pair x) {
     constexpr int not_a_where_c_else_b = 0x4e;
     const __m512i bits = _mm512_castps_si512(x.v), upper = _mm512_srli_epi32(bits, 16);
     return _mm512_sub_epi32(bits, _mm512_ternarylogic_epi32(upper, _mm512_set1_epi32(-0x8000), _mm512_set1_epi32(1),
                                                             not_a_where_c_else_b));
   }
-  static __m512i keep_nan(lane_pair x, __m512i rounded) {
+  static __m512i restore_nan(lane_pair x, __m512i rounded) {
     const __m512i bits = _mm512_castps_si512(x.v);
     const __mmask16 is_nan = _mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q),
                     is_lost = _mm512_mask_testn_epi32_mask(is_nan, bits, _mm512_set1_epi32(0x7f0000));
@@ -217,12 +220,11 @@ struct b16 : sixteen_bits<b16, bf16> {
 #endif
 };
 
-// Rounds intermediate results to fp16, except finite values that would be rounded to infinity. For other types, returns
-// x.
+// Rounds intermediate results to fp16, except finite values that would round to infinity. For other types, returns x.
 template <class E> inline lanes round_finite(lanes x) {
   if constexpr (!std::is_same_v<E, f16>) return x;
-  const lanes limit(65520.0f), size = and_not(lanes(-0.0f), x);
-  const lanes overflows = (size >= limit) & (size < lanes(std::numeric_limits<float>::infinity()));
+  const lanes limit(65520.0f), magnitude = and_not(lanes(-0.0f), x);
+  const lanes overflows = (magnitude >= limit) & (magnitude < lanes(std::numeric_limits<float>::infinity()));
   return select(overflows, x, E::round(x));
 }
 
@@ -242,8 +244,8 @@ template <class T> int_lanes extend(__m128i raw) {
 #endif
 }
 
-// The policy of integers. Loading extends them to 32 bits, and storing keeps the low bits; 64-bit integers stay as they
-// are.
+// The policy of integers. Integers below 64 bits are extended to 32 bits when they are loaded, and truncated when they
+// are stored. 64-bit integers aren't converted.
 template <class T> struct integers {
   using type = T;
   static int_lanes load(const T* p) {
@@ -276,7 +278,7 @@ template <class T> requires(sizeof(T) == 8) struct integers<T> {
 
 using i32 = integers<int32_t>;
 
-// Integers of up to 32 bits that are loaded as floats.
+// The policy of integers of up to 32 bits that are converted to floats when they are loaded.
 template <class T> struct integers_as_lanes {
   using type = T;
   static lanes load(const T* p) { return to_lanes(integers<T>::load(p)); }
@@ -294,7 +296,7 @@ template <class T> struct integers_as_lanes {
 #endif
 };
 
-// Bytes of any meaning, each in a 16-bit lane.
+// Bytes that are copied or masked, each in a 16-bit lane.
 struct b8 {
   using type = uint8_t;
   using raw = words;
@@ -306,24 +308,24 @@ struct b8 {
   }
 };
 
-// Loads and stores the raw elements of E.
+// The policy that loads and stores the elements of E without conversion.
 template <class E> struct raw {
   using type = typename E::type;
   static auto load(const type* p) { return E::load_raw(p); }
   static void store(type* p, typename E::raw x) { E::store(p, x); }
 };
 
-// Booleans: any nonzero byte is true. `mask_of<E>` loads them as masks of E's raw elements. `truth` loads them as masks
-// of lanes, and stores masks as 0 and 1.
+// Booleans: any nonzero byte is true. `mask_of<E>` loads them as masks of E's raw elements. `bool_mask` loads them as
+// masks of lanes, and stores masks as 0 and 1.
 template <class E> struct mask_of {
   using type = boolean;
   static auto load(const boolean* p) {
-    const __m128i truth = _mm_cmpgt_epi16(b8::load_raw(&p->value).v, _mm_setzero_si128());
-    if constexpr (std::is_same_v<typename E::raw, words>) return words{truth};
-    else return from_bits({_mm_cvtepi16_epi32(truth), _mm_cvtepi16_epi32(_mm_srli_si128(truth, 8))});
+    const __m128i mask = _mm_cmpgt_epi16(b8::load_raw(&p->value).v, _mm_setzero_si128());
+    if constexpr (std::is_same_v<typename E::raw, words>) return words{mask};
+    else return from_bits({_mm_cvtepi16_epi32(mask), _mm_cvtepi16_epi32(_mm_srli_si128(mask, 8))});
   }
 };
-struct truth {
+struct bool_mask {
   using type = boolean;
   static int_lanes load(const boolean* p) {
     return integers<uint8_t>::load(&p->value) > int_lanes(0);
@@ -340,7 +342,7 @@ template <class T> struct policy_of { using type = integers<T>; };
 template <> struct policy_of<float> { using type = f32; };
 template <> struct policy_of<half> { using type = f16; };
 template <> struct policy_of<bf16> { using type = b16; };
-template <> struct policy_of<boolean> { using type = truth; };
+template <> struct policy_of<boolean> { using type = bool_mask; };
 template <class T> using policy = typename policy_of<T>::type;
 
 }  // namespace velt::VELT_ISA

@@ -1,4 +1,4 @@
-// The loops of elementwise kernels: they compute out[i] = f(in[i]...) for one or several vectors at a time.
+// Loops of elementwise kernels, which compute out[i] = f(in[i]...) for one or several vectors at a time.
 #pragma once
 
 #include "kernels/simd/element_lanes.h"
@@ -6,8 +6,8 @@
 
 namespace velt::VELT_ISA {
 
-// Readers load an operand, and hide where its elements come from: load(i) returns the eight elements from i on, and
-// load(i, n) does so if only n of them are left.
+// Readers load the elements of an operand, whatever its layout is. load(i) returns the eight elements from i on.
+// load(i, n) returns the last n elements of the operand, from i on, for n below 8.
 template <class Element> struct contiguous {
   const typename Element::type* data;
   auto load(size_t i) const { return Element::load(data + i); }
@@ -17,10 +17,11 @@ template <class Element> struct contiguous {
   }
 };
 
-template <class Element> struct broadcast {      // one element for all i, loaded once, before any store
+template <class Element> struct broadcast {      // one element for all i, loaded before the first store
   decltype(Element::load(nullptr)) value;
   explicit broadcast(const typename Element::type* data) {
-    // Set from a register: a vector load would wait for elements that were just stored.
+    // Broadcasts from a register: a vector load of elements that were just stored would stall, since store forwarding
+    // fails.
     if constexpr (std::is_same_v<decltype(value), lanes> && !std::is_same_v<typename Element::type, boolean>) {
       value = lanes(to_float(*data));
     } else if constexpr (std::is_same_v<decltype(value), words> && sizeof(*data) == sizeof(short)) {
@@ -40,20 +41,20 @@ struct zeros {                                   // a missing operand, which cou
   lanes load(size_t, size_t) const { return lanes(0.0f); }
 };
 
-// Computes out[i] = f(in[i]...) for i < n, a block of eight elements at a time. `out` may be one of the inputs, since a
-// block is read before it is written. n may be 0. No alignment is needed, and none changes a result.
+// Computes out[i] = f(in[i]...) for i < n, in blocks of eight elements. `out` may be one of the inputs, since a block
+// is read before it is written. n may be 0. Operands needn't be aligned, and the alignment doesn't change the result.
 template <class Out, class F, class... In>
 void transform_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
-  const size_t rest = n % 8, whole = n - rest;
-  for (size_t i = 0; i < whole; i += 8) Out::store(out + i, f(in.load(i)...));
-  if (rest != 0) {
+  const size_t tail = n % 8, full_size = n - tail;
+  for (size_t i = 0; i < full_size; i += 8) Out::store(out + i, f(in.load(i)...));
+  if (tail != 0) {
     partial<typename Out::type> last;
-    Out::store(last.raw, f(in.load(whole, rest)...));
-    last.copy_to(out + whole, rest);
+    Out::store(last.raw, f(in.load(full_size, tail)...));
+    last.copy_to(out + full_size, tail);
   }
 }
 
-// --- The same for functions of many steps: f takes several blocks side by side -----------------------
+// --- Loops over several blocks at a time, for functions of many steps -----------------------------------------------
 
 template <class V> constexpr size_t lane_count = sizeof(V) / sizeof(float);
 
@@ -63,7 +64,7 @@ template <class V, class In> V load_blocks(const In& in, size_t i) {
   else if constexpr (std::is_same_v<V, twice<lanes>> && requires { in.load_pair(i); }) return in.load_pair(i);
   else return {load_blocks<typename V::part>(in, i), load_blocks<typename V::part>(in, i + lane_count<V> / 2)};
 }
-// Always inlined: a call would pass several blocks through memory.
+// Always inlined, since a call would pass the blocks through memory.
 template <class Out, class V> [[gnu::always_inline]] inline void store_blocks(typename Out::type* out, const V& x) {
   if constexpr (std::is_same_v<V, lanes>) {
     Out::store(out, x);
@@ -77,33 +78,33 @@ template <class Out, class V> [[gnu::always_inline]] inline void store_blocks(ty
   }
 }
 
-// The n elements of an operand from element i on, its last ones, padded with zeros.
-template <class In> struct padded {
+// The last n elements of an operand, from element i on. Contiguous elements are copied and padded with zeros.
+template <class In> struct padded_tail {
   const In& reader;
-  padded(const In& in, size_t, size_t) : reader(in) {}
+  padded_tail(const In& in, size_t, size_t) : reader(in) {}
 };
-template <class Element> struct padded<contiguous<Element>> {
+template <class Element> struct padded_tail<contiguous<Element>> {
   typename Element::type raw[lane_count<unrolled_lanes>] = {};
   contiguous<Element> reader{raw};
-  padded(const contiguous<Element>& in, size_t i, size_t n) { std::memcpy(raw, in.data + i, n * sizeof(raw[0])); }
-  padded(const padded&) = delete;
+  padded_tail(const contiguous<Element>& in, size_t i, size_t n) { std::memcpy(raw, in.data + i, n * sizeof(raw[0])); }
+  padded_tail(const padded_tail&) = delete;
 };
 
-// Prefetches the elements 2 KB ahead: the hardware prefetcher stops at the end of each page.
-template <size_t n, class In> void fetch_blocks(const In& in, size_t i) {
+// Prefetches the elements 2 KB ahead, because the hardware prefetcher stops at the end of each page.
+template <size_t n, class In> void prefetch_blocks(const In& in, size_t i) {
   if constexpr (requires { in.data; })
     for (size_t k = 0; k < n; k += 64 / sizeof(*in.data)) __builtin_prefetch(in.data + i + 2048 / sizeof(*in.data) + k);
 }
 
 template <class V, class Out, class F, class... In>
-[[gnu::noinline, gnu::flatten]] void all_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
+[[gnu::noinline, gnu::flatten]] void transform_full_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
   for (size_t i = 0; i < n; i += lane_count<V>) {
-    (fetch_blocks<lane_count<V>>(in, i), ...);
+    (prefetch_blocks<lane_count<V>>(in, i), ...);
     store_blocks<Out>(out + i, f(load_blocks<V>(in, i)...));
   }
 }
 
-// A reader that begins at element `first` of another reader.
+// A reader whose element 0 is element `first` of another reader.
 template <class In> struct offset_reader {
   const In& in;
   size_t first;
@@ -111,8 +112,8 @@ template <class In> struct offset_reader {
   auto load(size_t i, size_t n) const { return in.load(first + i, n); }
 };
 
-// Processes two blocks at a time, which may be one register. This is for functions of one or two steps; those of
-// arithmetic kernels are derived from `few_steps`. f has to accept single `lanes`, too.
+// Processes two blocks at a time, which may share one register. This is for functions of one or two steps. Functors of
+// arithmetic kernels are derived from `few_steps` to select it. f must accept single `lanes`, too.
 struct few_steps {};
 template <class Out, class F, class... In>
 void transform_two_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
@@ -123,22 +124,23 @@ void transform_two_blocks(typename Out::type* out, size_t n, F f, const In&... i
 
 template <class Out, class F, class... In>
 void transform_unrolled_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
-  const size_t rest = n % lane_count<unrolled_lanes>, whole = n - rest;
-  if (whole) all_blocks<unrolled_lanes, Out>(out, whole, f, in...);
-  if (rest == 0) return;
+  const size_t tail = n % lane_count<unrolled_lanes>, full_size = n - tail;
+  if (full_size) transform_full_blocks<unrolled_lanes, Out>(out, full_size, f, in...);
+  if (tail == 0) return;
   typename Out::type last[lane_count<unrolled_lanes>];
-  all_blocks<unrolled_lanes, Out>(last, lane_count<unrolled_lanes>, f, padded<In>(in, whole, rest).reader...);
-  std::memcpy(out + whole, last, rest * sizeof(last[0]));
+  transform_full_blocks<unrolled_lanes, Out>(last, lane_count<unrolled_lanes>, f,
+                                             padded_tail<In>(in, full_size, tail).reader...);
+  std::memcpy(out + full_size, last, tail * sizeof(last[0]));
 }
 
-// Processes twice as many blocks at a time as `transform_unrolled_blocks`: see `twice_unrolled_lanes`. Functions that gain by it are
-// derived from `few_registers`.
+// Processes twice as many blocks at a time as `transform_unrolled_blocks`: see `twice_unrolled_lanes`. Functors that
+// are faster this way are derived from `few_registers`.
 struct few_registers {};
 template <class Out, class F, class Element>
 void transform_twice_unrolled_blocks(typename Out::type* out, size_t n, F f, const contiguous<Element>& in) {
-  const size_t whole = n - n % lane_count<twice_unrolled_lanes>;
-  if (whole) all_blocks<twice_unrolled_lanes, Out>(out, whole, f, in);
-  transform_unrolled_blocks<Out>(out + whole, n - whole, f, contiguous<Element>{in.data + whole});
+  const size_t full_size = n - n % lane_count<twice_unrolled_lanes>;
+  if (full_size) transform_full_blocks<twice_unrolled_lanes, Out>(out, full_size, f, in);
+  transform_unrolled_blocks<Out>(out + full_size, n - full_size, f, contiguous<Element>{in.data + full_size});
 }
 
 }  // namespace velt::VELT_ISA

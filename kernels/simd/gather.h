@@ -1,4 +1,4 @@
-// Loads eight elements from any addresses.
+// Loads eight elements from arbitrary addresses.
 #pragma once
 
 #include "kernels/simd/element_lanes.h"
@@ -7,22 +7,23 @@
 
 namespace velt::VELT_ISA {
 
-inline lanes from_halves(__m128 low, __m128 high) {
+inline lanes concatenate_halves(__m128 lower, __m128 upper) {
 #ifdef __AVX__
-  return _mm256_insertf128_ps(_mm256_castps128_ps256(low), high, 1);
+  return _mm256_insertf128_ps(_mm256_castps128_ps256(lower), upper, 1);
 #else
-  return {low, high};
+  return {lower, upper};
 #endif
 }
 
-// Returns the elements at(0) to at(7).
-template <class E, class At> lanes gather_eight(At&& at) {
+// Returns a vector of the values element(0) to element(7), converted to fp32.
+template <class E, class Element> lanes gather_eight(Element&& element) {
   if constexpr (std::is_same_v<E, f32>) {
-    const __m128 low = _mm_setr_ps(at(0), at(1), at(2), at(3)), high = _mm_setr_ps(at(4), at(5), at(6), at(7));
-    return from_halves(low, high);
+    const __m128 lower = _mm_setr_ps(element(0), element(1), element(2), element(3)),
+                 upper = _mm_setr_ps(element(4), element(5), element(6), element(7));
+    return concatenate_halves(lower, upper);
   } else {
-    const auto bits = [&](int i) { return static_cast<short>(at(i).bits); };
-    return E::widen({_mm_setr_epi16(bits(0), bits(1), bits(2), bits(3), bits(4), bits(5), bits(6), bits(7))});
+    const auto bits = [&](int i) { return static_cast<short>(element(i).bits); };
+    return E::to_fp32({_mm_setr_epi16(bits(0), bits(1), bits(2), bits(3), bits(4), bits(5), bits(6), bits(7))});
   }
 }
 

@@ -1,4 +1,4 @@
-// Separates the even and odd elements of rows, or interleaves two rows.
+// Separates the even and odd elements of a row, or interleaves two rows.
 #pragma once
 
 #include "kernels/simd/shuffle.h"
@@ -6,7 +6,7 @@
 
 namespace velt::VELT_ISA {
 
-// Separates even floats, a0 a2 a4 a6 b0 b2 b4 b6, from odd ones.
+// Separates the even floats, a0 a2 a4 a6 b0 b2 b4 b6, from the odd ones.
 #ifdef __AVX__
 inline void deinterleave(lanes a, lanes b, lanes& even, lanes& odd) {
   const lanes low = lower_halves(a, b), high = upper_halves(a, b);
@@ -27,18 +27,18 @@ template <class V> inline void deinterleave(twice<V> a, twice<V> b, twice<V>& ev
 }
 #ifdef __AVX512F__
 inline void deinterleave(lane_pair a, lane_pair b, lane_pair& even, lane_pair& odd) {
-  const __m512i places = _mm512_set_epi32(30, 28, 26, 24, 22, 20, 18, 16, 14, 12, 10, 8, 6, 4, 2, 0);
-  even = _mm512_permutex2var_ps(a.v, places, b.v);
-  odd = _mm512_permutex2var_ps(a.v, _mm512_add_epi32(places, _mm512_set1_epi32(1)), b.v);
+  const __m512i indices = _mm512_set_epi32(30, 28, 26, 24, 22, 20, 18, 16, 14, 12, 10, 8, 6, 4, 2, 0);
+  even = _mm512_permutex2var_ps(a.v, indices, b.v);
+  odd = _mm512_permutex2var_ps(a.v, _mm512_add_epi32(indices, _mm512_set1_epi32(1)), b.v);
 }
 #endif
 
 // Interleaves the floats of a and b: a0 b0 a1 b1 and so on.
 #ifdef __AVX512F__
 inline void interleave(lane_pair a, lane_pair b, lane_pair& first, lane_pair& second) {
-  const __m512i places = _mm512_set_epi32(23, 7, 22, 6, 21, 5, 20, 4, 19, 3, 18, 2, 17, 1, 16, 0);
-  first = _mm512_permutex2var_ps(a.v, places, b.v);
-  second = _mm512_permutex2var_ps(a.v, _mm512_add_epi32(places, _mm512_set1_epi32(8)), b.v);
+  const __m512i indices = _mm512_set_epi32(23, 7, 22, 6, 21, 5, 20, 4, 19, 3, 18, 2, 17, 1, 16, 0);
+  first = _mm512_permutex2var_ps(a.v, indices, b.v);
+  second = _mm512_permutex2var_ps(a.v, _mm512_add_epi32(indices, _mm512_set1_epi32(8)), b.v);
 }
 #elif defined(__AVX__)
 inline void interleave(lanes a, lanes b, lanes& first, lanes& second) {

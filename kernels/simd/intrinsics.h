@@ -1,4 +1,5 @@
-// The processor's own functions. Those of all instruction sets take a third of a second to read, for each source.
+// Includes the intrinsics of the instruction set for which a source is compiled. Including the intrinsics of all
+// instruction sets would add a third of a second to the compilation of each source.
 #pragma once
 
 #ifdef __AVX__

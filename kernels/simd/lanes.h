@@ -33,7 +33,7 @@ inline lanes operator&(lanes a, lanes b) { return _mm256_and_ps(a.v, b.v); }
 inline lanes operator|(lanes a, lanes b) { return _mm256_or_ps(a.v, b.v); }
 inline lanes operator^(lanes a, lanes b) { return _mm256_xor_ps(a.v, b.v); }
 inline lanes and_not(lanes mask, lanes a) { return _mm256_andnot_ps(mask.v, a.v); }
-// Exactly a < b ? a : b, and a > b ? a : b: if a or b is a NaN, the result is b.
+// Return exactly a < b ? a : b, and a > b ? a : b: if a or b is a NaN, the result is b.
 inline lanes min(lanes a, lanes b) { return _mm256_min_ps(a.v, b.v); }
 inline lanes max(lanes a, lanes b) { return _mm256_max_ps(a.v, b.v); }
 inline lanes sqrt(lanes a) { return _mm256_sqrt_ps(a.v); }
@@ -69,7 +69,7 @@ inline lanes operator&(lanes a, lanes b) { return {_mm_and_ps(a.lo, b.lo), _mm_a
 inline lanes operator|(lanes a, lanes b) { return {_mm_or_ps(a.lo, b.lo), _mm_or_ps(a.hi, b.hi)}; }
 inline lanes operator^(lanes a, lanes b) { return {_mm_xor_ps(a.lo, b.lo), _mm_xor_ps(a.hi, b.hi)}; }
 inline lanes and_not(lanes m, lanes a) { return {_mm_andnot_ps(m.lo, a.lo), _mm_andnot_ps(m.hi, a.hi)}; }
-// Exactly a < b ? a : b, and a > b ? a : b: if a or b is a NaN, the result is b.
+// Return exactly a < b ? a : b, and a > b ? a : b: if a or b is a NaN, the result is b.
 inline lanes min(lanes a, lanes b) { return {_mm_min_ps(a.lo, b.lo), _mm_min_ps(a.hi, b.hi)}; }
 inline lanes max(lanes a, lanes b) { return {_mm_max_ps(a.lo, b.lo), _mm_max_ps(a.hi, b.hi)}; }
 inline lanes sqrt(lanes a) { return {_mm_sqrt_ps(a.lo), _mm_sqrt_ps(a.hi)}; }
@@ -96,8 +96,8 @@ inline int mask_bits(lanes a) { return _mm_movemask_ps(a.lo) | _mm_movemask_ps(a
 
 inline lanes operator-(lanes a) { return a ^ lanes(-0.0f); }
 
-// mask ? a : b, lane by lane, for masks of all ones or all zeros. Not a blend: under plain AVX this compiler
-// takes blends apart into scalar instructions.
+// Returns mask ? a : b for each lane. Each lane of a mask is all ones or all zeros. Blend instructions aren't used,
+// since GCC splits them into scalar instructions when it compiles for AVX without AVX2.
 inline lanes select(lanes mask, lanes a, lanes b) { return (mask & a) | and_not(mask, b); }
 
 // Eight 32-bit integers.
@@ -113,7 +113,7 @@ struct int_lanes {
   void store(int32_t* p) const { _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), v); }
   __m128i lower() const { return _mm256_castsi256_si128(v); }
   __m128i upper() const { return _mm256_extracti128_si256(v, 1); }
-  __m256i whole() const { return v; }
+  __m256i full_register() const { return v; }
 };
 
 inline int_lanes operator+(int_lanes a, int_lanes b) { return _mm256_add_epi32(a.v, b.v); }
@@ -133,7 +133,7 @@ inline int_lanes operator>(int_lanes a, int_lanes b) { return _mm256_cmpgt_epi32
 
 #else
 
-// AVX alone has no integer arithmetic for whole registers.
+// AVX without AVX2 has no integer arithmetic for 256-bit registers, so integers are in two SSE registers.
 struct int_lanes {
   __m128i lo, hi;
   int_lanes() = default;
@@ -151,7 +151,7 @@ struct int_lanes {
   __m128i upper() const { return hi; }
 #ifdef __AVX__
   int_lanes(__m256i x) : lo(_mm256_castsi256_si128(x)), hi(_mm256_extractf128_si256(x, 1)) {}
-  __m256i whole() const { return _mm256_insertf128_si256(_mm256_castsi128_si256(lo), hi, 1); }
+  __m256i full_register() const { return _mm256_insertf128_si256(_mm256_castsi128_si256(lo), hi, 1); }
 #endif
 };
 
@@ -186,7 +186,8 @@ inline int_lanes operator<=(int_lanes a, int_lanes b) { return ~(a > b); }
 inline int_lanes operator>=(int_lanes a, int_lanes b) { return ~(b > a); }
 inline int_lanes select(int_lanes mask, int_lanes a, int_lanes b) { return (mask & a) | and_not(mask, b); }
 
-// Eight 64-bit integers, for extension, truncation and comparison: SSE has hardly any arithmetic for them.
+// Eight 64-bit integers. They can only be extended, truncated and compared, since SSE has hardly any arithmetic for
+// them.
 struct long_lanes {
   __m128i v[4];
   static long_lanes load(const void* p) {
@@ -198,7 +199,7 @@ struct long_lanes {
   }
 };
 
-inline int_lanes low_halves(const long_lanes& a) {
+inline int_lanes lower_halves_of(const long_lanes& a) {
   const auto pair = [](__m128i x, __m128i y) {
     return _mm_castps_si128(_mm_shuffle_ps(_mm_castsi128_ps(x), _mm_castsi128_ps(y), _MM_SHUFFLE(2, 0, 2, 0)));
   };
@@ -212,11 +213,11 @@ inline long_lanes extend_sign(int_lanes a) {
   return {{_mm_cvtepi32_epi64(a.lower()), _mm_cvtepi32_epi64(_mm_srli_si128(a.lower(), 8)),
            _mm_cvtepi32_epi64(a.upper()), _mm_cvtepi32_epi64(_mm_srli_si128(a.upper(), 8))}};
 }
-// A mask of 32-bit lanes.
+// Returns a mask of 32-bit lanes: whether each integer is 0.
 inline int_lanes is_zero(const long_lanes& a) {
   long_lanes mask;
   for (int i = 0; i < 4; ++i) mask.v[i] = _mm_cmpeq_epi64(a.v[i], _mm_setzero_si128());
-  return low_halves(mask);
+  return lower_halves_of(mask);
 }
 
 #ifdef __AVX__
@@ -227,13 +228,13 @@ inline lanes lookup(const float (&table)[8], lanes i) {
   const __m256 high = _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table + 4)), index);
   return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), lanes(high), lanes(low));
 }
-// `bits_of_value` returns the float whose bits are the integer x, and `value_of_bits` the reverse: arithmetic on
-// exponents without integer registers.
+// `bits_of_value` converts x to an integer, and returns the float with these bits. `value_of_bits` is the inverse
+// function. They allow arithmetic on exponents without integer registers.
 inline lanes bits_of_value(lanes a) { return _mm256_castsi256_ps(_mm256_cvttps_epi32(a.v)); }
 inline lanes value_of_bits(lanes a) { return _mm256_cvtepi32_ps(_mm256_castps_si256(a.v)); }
 inline int_lanes bits_of(lanes a) { return _mm256_castps_si256(a.v); }
-inline lanes from_bits(int_lanes a) { return _mm256_castsi256_ps(a.whole()); }
-inline lanes to_lanes(int_lanes a) { return _mm256_cvtepi32_ps(a.whole()); }
+inline lanes from_bits(int_lanes a) { return _mm256_castsi256_ps(a.full_register()); }
+inline lanes to_lanes(int_lanes a) { return _mm256_cvtepi32_ps(a.full_register()); }
 // Convert to integers, toward zero or to nearest even. Values out of range and NaN give the most negative integer.
 inline int_lanes truncate_to_int(lanes a) { return _mm256_cvttps_epi32(a.v); }
 inline int_lanes nearest_int(lanes a) { return _mm256_cvtps_epi32(a.v); }
@@ -241,16 +242,16 @@ inline int_lanes nearest_int(lanes a) { return _mm256_cvtps_epi32(a.v); }
 // Returns table[i & 7] in each lane, for integers i.
 inline lanes lookup(const float (&table)[8], lanes i) {
   const __m128i low = _mm_castps_si128(_mm_loadu_ps(table)), high = _mm_castps_si128(_mm_loadu_ps(table + 4));
-  const auto four = [](__m128i entries, __m128 number) {
-    const __m128i index = _mm_and_si128(_mm_cvttps_epi32(number), _mm_set1_epi32(3));
+  const auto look_up_four = [](__m128i table, __m128 i) {
+    const __m128i index = _mm_and_si128(_mm_cvttps_epi32(i), _mm_set1_epi32(3));
     const __m128i bytes = _mm_add_epi32(_mm_mullo_epi32(index, _mm_set1_epi32(0x04040404)), _mm_set1_epi32(0x03020100));
-    return _mm_castsi128_ps(_mm_shuffle_epi8(entries, bytes));
+    return _mm_castsi128_ps(_mm_shuffle_epi8(table, bytes));
   };
-  return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), lanes(four(high, i.lo), four(high, i.hi)),
-                lanes(four(low, i.lo), four(low, i.hi)));
+  return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), lanes(look_up_four(high, i.lo), look_up_four(high, i.hi)),
+                lanes(look_up_four(low, i.lo), look_up_four(low, i.hi)));
 }
-// `bits_of_value` returns the float whose bits are the integer x, and `value_of_bits` the reverse: arithmetic on
-// exponents without integer registers.
+// `bits_of_value` converts x to an integer, and returns the float with these bits. `value_of_bits` is the inverse
+// function. They allow arithmetic on exponents without integer registers.
 inline lanes bits_of_value(lanes a) {
   return {_mm_castsi128_ps(_mm_cvttps_epi32(a.lo)), _mm_castsi128_ps(_mm_cvttps_epi32(a.hi))};
 }

@@ -1,4 +1,4 @@
-// The micro-kernel of matrix products and convolutions: a tile of sums that stay in registers.
+// The micro-kernel of matrix products and convolutions, which accumulates a tile of sums in registers.
 #pragma once
 
 #include "kernels/simd/twice.h"
@@ -8,8 +8,8 @@
 
 namespace velt::VELT_ISA {
 
-// The largest tile of each build: `tile_rows` is a vector of adjacent rows, for each of `tile_columns` columns.
-// `half_rows` are the last 16 of 32 rows.
+// The largest tile that fits into the registers of each build. `tile_rows` is a vector of adjacent rows, and a tile has
+// one for each of `tile_columns` columns. `half_rows` is the vector for tiles with at most 16 of 32 rows.
 #ifdef __AVX512F__
 using tile_rows = twice<twice<lanes>>;
 using half_rows = twice<lanes>;
@@ -24,38 +24,39 @@ using half_rows = tile_rows;
 inline constexpr size_t tile_columns = 6;
 #endif
 
-// Prefetches adjacent rows that are needed soon. Always inlined, since this compiler drops calls that do nothing else.
-template <class Rows> [[gnu::always_inline]] inline void prefetch_rows(const float* from) {
-  for (size_t line = 0; line < sizeof(Rows) / sizeof(float); line += 16) __builtin_prefetch(from + line);
+// Prefetches adjacent rows that are needed soon. Always inlined, since GCC drops calls of functions that only prefetch.
+template <class Rows> [[gnu::always_inline]] inline void prefetch_rows(const float* rows) {
+  for (size_t offset = 0; offset < sizeof(Rows) / sizeof(float); offset += 16) __builtin_prefetch(rows + offset);
 }
 
-// Adds rows * one[n] to sums[n] in `count` steps (at least one), in order. Products and sums are rounded separately.
-// `Factors` supplies the factors:
-//   Rows rows() const;              the adjacent rows of this step
-//   float one(size_t n) const;      the value of column n
-//   void next();                    goes on to the next step
-template <class Rows, size_t Columns, class Factors>
-[[gnu::always_inline]] inline void multiply_accumulate(Rows (&sums)[Columns], size_t count, Factors at) {
-  if (count == 0) __builtin_unreachable();           // else the sums are written to memory, for a loop that never runs
-  // Unrolled by two, not more: so the end of the loop is predicted more often, and no sum is spilled.
+// Adds rows * one(n) to sums[n] in `steps` steps (at least one), in order. Products and sums are rounded separately.
+// `Operands` supplies the operands:
+//   Rows rows() const;              returns the adjacent rows of this step
+//   float one(size_t n) const;      returns the value of column n
+//   void next();                    proceeds to the next step
+template <class Rows, size_t Columns, class Operands>
+[[gnu::always_inline]] inline void multiply_accumulate(Rows (&sums)[Columns], size_t steps, Operands operands) {
+  if (steps == 0) __builtin_unreachable();           // otherwise the sums would also be written to memory
+  // Unrolled by two only: so the branch at the end of the loop is predicted more often, and no sum is spilled.
 #pragma GCC unroll 2
-  for (size_t p = 0; p < count; ++p, at.next()) {
-    const Rows rows = at.rows();
-    // All products of a column before their sums: so multipliers and adders are both busy in every cycle.
-    for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + value_barrier(rows * Rows(at.one(n)));
+  for (size_t p = 0; p < steps; ++p, operands.next()) {
+    const Rows rows = operands.rows();
+    // All products of a step are computed before their sums, so that multipliers and adders are busy in every cycle.
+    for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + value_barrier(rows * Rows(operands.one(n)));
   }
 }
 
-// Splits columns into tiles, and calls f(count, first) for each: for `count` adjacent columns from `first` on. Tiles
-// are as wide as possible, except that the last two have about the same width. The count is a std::integral_constant.
-template <size_t Most = tile_columns, class F> inline void for_each_tile(size_t columns, F f) {
+// Splits columns into tiles, and calls f(count, first) for each tile: for `count` adjacent columns from `first` on.
+// Tiles are as wide as possible, except that the last two have about the same width. `count` is a
+// std::integral_constant.
+template <size_t MaxColumns = tile_columns, class F> inline void for_each_tile(size_t columns, F f) {
   const auto call = [&]<size_t... N>(size_t count, size_t first, std::index_sequence<N...>) {
     ((count == N + 1 && (f(std::integral_constant<size_t, N + 1>{}, first), true)) || ...);
   };
   for (size_t first = 0, count; first < columns; first += count) {
-    const size_t rest = columns - first;
-    count = rest >= 2 * Most ? Most : rest > Most ? (rest + 1) / 2 : rest;
-    call(count, first, std::make_index_sequence<Most>{});
+    const size_t remaining = columns - first;
+    count = remaining >= 2 * MaxColumns ? MaxColumns : remaining > MaxColumns ? (remaining + 1) / 2 : remaining;
+    call(count, first, std::make_index_sequence<MaxColumns>{});
   }
 }
 

@@ -7,11 +7,11 @@
 
 namespace velt::VELT_ISA {
 
-// Returns E::widen(E::narrow(x)), for any number of vectors.
+// Returns E::to_fp32(E::from_fp32(x)), for any number of vectors.
 template <class E> inline lanes rounded(lanes x) {
 #ifndef __F16C__
-  // Rounding in place is cheaper than narrowing by hand: adding a number that is 2^13 times as large, and taking it
-  // away again, leaves the bits that a half has.
+  // Rounding without a conversion to fp16 is faster. Adding a number that is 2^13 times as large, and subtracting it
+  // again, leaves the bits that fp16 has.
   if constexpr (std::is_same_v<E, f16>) {
     const lanes size = and_not(lanes(-0.0f), x), infinity(std::numeric_limits<float>::infinity());
     const lanes large = from_bits(bits_of(max(size & infinity, lanes(0x1p-14f))) + int_lanes(13 << 23));

@@ -1,4 +1,4 @@
-// Sums over rows. All builds, and both classic layers and graphs, add the elements in the same order.
+// Sums over rows. All builds add the elements in the same order, and so do classic layers and graphs.
 #pragma once
 
 #include "kernels/simd/double_lanes.h"
@@ -8,41 +8,42 @@
 
 namespace velt::VELT_ISA {
 
-// Longer rows are summed in double precision: a running fp32 sum of so many elements stops growing.
-constexpr size_t longest_plain_row = 4096;
+// Longer rows are summed in double precision, because small terms would be lost when they are added to a large fp32
+// sum.
+constexpr size_t max_fp32_row_length = 4096;
 
-// Finishes a sum. `sixteen` has the partial sums of all elements before i, which is a multiple of 16.
+// Adds up a row. `partial_sums` has the sums of all elements before i, which is a multiple of 16.
 template <class F, class... In>
-float finish_row_sum(twice<lanes> sixteen, size_t i, size_t n, F f, const In&... in) {
-  const lanes a = sixteen.lower(), b = sixteen.upper(), pairs = lower_halves(a, b) + upper_halves(a, b);
+float finish_row_sum(twice<lanes> partial_sums, size_t i, size_t n, F f, const In&... in) {
+  const lanes a = partial_sums.lower(), b = partial_sums.upper(), eight_sums = lower_halves(a, b) + upper_halves(a, b);
   // From here on both halves hold the same four sums.
-  lanes four = lower_halves(pairs, pairs) + upper_halves(pairs, pairs);
+  lanes four_sums = lower_halves(eight_sums, eight_sums) + upper_halves(eight_sums, eight_sums);
   if (n - i >= 8) {
     const lanes x = f(in.load(i)...);
-    four = (four + lower_halves(x, x)) + upper_halves(x, x);
+    four_sums = (four_sums + lower_halves(x, x)) + upper_halves(x, x);
     i += 8;
   }
   float last[8];
-  const size_t rest = n - i;
-  size_t single = 0;
-  if (rest != 0) {
-    const lanes x = f(in.load(i, rest)...);
+  const size_t tail = n - i;
+  size_t next = 0;
+  if (tail != 0) {
+    const lanes x = f(in.load(i, tail)...);
     x.store(last);
-    if (rest >= 4) {
-      four = four + lower_halves(x, x);
-      single = 4;
+    if (tail >= 4) {
+      four_sums = four_sums + lower_halves(x, x);
+      next = 4;
     }
   }
   float sums[8];
-  four.store(sums);
+  four_sums.store(sums);
   float sum = (sums[0] + sums[2]) + (sums[1] + sums[3]);
-  for (; single < rest; ++single) sum += last[single];
+  for (; next < tail; ++next) sum += last[next];
   return sum;
 }
 
-// The two ways to sum a row. add(x) adds the next `blocks` vectors of sixteen elements. finish(i, n, f, in...) adds
-// what is left from element i on, and returns the sum.
-struct plain_sum {
+// The accumulators of row sums. add(x) adds the next `blocks` vectors of sixteen elements. finish(i, n, f, in...) adds
+// the remaining elements from i on, and returns the sum.
+struct fp32_sum {
   static constexpr size_t blocks = 1;
   void add(const twice<lanes> (&x)[blocks]) { sums = sums + x[0]; }
   template <class F, class... In> float finish(size_t i, size_t n, F f, const In&... in) const {
@@ -51,7 +52,7 @@ struct plain_sum {
   twice<lanes> sums{0.0f};
 };
 
-template <class Sum, class F, class... In> float sum_from(size_t i, size_t n, F f, const In&... in) {
+template <class Sum, class F, class... In> float sum_from_element(size_t i, size_t n, F f, const In&... in) {
   Sum sum;
   for (; n - i >= 16 * Sum::blocks; i += 16 * Sum::blocks) {
     twice<lanes> x[Sum::blocks];
@@ -61,9 +62,9 @@ template <class Sum, class F, class... In> float sum_from(size_t i, size_t n, F 
   return sum.finish(i, n, f, in...);
 }
 
-// Sums a long row in double precision. Adjacent vectors are first added in pairs, which rounds nothing if their
+// Sums a long row in double precision. Adjacent vectors are first added in pairs in fp32, which is exact if their
 // elements are equal.
-struct long_sum {
+struct double_sum {
   static constexpr size_t blocks = 4;
   void add(const twice<lanes> (&x)[blocks]) {
     const twice<lanes> sum = (x[0] + x[1]) + (x[2] + x[3]);
@@ -73,7 +74,7 @@ struct long_sum {
     double s[8];
     store(s, sums);
     return static_cast<float>((((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]))) +
-                              static_cast<double>(sum_from<plain_sum>(i, n, f, in...)));
+                              static_cast<double>(sum_from_element<fp32_sum>(i, n, f, in...)));
   }
   double_lanes sums{0.0};
 };
@@ -84,39 +85,41 @@ struct long_sum {
 //   const float sum = row_sum(n, [](auto x) { return x; }, contiguous<f16>{row});
 //   const float squares = row_sum(n, [](auto x) { return x * x; }, contiguous<f16>{row});
 //
-// There are sixteen partial sums, and element i is added to sum i mod 16. These are reduced to four: (0 + 4) + (8 + 12)
-// and so on. The remaining elements are added to the four sums, four at a time, and the four are reduced as (0 + 2) +
-// (1 + 3). The last elements follow one by one. Long rows are summed by `long_sum`, and their last n mod 64 elements in
-// this way.
+// There are sixteen partial sums, and element i is added to sum i mod 16. These sums are reduced to four: (0 + 4) + (8
+// + 12) and so on. The remaining elements are added to the four sums, four at a time, and the four sums are reduced as
+// (0 + 2) + (1 + 3). The last n mod 4 elements are added one by one. Long rows are summed by `double_sum`, except their
+// last n mod 64 elements, which are summed in fp32 as described.
 template <class F, class... In> float row_sum(size_t n, F f, const In&... in) {
-  return n <= longest_plain_row ? sum_from<plain_sum>(0, n, f, in...) : sum_from<long_sum>(0, n, f, in...);
+  return n <= max_fp32_row_length ? sum_from_element<fp32_sum>(0, n, f, in...)
+                                  : sum_from_element<double_sum>(0, n, f, in...);
 }
 
-// --- The sums of many rows, in the same order ----------------------------------------------------------------------
+// --- Sums of many rows, in the same order ---------------------------------------------------------------------------
 
-// Longer rows are as fast one after another.
-constexpr size_t longest_of_eight = 47;
+// For longer rows, summing eight rows together isn't faster than one row after another.
+constexpr size_t max_eight_rows_length = 47;
 
-// Adds the sums of eight rows of 4 elements or more: each register has four partial sums of two rows.
+// Adds the sums of eight rows of 4 elements or more. Each register has four partial sums of two rows.
 template <class F>
 void add_eight_rows(float* sums, const float* x, size_t n, ptrdiff_t stride, const float* means, F f) {
-  lanes four[8];
+  lanes row_sums[8];
   for (ptrdiff_t k = 0; k < 4; ++k) {
     const float *const a = x + k * stride, *const b = x + (k + 4) * stride;
     const lanes mean = lower_halves(means[k], means[k + 4]);
     const auto load = [=](size_t i) { return f(load_halves(a + i, b + i), mean); };
-    lanes parts[4] = {0.0f, 0.0f, 0.0f, 0.0f};
+    lanes partial_sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
     size_t i = 0;
     for (; n - i >= 16; i += 16)
-      for (size_t part = 0; part < 4; ++part) parts[part] = parts[part] + load(i + 4 * part);
-    four[k] = (parts[0] + parts[1]) + (parts[2] + parts[3]);
-    for (; n - i >= 4; i += 4) four[k] = four[k] + load(i);
-    four[k + 4] = n % 4 ? load(n - 4) : four[k];
+      for (size_t j = 0; j < 4; ++j) partial_sums[j] = partial_sums[j] + load(i + 4 * j);
+    row_sums[k] = (partial_sums[0] + partial_sums[1]) + (partial_sums[2] + partial_sums[3]);
+    for (; n - i >= 4; i += 4) row_sums[k] = row_sums[k] + load(i);
+    row_sums[k + 4] = n % 4 ? load(n - 4) : row_sums[k];
   }
-  transpose(four);
-  lanes sum = lower_halves((four[0] + four[2]) + (four[1] + four[3]), (four[4] + four[6]) + (four[5] + four[7]));
+  transpose(row_sums);
+  lanes sum = lower_halves((row_sums[0] + row_sums[2]) + (row_sums[1] + row_sums[3]),
+                           (row_sums[4] + row_sums[6]) + (row_sums[5] + row_sums[7]));
   for (size_t i = 1; i < 4; ++i)
-    if (i + n % 4 >= 4) sum = sum + upper_halves(four[i], four[i + 4]);
+    if (i + n % 4 >= 4) sum = sum + upper_halves(row_sums[i], row_sums[i + 4]);
   (lanes::load(sums) + sum).store(sums);
 }
 
@@ -126,11 +129,11 @@ template <class F>
 [[gnu::noinline]] size_t add_short_rows(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t stride,
                                         const float* means, F f) {
   size_t r = 0;
-  if (n <= longest_short_row && stride == static_cast<ptrdiff_t>(n))
+  if (n <= max_short_row_length && stride == static_cast<ptrdiff_t>(n))
     with_static_length(n, [&](auto length) {
-      for_each_sixteen_rows<length>(x, r = rows / 16 * 16, [=](size_t first, auto& lines, size_t) {
-        for (sixteen_rows& each : lines) each = f(each, sixteen_rows::load(means + first));
-        add_rows_to(sixteen_rows::load(sums + first), lines).store(sums + first);
+      for_each_sixteen_rows<length>(x, r = rows / 16 * 16, [=](size_t first, auto& columns, size_t) {
+        for (sixteen_rows& column : columns) column = f(column, sixteen_rows::load(means + first));
+        add_rows_to(sixteen_rows::load(sums + first), columns).store(sums + first);
       });
     });
   for (; n >= 4 && rows - r >= 8; r += 8)
@@ -138,14 +141,14 @@ template <class F>
   return r;
 }
 
-// Adds f(x[0], means[r]) + ... + f(x[n - 1], means[r]) to sums[r] for each row. `stride` is the distance between rows.
-// `means` must be given even if f ignores them.
+// Adds f(x[0], means[r]) + ... + f(x[n - 1], means[r]) to sums[r] for each row r. `stride` is the distance between
+// rows. `means` must be given even if f ignores them.
 template <class E, class F>
 void add_row_sums(float* sums, const typename E::type* x, size_t n, size_t rows, ptrdiff_t stride, const float* means,
                   F f) {
   size_t r = 0;
   if constexpr (std::is_same_v<E, f32>)
-    if (n <= longest_of_eight && rows >= 8) r = add_short_rows(sums, x, n, rows, stride, means, f);
+    if (n <= max_eight_rows_length && rows >= 8) r = add_short_rows(sums, x, n, rows, stride, means, f);
   for (; r < rows; ++r)
     sums[r] += row_sum(n, [=, mean = means[r]]<class V>(V v) { return f(v, V(mean)); },
                        contiguous<E>{x + static_cast<ptrdiff_t>(r) * stride});

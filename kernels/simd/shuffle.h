@@ -15,7 +15,7 @@ inline lanes load_halves(const float* a, const float* b) {
   return _mm256_insertf128_ps(_mm256_castps128_ps256(_mm_loadu_ps(a)), _mm_loadu_ps(b), 1);
 }
 
-// Return the lower, or upper, half of a, followed by the same half of b.
+// Return the lower halves, or the upper halves, of a and b.
 inline lanes lower_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v, b.v, 0x20); }
 inline lanes upper_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v, b.v, 0x31); }
 
@@ -51,7 +51,7 @@ inline lanes load_twice(const float* p) { return {_mm_loadu_ps(p), _mm_loadu_ps(
 // Loads four floats from a into the lower half, and four from b into the upper half.
 inline lanes load_halves(const float* a, const float* b) { return {_mm_loadu_ps(a), _mm_loadu_ps(b)}; }
 
-// Return the lower, or upper, half of a, followed by the same half of b.
+// Return the lower halves, or the upper halves, of a and b.
 inline lanes lower_halves(lanes a, lanes b) { return {a.lo, b.lo}; }
 inline lanes upper_halves(lanes a, lanes b) { return {a.hi, b.hi}; }
 
@@ -78,8 +78,8 @@ inline void transpose(lanes (&r)[8]) {
 
 #endif
 
-// `load_four_times` loads the same four floats into all quarters. The other two return the even, or odd, quarters of a,
-// followed by those of b.
+// `load_four_times` loads the same four floats into all quarters. The other two functions return the even, or odd,
+// quarters of a, followed by those of b.
 #ifdef __AVX512F__
 inline twice<lanes> load_four_times(const float* p) { return _mm512_broadcast_f32x4(_mm_loadu_ps(p)); }
 inline twice<lanes> even_quarters(twice<lanes> a, twice<lanes> b) { return _mm512_shuffle_f32x4(a.v, b.v, 0x88); }

@@ -1,10 +1,10 @@
 // Several vectors that are processed together. Mathematical functions are long chains of dependent instructions, in
-// which a processor waits for results. With several independent chains it waits less: most functions take a third less
-// time. Functions that are written for any V, with constants as V(0.5f), accept `lanes`, `twice<lanes>` and
+// which a processor waits for results. Several independent chains use this time: most functions take a third less time.
+// Functions that are written for any V, with constants as V(0.5f), accept `lanes`, `twice<lanes>` and
 // `twice<twice<lanes>>`.
 //
-// Where registers hold 16 floats, `twice<lanes>` is a single register, and code for it takes one instruction instead of
-// two. So use lower() and upper() for its halves, never its members.
+// With AVX-512, `twice<lanes>` is a single register of 16 floats, and code for it takes one instruction instead of two.
+// So use lower() and upper() for its halves, never its members.
 #pragma once
 
 #include "kernels/simd/lanes.h"
@@ -67,8 +67,8 @@ template <> struct twice<lanes> {
 };
 using lane_pair = twice<lanes>;
 
-// Comparisons return masks: lanes of all ones or all zeros, as everywhere.
-inline lane_pair lanes_of_mask(__mmask16 m) { return _mm512_castsi512_ps(_mm512_movm_epi32(m)); }
+// Comparisons return masks, whose lanes are all ones or all zeros.
+inline lane_pair expand_mask(__mmask16 m) { return _mm512_castsi512_ps(_mm512_movm_epi32(m)); }
 
 inline lane_pair operator+(lane_pair x, lane_pair y) { return _mm512_add_ps(x.v, y.v); }
 inline lane_pair operator-(lane_pair x, lane_pair y) { return _mm512_sub_ps(x.v, y.v); }
@@ -78,18 +78,18 @@ inline lane_pair operator&(lane_pair x, lane_pair y) { return _mm512_and_ps(x.v,
 inline lane_pair operator|(lane_pair x, lane_pair y) { return _mm512_or_ps(x.v, y.v); }
 inline lane_pair operator^(lane_pair x, lane_pair y) { return _mm512_xor_ps(x.v, y.v); }
 inline lane_pair operator<(lane_pair x, lane_pair y) {
-  return lanes_of_mask(_mm512_cmp_ps_mask(x.v, y.v, _CMP_LT_OS));
+  return expand_mask(_mm512_cmp_ps_mask(x.v, y.v, _CMP_LT_OS));
 }
 inline lane_pair operator<=(lane_pair x, lane_pair y) {
-  return lanes_of_mask(_mm512_cmp_ps_mask(x.v, y.v, _CMP_LE_OS));
+  return expand_mask(_mm512_cmp_ps_mask(x.v, y.v, _CMP_LE_OS));
 }
 inline lane_pair operator>(lane_pair x, lane_pair y) { return y < x; }
 inline lane_pair operator>=(lane_pair x, lane_pair y) { return y <= x; }
 inline lane_pair operator==(lane_pair x, lane_pair y) {
-  return lanes_of_mask(_mm512_cmp_ps_mask(x.v, y.v, _CMP_EQ_OQ));
+  return expand_mask(_mm512_cmp_ps_mask(x.v, y.v, _CMP_EQ_OQ));
 }
 inline lane_pair operator!=(lane_pair x, lane_pair y) {
-  return lanes_of_mask(_mm512_cmp_ps_mask(x.v, y.v, _CMP_NEQ_UQ));
+  return expand_mask(_mm512_cmp_ps_mask(x.v, y.v, _CMP_NEQ_UQ));
 }
 inline lane_pair operator-(lane_pair x) { return x ^ lane_pair(-0.0f); }
 inline lane_pair and_not(lane_pair x, lane_pair y) { return _mm512_andnot_ps(x.v, y.v); }
@@ -101,14 +101,14 @@ inline lane_pair nearest(lane_pair x) {
   return _mm512_roundscale_ps(x.v, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC);
 }
 inline lane_pair truncate(lane_pair x) { return _mm512_roundscale_ps(x.v, _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC); }
-inline lane_pair is_nan(lane_pair x) { return lanes_of_mask(_mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q)); }
+inline lane_pair is_nan(lane_pair x) { return expand_mask(_mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q)); }
 inline lane_pair bits_of_value(lane_pair x) { return _mm512_castsi512_ps(_mm512_cvttps_epi32(x.v)); }
 inline lane_pair value_of_bits(lane_pair x) { return _mm512_cvtepi32_ps(_mm512_castps_si512(x.v)); }
 inline lane_pair select(lane_pair mask, lane_pair x, lane_pair y) { return (mask & x) | and_not(mask, y); }
 
 #endif
 
-// As many vectors as fit into the registers.
+// As many vectors as fit into the registers while a mathematical function is computed.
 #ifdef __AVX512F__
 using unrolled_lanes = twice<twice<twice<lanes>>>;
 #elif defined(__AVX__)
@@ -117,12 +117,12 @@ using unrolled_lanes = twice<twice<lanes>>;
 using unrolled_lanes = twice<lanes>;
 #endif
 
-// More vectors than fit into the registers, for functions that need few registers for each: the rest is spilled to
-// memory.
+// More vectors than fit into the registers, for functions that need few registers for each vector. The compiler spills
+// the remaining ones to memory.
 using twice_unrolled_lanes = twice<unrolled_lanes>;
 
-// Returns x. The compiler can't move the computation of x across this point: so it interleaves the chains of several
-// vectors instead of finishing one chain before it begins the next. This costs no instruction.
+// Returns x. The compiler can't move the computation of x across this point, so that it interleaves the chains of
+// several vectors instead of finishing one chain before it begins the next. This costs no instruction.
 template <class V> inline V value_barrier(V x) { return x; }
 #ifdef __AVX512F__
 inline twice<lanes> value_barrier(twice<lanes> x) {

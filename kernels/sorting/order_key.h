@@ -1,4 +1,4 @@
-// Elements as unsigned numbers that stand in the same order.
+// Converts elements to unsigned integers with the same order.
 #pragma once
 
 #include "foundation/element.h"
@@ -7,12 +7,13 @@
 
 namespace velt {
 
-template <size_t Bytes> using bits_of_size = std::conditional_t<Bytes == 1, uint8_t,
+template <size_t Bytes> using uint_of_size = std::conditional_t<Bytes == 1, uint8_t,
                                                                 std::conditional_t<Bytes == 2, uint16_t, uint32_t>>;
 
-// The smaller key comes first. Zeros of both signs share a key, and a NaN comes last in both directions.
+// Returns a key for sorting in ascending order. Zeros of both signs have equal keys. NaN has the largest key in both
+// directions.
 template <class T> constexpr auto order_key(T x, bool ascending) {
-  using key = bits_of_size<sizeof(T)>;
+  using key = uint_of_size<sizeof(T)>;
   constexpr key sign = key{1} << (8 * sizeof(T) - 1);
   key bits = std::bit_cast<key>(x);
   if constexpr (std::integral<T>) {

@@ -11,57 +11,57 @@
 namespace velt {
 namespace {
 
-// A key above the position that it came from: distinct, so that no sort has to be stable.
+// A key in the upper half, and its position in the lower one. Entries are distinct, so sorts needn't be stable.
 using entry = uint64_t;
 constexpr entry make_entry(uint32_t key, size_t position) { return entry{key} << 32 | static_cast<uint32_t>(position); }
 constexpr int32_t position_of(entry e) { return static_cast<int32_t>(static_cast<uint32_t>(e)); }
 
-constexpr size_t short_row = 32;       // that many are sorted by comparisons in less time
+constexpr size_t max_short_row = 32;   // shorter rows are sorted faster by comparisons
 
-struct sorted_row {
+struct index_row {
   int32_t* indices;
   ptrdiff_t stride;
   void write(size_t i, entry e) const { indices[static_cast<ptrdiff_t>(i) * stride] = position_of(e); }
 };
 
-// Digits of the keys from the lowest on; each pass keeps the order of equal ones. The code begins at a line of the
-// cache: elsewhere its short loops may take half as long again while another thread shares the core.
+// Sorts by the digits of the keys, from the lowest digit on. Each pass keeps the order of equal digits. The function is
+// aligned to a cache line: otherwise, its short loops may take up to 50 % longer while another thread shares the core.
 template <unsigned Bits, unsigned Passes>
-[[gnu::aligned(64)]] bool sort_by_digits(size_t n, entry* from, entry* to, const sorted_row& out) {
-  constexpr size_t digits = size_t{1} << Bits;
-  std::array<std::array<uint32_t, digits>, Passes> places{};
-  const auto digit = [](entry e, unsigned pass) { return e >> (32 + pass * Bits) & (digits - 1); };
+[[gnu::aligned(64)]] bool radix_sort(size_t n, entry* entries, entry* buffer, const index_row& out) {
+  constexpr size_t digit_values = size_t{1} << Bits;
+  std::array<std::array<uint32_t, digit_values>, Passes> offsets{};
+  const auto digit_of = [](entry e, unsigned pass) { return e >> (32 + pass * Bits) & (digit_values - 1); };
   for (size_t i = 0; i < n; ++i)
-    for (unsigned pass = 0; pass < Passes; ++pass) ++places[pass][digit(from[i], pass)];
+    for (unsigned pass = 0; pass < Passes; ++pass) ++offsets[pass][digit_of(entries[i], pass)];
   for (unsigned pass = 0; pass < Passes; ++pass) {
-    auto& place = places[pass];
+    auto& pass_offsets = offsets[pass];
     uint32_t sum = 0;
-    for (uint32_t& p : place) sum += std::exchange(p, sum);
+    for (uint32_t& offset : pass_offsets) sum += std::exchange(offset, sum);
     if (pass + 1 == Passes) {
-      for (size_t i = 0; i < n; ++i) out.write(place[digit(from[i], pass)]++, from[i]);
+      for (size_t i = 0; i < n; ++i) out.write(pass_offsets[digit_of(entries[i], pass)]++, entries[i]);
     } else {
-      for (size_t i = 0; i < n; ++i) to[place[digit(from[i], pass)]++] = from[i];
-      std::swap(from, to);
+      for (size_t i = 0; i < n; ++i) buffer[pass_offsets[digit_of(entries[i], pass)]++] = entries[i];
+      std::swap(entries, buffer);
     }
   }
   return true;
 }
 
 template <class T>
-bool sort_row(size_t n, const T* values, ptrdiff_t stride, const sorted_row& out, bool ascending) {
-  entry few[short_row];
-  std::unique_ptr<entry[]> many;
-  if (n > short_row && !(many = std::unique_ptr<entry[]>(new (std::nothrow) entry[2 * n]))) return false;
-  entry* const entries = many ? many.get() : few;
+bool sort_row(size_t n, const T* values, ptrdiff_t stride, const index_row& out, bool ascending) {
+  entry stack_entries[max_short_row];
+  std::unique_ptr<entry[]> heap_entries;
+  if (n > max_short_row && !(heap_entries = std::unique_ptr<entry[]>(new (std::nothrow) entry[2 * n]))) return false;
+  entry* const entries = heap_entries ? heap_entries.get() : stack_entries;
   for (size_t i = 0; i < n; ++i)
     entries[i] = make_entry(order_key(values[static_cast<ptrdiff_t>(i) * stride], ascending), i);
-  const bool are_sorted = std::is_sorted(entries, entries + n);      // which any other row tells at once
-  if (many && !are_sorted) {
-    // Larger digits are fewer, but their places take longer to count.
-    if (sizeof(T) == 4 && n > 1024) return sort_by_digits<11, 3>(n, entries, entries + n, out);
-    return sort_by_digits<8, sizeof(T)>(n, entries, entries + n, out);
+  const bool is_presorted = std::is_sorted(entries, entries + n);    // fast, since rows that aren't sorted end it early
+  if (heap_entries && !is_presorted) {
+    // With larger digits there are fewer passes, but more counters to sum up.
+    if (sizeof(T) == 4 && n > 1024) return radix_sort<11, 3>(n, entries, entries + n, out);
+    return radix_sort<8, sizeof(T)>(n, entries, entries + n, out);
   }
-  if (!are_sorted) std::sort(entries, entries + n);
+  if (!is_presorted) std::sort(entries, entries + n);
   for (size_t i = 0; i < n; ++i) out.write(i, entries[i]);
   return true;
 }
@@ -70,13 +70,13 @@ bool sort_row(size_t n, const T* values, ptrdiff_t stride, const sorted_row& out
 
 bool sort_indices(VELTDataType type, size_t n, const void* values, ptrdiff_t stride, int32_t* indices,
                   ptrdiff_t index_stride, bool ascending) {
-  bool are_sorted = false;
+  bool succeeded = false;
   if (can_sort_indices(type))
     with_type(type, [&]<class T>(std::type_identity<T>) {
       if constexpr (sizeof(T) <= 4 && !std::is_same_v<T, boolean>)
-        are_sorted = sort_row(n, static_cast<const T*>(values), stride, {indices, index_stride}, ascending);
+        succeeded = sort_row(n, static_cast<const T*>(values), stride, {indices, index_stride}, ascending);
     });
-  return are_sorted;
+  return succeeded;
 }
 
 }  // namespace velt

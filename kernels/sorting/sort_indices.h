@@ -1,4 +1,4 @@
-// The order of a row's elements.
+// Argsort of a single row.
 #pragma once
 
 #include <velt/types.h>
@@ -13,9 +13,9 @@ constexpr bool can_sort_indices(VELTDataType type) {
          type == VELTDataTypeInt8 || type == VELTDataTypeInt16 || type == VELTDataTypeInt32;
 }
 
-// indices[i * index_stride] becomes the position of the i-th of n elements (below 2^31) that lie `stride` apart. Equal
-// elements keep the order of their positions in both directions; NaNs come last. False, with nothing written, for a
-// type that can't be sorted and without memory.
+// Stores the position of the i-th smallest (or largest) of n elements in indices[i * index_stride]. n is less than
+// 2^31. Strides are in elements. Equal elements keep their order in both directions, and NaNs come last. Returns false
+// if the type isn't supported or there is no memory. Then nothing is written.
 bool sort_indices(VELTDataType type, size_t n, const void* values, ptrdiff_t stride, int32_t* indices,
                   ptrdiff_t index_stride, bool ascending);
 

@@ -17,122 +17,129 @@ bool has_top_k(VELTDataType type) { return top_k_types::index(type) < top_k_type
 
 namespace {
 
-// Whether any of n floats, `stride` apart, is a NaN: its bits without the sign are above those of infinity.
-template <class Word> bool any_nan(const void* first, ptrdiff_t stride, size_t n, Word infinity) {
-  const auto check = [&](auto step) {
+// Whether any of n floats is a NaN. Without their sign, the bits of a NaN are greater than those of infinity.
+template <class Word> bool contains_nan(const void* first, ptrdiff_t stride, size_t n, Word infinity) {
+  const auto search = [&](auto known_stride) {
     const Word* p = static_cast<const Word*>(first);
-    int found = 0;                               // which is summed up in vectors, unlike a truth value
-    for (size_t i = 0; i < n; ++i, p += step) found |= static_cast<Word>(*p << 1) > static_cast<Word>(infinity << 1);
-    return found != 0;
+    int is_found = 0;                            // an int, because the compiler can't vectorize this loop with a bool
+    for (size_t i = 0; i < n; ++i, p += known_stride)
+      is_found |= static_cast<Word>(*p << 1) > static_cast<Word>(infinity << 1);
+    return is_found != 0;
   };
-  return stride == 1 ? check(std::integral_constant<ptrdiff_t, 1>()) : check(stride);
+  return stride == 1 ? search(std::integral_constant<ptrdiff_t, 1>()) : search(stride);
 }
 bool has_nan(VELTDataType type, const void* first, ptrdiff_t stride, size_t n) {
-  return type == VELTDataTypeFloat32    ? any_nan<uint32_t>(first, stride, n, 0x7f800000)
-         : type == VELTDataTypeFloat16  ? any_nan<uint16_t>(first, stride, n, 0x7c00)
-         : type == VELTDataTypeBFloat16 ? any_nan<uint16_t>(first, stride, n, 0x7f80)
+  return type == VELTDataTypeFloat32    ? contains_nan<uint32_t>(first, stride, n, 0x7f800000)
+         : type == VELTDataTypeFloat16  ? contains_nan<uint16_t>(first, stride, n, 0x7c00)
+         : type == VELTDataTypeBFloat16 ? contains_nan<uint16_t>(first, stride, n, 0x7f80)
                                         : false;
 }
 
 }  // namespace
 
-// The positions stand first, then the kernels' memory.
-top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t wanted)
-    : kernels_(&for_this_processor(top_k_kernels_of).of[top_k_types::index(type)][ascending]), n_(n), wanted_(wanted),
+// The buffer has the positions first, and then the scratch memory of the kernels.
+top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t k)
+    : kernels_(&for_this_processor(top_k_kernel_table).kernels[top_k_types::index(type)][ascending]), n_(n), k_(k),
       type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n < size_t{1} << 31) {
-  constexpr size_t per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
-  if (const auto bytes = checked_mul(wanted + 1, per_result))
-    memory_.reset(new (std::nothrow) std::byte[*bytes]);
+  constexpr size_t bytes_per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
+  if (const auto bytes = checked_mul(k + 1, bytes_per_result))
+    buffer_.reset(new (std::nothrow) std::byte[*bytes]);
 }
 
-void top_k_search::column(const void* first, ptrdiff_t stride) {
-  uint32_t* const best = reinterpret_cast<uint32_t*>(memory_.get());
-  // The memory holds the positions of all elements: 160 bytes for each result, of which there are n / 32 at least. A
-  // NaN would come last here, wherever it was.
-  if (sorts() && !has_nan(type_, first, stride, n_) &&
-      sort_indices(type_, n_, first, stride, reinterpret_cast<int32_t*>(best), 1, ascending_))
+void top_k_search::search_column(const void* first, ptrdiff_t stride) {
+  uint32_t* const positions = reinterpret_cast<uint32_t*>(buffer_.get());
+  // The buffer has 160 bytes for each result, and there are at least n / 32 results, so it can hold the positions of
+  // all elements. Rows with a NaN are excluded, since it would always come last.
+  if (is_sort_faster() && !has_nan(type_, first, stride, n_) &&
+      sort_indices(type_, n_, first, stride, reinterpret_cast<int32_t*>(positions), 1, ascending_))
     return;
-  kernels_->column({first, stride, n_, wanted_, best, best + 8 * (wanted_ + 1)});
+  kernels_->search_column({first, stride, n_, k_, positions, positions + 8 * (k_ + 1)});
 }
 
-void top_k_search::eight_columns(const void* first, ptrdiff_t stride) {
-  uint32_t* const best = reinterpret_cast<uint32_t*>(memory_.get());
-  kernels_->eight_columns({first, stride, n_, wanted_, best, best + 8 * (wanted_ + 1)});
+void top_k_search::search_eight_columns(const void* first, ptrdiff_t stride) {
+  uint32_t* const positions = reinterpret_cast<uint32_t*>(buffer_.get());
+  kernels_->search_eight_columns({first, stride, n_, k_, positions, positions + 8 * (k_ + 1)});
 }
 
-const uint32_t* top_k_search::best() const { return reinterpret_cast<const uint32_t*>(memory_.get()); }
+const uint32_t* top_k_search::positions() const { return reinterpret_cast<const uint32_t*>(buffer_.get()); }
 
 namespace {
 
-// Columns of one tensor at equal distances.
-struct columns {
-  std::byte* first;
-  ptrdiff_t next, step;      // from one to the other, and along the axis, in elements
-  size_t bytes;              // of an element
+// Equally spaced columns of a tensor.
+struct column_set {
+  std::byte* data;
+  ptrdiff_t column_stride, stride;  // from one column to the next, and along a column, in elements
+  size_t element_size;       // in bytes
 
-  columns(const view& v, ptrdiff_t offset, ptrdiff_t next, size_t axis)
-      : first(static_cast<std::byte*>(v.data)), next(next), step(v.stride[axis]), bytes(element_bytes(v.data_type)) {
-    if (first) first += offset * static_cast<ptrdiff_t>(bytes);
+  column_set(const view& v, ptrdiff_t offset, ptrdiff_t column_stride, size_t axis)
+      : data(static_cast<std::byte*>(v.data)), column_stride(column_stride), stride(v.stride[axis]),
+        element_size(element_bytes(v.data_type)) {
+    if (data) data += offset * static_cast<ptrdiff_t>(element_size);
   }
-  std::byte* at(size_t column, size_t place) const {
-    const ptrdiff_t element = static_cast<ptrdiff_t>(column) * next + static_cast<ptrdiff_t>(place) * step;
-    return first + element * static_cast<ptrdiff_t>(bytes);
+  std::byte* element_ptr(size_t column, size_t position) const {
+    const ptrdiff_t offset = static_cast<ptrdiff_t>(column) * column_stride + static_cast<ptrdiff_t>(position) * stride;
+    return data + offset * static_cast<ptrdiff_t>(element_size);
   }
 };
 
-// An element of 1, 2 or 4 bytes, without a call.
-void copy_element(std::byte* to, const void* from, size_t bytes) {
-  if (bytes == 4) std::memcpy(to, from, 4);
-  else if (bytes == 2) std::memcpy(to, from, 2);
-  else std::memcpy(to, from, 1);
+// Copies an element of 1, 2 or 4 bytes. Constant sizes avoid a call of memcpy.
+void copy_element(std::byte* out, const void* in, size_t element_size) {
+  if (element_size == 4) std::memcpy(out, in, 4);
+  else if (element_size == 2) std::memcpy(out, in, 2);
+  else std::memcpy(out, in, 1);
 }
 
-// Up to this length rows come side by side, so that eight are searched at once for a few results.
-constexpr size_t most_turned = 256, few_results = 49;
+// Rows up to this length are transposed, to search eight at once, if there are at most so many results.
+constexpr size_t max_transposed_length = 256, max_transposed_results = 49;
 
-// In whatever order the elements lie.
-bool has_no_gaps(const view& v) { return spanned_elements(v) == element_count(v); }
+// Whether there are no gaps between the elements, in any order of dimensions.
+bool is_dense(const view& v) { return spanned_elements(v) == element_count(v); }
 
 }  // namespace
 
-// Searches some of the columns, which the nest lists by their places in values, indices and input.
+// Searches a range of the columns. `column_nest` has their strides in values, indices and input.
 static bool search_columns(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
-                           const loop_nest<3>& others, range rows) {
-  const size_t results = values.size[axis], found = std::min(input.size[axis], results);
-  top_k_search search(input.data_type, ascending, input.size[axis], found);
+                           const loop_nest<3>& column_nest, range column_range) {
+  const size_t result_count = values.size[axis], valid_count = std::min(input.size[axis], result_count);
+  top_k_search search(input.data_type, ascending, input.size[axis], valid_count);
   if (!search) return false;
 
-  const view& places = indices.data ? indices : values;
-  const bool packed = found && has_no_gaps(input) && has_no_gaps(values) && has_no_gaps(places);
+  const view& index_layout = indices.data ? indices : values;
+  const bool are_dense = valid_count && is_dense(input) && is_dense(values) && is_dense(index_layout);
 
-  const ptrdiff_t next[] = {others.stride[0][0], others.stride[1][0], others.stride[2][0]};
+  const ptrdiff_t column_strides[] = {column_nest.stride[0][0], column_nest.stride[1][0], column_nest.stride[2][0]};
 
-  // Eight columns are searched at once where they lie side by side; short rows come together first. There the order of
-  // equal elements and of what is no number has to be that of single ones.
-  const size_t length = input.size[axis];
-  alignas(64) std::byte turned[8 * most_turned * sizeof(float)];
-  const auto search_eight = [&](const columns& from, size_t column) {
-    if (search.sorts() && length > most_turned) return false;
-    if (packed && next[0] == 1 && next[1] == 1 && next[2] == 1)
-      return search.eight_columns(from.at(column, 0), from.step), true;
-    if (ascending || !found || found > few_results || length > most_turned || from.step != 1 || from.next <= 0)
+  // Eight columns are searched at once if they are adjacent. Short rows are transposed first, but only if the result is
+  // the same as for single rows. This excludes NaNs, and ascending order, in which equal elements could be swapped.
+  const size_t column_length = input.size[axis];
+  alignas(64) std::byte transposed[8 * max_transposed_length * sizeof(float)];
+  const auto try_search_eight = [&](const column_set& in, size_t column) {
+    if (search.is_sort_faster() && column_length > max_transposed_length) return false;
+    if (are_dense && column_strides[0] == 1 && column_strides[1] == 1 && column_strides[2] == 1)
+      return search.search_eight_columns(in.element_ptr(column, 0), in.stride), true;
+    if (ascending || !valid_count || valid_count > max_transposed_results || column_length > max_transposed_length ||
+        in.stride != 1 || in.column_stride <= 0)
       return false;
-    transpose_2d(from.bytes, length, 8, from.at(column, 0), static_cast<size_t>(from.next), turned, 8);
-    if (has_nan(input.data_type, turned, 1, 8 * length)) return false;
-    return search.eight_columns(turned, 8), true;
+    transpose_2d(in.element_size, column_length, 8, in.element_ptr(column, 0), static_cast<size_t>(in.column_stride),
+                 transposed, 8);
+    if (has_nan(input.data_type, transposed, 1, 8 * column_length)) return false;
+    return search.search_eight_columns(transposed, 8), true;
   };
-  for_each_inner_loop(others, rows, [&](const auto& offset, size_t neighbours) {
-    const columns from(input, offset[2], next[2], axis), best(values, offset[0], next[0], axis),
-        at(indices, offset[1], next[1], axis);
-    for (size_t column = 0, together; column < neighbours; column += together) {
-      together = neighbours - column >= 8 && search_eight(from, column) ? 8 : 1;
-      if (together == 1 && found) search.column(from.at(column, 0), from.step);
-      for (size_t i = 0; i < results; ++i)
-        for (size_t c = 0; c < together; ++c) {
-          const uint32_t nothing = 0, place = i < found ? search.best()[together * i + c] : 0;
-          const void* const element = i < found ? from.at(column + c, place) : static_cast<const void*>(&nothing);
-          copy_element(best.at(column + c, i), element, best.bytes);
-          if (at.first) copy_element(at.at(column + c, i), &place, at.bytes);
+  for_each_inner_loop(column_nest, column_range, [&](const auto& offset, size_t adjacent_count) {
+    const column_set in(input, offset[2], column_strides[2], axis),
+        out_values(values, offset[0], column_strides[0], axis),
+        out_indices(indices, offset[1], column_strides[1], axis);
+    for (size_t column = 0, searched_count; column < adjacent_count; column += searched_count) {
+      searched_count = adjacent_count - column >= 8 && try_search_eight(in, column) ? 8 : 1;
+      if (searched_count == 1 && valid_count) search.search_column(in.element_ptr(column, 0), in.stride);
+      for (size_t i = 0; i < result_count; ++i)
+        for (size_t c = 0; c < searched_count; ++c) {
+          const uint32_t zero = 0, position = i < valid_count ? search.positions()[searched_count * i + c] : 0;
+          const void* const element =
+              i < valid_count ? in.element_ptr(column + c, position) : static_cast<const void*>(&zero);
+          copy_element(out_values.element_ptr(column + c, i), element, out_values.element_size);
+          if (out_indices.data)
+            copy_element(out_indices.element_ptr(column + c, i), &position, out_indices.element_size);
         }
     }
   });
@@ -142,25 +149,28 @@ static bool search_columns(const view& input, const view& values, const view& in
 bool top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
            bool single_thread) {
   if (element_count(values) == 0) return true;
-  const view& places = indices.data ? indices : values;
-  loop_nest<3> others;
+  const view& index_layout = indices.data ? indices : values;
+  loop_nest<3> column_nest;
   for (size_t k = 0; k < input.rank; ++k)
-    if (k != axis) others.add(input.size[k], {values.stride[k], places.stride[k], input.stride[k]});
-  drop_units(others);
-  sort_by_output(others);
-  merge(others);
+    if (k != axis) column_nest.add(input.size[k], {values.stride[k], index_layout.stride[k], input.stride[k]});
+  drop_units(column_nest);
+  sort_by_output(column_nest);
+  merge(column_nest);
 
-  constexpr size_t cost = 4;                     // of an element, in those of a sum
-  work_split split = split_groups(others.run_count(), 1, cost * std::max<size_t>(input.size[axis], 1), single_thread);
-  // Columns that may be searched at once stay together; long rows never are.
-  const bool has_long_rows = input.stride[axis] == 1 && input.size[axis] > most_turned;
-  const size_t unit = has_long_rows ? 1 : others.rank < 2 || others.size[0] % 8 == 0 ? 8 : others.size[0];
-  split.rows_per_chunk = ((split.rows_per_chunk - 1) / unit + 1) * unit;
-  std::atomic<bool> complete = true;
-  for_each_chunk(split, 1, 0, [&](range rows, size_t, size_t) {
-    if (!search_columns(input, values, indices, axis, ascending, others, rows)) complete = false;
+  constexpr size_t element_cost = 4;             // of comparing an element, relative to adding one in a sum
+  work_split split =
+      split_groups(column_nest.run_count(), 1, element_cost * std::max<size_t>(input.size[axis], 1), single_thread);
+  // Columns that may be searched at once must be in the same chunk. Long rows are searched one by one.
+  const bool has_long_rows = input.stride[axis] == 1 && input.size[axis] > max_transposed_length;
+  const size_t columns_per_unit = has_long_rows                                          ? 1
+                                  : column_nest.rank < 2 || column_nest.size[0] % 8 == 0 ? 8
+                                                                                         : column_nest.size[0];
+  split.rows_per_chunk = ((split.rows_per_chunk - 1) / columns_per_unit + 1) * columns_per_unit;
+  std::atomic<bool> succeeded = true;
+  for_each_chunk(split, 1, 0, [&](range column_range, size_t, size_t) {
+    if (!search_columns(input, values, indices, axis, ascending, column_nest, column_range)) succeeded = false;
   });
-  return complete;
+  return succeeded;
 }
 
 }  // namespace velt

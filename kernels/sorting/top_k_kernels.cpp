@@ -1,5 +1,5 @@
-// A column is read once. Nearly all of its elements lose to the last of the best so far: neighbours are compared with
-// that one together, and only those that may enter are looked at singly.
+// A column is read once. Nearly all of its elements rank behind the worst of the current k best ones. So 32 elements at
+// a time are compared with that one, and only examined one by one if any of them may be among the best.
 #include "kernels/sorting/top_k_kernels.h"
 
 #include "kernels/simd/element_lanes.h"
@@ -12,213 +12,222 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// So many results at most are kept in order while a column is read. For more, candidates are collected first, and the
-// best of them found now and then.
-constexpr size_t most_listed = 50;
+// For k up to this number, the best elements are kept sorted while a column is read. For larger k, candidates are
+// collected in a buffer, and partitioned when it is full.
+constexpr size_t max_insertion_results = 50;
 
-template <class T> auto comparable(T x) {
+template <class T> auto to_comparable(T x) {
   if constexpr (std::integral<T>) return static_cast<int32_t>(x);
   else return to_float(x);
 }
 
-// Whether a new element stays behind one of the best so far. A NaN never does.
-template <bool ascending, class V> bool stays_behind(V next, V ahead) {
-  return ascending ? next >= ahead : ahead >= next;
+// Whether a new element ranks behind a selected one. Always false if one of them is a NaN.
+template <bool ascending, class V> bool ranks_behind(V candidate, V selected) {
+  return ascending ? candidate >= selected : selected >= candidate;
 }
 
-template <class T> using sixteen_bits_of = std::conditional_t<std::is_same_v<T, half>, f16, b16>;
-template <class T> using element_of = std::conditional_t<std::is_same_v<T, float>, f32, sixteen_bits_of<T>>;
+template <class T> using simd_half = std::conditional_t<std::is_same_v<T, half>, f16, b16>;
+template <class T> using simd_element = std::conditional_t<std::is_same_v<T, float>, f32, simd_half<T>>;
 
-constexpr size_t group = 32;
+constexpr size_t block_size = 32;
 
-template <bool ascending, class T, class V> bool all_stay_behind(const T* p, V last) {
+template <bool ascending, class T, class V> bool all_rank_behind(const T* elements, V threshold) {
   if constexpr (std::integral<T>) {
-    int entering = 0;
-    for (size_t i = 0; i < group; ++i) entering |= ascending ? p[i] < last : p[i] > last;
-    return !entering;
+    int has_candidate = 0;
+    for (size_t i = 0; i < block_size; ++i)
+      has_candidate |= ascending ? elements[i] < threshold : elements[i] > threshold;
+    return !has_candidate;
   } else {
-    using element = element_of<T>;
-    const lanes limit(last);
-    lanes behind = ascending ? element::load(p) >= limit : limit >= element::load(p);
-    for (size_t i = 8; i < group; i += 8)
-      behind = behind & (ascending ? element::load(p + i) >= limit : limit >= element::load(p + i));
-    return mask_bits(behind) == 0xff;
+    using element = simd_element<T>;
+    const lanes limit(threshold);
+    lanes are_behind = ascending ? element::load(elements) >= limit : limit >= element::load(elements);
+    for (size_t i = 8; i < block_size; i += 8)
+      are_behind =
+          are_behind & (ascending ? element::load(elements + i) >= limit : limit >= element::load(elements + i));
+    return mask_bits(are_behind) == 0xff;
   }
 }
 
-// Calls enter(r, x) for the elements from `begin` on that don't stay behind last(), in order, until it answers false.
+// Calls visit(r, x) for each element from `begin` on that doesn't rank behind threshold(), in order. Stops and returns
+// false if `visit` returns false.
 template <bool ascending, class T, class Last, class Enter>
-bool for_each_entering(const top_k_column& of, size_t begin, Last&& last, Enter&& enter) {
-  const T* const column = static_cast<const T*>(of.first);
-  for (size_t r = begin; r < of.n;) {
-    if (of.stride == 1 && of.n - r >= group && all_stay_behind<ascending>(column + r, last())) {
-      r += group;
+bool for_each_candidate(const top_k_column& args, size_t begin, Last&& threshold, Enter&& visit) {
+  const T* const column = static_cast<const T*>(args.first);
+  for (size_t r = begin; r < args.n;) {
+    if (args.stride == 1 && args.n - r >= block_size && all_rank_behind<ascending>(column + r, threshold())) {
+      r += block_size;
       continue;
     }
-    for (const size_t end = std::min(of.n, r + group); r < end; ++r) {
-      const auto x = comparable(column[static_cast<ptrdiff_t>(r) * of.stride]);
-      if (!stays_behind<ascending>(x, last()) && !enter(r, x)) return false;
+    for (const size_t end = std::min(args.n, r + block_size); r < end; ++r) {
+      const auto x = to_comparable(column[static_cast<ptrdiff_t>(r) * args.stride]);
+      if (!ranks_behind<ascending>(x, threshold()) && !visit(r, x)) return false;
     }
   }
   return true;
 }
 
-// Keeps the best in order: a new one moves up until it stays behind another.
-template <class T, bool ascending> void list_best(const top_k_column& of) {
-  using value = decltype(comparable(T{}));
-  struct slot { value x; uint32_t position; };
-  slot* const list = static_cast<slot*>(of.memory);
-  const auto insert = [&](size_t place, size_t r, value x) {
-    for (; place > 0 && !stays_behind<ascending>(x, list[place - 1].x); --place) list[place] = list[place - 1];
-    list[place] = {x, static_cast<uint32_t>(r)};
+// Insertion sort: moves each new element up until it ranks behind another one.
+template <class T, bool ascending> void select_by_insertion(const top_k_column& args) {
+  using value = decltype(to_comparable(T{}));
+  struct entry { value x; uint32_t position; };
+  entry* const entries = static_cast<entry*>(args.scratch);
+  const auto insert = [&](size_t i, size_t r, value x) {
+    for (; i > 0 && !ranks_behind<ascending>(x, entries[i - 1].x); --i) entries[i] = entries[i - 1];
+    entries[i] = {x, static_cast<uint32_t>(r)};
     return true;
   };
-  for (size_t r = 0; r < of.wanted; ++r)
-    insert(r, r, comparable(static_cast<const T*>(of.first)[static_cast<ptrdiff_t>(r) * of.stride]));
-  for_each_entering<ascending, T>(
-      of, of.wanted, [&] { return list[of.wanted - 1].x; }, [&](size_t r, value x) { return insert(of.wanted, r, x); });
-  for (size_t i = 0; i < of.wanted; ++i) of.best[i] = list[i].position;
+  for (size_t r = 0; r < args.k; ++r)
+    insert(r, r, to_comparable(static_cast<const T*>(args.first)[static_cast<ptrdiff_t>(r) * args.stride]));
+  for_each_candidate<ascending, T>(
+      args, args.k, [&] { return entries[args.k - 1].x; }, [&](size_t r, value x) { return insert(args.k, r, x); });
+  for (size_t i = 0; i < args.k; ++i) args.positions[i] = entries[i].position;
 }
 
-// What may be among the best of a column. The worse half is dropped when there are twice as many as wanted.
-template <class T, bool ascending> class candidate_list {
+// The candidates for the k best elements of a column. When there are 2 * k, the worse half is removed.
+template <class T, bool ascending> class candidate_buffer {
  public:
-  explicit candidate_list(const top_k_column& of, size_t column = 0)
-      : first_(static_cast<const T*>(of.first) + column), stride_(of.stride), wanted_(of.wanted),
-        list_(static_cast<uint64_t*>(of.memory) + 2 * of.wanted * column) {}
+  explicit candidate_buffer(const top_k_column& args, size_t column = 0)
+      : first_(static_cast<const T*>(args.first) + column), stride_(args.stride), k_(args.k),
+        candidates_(static_cast<uint64_t*>(args.scratch) + 2 * args.k * column) {}
 
-  auto last() const { return last_; }            // of the best, once there was one to drop
-  // False for a NaN, whose place depends on what came before it.
+  auto threshold() const { return threshold_; }  // the worst of the k best elements, after the first removal
+  // Returns false for a NaN, since its rank depends on the elements before it.
   bool add(size_t r) {
-    const T x = at(r);
+    const T x = load(r);
     if constexpr (!std::integral<T>)
-      if (comparable(x) != comparable(x)) return false;
-    list_[count_++] = uint64_t{order_key(x, ascending)} << 32 | static_cast<uint32_t>(r);
-    if (count_ < 2 * wanted_) return true;
-    std::nth_element(list_, list_ + wanted_ - 1, list_ + count_);
-    count_ = wanted_;
-    last_ = comparable(at(static_cast<uint32_t>(list_[wanted_ - 1])));
+      if (to_comparable(x) != to_comparable(x)) return false;
+    candidates_[count_++] = uint64_t{order_key(x, ascending)} << 32 | static_cast<uint32_t>(r);
+    if (count_ < 2 * k_) return true;
+    std::nth_element(candidates_, candidates_ + k_ - 1, candidates_ + count_);
+    count_ = k_;
+    threshold_ = to_comparable(load(static_cast<uint32_t>(candidates_[k_ - 1])));
     return true;
   }
-  void write_best(uint32_t* best, size_t step) {
-    if (count_ > wanted_) std::nth_element(list_, list_ + wanted_, list_ + count_);
-    std::sort(list_, list_ + wanted_);
-    for (size_t i = 0; i < wanted_; ++i) best[i * step] = static_cast<uint32_t>(list_[i]);
+  void write_best(uint32_t* positions, size_t stride) {
+    if (count_ > k_) std::nth_element(candidates_, candidates_ + k_, candidates_ + count_);
+    std::sort(candidates_, candidates_ + k_);
+    for (size_t i = 0; i < k_; ++i) positions[i * stride] = static_cast<uint32_t>(candidates_[i]);
   }
 
  private:
-  T at(size_t r) const { return first_[static_cast<ptrdiff_t>(r) * stride_]; }
+  T load(size_t r) const { return first_[static_cast<ptrdiff_t>(r) * stride_]; }
 
   const T* first_;
   ptrdiff_t stride_;
-  size_t wanted_, count_ = 0;
-  uint64_t* list_;
-  decltype(comparable(T{})) last_{};
+  size_t k_, count_ = 0;
+  uint64_t* candidates_;
+  decltype(to_comparable(T{})) threshold_{};
 };
 
-// False as soon as there is a NaN.
-template <class T, bool ascending> bool collect_best(const top_k_column& of) {
-  candidate_list<T, ascending> list(of);
-  const size_t first = std::min(of.n, 2 * of.wanted);
-  for (size_t r = 0; r < first; ++r)
-    if (!list.add(r)) return false;
-  const auto last = [&] { return list.last(); };
-  if (!for_each_entering<ascending, T>(of, first, last, [&](size_t r, auto) { return list.add(r); })) return false;
-  list.write_best(of.best, 1);
+// Returns false if there is a NaN.
+template <class T, bool ascending> bool select_by_partition(const top_k_column& args) {
+  candidate_buffer<T, ascending> candidates(args);
+  const size_t initial_count = std::min(args.n, 2 * args.k);
+  for (size_t r = 0; r < initial_count; ++r)
+    if (!candidates.add(r)) return false;
+  const auto threshold = [&] { return candidates.threshold(); };
+  if (!for_each_candidate<ascending, T>(args, initial_count, threshold,
+                                        [&](size_t r, auto) { return candidates.add(r); }))
+    return false;
+  candidates.write_best(args.positions, 1);
   return true;
 }
 
-// Those of eight neighbours that don't stay behind `last`, as bits.
-template <class T, class V> unsigned find_entering(const T* row, const V* last) {
+// Returns a bit mask of the columns whose element doesn't rank behind their threshold.
+template <class T, class V> unsigned find_candidates(const T* row, const V* thresholds) {
   if constexpr (std::integral<T>) {
-    unsigned entering = 0;
-    for (unsigned c = 0; c < 8; ++c) entering |= unsigned{row[c] > last[c]} << c;
-    return entering;
+    unsigned candidates = 0;
+    for (unsigned c = 0; c < 8; ++c) candidates |= unsigned{row[c] > thresholds[c]} << c;
+    return candidates;
   } else {
-    return 0xff & ~static_cast<unsigned>(mask_bits(lanes::load(last) >= element_of<T>::load(row)));
+    return 0xff & ~static_cast<unsigned>(mask_bits(lanes::load(thresholds) >= simd_element<T>::load(row)));
   }
 }
 
-// The same for the largest of eight columns side by side.
-template <class T> bool collect_eight_columns(const top_k_column& of) {
-  using list = candidate_list<T, false>;
-  list lists[8] = {list(of, 0), list(of, 1), list(of, 2), list(of, 3),
-                   list(of, 4), list(of, 5), list(of, 6), list(of, 7)};
-  decltype(comparable(T{})) last[8];
+// The same for eight adjacent columns in descending order.
+template <class T> bool select_eight_by_partition(const top_k_column& args) {
+  using buffer = candidate_buffer<T, false>;
+  buffer buffers[8] = {buffer(args, 0), buffer(args, 1), buffer(args, 2), buffer(args, 3),
+                       buffer(args, 4), buffer(args, 5), buffer(args, 6), buffer(args, 7)};
+  decltype(to_comparable(T{})) thresholds[8];
   const auto add = [&](size_t c, size_t r) {
-    const bool is_number = lists[c].add(r);
-    last[c] = lists[c].last();
+    const bool is_number = buffers[c].add(r);
+    thresholds[c] = buffers[c].threshold();
     return is_number;
   };
-  const size_t first = std::min(of.n, 2 * of.wanted);
-  for (size_t r = 0; r < first; ++r)
+  const size_t initial_count = std::min(args.n, 2 * args.k);
+  for (size_t r = 0; r < initial_count; ++r)
     for (size_t c = 0; c < 8; ++c)
       if (!add(c, r)) return false;
-  const T* row = static_cast<const T*>(of.first) + static_cast<ptrdiff_t>(first) * of.stride;
-  for (size_t r = first; r < of.n; ++r, row += of.stride)
-    for (unsigned entering = find_entering(row, last); entering != 0; entering &= entering - 1)
-      if (!add(static_cast<size_t>(std::countr_zero(entering)), r)) return false;
-  for (size_t c = 0; c < 8; ++c) lists[c].write_best(of.best + c, 8);
+  const T* row = static_cast<const T*>(args.first) + static_cast<ptrdiff_t>(initial_count) * args.stride;
+  for (size_t r = initial_count; r < args.n; ++r, row += args.stride)
+    for (unsigned candidates = find_candidates(row, thresholds); candidates != 0; candidates &= candidates - 1)
+      if (!add(static_cast<size_t>(std::countr_zero(candidates)), r)) return false;
+  for (size_t c = 0; c < 8; ++c) buffers[c].write_best(args.positions + c, 8);
   return true;
 }
 
-template <class T, bool ascending> void find_column(const top_k_column& of) {
-  if (of.wanted < most_listed || !collect_best<T, ascending>(of)) list_best<T, ascending>(of);
+template <class T, bool ascending> void search_column(const top_k_column& args) {
+  if (args.k < max_insertion_results || !select_by_partition<T, ascending>(args))
+    select_by_insertion<T, ascending>(args);
 }
 
-int_lanes bits_of_mask(lanes mask) { return bits_of(mask); }
-int_lanes bits_of_mask(int_lanes mask) { return mask; }
+int_lanes to_int_mask(lanes mask) { return bits_of(mask); }
+int_lanes to_int_mask(int_lanes mask) { return mask; }
 
-template <class T> auto load_eight(const T* row) {
+template <class T> auto load_row(const T* row) {
   if constexpr (std::integral<T>) {
-    int32_t wide[8];
-    std::copy_n(row, 8, wide);
-    return int_lanes::load(wide);
+    int32_t values[8];
+    std::copy_n(row, 8, values);
+    return int_lanes::load(values);
   } else {
-    return element_of<T>::load(row);
+    return simd_element<T>::load(row);
   }
 }
 
-// Eight columns side by side: a new row moves up while any of its elements is out of order.
-template <class T, bool ascending> void find_eight_columns(const top_k_column& of) {
+// Insertion sort of eight adjacent columns: moves a row up while any of its elements is out of order.
+template <class T, bool ascending> void search_eight_columns(const top_k_column& args) {
   if constexpr (!ascending)
-    if (of.wanted >= most_listed && collect_eight_columns<T>(of)) return;
-  using eight = decltype(load_eight<T>(nullptr));
+    if (args.k >= max_insertion_results && select_eight_by_partition<T>(args)) return;
+  using row_lanes = decltype(load_row<T>(nullptr));
   using value = std::conditional_t<std::integral<T>, int32_t, float>;
-  struct row { value x[8]; };
-  struct places { int32_t at[8]; };
-  row* const list = static_cast<row*>(of.memory);
-  places* const positions = reinterpret_cast<places*>(list + of.wanted + 1);
-  const T* next = static_cast<const T*>(of.first);
-  for (size_t r = 0; r < of.n; ++r, next += of.stride) {
-    size_t place = std::min(r, of.wanted);
-    eight x = load_eight(next);
-    int_lanes at(static_cast<int32_t>(r));
-    for (; place > 0; --place) {
-      const eight ahead = eight::load(list[place - 1].x);
-      const eight in_order = ascending ? x >= ahead : ahead >= x;
-      if (mask_bits(from_bits(bits_of_mask(in_order))) == 0xff) break;
-      const eight stays = ascending ? ahead < x : in_order;
-      const int_lanes ahead_at = int_lanes::load(positions[place - 1].at), stays_at = bits_of_mask(stays);
-      select(stays, x, ahead).store(list[place].x);
-      select(stays_at, at, ahead_at).store(positions[place].at);
-      x = select(stays, ahead, x), at = select(stays_at, ahead_at, at);
+  struct value_row { value x[8]; };
+  struct position_row { int32_t x[8]; };
+  value_row* const values = static_cast<value_row*>(args.scratch);
+  position_row* const positions = reinterpret_cast<position_row*>(values + args.k + 1);
+  const T* in_row = static_cast<const T*>(args.first);
+  for (size_t r = 0; r < args.n; ++r, in_row += args.stride) {
+    size_t i = std::min(r, args.k);
+    row_lanes x = load_row(in_row);
+    int_lanes position(static_cast<int32_t>(r));
+    for (; i > 0; --i) {
+      const row_lanes previous = row_lanes::load(values[i - 1].x);
+      const row_lanes is_ordered = ascending ? x >= previous : previous >= x;
+      if (mask_bits(from_bits(to_int_mask(is_ordered))) == 0xff) break;
+      const row_lanes keeps_previous = ascending ? previous < x : is_ordered;
+      const int_lanes previous_position = int_lanes::load(positions[i - 1].x),
+                      keeps_position = to_int_mask(keeps_previous);
+      select(keeps_previous, x, previous).store(values[i].x);
+      select(keeps_position, position, previous_position).store(positions[i].x);
+      x = select(keeps_previous, previous, x),
+      position = select(keeps_position, previous_position, position);
     }
-    x.store(list[place].x);
-    at.store(positions[place].at);
+    x.store(values[i].x);
+    position.store(positions[i].x);
   }
-  std::memcpy(of.best, positions, of.wanted * sizeof(places));
+  std::memcpy(args.positions, positions, args.k * sizeof(position_row));
 }
 
-template <class T> constexpr top_k_kernels kernels_of[2] = {{find_column<T, false>, find_eight_columns<T, false>},
-                                                            {find_column<T, true>, find_eight_columns<T, true>}};
+template <class T>
+constexpr top_k_kernels kernels_for_type[2] = {{search_column<T, false>, search_eight_columns<T, false>},
+                                               {search_column<T, true>, search_eight_columns<T, true>}};
 
 template <class... T> constexpr top_k_table make_table(type_list<T...>) {
-  return {{{kernels_of<T>[0], kernels_of<T>[1]}...}};
+  return {{{kernels_for_type<T>[0], kernels_for_type<T>[1]}...}};
 }
 
 }  // namespace
 
-constinit const top_k_table top_k_kernels_of = make_table(top_k_types{});
+constinit const top_k_table top_k_kernel_table = make_table(top_k_types{});
 
 }  // namespace velt::VELT_ISA

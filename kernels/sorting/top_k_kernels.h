@@ -1,4 +1,4 @@
-// Kernels that select the best elements of a column, for one element type and direction.
+// Kernels that find the k best elements of a column, for each element type and direction.
 #pragma once
 
 #include "foundation/element.h"
@@ -11,17 +11,17 @@ using top_k_types = type_list<float, half, bf16, int8_t, int16_t, int32_t, uint8
 struct top_k_column {
   const void* first;
   ptrdiff_t stride;
-  size_t n, wanted;      // 1 <= wanted <= n
-  uint32_t* best;        // `wanted` positions, or eight times as many
-  void* memory;          // 128 bytes for each of wanted + 1 results
+  size_t n, k;           // 1 <= k <= n
+  uint32_t* positions;   // the result: k positions, or 8 * k
+  void* scratch;         // 128 bytes for each of k + 1 elements
 };
 
 struct top_k_kernels {
-  void (*column)(const top_k_column&);
-  void (*eight_columns)(const top_k_column&);
+  void (*search_column)(const top_k_column&);
+  void (*search_eight_columns)(const top_k_column&);
 };
-struct top_k_table { top_k_kernels of[top_k_types::size][2]; };      // [type][ascending]
+struct top_k_table { top_k_kernels kernels[top_k_types::size][2]; };  // [type][ascending]
 
-VELT_BUILDS(top_k_table, top_k_kernels_of);
+VELT_BUILDS(top_k_table, top_k_kernel_table);
 
 }  // namespace velt

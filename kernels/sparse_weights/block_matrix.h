@@ -1,4 +1,4 @@
-// Products of a matrix of small fp16 blocks, most of which are missing, and a vector of floats.
+// Multiplies a matrix of small fp16 blocks, most of which are zero and not stored, by an fp32 vector.
 #pragma once
 
 #include "foundation/element.h"
@@ -9,21 +9,22 @@
 
 namespace velt {
 
-// Every block has 16 values: 4 x 4, column by column, or 16 x 1.
-inline constexpr size_t values_of_block = 16;
+// A block has 4 x 4 values, column by column, or 16 x 1 values.
+inline constexpr size_t values_per_block = 16;
 
-// Blocks offsets[i] to offsets[i + 1] - 1 belong to row i of blocks, and block k to column columns[k] of blocks.
+// A matrix in block compressed sparse row (BSR) format. Block row i has the blocks row_offsets[i] to row_offsets[i + 1]
+// - 1, and block k is in block column column_indices[k].
 struct block_rows {
-  const uint32_t* offsets;
-  const uint16_t* columns;
+  const uint32_t* row_offsets;
+  const uint16_t* column_indices;
   const half* values;
 };
 
 struct block_matrix_kernels {
-  // Writes all elements of `count` rows of blocks. Blocks are added in pairs, to two sets of sums, and an odd last one
-  // to what these give together.
-  using function = void(const block_rows& of, size_t count, const float* x, float* y);
-  function *squares, *columns;
+  // Multiplies `row_count` block rows by x, and stores all elements of the product in y. Even and odd blocks are added
+  // to two sums. If the number of blocks is odd, the last block is added to the total of both.
+  using multiply_function = void(const block_rows& matrix, size_t row_count, const float* x, float* y);
+  multiply_function *multiply_4x4_blocks, *multiply_16x1_blocks;
 };
 
 VELT_BUILDS(block_matrix_kernels, block_matrix_table);

@@ -6,57 +6,57 @@
 namespace velt::VELT_ISA {
 namespace {
 
-using pair = twice<lanes>;
+using lanes_16 = twice<lanes>;
 
-// What a block's values are multiplied by: each of its inputs, for all rows of its column.
-struct square {
+// `broadcast_inputs` returns the factors of a block's 16 values: for each value, the input of its column.
+struct block_4x4 {
   static constexpr size_t rows = 4;
-  static pair inputs(const float* x, size_t column) {
-    const lanes four = load_twice(x + 4 * column);
+  static lanes_16 broadcast_inputs(const float* x, size_t column) {
+    const lanes four_inputs = load_twice(x + 4 * column);
 #ifdef __AVX__
-    return {_mm256_permutevar_ps(four.v, _mm256_setr_epi32(0, 0, 0, 0, 1, 1, 1, 1)),
-            _mm256_permutevar_ps(four.v, _mm256_setr_epi32(2, 2, 2, 2, 3, 3, 3, 3))};
+    return {_mm256_permutevar_ps(four_inputs.v, _mm256_setr_epi32(0, 0, 0, 0, 1, 1, 1, 1)),
+            _mm256_permutevar_ps(four_inputs.v, _mm256_setr_epi32(2, 2, 2, 2, 3, 3, 3, 3))};
 #else
-    const __m128 v = four.lo;
+    const __m128 v = four_inputs.lo;
     return {{_mm_shuffle_ps(v, v, 0x00), _mm_shuffle_ps(v, v, 0x55)},
             {_mm_shuffle_ps(v, v, 0xaa), _mm_shuffle_ps(v, v, 0xff)}};
 #endif
   }
-  // The sums of columns 0 and 2, and of 1 and 3, are added first.
-  static void store(pair sums, float* y) {
-    const lanes both = sums.lower() + sums.upper();
-    float column[8];
-    (both + upper_halves(both, both)).store(column);
-    std::memcpy(y, column, rows * sizeof(float));
+  // Adds columns 0 and 2, and columns 1 and 3, and then both sums.
+  static void store_sums(lanes_16 sums, float* y) {
+    const lanes folded = sums.lower() + sums.upper();
+    float folded_twice[8];
+    (folded + upper_halves(folded, folded)).store(folded_twice);
+    std::memcpy(y, folded_twice, rows * sizeof(float));
   }
 };
-struct column {
+struct block_16x1 {
   static constexpr size_t rows = 16;
-  static pair inputs(const float* x, size_t column) { return pair(x[column]); }
-  static void store(pair sums, float* y) { sums.store(y); }
+  static lanes_16 broadcast_inputs(const float* x, size_t column) { return lanes_16(x[column]); }
+  static void store_sums(lanes_16 sums, float* y) { sums.store(y); }
 };
 
-template <class Block> void multiply(const block_rows& of, size_t count, const float* x, float* y) {
-  const auto product = [&](size_t k) {
-    const half* const values = of.values + k * values_of_block;
-    return pair(f16::load(values), f16::load(values + 8)) * Block::inputs(x, of.columns[k]);
+template <class Block> void multiply_blocks(const block_rows& of, size_t count, const float* x, float* y) {
+  const auto multiply_block = [&](size_t k) {
+    const half* const values = of.values + k * values_per_block;
+    return lanes_16(f16::load(values), f16::load(values + 8)) * Block::broadcast_inputs(x, of.column_indices[k]);
   };
   for (size_t i = 0; i < count; ++i, y += Block::rows) {
-    pair even(0.0f), odd(0.0f);
-    size_t k = of.offsets[i];
-    const size_t end = of.offsets[i + 1];
+    lanes_16 even(0.0f), odd(0.0f);
+    size_t k = of.row_offsets[i];
+    const size_t end = of.row_offsets[i + 1];
     for (; k + 2 <= end; k += 2) {
-      even = even + product(k);
-      odd = odd + product(k + 1);
+      even = even + multiply_block(k);
+      odd = odd + multiply_block(k + 1);
     }
-    pair sums = even + odd;
-    if (k < end) sums = sums + product(k);
-    Block::store(sums, y);
+    lanes_16 sums = even + odd;
+    if (k < end) sums = sums + multiply_block(k);
+    Block::store_sums(sums, y);
   }
 }
 
 }  // namespace
 
-constinit const block_matrix_kernels block_matrix_table = {multiply<square>, multiply<column>};
+constinit const block_matrix_kernels block_matrix_table = {multiply_blocks<block_4x4>, multiply_blocks<block_16x1>};
 
 }  // namespace velt::VELT_ISA

@@ -1,9 +1,9 @@
-// Blocks that hold the weights of a convolution without its zeros, in one of eight encodings.
+// Sparse weights of convolutions: the nonzero weights are encoded in a buffer, in one of eight encodings.
 #pragma once
 
 #include "foundation/window.h"
 #include "kernels/convolution/convolution.h"
-#include "kernels/sparse_weights/block.h"
+#include "kernels/sparse_weights/buffer.h"
 
 #include <velt/types.h>
 
@@ -13,86 +13,99 @@
 
 namespace velt {
 
-// What encodings see of a layer besides the weights themselves.
-struct sparse_layer {
-  VELTDataType weights = 0, input = 0, output = 0;
-  VELTDataType bias = 0;                             // 0: there is none
+// Properties of a layer that its encoding depends on.
+struct sparse_convolution_traits {
+  VELTDataType weight_type = 0, input_type = 0, output_type = 0;
+  VELTDataType bias_type = 0;                        // 0 without a bias
   size_t inputs = 0, outputs = 0;
   window_axis rows, columns;
-  size_t padded_height = 0, padded_width = 0;        // of the input
-  uint64_t dense_bytes = 0;                          // of the weights: what a block must stay below
+  size_t padded_height = 0, padded_width = 0;        // of the input, in elements
+  uint64_t dense_bytes = 0;                          // size of the dense weights; encoded weights must be smaller
 };
 
-struct kernel_lists {
-  std::vector<placed_weight> all;
-  std::vector<size_t> ends;                          // of each output channel's weights
+struct weight_lists {
+  std::vector<sparse_weight> weights;
+  std::vector<size_t> output_ends;                   // for each output channel, the end of its weights
 
-  listed_weights view() const { return {all.data(), ends.data()}; }
+  sparse_weight_list view() const { return {weights.data(), output_ends.data()}; }
 };
 
-// What callers say besides the weights. Everything may be null.
+// Arguments of an encoder besides the weights. Pointers may be null.
 struct sparsify_request {
-  VELTNDArrayDescriptor* out = nullptr;              // gets data and stride[0]; has the block's memory, or none
-  const void* options = nullptr;                     // bit 0 of the first byte: images may have other sizes
-  const void* workspace = nullptr;                   // only its size counts: encoders bring their own memory
+  VELTNDArrayDescriptor* out = nullptr;              // `data` is the memory for the buffer, or null to allocate it;
+                                                     // data and stride[0], the size, are set
+  const void* options = nullptr;                     // bit 0 of the first byte: the size of images may change
+  const void* workspace = nullptr;                   // only its size is used, as a limit: encoders allocate their
+                                                     // memory
   uint64_t workspace_size = 0;
   const filter_parameters* parameters = nullptr;
-  bool is_trial = false;                             // weights that are not sparse may stay dense: no message
+  bool is_trial = false;                             // don't log an error if weights aren't sparse: the caller can use
+                                                     // them as they are
 };
 
 inline constexpr size_t convolution_header_size = 256;
 
 struct convolution_encoding {
-  uint32_t kind;                                     // the first word of a block
-  bool has_halves = false;                           // images, bias, activation and output are fp16, otherwise fp32
-  bool has_narrow_sums = false;
-  bool needs_vxa = false;                            // no processor that runs this library has one
-  bool (*accepts)(const sparse_layer&);
-  // False where the block would not be smaller than dense weights, or can't hold these, and after a message.
-  bool (*encode)(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const sparsify_request&);
-  // False for a block that isn't sound, or was made for another layer. May throw std::bad_alloc.
-  bool (*decode)(const convolution_encoding&, const sparse_layer&, const block_reader&, kernel_lists&);
+  uint32_t id;                                       // the first word of a buffer
+  bool is_fp16 = false;                              // input, bias, activation and output are fp16, otherwise fp32
+  bool has_fp16_sums = false;
+  bool needs_vxa = false;                            // a matrix accelerator, which no processor that runs this library
+                                                     // has
+  bool (*supports)(const sparse_convolution_traits&);
+  // Returns false if the encoding can't represent the weights or doesn't make them smaller, and after logging an error.
+  bool (*encode)(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
+                 const sparsify_request&);
+  // Returns false for an invalid buffer, and for one that was encoded for another layer. May throw std::bad_alloc.
+  bool (*decode)(const convolution_encoding&, const sparse_convolution_traits&, const buffer_reader&, weight_lists&);
 
-  // Of the values in a block.
-  VELTDataType value_type(const sparse_layer& layer) const {
-    return has_halves || layer.weights == VELTDataTypeFloat16 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
+  // Returns the type of encoded weights.
+  VELTDataType value_type(const sparse_convolution_traits& layer) const {
+    return is_fp16 || layer.weight_type == VELTDataTypeFloat16 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
   }
 };
 
-// Null for a word that is no kind.
-const convolution_encoding* find_convolution_encoding(uint32_t kind);
+// Returns null for an unknown id.
+const convolution_encoding* find_convolution_encoding(uint32_t id);
 
-// The block whose first words lie at `data`, as they tell its size; empty for null and for no known kind.
-std::span<const std::byte> sparse_convolution_at(const void* data);
+// Returns the buffer that begins at `data`, with the size that its header states. Returns an empty span for null, and
+// if the first word is no known encoding.
+std::span<const std::byte> encoded_convolution_span(const void* data);
 
-struct decoded_kernels {
-  const convolution_encoding* encoding = nullptr;    // null: the block can't be used
-  kernel_lists weights;
+struct decoded_convolution {
+  const convolution_encoding* encoding = nullptr;    // null if the buffer is invalid
+  weight_lists weights;
 };
 // May throw std::bad_alloc.
-decoded_kernels decode_convolution(std::span<const std::byte> block, const sparse_layer& layer);
+decoded_convolution decode_convolution(std::span<const std::byte> buffer, const sparse_convolution_traits& layer);
 
-// Tries the encodings in their order: those with narrow sums only if the caller allows them, and those whose blocks fit
-// one size of image only if there is none other.
-bool encode_convolution(const sparse_layer& layer, const kernel_lists& weights, bool narrow_sums,
-                        bool has_unknown_sizes, const sparsify_request& request);
+// Encodes weights with the first encoding that supports them. Encodings with fp16 sums are only tried if `fp16_sums` is
+// set, and those that depend on the size of the images only if the size is static.
+bool encode_convolution(const sparse_convolution_traits& layer, const weight_lists& weights, bool fp16_sums,
+                        bool has_dynamic_size, const sparsify_request& request);
 
 // --- The two families of encodings ------------------------------------------------------------------
 
-// A list of entries for each output channel: the steps between their inputs, or input channel, row and column.
-bool encode_steps(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const sparsify_request&);
-bool encode_places(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const sparsify_request&);
-bool decode_steps(const convolution_encoding&, const sparse_layer&, const block_reader&, kernel_lists&);
-bool decode_places(const convolution_encoding&, const sparse_layer&, const block_reader&, kernel_lists&);
+// Each output channel has a list of weights. `deltas` store the distance of each weight's input element from the
+// previous one, `coordinates` the input channel, row and column.
+bool encode_deltas(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
+                   const sparsify_request&);
+bool encode_coordinates(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
+                        const sparsify_request&);
+bool decode_deltas(const convolution_encoding&, const sparse_convolution_traits&, const buffer_reader&, weight_lists&);
+bool decode_coordinates(const convolution_encoding&, const sparse_convolution_traits&, const buffer_reader&,
+                        weight_lists&);
 
-// Rows of weights that groups of output channels share, with masks that tell each channel its place (shared_rows.cpp).
-bool encode_rows(const convolution_encoding&, const sparse_layer&, const kernel_lists&, const sparsify_request&);
-bool decode_rows(const convolution_encoding&, const sparse_layer&, const block_reader&, kernel_lists&);
+// Groups of output channels share rows of weights, and masks state the position of each channel's weight in them
+// (shared_rows.cpp).
+bool encode_shared_rows(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
+                        const sparsify_request&);
+bool decode_shared_rows(const convolution_encoding&, const sparse_convolution_traits&, const buffer_reader&,
+                        weight_lists&);
 
-// Writes the block for an encoder, if it is small enough, and describes it in the request.
-bool write_block(block_sections& block, const convolution_encoding&, const sparse_layer&, size_t count,
-                 size_t alignment, const sparsify_request&);
-// Whether a caller's workspace is as large as it was agreed; also without one.
-bool has_workspace(const sparsify_request&, std::optional<uint64_t> needed, size_t alignment = 1);
+// Writes the buffer if it is smaller than the dense weights, and describes it in the request.
+bool write_encoded_convolution(buffer_writer& buffer, const convolution_encoding&, const sparse_convolution_traits&,
+                               size_t entry_count, size_t alignment, const sparsify_request&);
+// Whether the caller's workspace is large enough, or there is none. Logs an error if it is too small.
+bool check_workspace(const sparsify_request&, std::optional<uint64_t> required_size, size_t alignment = 1);
 
 }  // namespace velt

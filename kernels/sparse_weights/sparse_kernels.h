@@ -1,4 +1,4 @@
-// The numeric loops of sparse layers.
+// Kernels of layers with sparse weights.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -8,60 +8,64 @@
 
 namespace velt {
 
-// One product of a sum: the weight, and the place of the input that it multiplies.
+// A weight, and the offset of the input that it multiplies, in elements.
 struct tap {
-  uint32_t place;
+  uint32_t offset;
   float weight;
 };
 
-// Weights of neighbouring outputs side by side. In every step, each output takes one input out of a window that all of
-// them share: its code tells which one, or none at all.
-struct lane_steps {
-  enum format : uint8_t {
-    floats,                                          // fp32 weights; code 4p for input p of 8, from 32 on: none
-    halves,                                          // fp16 weights; code 2p for input p of 16, from 32 on: none
-    nibbles_of_8, nibbles_of_16,                     // fp16 weights of 32 lanes; 2p of 8 inputs, p of 16, see below
-    formats
+// Weights of adjacent outputs, one output per lane, interleaved step by step. All lanes of a step share a window of the
+// inputs. Each lane has a code that selects one input of this window, or none.
+struct interleaved_weights {
+  enum code_format : uint8_t {
+    fp32,                                            // fp32, 8-bit codes: 4p for input p of 8, from 32 on: no input
+    fp16,                                            // fp16, 8-bit codes: 2p for input p of 16, from 32 on: no input
+    fp16_nibbles_8, fp16_nibbles_16,                 // fp16, 4-bit codes: 2p for input p of 8; p for input p of 16
+    format_count
   };
-  format codes_as = floats;
-  size_t lanes = 0, count = 0;
-  const uint32_t* starts = nullptr;                  // where the window of each step begins
+  code_format codes_format = fp32;
+  size_t lane_count = 0, step_count = 0;
+  const uint32_t* window_starts = nullptr;           // first input of each step's window
   const std::byte *codes = nullptr, *weights = nullptr;
-  size_t code_step = 0, weight_step = 0;             // bytes from one step to the next
+  size_t code_stride = 0, weight_stride = 0;         // in bytes, from one step to the next
 };
-// Lane r of 32 has its nibble in byte r % 8 of the first or the last 8 bytes, in the upper half for odd r / 8.
+// Return the position of lane r's 4-bit code: codes of 32 lanes take 16 bytes, lanes 0 to 15 the first 8 of them. Byte
+// r % 8 has the code in its upper half if r / 8 is odd.
 constexpr size_t nibble_byte(size_t r) { return r % 8 + r / 16 * 8; }
 constexpr unsigned nibble_shift(size_t r) { return r / 8 % 2 * 4; }
 
-inline constexpr size_t most_window = 16;            // inputs that a window covers
+inline constexpr size_t max_window_size = 16;        // inputs in a window
 
 struct sparse_kernels {
-  // Sums of neighbours, such as pixels of a plane or rows of a batch, that share a list of taps: for each tap in order,
-  // and all i < n, sums[i] += weight * x[place + i]. Multiply and add are rounded apart. The list is walked once for up
-  // to 64 neighbours. Reads and writes as far as the next multiple of 8 behind n.
-  using sum = void(const tap* taps, size_t count, const float* x, size_t n, float* sums);
-  sum *sum_taps;
-  sum *sum_taps_narrow;                              // each sum is rounded to half precision after every tap
-  sum *sum_pairs, *sum_fours;                        // so many products are added to each other, then to the sum
+  // Accumulates n sums that have the same taps, such as those of adjacent pixels or batch items: for each tap in order,
+  // and all i < n, sums[i] += weight * x[offset + i]. Products are rounded before they are added (no FMA). The taps are
+  // read once for up to 64 sums. x and `sums` are accessed up to the next multiple of 8 after n.
+  using sum_taps_function = void(const tap* taps, size_t tap_count, const float* x, size_t n, float* sums);
+  sum_taps_function *sum_taps;
+  sum_taps_function *sum_taps_fp16;                  // rounds each sum to fp16 after every tap
+  sum_taps_function *sum_tap_pairs, *sum_tap_quads;  // add 2 or 4 products to each other, and then to the sum
 
-  // Products of all steps in order, for few rows of input: a row of sums for each of them, which has most_window - 1
-  // zeros behind it. For a multiple of 32 lanes, and for 4 of floats, 8 of halves and 16 of nibbles_of_16; a row of
-  // sums has room for 8 at least.
-  size_t few_rows;
-  using step_sum = void(const lane_steps& steps, const float* x, size_t x_step, size_t rows, float* sums,
-                        size_t sums_step);
-  step_sum* sum_steps[lane_steps::formats];
-  step_sum* sum_steps_narrow[lane_steps::formats];
+  // `sum_steps` computes the product of the weights and few rows of input: sums[r * sums_row_stride + lane].
+  // - Each input row is followed by max_window_size - 1 zeros.
+  // - lane_count is a multiple of 32, or 4 for fp32, 8 for fp16, and 16 for fp16_nibbles_16.
+  // - Each row of sums has space for at least 8 values.
+  //
+  // It is faster than `accumulate_steps` for up to `max_few_rows` rows.
+  size_t max_few_rows;
+  using sum_steps_function = void(const interleaved_weights& steps, const float* x, size_t x_row_stride, size_t rows,
+                                  float* sums, size_t sums_row_stride);
+  sum_steps_function* sum_steps[interleaved_weights::format_count];
+  sum_steps_function* sum_steps_fp16[interleaved_weights::format_count];
 
-  // The same for many rows, 8, 16, 32 or 64 of which are neighbours: input i of row r is x[i * rows + r], and the
-  // product is added to sums[lane * rows + r]. For any number of lanes.
-  using step_spread = void(const lane_steps& steps, const float* x, size_t rows, float* sums);
-  step_spread* spread_steps[lane_steps::formats];
-  step_spread* spread_steps_narrow[lane_steps::formats];
+  // `accumulate_steps` computes the same for 8, 16, 32 or 64 contiguous rows: input i of row r is x[i * rows + r], and
+  // products are added to sums[lane * rows + r]. lane_count is a power of two.
+  using accumulate_steps_function = void(const interleaved_weights& steps, const float* x, size_t rows, float* sums);
+  accumulate_steps_function* accumulate_steps[interleaved_weights::format_count];
+  accumulate_steps_function* accumulate_steps_fp16[interleaved_weights::format_count];
 
-  // Eight lanes in two halves. A step has two starts, and four weights for each lane: they belong to four inputs from
-  // the start of its half on, and to four sums, which are added as (0 + 2) + (1 + 3).
-  step_sum *sum_blocks, *sum_blocks_narrow;
+  // Compute the product of 4 x 4 blocks: each step has two blocks, for lanes 0 to 3 and 4 to 7, and a window start for
+  // each of them. The four inputs of a block are accumulated in four sums, which are added as (0 + 2) + (1 + 3).
+  sum_steps_function *sum_4x4_blocks, *sum_4x4_blocks_fp16;
 };
 
 VELT_BUILDS(sparse_kernels, sparse_table);

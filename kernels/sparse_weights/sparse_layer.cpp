@@ -1,5 +1,5 @@
-// How a layer is computed from a block. Its parts, some neighbouring outputs each, are found one after the other, since
-// most encodings pack what tells where they begin; whatever else is to be done for a part goes on at the same time.
+// Computes fully connected layers with encoded weights. One thread first finds all panels, the weights of some adjacent
+// outputs, since most encodings pack the data that locates them. Then several threads decode and multiply the panels.
 #include "foundation/config.h"
 #include "foundation/message.h"
 #include "kernels/activation/activation.h"
@@ -18,223 +18,231 @@
 namespace velt {
 namespace {
 
-constexpr size_t most_neighbours = 64;               // rows of input that share a walk over taps
+constexpr size_t max_panel_rows = 64;                // input rows for which the taps are read once
 
-void round_to_half(float* values, size_t n) {
-  half some[512];
-  for (size_t i = 0; i < n; i += std::size(some)) {
-    const size_t count = std::min(n - i, std::size(some));
-    convert_elements(count, VELTDataTypeFloat32, values + i, VELTDataTypeFloat16, some);
-    convert_elements(count, VELTDataTypeFloat16, some, VELTDataTypeFloat32, values + i);
+void round_to_fp16(float* values, size_t n) {
+  half rounded[512];
+  for (size_t i = 0; i < n; i += std::size(rounded)) {
+    const size_t count = std::min(n - i, std::size(rounded));
+    convert_elements(count, VELTDataTypeFloat32, values + i, VELTDataTypeFloat16, rounded);
+    convert_elements(count, VELTDataTypeFloat16, rounded, VELTDataTypeFloat32, values + i);
   }
 }
 
-struct layer {
+struct layer_call {
   const view &x, &y;
   const VELTActivation& activation;
   const sparse_encoding& encoding;
   const weights_reader& reader;
-  bool narrow = false;                               // inputs and sums are halves
-  bool bias_is_half = false;
-  std::vector<float> bias;                           // of each output, or none
+  bool uses_fp16 = false;                            // inputs and sums are rounded to fp16
+  bool has_fp16_bias = false;
+  std::vector<float> bias;                           // one value for each output, or empty
 
-  bool begins_with_bias() const { return !bias.empty() && encoding.order >= sum_order::from_bias; }
-  sparse_kernels::sum* sum() const {
+  bool starts_from_bias() const { return !bias.empty() && encoding.order >= sum_order::bias_first; }
+  sparse_kernels::sum_taps_function* select_tap_kernel() const {
     const sparse_kernels& kernels = for_this_processor(sparse_table);
-    if (encoding.order == sum_order::pairs_from_bias) return kernels.sum_pairs;
-    if (encoding.order == sum_order::fours_from_bias) return kernels.sum_fours;
-    return narrow ? kernels.sum_taps_narrow : kernels.sum_taps;
+    if (encoding.order == sum_order::bias_first_pairs) return kernels.sum_tap_pairs;
+    if (encoding.order == sum_order::bias_first_quads) return kernels.sum_tap_quads;
+    return uses_fp16 ? kernels.sum_taps_fp16 : kernels.sum_taps;
   }
 };
 
 void write_values(const view& y, size_t output, size_t row, size_t n, const float* values) {
-  const matrix to(y, y.stride[0], y.stride[1]);
-  if (to.type_index < gemm_type_count && is_gemm_float(to.type_index)) return write_column(to, output, row, n, values);
-  const size_t run = y.stride[0] == 1 ? n : 1;
-  for (size_t i = 0; i < n; i += run)
-    convert_values(run, VELTDataTypeFloat32, values + i, {}, y.data_type, to.element_ptr(output + i, row),
+  const matrix out(y, y.stride[0], y.stride[1]);
+  if (out.type_index < gemm_type_count && is_gemm_float(out.type_index))
+    return write_column(out, output, row, n, values);
+  const size_t run_length = y.stride[0] == 1 ? n : 1;
+  for (size_t i = 0; i < n; i += run_length)
+    convert_values(run_length, VELTDataTypeFloat32, values + i, {}, y.data_type, out.element_ptr(output + i, row),
                    {y.data_scale, y.data_bias});
 }
 
-// Registers are read fastest when they fill whole lines of the cache.
-class aligned_floats {
+// Aligned to cache lines, because vector loads are slower if they cross them.
+class aligned_buffer {
  public:
-  float* room(size_t n) {
-    constexpr size_t line = 64 / sizeof(float);
-    if (memory_.size() < n + line) memory_.resize(n + line);
-    return memory_.data() + (-reinterpret_cast<uintptr_t>(memory_.data()) / sizeof(float) & (line - 1));
+  float* reserve(size_t n) {
+    constexpr size_t line_floats = 64 / sizeof(float);
+    if (memory_.size() < n + line_floats) memory_.resize(n + line_floats);
+    return memory_.data() + (-reinterpret_cast<uintptr_t>(memory_.data()) / sizeof(float) & (line_floats - 1));
   }
 
  private:
   std::vector<float> memory_;
 };
 
-// Some rows of input, as both kinds of kernels want them.
-struct inputs {
+// Some rows of input as fp32, in the layouts that the two kinds of kernels read.
+struct input_rows {
   range rows;
-  std::vector<float> lines;                          // for weights in lanes: a row behind the other
-  size_t line = 0;
-  aligned_floats panels;                             // for neighbours: [panel][input][row]
-  const float* first_panel = nullptr;
-  size_t neighbours = 0;                             // 8, 16, 32 or 64 rows in a panel
+  std::vector<float> row_major;                      // for interleaved weights: one row after another
+  size_t row_stride = 0;
+  aligned_buffer panels;                             // for taps: [panel][input][row]
+  const float* panel_data = nullptr;
+  size_t panel_rows = 0;                             // 8, 16, 32 or 64
 
   size_t count() const { return rows.end - rows.begin; }
-  const float* panel(size_t row) const { return first_panel + row * line; }
+  const float* panel(size_t row) const { return panel_data + row * row_stride; }
 
-  inputs(const layer& of, range from, bool in_lines, bool in_panels, size_t threads) : rows(from) {
-    const size_t k = of.x.size[0];
-    line = k + most_window;                          // with zeros behind, for windows that reach further
-    if (in_lines) lines.resize(count() * line);
-    for (size_t r = 0; in_lines && r < count(); ++r) read(of, rows.begin + r, 1, &lines[r * line]);
-    neighbours = std::min(most_neighbours, std::bit_ceil(std::max<size_t>(count(), 8)));
-    if (!in_panels) return;
-    float* const to = panels.room(round_up(count(), neighbours) * line);
-    first_panel = to;
-    const auto turn = [&](size_t eighth, size_t) {
-      const size_t row = eighth * 8, n = std::min<size_t>(8, count() - row), place = row % neighbours;
-      float* const some = static_cast<float*>(thread_scratch(k * n * sizeof(float)));
-      read(of, rows.begin + row, n, some);
-      transpose_2d(sizeof(float), k, n, some, k, to + (row - place) * line + place, neighbours);
+  input_rows(const layer_call& call, range row_range, bool needs_row_major, bool needs_panels, size_t threads)
+      : rows(row_range) {
+    const size_t k = call.x.size[0];
+    row_stride = k + max_window_size;                // zeros follow each row, since windows can extend past its end
+    if (needs_row_major) row_major.resize(count() * row_stride);
+    for (size_t r = 0; needs_row_major && r < count(); ++r) read(call, rows.begin + r, 1, &row_major[r * row_stride]);
+    panel_rows = std::min(max_panel_rows, std::bit_ceil(std::max<size_t>(count(), 8)));
+    if (!needs_panels) return;
+    float* const panel_out = panels.reserve(round_up(count(), panel_rows) * row_stride);
+    panel_data = panel_out;
+    const auto pack_eight_rows = [&](size_t task, size_t) {
+      const size_t row = task * 8, n = std::min<size_t>(8, count() - row), panel_row = row % panel_rows;
+      float* const unpacked = static_cast<float*>(thread_scratch(k * n * sizeof(float)));
+      read(call, rows.begin + row, n, unpacked);
+      transpose_2d(sizeof(float), k, n, unpacked, k, panel_out + (row - panel_row) * row_stride + panel_row,
+                   panel_rows);
     };
-    if (k > 0) parallel_apply(ceil_div(count(), 8), threads, turn);
+    if (k > 0) parallel_apply(ceil_div(count(), 8), threads, pack_eight_rows);
   }
 
  private:
-  static void read(const layer& of, size_t row, size_t n, float* to) {
-    read_columns(of.x, {row, row + n}, to);
-    if (of.narrow && of.x.data_type != VELTDataTypeFloat16) round_to_half(to, n * of.x.size[0]);
+  static void read(const layer_call& call, size_t row, size_t n, float* out) {
+    read_columns(call.x, {row, row + n}, out);
+    if (call.uses_fp16 && call.x.data_type != VELTDataTypeFloat16) round_to_fp16(out, n * call.x.size[0]);
   }
 };
 
-// Computes parts, each for all rows of input that are at hand.
-class part_worker {
+// Computes the outputs of a panel of weights for all given rows of input.
+class panel_worker {
  public:
-  part_worker(const layer& of, const inputs& from) : of_(of), from_(from) {}
+  panel_worker(const layer_call& call, const input_rows& inputs) : call_(call), inputs_(inputs) {}
 
-  bool compute(const part_place& place) {
-    part_.outputs = place.outputs;
-    if (!of_.reader.read(place, part_, from_.neighbours)) return false;
-    if (!from_.lines.empty() && part_.suits_few_rows()) sum_steps();
-    else sum_neighbours();
+  bool compute(const panel_position& position) {
+    panel_.outputs = position.outputs;
+    if (!call_.reader.read_panel(position, panel_, inputs_.panel_rows)) return false;
+    if (!inputs_.row_major.empty() && panel_.supports_few_rows()) sum_interleaved();
+    else sum_input_panels();
     return true;
   }
 
  private:
-  size_t outputs() const { return part_.outputs.end - part_.outputs.begin; }
+  size_t outputs() const { return panel_.outputs.end - panel_.outputs.begin; }
 
-  void sum_steps() {
+  void sum_interleaved() {
     const sparse_kernels& kernels = for_this_processor(sparse_table);
-    const auto& of_formats = of_.narrow ? kernels.sum_steps_narrow : kernels.sum_steps;
-    const auto sum = part_.content == weights_part::in_blocks
-                         ? (of_.narrow ? kernels.sum_blocks_narrow : kernels.sum_blocks)
-                         : of_formats[part_.steps.codes_as];
-    const size_t lanes = std::max<size_t>(part_.steps.lanes, 8);
-    float* const sums = sums_.room(from_.count() * lanes);
-    sum(part_.steps, from_.lines.data(), from_.line, from_.count(), sums, lanes);
-    for (size_t r = 0; r < from_.count(); ++r) {
-      if (part_.lists > 1 && part_.has_lanes()) add_halves(sums + r * lanes, lanes / 2);
-      finish(r, sums + r * lanes);
+    const auto& kernels_by_format = call_.uses_fp16 ? kernels.sum_steps_fp16 : kernels.sum_steps;
+    const auto kernel = panel_.format == weight_panel::as_blocks
+                            ? (call_.uses_fp16 ? kernels.sum_4x4_blocks_fp16 : kernels.sum_4x4_blocks)
+                            : kernels_by_format[panel_.interleaved.codes_format];
+    const size_t lane_count = std::max<size_t>(panel_.interleaved.lane_count, 8);
+    float* const sums = sums_.reserve(inputs_.count() * lane_count);
+    kernel(panel_.interleaved, inputs_.row_major.data(), inputs_.row_stride, inputs_.count(), sums, lane_count);
+    for (size_t r = 0; r < inputs_.count(); ++r) {
+      if (panel_.lists_per_output > 1 && panel_.is_interleaved()) add_upper_half(sums + r * lane_count, lane_count / 2);
+      store_results(r, sums + r * lane_count);
     }
   }
 
-  // Products with all neighbours in a panel of input.
-  void sum_neighbours() {
-    const size_t width = from_.neighbours, n = outputs();
-    if (part_.content == weights_part::in_blocks) spell_out(part_, width);
-    const size_t each = part_.has_lanes() ? 1 : part_.lists, lists = part_.has_lanes() ? part_.steps.lanes : n * each;
-    float* const sums = sums_.room(lists * width);
-    lines_.resize(n * width);
-    for (size_t row = 0; row < from_.count(); row += width) {
-      const size_t rows = std::min(width, from_.count() - row);
-      if (!of_.begins_with_bias()) std::fill_n(sums, lists * width, 0.0f);
-      else                                           // such encodings have one list for each output
-        for (size_t o = 0; o < n; ++o) std::fill_n(sums + o * width, width, of_.bias[part_.outputs.begin + o]);
-      multiply_accumulate(from_.panel(row), lists, sums);
-      if (each > 1) add_lists(sums);
-      else if (part_.lists > 1) add_halves(sums, lists * width / 2);
-      transpose_2d(sizeof(float), rows, n, sums, each * width, lines_.data(), n);
-      for (size_t r = 0; r < rows; ++r) finish(row + r, &lines_[r * n]);
+  // Multiplies a panel of weights by all panels of input.
+  void sum_input_panels() {
+    const size_t panel_rows = inputs_.panel_rows, n = outputs();
+    if (panel_.format == weight_panel::as_blocks) convert_blocks_to_taps(panel_, panel_rows);
+    const size_t lists_per_sum = panel_.is_interleaved() ? 1 : panel_.lists_per_output,
+                 sum_count = panel_.is_interleaved() ? panel_.interleaved.lane_count : n * lists_per_sum;
+    float* const sums = sums_.reserve(sum_count * panel_rows);
+    transposed_sums_.resize(n * panel_rows);
+    for (size_t row = 0; row < inputs_.count(); row += panel_rows) {
+      const size_t rows = std::min(panel_rows, inputs_.count() - row);
+      if (!call_.starts_from_bias()) std::fill_n(sums, sum_count * panel_rows, 0.0f);
+      else                                           // encodings that start from the bias have one list for each output
+        for (size_t o = 0; o < n; ++o)
+          std::fill_n(sums + o * panel_rows, panel_rows, call_.bias[panel_.outputs.begin + o]);
+      multiply_accumulate(inputs_.panel(row), sum_count, sums);
+      if (lists_per_sum > 1) add_lists_of_outputs(sums);
+      else if (panel_.lists_per_output > 1) add_upper_half(sums, sum_count * panel_rows / 2);
+      transpose_2d(sizeof(float), rows, n, sums, lists_per_sum * panel_rows, transposed_sums_.data(), n);
+      for (size_t r = 0; r < rows; ++r) store_results(row + r, &transposed_sums_[r * n]);
     }
   }
 
-  void multiply_accumulate(const float* x, size_t lists, float* sums) const {
-    const size_t width = from_.neighbours;
+  void multiply_accumulate(const float* x, size_t sum_count, float* sums) const {
+    const size_t panel_rows = inputs_.panel_rows;
     const sparse_kernels& kernels = for_this_processor(sparse_table);
-    if (part_.has_lanes())
-      return (of_.narrow ? kernels.spread_steps_narrow : kernels.spread_steps)[part_.steps.codes_as](part_.steps, x,
-                                                                                                     width, sums);
-    sparse_kernels::sum* const sum = of_.sum();
-    for (size_t list = 0; list < lists; ++list) {
-      const std::span<const tap> taps = part_.taps[list];
-      sum(taps.data(), taps.size(), x, width, sums + list * width);
+    if (panel_.is_interleaved())
+      return (call_.uses_fp16
+                  ? kernels.accumulate_steps_fp16
+                  : kernels.accumulate_steps)[panel_.interleaved.codes_format](panel_.interleaved, x, panel_rows, sums);
+    sparse_kernels::sum_taps_function* const kernel = call_.select_tap_kernel();
+    for (size_t list = 0; list < sum_count; ++list) {
+      const std::span<const tap> taps = panel_.taps[list];
+      kernel(taps.data(), taps.size(), x, panel_rows, sums + list * panel_rows);
     }
   }
 
-  void add_halves(float* sums, size_t half) const {
-    for (size_t i = 0; i < half; ++i) sums[i] += sums[half + i];
-    if (of_.narrow) round_to_half(sums, half);
+  void add_upper_half(float* sums, size_t half_size) const {
+    for (size_t i = 0; i < half_size; ++i) sums[i] += sums[half_size + i];
+    if (call_.uses_fp16) round_to_fp16(sums, half_size);
   }
-  // Two lists of an output, or four: (0 + 2) + (1 + 3).
-  void add_lists(float* sums) const {
-    const size_t width = from_.neighbours;
-    for (size_t o = 0; o < outputs(); ++o, sums += part_.lists * width)
-      for (size_t rest = part_.lists * width / 2; rest >= width; rest /= 2) add_halves(sums, rest);
+  // Adds the two or four sums of each output, the latter as (0 + 2) + (1 + 3).
+  void add_lists_of_outputs(float* sums) const {
+    const size_t panel_rows = inputs_.panel_rows;
+    for (size_t o = 0; o < outputs(); ++o, sums += panel_.lists_per_output * panel_rows)
+      for (size_t half_size = panel_.lists_per_output * panel_rows / 2; half_size >= panel_rows; half_size /= 2)
+        add_upper_half(sums, half_size);
   }
 
-  void finish(size_t row, float* sums) const {
-    if (!of_.begins_with_bias()) {
-      // Without a bias 0 is added: what was rounded to -0 may have become 0 already, which hangs on the kernel.
-      const float* const bias = of_.bias.empty() ? nullptr : &of_.bias[part_.outputs.begin];
+  void store_results(size_t row, float* sums) const {
+    if (!call_.starts_from_bias()) {
+      // Adds 0 without a bias: whether a sum is -0 or 0 here depends on the kernel, and 0 makes them equal.
+      const float* const bias = call_.bias.empty() ? nullptr : &call_.bias[panel_.outputs.begin];
       for (size_t o = 0; o < outputs(); ++o) sums[o] += bias ? bias[o] : 0.0f;
-      if (of_.narrow && of_.bias_is_half) round_to_half(sums, outputs());
+      if (call_.uses_fp16 && call_.has_fp16_bias) round_to_fp16(sums, outputs());
     }
-    if (!is_softmax(of_.activation.function))
-      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, outputs(), 0);
-    write_values(of_.y, part_.outputs.begin, from_.rows.begin + row, outputs(), sums);
+    if (!is_softmax(call_.activation.function))
+      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, call_.activation, outputs(), 0);
+    write_values(call_.y, panel_.outputs.begin, inputs_.rows.begin + row, outputs(), sums);
   }
 
-  const layer& of_;
-  const inputs& from_;
-  weights_part part_;
-  aligned_floats sums_;
-  std::vector<float> lines_;
+  const layer_call& call_;
+  const input_rows& inputs_;
+  weight_panel panel_;
+  aligned_buffer sums_;
+  std::vector<float> transposed_sums_;
 };
 
-// False where the block isn't sound.
-bool compute(const layer& of, range rows, size_t threads) {
-  const size_t outputs = of.y.size[0], count = rows.end - rows.begin;
+// Returns false if the buffer is invalid.
+bool compute_rows(const layer_call& call, range rows, size_t threads) {
+  const size_t outputs = call.y.size[0], count = rows.end - rows.begin;
   const sparse_kernels& kernels = for_this_processor(sparse_table);
-  const bool are_few = count <= kernels.few_rows;
-  const inputs from(of, rows, are_few, !are_few || !of.reader.suits_few_rows, threads);
+  const bool has_few_rows = count <= kernels.max_few_rows;
+  const input_rows inputs(call, rows, has_few_rows, !has_few_rows || !call.reader.supports_few_rows, threads);
 
-  std::vector<part_place> places;
-  for (part_place place; place.outputs.end < outputs; places.push_back(place))
-    if (!of.reader.find_next(place)) return false;
-  // Several parts for one worker, whose memory they share.
-  const size_t pieces = std::min(places.size(), threads == 1 ? 1 : 4 * threads);
-  std::atomic<bool> is_sound = true;
-  const auto work = [&](size_t piece, size_t) {
-    part_worker worker(of, from);
-    const range share = even_chunk(places.size(), piece, pieces);
-    for (size_t i = share.begin; i < share.end; ++i)
-      if (!worker.compute(places[i])) is_sound = false;
+  std::vector<panel_position> positions;
+  for (panel_position position; position.outputs.end < outputs; positions.push_back(position))
+    if (!call.reader.find_next_panel(position)) return false;
+  // Each task computes several panels, for which it reuses its buffers.
+  const size_t chunk_count = std::min(positions.size(), threads == 1 ? 1 : 4 * threads);
+  std::atomic<bool> is_valid = true;
+  const auto compute_chunk = [&](size_t chunk, size_t) {
+    panel_worker worker(call, inputs);
+    const range positions_of_chunk = even_chunk(positions.size(), chunk, chunk_count);
+    for (size_t i = positions_of_chunk.begin; i < positions_of_chunk.end; ++i)
+      if (!worker.compute(positions[i])) is_valid = false;
   };
-  parallel_apply(pieces, threads, work);
-  return is_sound;
+  parallel_apply(chunk_count, threads, compute_chunk);
+  return is_valid;
 }
 
-// Softmax needs whole rows.
-bool compute_softmax(const layer& of, range rows, size_t threads) {
-  const size_t outputs = of.y.size[0], count = rows.end - rows.begin;
+// Computes all outputs of a row before the activation, which softmax needs.
+bool compute_softmax_rows(const layer_call& call, range rows, size_t threads) {
+  const size_t outputs = call.y.size[0], count = rows.end - rows.begin;
   std::vector<float> results(outputs * count);
-  const view y = matrix_view(results.data() - rows.begin * outputs, VELTDataTypeFloat32, outputs, of.y.size[1], 1,
+  const view y = matrix_view(results.data() - rows.begin * outputs, VELTDataTypeFloat32, outputs, call.y.size[1], 1,
                            static_cast<ptrdiff_t>(outputs));
-  const layer sums{of.x, y, of.activation, of.encoding, of.reader, of.narrow, of.bias_is_half, of.bias};
-  if (!compute(sums, rows, threads)) return false;
+  const layer_call linear_call{
+      call.x, y, call.activation, call.encoding, call.reader, call.uses_fp16, call.has_fp16_bias, call.bias};
+  if (!compute_rows(linear_call, rows, threads)) return false;
   for (size_t r = 0; r < count; ++r) {
     float* const row = &results[r * outputs];
-    apply_bias_and_activation(VELTDataTypeFloat32, row, row, of.activation, outputs, 0);
-    write_values(of.y, 0, rows.begin + r, outputs, row);
+    apply_bias_and_activation(VELTDataTypeFloat32, row, row, call.activation, outputs, 0);
+    write_values(call.y, 0, rows.begin + r, outputs, row);
   }
   return true;
 }
@@ -242,39 +250,43 @@ bool compute_softmax(const layer& of, range rows, size_t threads) {
 }  // namespace
 
 int sparse_fully_connected(const view& x, std::span<const std::byte> w, const view& bias, const view& y,
-                           const VELTActivation& activation, bool narrow_sums, size_t threads) {
+                           const VELTActivation& activation, bool fp16_sums, size_t threads) {
   const size_t k = x.size[0], outputs = y.size[0];
   if (element_bytes(y.data_type) == 0 || !find_element(y.data_type) || !check_float_activation(activation)) return -1;
-  // Places of taps have 32 bits.
-  if (k > std::numeric_limits<uint32_t>::max() / most_neighbours - most_window) return -1;
+  // Offsets of taps have 32 bits.
+  if (k > std::numeric_limits<uint32_t>::max() / max_panel_rows - max_window_size) return -1;
   try {
-    const block_reader block(w);
-    const std::unique_ptr<weights_reader> reader = read_weights(block, k, outputs);
+    const buffer_reader buffer(w);
+    const std::unique_ptr<weights_reader> reader = read_weights(buffer, k, outputs);
     if (!reader) return -1;
-    const sparse_encoding& encoding = *find_sparse_encoding(block.id());
+    const sparse_encoding& encoding = *find_sparse_encoding(buffer.id());
     const size_t rows = y.size[1] == 0 && encoding.vxa_generation == 0 ? 1 : y.size[1];
     if (outputs == 0 || rows == 0) return 0;
     if (rows >= 5 && encoding.vxa_generation == 0 && get_global_config().parameter_dumps)
       platform::log(text<200>("VELT Fully Connected Sparse: using batch single compute for batch_size %zu, will be "
                               "probably better to use batch_multi code path", rows).c_str());
-    const bool has_halves = encoding.order == sum_order::halves || encoding.order == sum_order::halves_with_bias;
-    layer of{x, y, activation, encoding, *reader, narrow_sums && has_halves, bias.data_type == VELTDataTypeFloat16, {}};
-    if (threads == 0) threads = fully_connected_threads(k, outputs, rows);
+    const bool supports_fp16_sums =
+        encoding.order == sum_order::fp16 || encoding.order == sum_order::fp16_with_fp16_bias;
+    layer_call call{
+        x, y, activation, encoding, *reader, fp16_sums && supports_fp16_sums, bias.data_type == VELTDataTypeFloat16,
+        {}};
+    if (threads == 0) threads = fully_connected_thread_count(k, outputs, rows);
     if (bias.data) {
-      of.bias.resize(outputs);
+      call.bias.resize(outputs);
       view column = bias;
       column.size[0] = outputs;
-      read_columns(column, {0, 1}, of.bias.data());
-      if (of.narrow && encoding.order == sum_order::halves_with_bias) {
-        round_to_half(of.bias.data(), outputs);
-        of.bias_is_half = true;
+      read_columns(column, {0, 1}, call.bias.data());
+      if (call.uses_fp16 && encoding.order == sum_order::fp16_with_fp16_bias) {
+        round_to_fp16(call.bias.data(), outputs);
+        call.has_fp16_bias = true;
       }
     }
-    constexpr size_t most_inputs = 1 << 22;          // that are copied at once
-    const size_t turn = std::max(most_neighbours, most_inputs / (k + 1) / most_neighbours * most_neighbours);
-    const auto compute_rows = is_softmax(activation.function) ? compute_softmax : compute;
-    for (size_t row = 0; row < rows; row += turn)
-      if (!compute_rows(of, {row, std::min(row + turn, rows)}, std::min(threads, outputs))) return -1;
+    constexpr size_t max_packed_inputs = 1 << 22;    // elements of x that are copied at a time
+    const size_t rows_per_pass =
+        std::max(max_panel_rows, max_packed_inputs / (k + 1) / max_panel_rows * max_panel_rows);
+    const auto compute_pass = is_softmax(activation.function) ? compute_softmax_rows : compute_rows;
+    for (size_t row = 0; row < rows; row += rows_per_pass)
+      if (!compute_pass(call, {row, std::min(row + rows_per_pass, rows)}, std::min(threads, outputs))) return -1;
   } catch (const std::bad_alloc&) {
     return refuse("VELT Fully Connected Apply: failed to allocated scratch memory");
   }

@@ -13,24 +13,25 @@
 namespace velt {
 namespace {
 
-// Those for fp16 weights in the order in which they are tried. Any other weights become windows of floats.
+// The encodings of fp16 weights, in the order in which they are tried. Other weights are encoded by fp32_windows.
 constexpr const sparse_encoding* matrix_encodings[] = {
-    &unit_half_slices, &unit_float_slices, &unit_float_slices_and_singles, &unit3_14_16, &unit3_12_16, &unit2_14_16,
-    &unit2_12_16, &unit2_streams, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8, &blocks_4x4,
-    &half_windows, &float_windows};
+    &vxa_fp16_slices, &vxa_fp32_slices, &vxa_fp32_slices_and_singles, &vxa3_14_16, &vxa3_12_16, &vxa2_14_16,
+    &vxa2_12_16, &vxa2_streams, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8, &blocks_4x4,
+    &fp16_windows, &fp32_windows};
 
-// Matrices of K inputs and N outputs; nothing for sizes that can't be, and after a message for strides that can't.
-std::optional<dense_weights> dense_weights_of(const VELTNDArrayDescriptor& d) {
+// Returns a view of K x N weights. Returns nullopt if the size overflows or there is no data, and after logging an
+// error if a stride is too small.
+std::optional<dense_weights> describe_dense_weights(const VELTNDArrayDescriptor& d) {
   const bool is_column_major = d.layout == VELTDataLayoutColumnMajorMatrix;
-  dense_weights result{.w = {}, .inputs = d.size[is_column_major], .outputs = d.size[!is_column_major]};
-  const size_t step = std::max<size_t>(d.stride[0], 1);
-  const auto packed = checked_mul<size_t>(step, d.size[0]);
-  if (!d.data || !packed || !checked_mul<size_t>(result.inputs, result.outputs)) return std::nullopt;
-  if (step > 1 && d.size[1] > 1 && d.stride[1] != 0 && d.stride[1] < d.size[0])
+  dense_weights weights{.w = {}, .inputs = d.size[is_column_major], .outputs = d.size[!is_column_major]};
+  const size_t element_stride = std::max<size_t>(d.stride[0], 1);
+  const auto line_size = checked_mul<size_t>(element_stride, d.size[0]);
+  if (!d.data || !line_size || !checked_mul<size_t>(weights.inputs, weights.outputs)) return std::nullopt;
+  if (element_stride > 1 && d.size[1] > 1 && d.stride[1] != 0 && d.stride[1] < d.size[0])
     return refuse("VELT Fully Connected Sparsify: stride[1] is too small"), std::nullopt;
-  const size_t stride[] = {step, d.stride[1] == 0 ? *packed : std::max(d.stride[1], d.size[0])};
-  view& w = result.w;
-  w = matrix_view(d.data, d.data_type, result.inputs, result.outputs, static_cast<ptrdiff_t>(stride[is_column_major]),
+  const size_t stride[] = {element_stride, d.stride[1] == 0 ? *line_size : std::max(d.stride[1], d.size[0])};
+  view& w = weights.w;
+  w = matrix_view(d.data, d.data_type, weights.inputs, weights.outputs, static_cast<ptrdiff_t>(stride[is_column_major]),
                 static_cast<ptrdiff_t>(stride[!is_column_major]));
   w.table_data = d.table_data;
   w.table_data_type = d.table_data_type;
@@ -38,11 +39,11 @@ std::optional<dense_weights> dense_weights_of(const VELTNDArrayDescriptor& d) {
   w.data_bias = d.data_bias;
   VELTNDArrayDescriptor matrix = d;
   matrix.layout = is_column_major ? VELTDataLayoutColumnMajorMatrix : VELTDataLayoutRowMajorMatrix;
-  result.bytes = ndarray_data_size(matrix);
-  return result;
+  weights.bytes = ndarray_data_size(matrix);
+  return weights;
 }
 
-bool is_dense(const dense_weights& w) {
+bool has_no_zeros(const dense_weights& w) {
   std::vector<float> row(w.inputs);
   for (size_t output = 0; output < w.outputs; ++output) {
     w.read({output, output + 1}, row.data());
@@ -52,68 +53,70 @@ bool is_dense(const dense_weights& w) {
 }
 
 bool encode(const dense_weights& w, const encode_request& request) {
-  const bool wants_halves =
+  const bool use_fp16 =
       request.parameters && keeps_narrow_sums(*request.parameters) && w.w.data_type == VELTDataTypeFloat16;
-  if (!wants_halves) return float_windows.encode(w, request);
+  if (!use_fp16) return fp32_windows.encode(w, request);
   return std::ranges::any_of(matrix_encodings, [&](const sparse_encoding* encoding) {
-    return encoding != &float_windows && encoding->vxa_generation == 0 && encoding->encode(w, request);
+    return encoding != &fp32_windows && encoding->vxa_generation == 0 && encoding->encode(w, request);
   });
 }
 
 }  // namespace
 
-void read_columns(const view& from, range columns, float* to) {
-  const size_t count = columns.end - columns.begin, rows = from.size[0];
-  element_codes codes;
-  operand source(from, from.stride[0], from.stride[1]);
-  if (element_codes::are_used_by(from.data_type)) {
-    codes = element_codes(from, false);
-    source.codes = &codes;
+void read_columns(const view& matrix, range columns, float* out) {
+  const size_t count = columns.end - columns.begin, rows = matrix.size[0];
+  value_table palette_codes;
+  operand source(matrix, matrix.stride[0], matrix.stride[1]);
+  if (value_table::is_used_for(matrix.data_type)) {
+    palette_codes = value_table(matrix, false);
+    source.table = &palette_codes;
   }
   if (!source.is_readable()) {
-    std::fill_n(to, count * rows, 0.0f);
-  } else if (from.stride[0] == 1 || count == 1) {
-    read_values(source, {{0, rows}, columns}, to);
+    std::fill_n(out, count * rows, 0.0f);
+  } else if (matrix.stride[0] == 1 || count == 1) {
+    read_values(source, {{0, rows}, columns}, out);
   } else {
-    std::vector<float> turned(count * rows);
-    read_values(source, {{0, rows}, columns}, turned.data());
-    transpose_2d(sizeof(float), count, rows, turned.data(), count, to, rows);
+    std::vector<float> transposed(count * rows);
+    read_values(source, {{0, rows}, columns}, transposed.data());
+    transpose_2d(sizeof(float), count, rows, transposed.data(), count, out, rows);
   }
 }
 
-void dense_weights::read(range of_outputs, float* to) const { read_columns(w, of_outputs, to); }
+void dense_weights::read(range output_range, float* out) const { read_columns(w, output_range, out); }
 
-void dense_weights::read(range of_outputs, uint16_t* to) const {
-  const auto* const from = static_cast<const uint16_t*>(w.data);
-  for (size_t o = of_outputs.begin; o < of_outputs.end; ++o)
+void dense_weights::read(range output_range, uint16_t* out) const {
+  const auto* const bits = static_cast<const uint16_t*>(w.data);
+  for (size_t o = output_range.begin; o < output_range.end; ++o)
     for (size_t i = 0; i < inputs; ++i)
-      *to++ = from[static_cast<ptrdiff_t>(o) * w.stride[1] + static_cast<ptrdiff_t>(i) * w.stride[0]];
+      *out++ = bits[static_cast<ptrdiff_t>(o) * w.stride[1] + static_cast<ptrdiff_t>(i) * w.stride[0]];
 }
 
-bool write_block(block_sections& block, uint32_t id, const dense_weights& from, const encode_request& request,
-                 uint64_t dense_bytes) {
+bool write_encoded_weights(buffer_writer& buffer, uint32_t id, const dense_weights& weights,
+                           const encode_request& request, uint64_t dense_bytes) {
   constexpr size_t alignment = 16384;
-  if (block.size() >= dense_bytes)
+  if (buffer.size() >= dense_bytes)
     return refuse<false>(
         "VELT Fully Conneceted Sparsify: Sparse data is greater than dense prune, developer should use dense "
         "prune");
-  block.set(0, id);
-  block.set(fully_connected_total, static_cast<uint32_t>(block.size()));
-  void* const memory = block.write(request.out.data, request.parameters, alignment,
-                                   "VELT Fully Conneceted Sparsify: output allocation failed");
+  buffer.set_field(0, id);
+  buffer.set_field(fully_connected_size_offset, static_cast<uint32_t>(buffer.size()));
+  void* const memory = buffer.write(request.out.data, request.parameters, alignment,
+                                    "VELT Fully Conneceted Sparsify: output allocation failed");
   if (!memory) return false;
   request.out.data = memory;
-  request.out.data_type = from.w.data_type;
+  request.out.data_type = weights.w.data_type;
   request.out.layout = VELTDataLayoutFullyConnectedSparse;
-  request.out.stride[0] = block.size();
+  request.out.stride[0] = buffer.size();
   return true;
 }
 
-void log_weights(const char* kind, size_t weights, size_t operations, const dense_weights& from,
-                 const encode_request& request) {
+void log_encoding_statistics(const char* format_name, size_t nonzero_count, size_t operation_count,
+                             const dense_weights& dense, const encode_request& request) {
   log_when_dumping(text<256>("VELT Fully Connected Sparse Info: %s %zu * %zu, num nonzero %zu, number of neon fma %zu, "
                              "sparsify size in bytes: %zu",
-                             kind, from.inputs, from.outputs, weights, operations, request.out.stride[0]).c_str());
+                             format_name, dense.inputs, dense.outputs, nonzero_count, operation_count,
+                             request.out.stride[0])
+                       .c_str());
 }
 
 const sparse_encoding* find_sparse_encoding(uint32_t id) {
@@ -124,36 +127,36 @@ const sparse_encoding* find_sparse_encoding(uint32_t id) {
 int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparse_request& request) {
   if (!in) return refuse("VELT Fully Connected Sparsify: in descriptor can't be NULL");
   if (!out) return refuse("VELT Fully Connected Sparsify: out descriptor can't be NULL");
-  const auto weights = dense_weights_of(*in);
+  const auto weights = describe_dense_weights(*in);
   if (!weights) return -1;
   if (!is_readable(weights->w)) return refuse("VELT Fully Connected Sparsify: data type of weights isn't supported");
   constexpr size_t large_batch = 5;
   try {
-    if (request.batch_size >= large_batch && is_dense(*weights)) return -1;
+    if (request.batch_size >= large_batch && has_no_zeros(*weights)) return -1;
     return encode(*weights, {request, *out}) ? 0 : -1;
   } catch (const std::bad_alloc&) {
     return refuse("VELT Fully Connected Sparsify: failed to allocate workspace\n");
   }
 }
 
-std::span<const std::byte> sparse_weights_at(const void* data) {
-  const auto* const block = static_cast<const std::byte*>(data);
-  if (!block || !find_sparse_encoding(value_at<uint32_t>(block))) return {};
-  return {block, value_at<uint32_t>(block + fully_connected_total)};
+std::span<const std::byte> encoded_weights_span(const void* data) {
+  const auto* const buffer = static_cast<const std::byte*>(data);
+  if (!buffer || !find_sparse_encoding(load_unaligned<uint32_t>(buffer))) return {};
+  return {buffer, load_unaligned<uint32_t>(buffer + fully_connected_size_offset)};
 }
 
-std::unique_ptr<weights_reader> read_weights(const block_reader& block, size_t inputs, size_t outputs) {
-  const sparse_encoding* const encoding = block ? find_sparse_encoding(block.id()) : nullptr;
-  std::unique_ptr<weights_reader> reader = encoding ? encoding->read(block, inputs, outputs) : nullptr;
-  return reader && reader->is_sound ? std::move(reader) : nullptr;
+std::unique_ptr<weights_reader> read_weights(const buffer_reader& buffer, size_t inputs, size_t outputs) {
+  const sparse_encoding* const encoding = buffer ? find_sparse_encoding(buffer.id()) : nullptr;
+  std::unique_ptr<weights_reader> reader = encoding ? encoding->read(buffer, inputs, outputs) : nullptr;
+  return reader && reader->is_valid ? std::move(reader) : nullptr;
 }
 
-bool are_sparse_weights(std::span<const std::byte> bytes, size_t inputs, size_t outputs) {
+bool are_valid_encoded_weights(std::span<const std::byte> buffer, size_t inputs, size_t outputs) {
   try {
-    const std::unique_ptr<weights_reader> reader = read_weights(block_reader(bytes), inputs, outputs);
-    part_place place;
-    while (reader && place.outputs.end < outputs)
-      if (!reader->find_next(place)) return false;
+    const std::unique_ptr<weights_reader> reader = read_weights(buffer_reader(buffer), inputs, outputs);
+    panel_position position;
+    while (reader && position.outputs.end < outputs)
+      if (!reader->find_next_panel(position)) return false;
     return reader != nullptr;
   } catch (const std::bad_alloc&) {
     return false;

@@ -1,5 +1,5 @@
-// Fully connected layers whose weights are mostly zero: these become a block that holds the others in one of fifteen
-// encodings (encodings.h), and the layer is computed from the block.
+// Fully connected layers with sparse weights. The nonzero weights are encoded in a buffer, in one of fifteen encodings
+// (encodings/encodings.h), and the layer is computed from this buffer.
 #pragma once
 
 #include "foundation/view.h"
@@ -11,46 +11,50 @@
 
 namespace velt {
 
-// --- Blocks -----------------------------------------------------------------------------------------
+// --- Encoded weights --------------------------------------------------------------------------------
 
 struct sparse_request {
   const sparsity_options* options = nullptr;
-  size_t batch_size = 0;                             // rows of input that a layer will mostly see
-  void* workspace = nullptr;                         // limits the size of a block; may be written
+  size_t batch_size = 0;                             // typical number of input rows of the layer
+  void* workspace = nullptr;                         // limits the size of the buffer; may be overwritten
   uint64_t workspace_size = 0;
   const filter_parameters* parameters = nullptr;
-  bool is_trial = false;                             // weights too small for a block may stay dense: no message
+  bool is_trial = false;                             // don't log an error if weights are too small to encode: the
+                                                     // caller can use them as they are
 };
 
-// Turns weights into a block, in the first encoding that suits them, and describes it in `out`: in the memory that it
-// has, which must be large enough, or in new memory of the parameters. 0; -1 for weights that no encoding suits, and
-// with a message for most failures.
+// Encodes dense weights with the first encoding that supports them, and describes the result in `out`. The buffer is
+// written to out->data, which must be large enough, or allocated by the parameters if that is null. Returns 0, or -1 if
+// no encoding supports the weights. Most failures log an error.
 int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparse_request& request);
 
-// The same for values with their places in a matrix: pairs of them, or one of them and the end of each row of the
-// other.
-int sparsify_pairs(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* indices,
-                   const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out, const sparse_request& request);
-int sparsify_rows(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* columns,
-                  const VELTNDArrayDescriptor* row_ends, const VELTNDArrayDescriptor* values,
-                  VELTNDArrayDescriptor* out, const sparse_request& request);
+// Encode the nonzero values of a matrix: `sparsify_coo` with their coordinates (COO), `sparsify_csr` in compressed
+// sparse row format (CSR).
+int sparsify_coo(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* indices,
+                 const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out, const sparse_request& request);
+int sparsify_csr(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* columns,
+                 const VELTNDArrayDescriptor* row_ends, const VELTNDArrayDescriptor* values,
+                 VELTNDArrayDescriptor* out, const sparse_request& request);
 
-// The whole block whose header lies at `data`, as its own first words say; empty for null and for no known encoding.
-std::span<const std::byte> sparse_weights_at(const void* data);
+// Returns the buffer that begins at `data`, with the size that its header states. Returns an empty span for null, and
+// if the first word is no known encoding.
+std::span<const std::byte> encoded_weights_span(const void* data);
 
-// Whether a block holds weights for so many inputs and outputs: reads all that tells where they are.
-bool are_sparse_weights(std::span<const std::byte> block, size_t inputs, size_t outputs);
+// Whether the buffer holds valid weights for this number of inputs and outputs. Checks all data that locates weights.
+bool are_valid_encoded_weights(std::span<const std::byte> buffer, size_t inputs, size_t outputs);
 
 // --- The layer --------------------------------------------------------------------------------------
 
-// y = activation(w * x + bias), as `fully_connected` in kernels/fully_connected, but w is a block. x, y and bias may
-// have any type, y none below 8 bits. Nothing outside of them is touched, whatever the block says. 0; -1 for a block
-// that isn't sound, when some of y may have been written, and for what the dense layer refuses. Without a number of
-// rows there is one, but none for encodings that were made for matrix hardware.
+// Computes y = activation(w * x + bias), like `fully_connected` in kernels/fully_connected, but with encoded weights.
+// - x and bias may have any type, y any type of at least 8 bits.
+// - No memory outside of the arguments is accessed, even if the buffer is invalid.
+// - If y.size[1] is 0, one row is computed, but none for encodings that were made for matrix hardware.
+// - With `fp16_sums`, most encodings of fp16 weights convert inputs to fp16, and round sums to fp16 after each product.
+//   Otherwise, sums are fp32 and rounded once.
 //
-// Where `narrow_sums` is set, most encodings with fp16 weights take inputs as halves and round every sum to half
-// precision after each product. Otherwise all is fp32 and rounded once.
+// Returns 0, or -1 for types and activations that the dense layer doesn't support either, if memory is exhausted, and
+// for an invalid buffer. In the last case, parts of y may have been written.
 int sparse_fully_connected(const view& x, std::span<const std::byte> w, const view& bias, const view& y,
-                           const VELTActivation& activation, bool narrow_sums, size_t threads = 0);
+                           const VELTActivation& activation, bool fp16_sums, size_t threads = 0);
 
 }  // namespace velt

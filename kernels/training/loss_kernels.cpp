@@ -6,25 +6,27 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// --- Losses of single elements: of input x for label t, and their slopes over x ------------------------------------
+// --- Losses of single elements, and their derivatives by the input x. t is the label -------------------------------
 
-// The logarithm of 1 + e, for e from 0 to 1. Small ones would round away in the sum.
-lanes log_above_1(lanes e) {
+// Returns log(1 + e) for e from 0 to 1. Small values of e would be lost in the sum 1 + e.
+lanes log_one_plus(lanes e) {
   return select(e < lanes(0x1p-10f), e - lanes(0.5f) * e * e, log_core(e + lanes(1.0f)));
 }
 
 struct sigmoid_cross_entropy {
-  lanes kept, spread;
-  explicit sigmoid_cross_entropy(const loss_item& item) : kept(1 - item.parameter), spread(item.parameter * 0.5f) {}
+  lanes label_scale, smoothing;
+  explicit sigmoid_cross_entropy(const loss_item& item)
+      : label_scale(1 - item.parameter), smoothing(item.parameter * 0.5f) {}
   lanes loss(lanes x, lanes t) const {
-    // A class that a logit of -infinity rules out may have the label 0. With any other one its loss is infinite.
-    const lanes target = t * kept + spread, none = (x == lanes(-infinity)) & (target == lanes(0.0f));
-    return max(x, lanes(0.0f)) - and_not(none, target * x) + log_above_1(exp(-abs(x)));
+    // A logit of -infinity excludes a class. If its label is 0, its loss is 0, and x * target would be NaN. With any
+    // other label, the loss is infinite.
+    const lanes target = t * label_scale + smoothing, is_ruled_out = (x == lanes(-infinity)) & (target == lanes(0.0f));
+    return max(x, lanes(0.0f)) - and_not(is_ruled_out, target * x) + log_one_plus(exp(-abs(x)));
   }
-  lanes slope(lanes x, lanes t) const {
+  lanes derivative(lanes x, lanes t) const {
     const lanes e = exp(-abs(x)), sigmoid = select(x >= lanes(0.0f), lanes(1.0f), e) / (e + lanes(1.0f)),
-                target = t * kept + spread;
-    // Where both are as good as 1, their difference is lost.
+                target = t * label_scale + smoothing;
+    // If both are nearly 1, their difference would be rounded to 0.
     return select((x > lanes(9.0f)) & (target == lanes(1.0f)), -e, sigmoid - target);
   }
 };
@@ -32,7 +34,7 @@ struct sigmoid_cross_entropy {
 struct square_error {
   explicit square_error(const loss_item&) {}
   lanes loss(lanes x, lanes t) const { return (x - t) * (x - t); }
-  lanes slope(lanes x, lanes t) const { return lanes(2.0f) * (x - t); }
+  lanes derivative(lanes x, lanes t) const { return lanes(2.0f) * (x - t); }
 };
 
 struct huber {
@@ -43,8 +45,9 @@ struct huber {
     const lanes d = x - t, size = abs(d);
     return select(size <= threshold, lanes(0.5f) * d * d, size * threshold - lanes(0.5f) * threshold * threshold);
   }
-  // A NaN has the slope of a large number: a positive one in forward calls, else one of its own sign.
-  lanes slope(lanes x, lanes t) const {
+  // A NaN is treated like a large number: as a positive one in forward calls, and as one with the NaN's sign in
+  // backward calls.
+  lanes derivative(lanes x, lanes t) const {
     const lanes d = x - t, sign = sign_of(d);
     return min(abs(d), threshold) | (is_forward ? and_not(is_nan(d), sign) : sign);
   }
@@ -54,311 +57,333 @@ struct log_loss {                               // x is a probability
   static constexpr float epsilon = 1e-7f;
   explicit log_loss(const loss_item&) {}
   lanes loss(lanes x, lanes t) const {
-    const lanes one(1.0f), some(epsilon);
-    return -t * log(x + some) - (one - t) * log(one - x + some);
+    const lanes one(1.0f), eps(epsilon);
+    return -t * log(x + eps) - (one - t) * log(one - x + eps);
   }
-  lanes slope(lanes x, lanes t) const {
-    const lanes one(1.0f), some(epsilon);
-    return (x - t + some * (one - lanes(2.0f) * t)) / ((one - x + some) * (x + some));
+  lanes derivative(lanes x, lanes t) const {
+    const lanes one(1.0f), eps(epsilon);
+    return (x - t + eps * (one - lanes(2.0f) * t)) / ((one - x + eps) * (x + eps));
   }
 };
 
-struct cosine_distance {                        // 1 less these products
+struct cosine_distance {                        // the distance is 1 minus the sum of these products
   explicit cosine_distance(const loss_item&) {}
   lanes loss(lanes x, lanes t) const { return x * t; }
-  lanes slope(lanes, lanes t) const { return -t; }
+  lanes derivative(lanes, lanes t) const { return -t; }
 };
 
 struct hinge {
   explicit hinge(const loss_item&) {}
-  static lanes side(lanes t) { return lanes(2.0f) * t - lanes(1.0f); }
-  lanes loss(lanes x, lanes t) const { return max(lanes(1.0f) - x * side(t), lanes(0.0f)); }
-  lanes slope(lanes x, lanes t) const {
+  static lanes to_sign(lanes t) { return lanes(2.0f) * t - lanes(1.0f); }
+  lanes loss(lanes x, lanes t) const { return max(lanes(1.0f) - x * to_sign(t), lanes(0.0f)); }
+  lanes derivative(lanes x, lanes t) const {
     const lanes one(1.0f);
-    return select(side(t) == one, (x <= one) & -one, (x >= -one) & one);
+    return select(to_sign(t) == one, (x <= one) & -one, (x >= -one) & one);
   }
 };
 
 struct absolute_error {
   explicit absolute_error(const loss_item&) {}
   lanes loss(lanes x, lanes t) const { return abs(x - t); }
-  lanes slope(lanes x, lanes t) const { return select(x - t >= lanes(0.0f), lanes(1.0f), lanes(-1.0f)); }
+  lanes derivative(lanes x, lanes t) const { return select(x - t >= lanes(0.0f), lanes(1.0f), lanes(-1.0f)); }
 };
 
 // --- Access --------------------------------------------------------------------------------------------------------
 
-// Eight elements from i on, or those that are left; or as many as V holds.
-template <class E> lanes read(const void* data, size_t i, size_t n) {
-  const contiguous<E> all{static_cast<const typename E::type*>(data)};
-  return n >= 8 ? all.load(i) : all.load(i, n);
+// Loads eight elements from i on, or the n that are left if there are fewer. The second form loads a V, which may have
+// more lanes.
+template <class E> lanes load_elements(const void* data, size_t i, size_t n) {
+  const contiguous<E> elements{static_cast<const typename E::type*>(data)};
+  return n >= 8 ? elements.load(i) : elements.load(i, n);
 }
-template <class E, class V> V read(const void* data, size_t i, size_t n) {
-  if constexpr (std::is_same_v<V, lanes>) return read<E>(data, i, n);
+template <class E, class V> V load_elements(const void* data, size_t i, size_t n) {
+  if constexpr (std::is_same_v<V, lanes>) return load_elements<E>(data, i, n);
   else return load_blocks<V>(contiguous<E>{static_cast<const typename E::type*>(data)}, i);
 }
-template <class E> void write(void* data, size_t i, size_t n, lanes x) {
-  auto* const to = static_cast<typename E::type*>(data) + i;
-  if (n >= 8) return E::store(to, x);
+template <class E> void store_elements(void* data, size_t i, size_t n, lanes x) {
+  auto* const out = static_cast<typename E::type*>(data) + i;
+  if (n >= 8) return E::store(out, x);
   partial<typename E::type> last;
   E::store(last.raw, x);
-  last.copy_to(to, n);
+  last.copy_to(out, n);
 }
-template <class E, class V> void write(void* data, size_t i, size_t, V x) {
+template <class E, class V> void store_elements(void* data, size_t i, size_t, V x) {
   store_blocks<E>(static_cast<typename E::type*>(data) + i, x);
 }
 
-// Eight numbers over and over.
-template <class V> V repeat(lanes x) {
+// Repeats eight lanes in a wider vector.
+template <class V> V broadcast_lanes(lanes x) {
   if constexpr (std::is_same_v<V, lanes>) return x;
-  else return {repeat<typename V::part>(x), repeat<typename V::part>(x)};
+  else return {broadcast_lanes<typename V::part>(x), broadcast_lanes<typename V::part>(x)};
 }
 
-// A weight or a gradient: one for all, or one for each.
-template <class E> class factor {
+// A weight or a gradient: a single value, or one for each element.
+template <class E> class scalar_or_array {
  public:
-  factor(const void* data, bool is_one) : data_(data), is_one_(is_one || !data) {
-    one_ = data && is_one ? broadcast<E>(static_cast<const typename E::type*>(data)).value : lanes(1.0f);
+  scalar_or_array(const void* data, bool is_scalar) : data_(data), is_scalar_(is_scalar || !data) {
+    scalar_ = data && is_scalar ? broadcast<E>(static_cast<const typename E::type*>(data)).value : lanes(1.0f);
   }
-  lanes at(size_t i, size_t n) const { return is_one_ ? one_ : read<E>(data_, i, n); }
-  template <class V> V at(size_t i, size_t n) const {
-    return is_one_ ? repeat<V>(one_) : read<E, V>(data_, i, n);
+  lanes load(size_t i, size_t n) const { return is_scalar_ ? scalar_ : load_elements<E>(data_, i, n); }
+  template <class V> V load(size_t i, size_t n) const {
+    return is_scalar_ ? broadcast_lanes<V>(scalar_) : load_elements<E, V>(data_, i, n);
   }
 
  private:
   const void* const data_;
-  const bool is_one_;
-  lanes one_;
+  const bool is_scalar_;
+  lanes scalar_;
 };
 
-template <class E, class V> void write_gradient(const loss_item& item, size_t i, size_t n, V gradient) {
-  if (item.accumulate) gradient = gradient + read<E, V>(item.gradient, i, n);
-  write<E>(item.gradient, i, n, gradient);
+template <class E, class V> void store_gradient(const loss_item& item, size_t i, size_t n, V gradient) {
+  if (item.accumulates) gradient = gradient + load_elements<E, V>(item.gradient, i, n);
+  store_elements<E>(item.gradient, i, n, gradient);
 }
 
-// Eight sums side by side become one.
-float fold(lanes sums) {
+// Returns the sum of eight partial sums.
+float add_lanes(lanes sums) {
   float s[8];
   sums.store(s);
   return ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
 }
 
 float add_in_order(float sum, lanes x, size_t n) {
-  float each[8];
-  x.store(each);
-  for (size_t k = 0; k < std::min<size_t>(n, 8); ++k) sum += each[k];
+  float elements[8];
+  x.store(elements);
+  for (size_t k = 0; k < std::min<size_t>(n, 8); ++k) sum += elements[k];
   return sum;
 }
 
-// add(range) adds some of the classes to `sums`. These stay in registers where the caller inlines everything.
-template <bool are_many, class V, size_t N, class F>
-void add_classes(V* const (&sums)[N], size_t classes, F&& add) {
-  if constexpr (!are_many) return add(range{0, classes});
+// Calls add_range(range) for ranges that cover all classes. It adds to `sums`, which stay in registers if the caller is
+// flattened. If there are more classes than a sum in fp32 may have terms, the partial sums of the ranges are added in
+// double precision.
+template <bool has_many_classes, class V, size_t N, class F>
+void sum_over_classes(V* const (&sums)[N], size_t class_count, F&& add_range) {
+  if constexpr (!has_many_classes) return add_range(range{0, class_count});
   constexpr size_t width = lane_count<V>;
-  float kept[width * N];
-  const auto load = [&] { for (size_t k = 0; k < N; ++k) *sums[k] = V::load(kept + width * k); };
-  accumulate_sums(kept, width * N, classes, [&](range part) {
+  float stored_sums[width * N];
+  const auto load = [&] { for (size_t k = 0; k < N; ++k) *sums[k] = V::load(stored_sums + width * k); };
+  accumulate_sums(stored_sums, width * N, class_count, [&](range class_range) {
     load();
-    add(part);
-    for (size_t k = 0; k < N; ++k) sums[k]->store(kept + width * k);
+    add_range(class_range);
+    for (size_t k = 0; k < N; ++k) sums[k]->store(stored_sums + width * k);
   });
   load();
 }
 
-// --- Items ---------------------------------------------------------------------------------------------------------
+// --- Batch items ---------------------------------------------------------------------------------------------------
 
-template <class E, class Loss> float add_elements(const loss_item& item, range part) {
-  constexpr bool is_distance = std::is_same_v<Loss, cosine_distance>;
-  const size_t n = item.classes * item.positions;
+template <class E, class Loss> float elementwise_loss(const loss_item& item, range elements) {
+  constexpr bool is_cosine_distance = std::is_same_v<Loss, cosine_distance>;
+  const size_t n = item.class_count * item.position_count;
   const Loss function(item);
-  const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
+  const scalar_or_array<E> weights(item.weights, item.has_single_weight),
+      deltas(item.out_delta, item.has_single_out_delta);
   lanes sums(0.0f);
-  float sum = is_distance && part.begin == 0 ? 1 : 0;
-  for (size_t i = part.begin; i < part.end; i += 8) {
-    const size_t rest = n - i;
-    const lanes x = read<E>(item.x, i, rest), t = read<E>(item.labels, i, rest), w = weights.at(i, rest);
+  float sum = is_cosine_distance && elements.begin == 0 ? 1 : 0;
+  for (size_t i = elements.begin; i < elements.end; i += 8) {
+    const size_t remaining = n - i;
+    const lanes x = load_elements<E>(item.x, i, remaining), t = load_elements<E>(item.labels, i, remaining),
+                w = weights.load(i, remaining);
     if (item.needs_sum) {
       const lanes loss = function.loss(x, t) * w;
-      if (item.losses) write<E>(item.losses, i, rest, loss);
-      if (item.sums_in_lanes && rest >= 8) sums = sums + loss;
-      else sum = add_in_order(sum, is_distance ? -loss : loss, rest);
+      if (item.losses) store_elements<E>(item.losses, i, remaining, loss);
+      if (item.sums_in_lanes && remaining >= 8) sums = sums + loss;
+      else sum = add_in_order(sum, is_cosine_distance ? -loss : loss, remaining);
     }
     if (item.gradient)
-      write_gradient<E>(item, i, rest, function.slope(x, t) * lanes(item.scale) * w * deltas.at(i, rest));
+      store_gradient<E>(item, i, remaining,
+                        function.derivative(x, t) * lanes(item.scale) * w * deltas.load(i, remaining));
   }
-  return item.sums_in_lanes ? fold(sums) + sum : sum;
+  return item.sums_in_lanes ? add_lanes(sums) + sum : sum;
 }
 
-template <class V> V smooth(V label, const loss_item& item) {
-  return label * V(1 - item.parameter) + V(item.parameter / static_cast<float>(item.classes));
+template <class V> V smooth_label(V label, const loss_item& item) {
+  return label * V(1 - item.parameter) + V(item.parameter / static_cast<float>(item.class_count));
 }
 
-// The slope of a position's loss over the logit of a class. `of_labels` is what the labels weigh together: the weight
-// of the class, unless classes have their own.
-template <class V> V softmax_slope(V probability, V label, V weight, V of_labels) {
-  return (probability - label) * weight - probability * (weight - of_labels);
+// Returns the derivative of the loss of a position by the logit of a class. `label_sum` is the sum of all labels,
+// multiplied by their weights. This is the weight itself if there is a single one.
+template <class V> V softmax_derivative(V probability, V label, V weight, V label_sum) {
+  return (probability - label) * weight - probability * (weight - label_sum);
 }
 
-// What a class adds to the loss of its position. One that a logit of -infinity rules out adds nothing, unless it has a
-// label.
-template <class V> V softmax_loss(V logarithm, V label) {
-  return and_not((logarithm == V(-infinity)) & (label == V(0.0f)), logarithm * label);
+// Returns the part of a class in the loss of its position. A class that is excluded by a logit of -infinity adds 0 if
+// its label is 0.
+template <class V> V softmax_loss(V log_probability, V label) {
+  return and_not((log_probability == V(-infinity)) & (label == V(0.0f)), log_probability * label);
 }
 
-// Calls f(V(0), i) for all blocks of elements from i on, as many at a time as V holds, up to `most`.
-template <size_t most, class F> void each_wide_block(range part, const F& f) {
-  size_t i = part.begin;
-  if constexpr (constexpr size_t several = lane_count<unrolled_lanes>; several <= most)
-    for (; i + several <= part.end; i += several) f(unrolled_lanes(0.0f), i);
-  if constexpr (most >= 16)
-    for (; i + 16 <= part.end; i += 16) f(twice<lanes>(0.0f), i);
-  for (; i < part.end; i += 8) f(lanes(0.0f), i);
+// Calls f(V(0), i) for blocks that cover the elements. V is the widest vector type with up to `max_width` lanes that
+// fits.
+template <size_t max_width, class F> void for_each_wide_block(range elements, const F& f) {
+  size_t i = elements.begin;
+  if constexpr (constexpr size_t width = lane_count<unrolled_lanes>; width <= max_width)
+    for (; i + width <= elements.end; i += width) f(unrolled_lanes(0.0f), i);
+  if constexpr (max_width >= 16)
+    for (; i + 16 <= elements.end; i += 16) f(twice<lanes>(0.0f), i);
+  for (; i < elements.end; i += 8) f(lanes(0.0f), i);
 }
 
-// One position, its classes side by side. The loss comes from the logarithm of the sum, and stays finite.
-template <class E, bool are_few, bool are_many> [[gnu::flatten]] float softmax_row(const loss_item& item) {
-  constexpr size_t together = are_few ? 8 : 64;
-  const size_t n = item.classes;
-  const factor<E> weights(item.weights, item.one_weight), delta(item.out_delta, true);
+// Computes a single position, whose classes are contiguous. The loss is computed from the logarithm of the sum, so it
+// stays finite.
+template <class E, bool has_few_classes, bool has_many_classes>
+[[gnu::flatten]] float softmax_row(const loss_item& item) {
+  constexpr size_t max_width = has_few_classes ? 8 : 64;
+  const size_t n = item.class_count;
+  const scalar_or_array<E> weights(item.weights, item.has_single_weight), delta(item.out_delta, true);
   constexpr float lowest = std::numeric_limits<float>::lowest();
-  // f(block) for the eight numbers of each, where those behind the last class are `none`.
-  const auto each_eight = [&]<class V>(V x, size_t i, float none, const auto& f) {
-    alignas(32) static constexpr float numbers[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+  // Calls f for each eight lanes of x. Lanes after the last class are set to `fill_value`.
+  const auto for_each_eight = [&]<class V>(V x, size_t i, float fill_value, const auto& f) {
+    alignas(32) static constexpr float lane_numbers[8] = {0, 1, 2, 3, 4, 5, 6, 7};
     if constexpr (std::is_same_v<V, lanes>)
-      x = select(lanes::load(numbers) < lanes(static_cast<float>(std::min<size_t>(n - i, 8))), x, lanes(none));
-    each_lanes(x, f);
+      x = select(lanes::load(lane_numbers) < lanes(static_cast<float>(std::min<size_t>(n - i, 8))), x,
+                 lanes(fill_value));
+    for_each_lanes(x, f);
   };
-  lanes top(lowest);
-  each_wide_block<together>({0, n}, [&]<class V>(V, size_t i) {
-    each_eight(read<E, V>(item.x, i, n - i), i, lowest, [&](lanes x) { top = max(x, top); });
+  lanes lane_maxima(lowest);
+  for_each_wide_block<max_width>({0, n}, [&]<class V>(V, size_t i) {
+    for_each_eight(load_elements<E, V>(item.x, i, n - i), i, lowest,
+                   [&](lanes x) { lane_maxima = max(x, lane_maxima); });
   });
-  float tops[8];
-  top.store(tops);
-  const float most = *std::max_element(tops, tops + 8);
+  float stored_maxima[8];
+  lane_maxima.store(stored_maxima);
+  const float maximum = *std::max_element(stored_maxima, stored_maxima + 8);
 
   const size_t blocks = (n + 7) / 8;
   lanes sums(0.0f), labels(0.0f), losses(0.0f);
-  add_classes<are_many>({&sums, &labels}, blocks, [&](range part) {
-    each_wide_block<together>({8 * part.begin, std::min(8 * part.end, n)}, [&]<class V>(V, size_t i) {
-      const V e = exp(read<E, V>(item.x, i, n - i) - V(most));
-      e.store(item.scratch + i);
-      each_eight(e, i, 0, [&](lanes x) { sums = sums + x; });
-      if (!item.one_weight)
-        each_eight(smooth(read<E, V>(item.labels, i, n - i), item) * weights.template at<V>(i, n - i), i, 0,
-                   [&](lanes x) { labels = labels + x; });
-    });
+  sum_over_classes<has_many_classes>({&sums, &labels}, blocks, [&](range block_range) {
+    for_each_wide_block<max_width>(
+        {8 * block_range.begin, std::min(8 * block_range.end, n)}, [&]<class V>(V, size_t i) {
+          const V e = exp(load_elements<E, V>(item.x, i, n - i) - V(maximum));
+          e.store(item.scratch + i);
+          for_each_eight(e, i, 0, [&](lanes x) { sums = sums + x; });
+          if (!item.has_single_weight)
+            for_each_eight(
+                smooth_label(load_elements<E, V>(item.labels, i, n - i), item) * weights.template load<V>(i, n - i), i,
+                0, [&](lanes x) { labels = labels + x; });
+        });
   });
-  const lanes sum(fold(sums)), inverse = lanes(1.0f) / sum, logarithm = log(sum),
-                               scale = lanes(item.scale) * delta.at(0, 1),
-                               of_labels = scale * (item.one_weight ? weights.at(0, 1) : lanes(fold(labels)));
-  add_classes<are_many>({&losses}, blocks, [&](range part) {
-    each_wide_block<together>({8 * part.begin, std::min(8 * part.end, n)}, [&]<class V>(V, size_t i) {
-      const size_t rest = n - i;
-      const V w = weights.template at<V>(i, rest), t = smooth(read<E, V>(item.labels, i, rest), item),
-              p = V::load(item.scratch + i) * repeat<V>(inverse);
-      if (item.needs_sum)
-        each_eight(softmax_loss(read<E, V>(item.x, i, rest) - V(most) - repeat<V>(logarithm), t * w), i, 0,
-                   [&](lanes x) { losses = losses - x; });
-      if (item.gradient)
-        write_gradient<E>(item, i, rest, softmax_slope(p, t, repeat<V>(scale) * w, repeat<V>(of_labels)));
-    });
+  const lanes sum(add_lanes(sums)),
+      inverse = lanes(1.0f) / sum, log_sum = log(sum), scale = lanes(item.scale) * delta.load(0, 1),
+      label_sum = scale * (item.has_single_weight ? weights.load(0, 1) : lanes(add_lanes(labels)));
+  sum_over_classes<has_many_classes>({&losses}, blocks, [&](range block_range) {
+    for_each_wide_block<max_width>(
+        {8 * block_range.begin, std::min(8 * block_range.end, n)}, [&]<class V>(V, size_t i) {
+          const size_t remaining = n - i;
+          const V w = weights.template load<V>(i, remaining),
+                  t = smooth_label(load_elements<E, V>(item.labels, i, remaining), item),
+                  p = V::load(item.scratch + i) * broadcast_lanes<V>(inverse);
+          if (item.needs_sum)
+            for_each_eight(
+                softmax_loss(load_elements<E, V>(item.x, i, remaining) - V(maximum) - broadcast_lanes<V>(log_sum),
+                             t * w),
+                i, 0, [&](lanes x) { losses = losses - x; });
+          if (item.gradient)
+            store_gradient<E>(item, i, remaining,
+                              softmax_derivative(p, t, broadcast_lanes<V>(scale) * w, broadcast_lanes<V>(label_sum)));
+        });
   });
-  const float loss = fold(losses);
-  if (item.losses) write<E>(item.losses, 0, 1, lanes(loss));
+  const float loss = add_lanes(losses);
+  if (item.losses) store_elements<E>(item.losses, 0, 1, lanes(loss));
   return loss;
 }
 
-// Positions side by side, as many as registers carry. Their logits are copied: where classes lie a power of two apart,
-// they would be gone from the cache before the next look.
-template <class E, bool are_many> [[gnu::flatten]] float softmax_columns(const loss_item& item, range part) {
-  const size_t n = item.positions;
-  const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
+// Computes adjacent positions, one in each lane. The logits are copied to the scratch buffer: if the stride of the
+// classes is a power of two, they map to the same cache sets, and would be evicted before the next pass.
+template <class E, bool has_many_classes>
+[[gnu::flatten]] float softmax_columns(const loss_item& item, range position_range) {
+  const size_t n = item.position_count;
+  const scalar_or_array<E> weights(item.weights, item.has_single_weight),
+      deltas(item.out_delta, item.has_single_out_delta);
   float sum = 0;
-  each_wide_block<positions_together(are_many)>(part, [&]<class V>(V none, size_t i) {
-    const size_t rest = n - i;
-    const auto distance = [&](size_t c) { return item.scratch + 2 * c * lane_count<V>; };
-    const auto exponential = [&](size_t c) { return distance(c) + lane_count<V>; };
-    V most(std::numeric_limits<float>::lowest()), total = none, labels = none, loss = none;
-    for (size_t c = 0; c < item.classes; ++c) {
-      const V x = read<E, V>(item.x, c * n + i, rest);
-      x.store(distance(c));
-      most = max(x, most);
+  for_each_wide_block<max_positions_at_once(has_many_classes)>(position_range, [&]<class V>(V zero, size_t i) {
+    const size_t remaining = n - i;
+    const auto shifted_logits = [&](size_t c) { return item.scratch + 2 * c * lane_count<V>; };
+    const auto exponentials = [&](size_t c) { return shifted_logits(c) + lane_count<V>; };
+    V maximum(std::numeric_limits<float>::lowest()), sum_of_exponentials = zero, labels = zero, loss = zero;
+    for (size_t c = 0; c < item.class_count; ++c) {
+      const V x = load_elements<E, V>(item.x, c * n + i, remaining);
+      x.store(shifted_logits(c));
+      maximum = max(x, maximum);
     }
-    add_classes<are_many>({&total, &labels}, item.classes, [&](range some) {
-      for (size_t c = some.begin; c < some.end; ++c) {
-        const V x = V::load(distance(c)) - most, e = exp(x);
-        x.store(distance(c));
-        e.store(exponential(c));
-        total = total + e;
-        if (!item.one_weight)
-          labels = labels + smooth(read<E, V>(item.labels, c * n + i, rest), item) *
-                                weights.template at<V>(c * n + i, rest);
+    sum_over_classes<has_many_classes>({&sum_of_exponentials, &labels}, item.class_count, [&](range class_range) {
+      for (size_t c = class_range.begin; c < class_range.end; ++c) {
+        const V x = V::load(shifted_logits(c)) - maximum, e = exp(x);
+        x.store(shifted_logits(c));
+        e.store(exponentials(c));
+        sum_of_exponentials = sum_of_exponentials + e;
+        if (!item.has_single_weight)
+          labels = labels + smooth_label(load_elements<E, V>(item.labels, c * n + i, remaining), item) *
+                                weights.template load<V>(c * n + i, remaining);
       }
     });
-    const V inverse = V(1.0f) / total, logarithm = log(total), scale = V(item.scale) * deltas.template at<V>(i, rest),
-            of_labels = scale * (item.one_weight ? weights.template at<V>(0, 1) : labels);
-    add_classes<are_many>({&loss}, item.classes, [&](range some) {
-      for (size_t c = some.begin; c < some.end; ++c) {
-        const size_t at = c * n + i;
-        const V p = V::load(exponential(c)) * inverse, w = weights.template at<V>(at, rest),
-                t = smooth(read<E, V>(item.labels, at, rest), item);
-        if (item.needs_sum) loss = loss - softmax_loss(V::load(distance(c)) - logarithm, t * w);
-        if (item.gradient) write_gradient<E>(item, at, rest, softmax_slope(p, t, scale * w, of_labels));
+    const V inverse = V(1.0f) / sum_of_exponentials, log_sum = log(sum_of_exponentials),
+            scale = V(item.scale) * deltas.template load<V>(i, remaining),
+            label_sum = scale * (item.has_single_weight ? weights.template load<V>(0, 1) : labels);
+    sum_over_classes<has_many_classes>({&loss}, item.class_count, [&](range class_range) {
+      for (size_t c = class_range.begin; c < class_range.end; ++c) {
+        const size_t index = c * n + i;
+        const V p = V::load(exponentials(c)) * inverse, w = weights.template load<V>(index, remaining),
+                t = smooth_label(load_elements<E, V>(item.labels, index, remaining), item);
+        if (item.needs_sum) loss = loss - softmax_loss(V::load(shifted_logits(c)) - log_sum, t * w);
+        if (item.gradient) store_gradient<E>(item, index, remaining, softmax_derivative(p, t, scale * w, label_sum));
       }
     });
-    if (item.losses) write<E>(item.losses, i, rest, loss);
-    each_lanes(loss, [&, left = rest](lanes eight) mutable {
-      sum = add_in_order(sum, eight, left);
-      left -= 8;
+    if (item.losses) store_elements<E>(item.losses, i, remaining, loss);
+    for_each_lanes(loss, [&, left_lanes = remaining](lanes eight_losses) mutable {
+      sum = add_in_order(sum, eight_losses, left_lanes);
+      left_lanes -= 8;
     });
   });
   return sum;
 }
 
-template <class E> float softmax_cross_entropy(const loss_item& item, range part) {
-  const bool are_many = item.classes > max_fp32_terms;
-  if (item.positions == 1)
-    return (item.classes < 32 ? softmax_row<E, true, false>
-            : are_many        ? softmax_row<E, false, true>
-                              : softmax_row<E, false, false>)(item);
-  return (are_many ? softmax_columns<E, true> : softmax_columns<E, false>)(item, part);
+template <class E> float softmax_cross_entropy(const loss_item& item, range position_range) {
+  const bool has_many_classes = item.class_count > max_fp32_terms;
+  if (item.position_count == 1)
+    return (item.class_count < 32 ? softmax_row<E, true, false>
+            : has_many_classes      ? softmax_row<E, false, true>
+                                    : softmax_row<E, false, false>)(item);
+  return (has_many_classes ? softmax_columns<E, true> : softmax_columns<E, false>)(item, position_range);
 }
 
-// Of probabilities. What has the label or the weight 0 counts nothing, even at a probability of 0.
-template <class E> float categorical_cross_entropy(const loss_item& item, range part) {
-  const size_t n = item.positions;
-  const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
+// For probabilities. Classes whose label or weight is 0 add nothing, even if their probability is 0.
+template <class E> float categorical_cross_entropy(const loss_item& item, range position_range) {
+  const size_t n = item.position_count;
+  const scalar_or_array<E> weights(item.weights, item.has_single_weight),
+      deltas(item.out_delta, item.has_single_out_delta);
   float sum = 0;
-  for (size_t i = part.begin; i < part.end; i += 8) {
-    const size_t rest = n - i;
-    const lanes scale = lanes(item.scale) * deltas.at(i, rest);
+  for (size_t i = position_range.begin; i < position_range.end; i += 8) {
+    const size_t remaining = n - i;
+    const lanes scale = lanes(item.scale) * deltas.load(i, remaining);
     lanes loss(0.0f);
-    for (size_t c = 0; c < item.classes; ++c) {
-      const size_t at = c * n + i;
-      const lanes p = read<E>(item.x, at, rest), t = read<E>(item.labels, at, rest), w = weights.at(at, rest),
-                  counts = t * w != lanes(0.0f);
-      if (item.needs_sum) loss = loss - (t * log(p) * w & counts);
-      if (item.gradient) write_gradient<E>(item, at, rest, -(t * scale * w) / p & counts);
+    for (size_t c = 0; c < item.class_count; ++c) {
+      const size_t index = c * n + i;
+      const lanes p = load_elements<E>(item.x, index, remaining), t = load_elements<E>(item.labels, index, remaining),
+                  w = weights.load(index, remaining), has_weight = t * w != lanes(0.0f);
+      if (item.needs_sum) loss = loss - (t * log(p) * w & has_weight);
+      if (item.gradient) store_gradient<E>(item, index, remaining, -(t * scale * w) / p & has_weight);
     }
-    if (item.losses) write<E>(item.losses, i, rest, loss);
-    sum = add_in_order(sum, loss, rest);
+    if (item.losses) store_elements<E>(item.losses, i, remaining, loss);
+    sum = add_in_order(sum, loss, remaining);
   }
   return sum;
 }
 
 }  // namespace
 
-template <class E> constexpr std::array<loss_kernel, 11> all_losses = {
+template <class E> constexpr std::array<loss_kernel, 11> kernels_for_type = {
     nullptr,
     softmax_cross_entropy<E>,
-    add_elements<E, sigmoid_cross_entropy>,
-    add_elements<E, square_error>,
-    add_elements<E, huber>,
+    elementwise_loss<E, sigmoid_cross_entropy>,
+    elementwise_loss<E, square_error>,
+    elementwise_loss<E, huber>,
     nullptr,
-    add_elements<E, log_loss>,
-    add_elements<E, cosine_distance>,
-    add_elements<E, hinge>,
-    add_elements<E, absolute_error>,
+    elementwise_loss<E, log_loss>,
+    elementwise_loss<E, cosine_distance>,
+    elementwise_loss<E, hinge>,
+    elementwise_loss<E, absolute_error>,
     categorical_cross_entropy<E>};
-constinit const loss_kernels loss_table = {all_losses<f32>, all_losses<b16>};
+constinit const loss_kernels loss_table = {kernels_for_type<f32>, kernels_for_type<b16>};
 
 }  // namespace velt::VELT_ISA

@@ -1,4 +1,4 @@
-// The loss of one item of a batch and its gradient.
+// Kernels for the loss of a batch item and its gradient.
 #pragma once
 
 #include "foundation/checked.h"
@@ -14,40 +14,44 @@
 
 namespace velt {
 
-// Elements are fp32 or bf16, as the kernel's; everything is computed in fp32. Element c * positions + p belongs to
-// class c at position p.
+// A batch item. Elements are fp32 or bf16, as the kernel's type; computations are in fp32. Element c * position_count +
+// p belongs to class c at position p.
 struct loss_item {
-  size_t classes, positions;
+  size_t class_count, position_count;
   const void *x, *labels;
-  const void* weights;                 // one, or one for each element
-  bool one_weight;
-  const void* out_delta = nullptr;     // null: 1; one, or one for each of the losses
-  bool one_out_delta = true;
-  float parameter = 0;                 // label smoothing; Huber's threshold
+  const void* weights;                 // a single weight, or one for each element
+  bool has_single_weight;
+  const void* out_delta = nullptr;     // gradient of the loss: a single value, or one for each of `losses`; null: 1
+  bool has_single_out_delta = true;
+  float parameter = 0;                 // label smoothing, or the threshold of the Huber loss
   float scale = 1;                     // of the gradient
-  void* losses = nullptr;              // each of them: per element, or per position for cross entropies of classes
+  void* losses = nullptr;              // if not null: the losses before reduction, one per element, or per position for
+                                       // cross entropies over classes
   void* gradient = nullptr;
-  bool accumulate = false;             // to what the gradient's memory holds
+  bool accumulates = false;            // adds to the content of `gradient`
   bool needs_sum = true;
-  bool sums_in_lanes = false;          // eight sums side by side instead of one in order; cheap losses only
-  float* scratch = nullptr;            // `loss_scratch` floats
+  bool sums_in_lanes = false;          // adds in eight lanes instead of element by element; only for losses of single
+                                       // elements
+  float* scratch = nullptr;            // `loss_scratch_size` floats
 };
 
-// Answers the sum of the losses of some elements, or positions where the classes share a loss. These begin with a
-// multiple of eight, and end with one or with the last. Cosine distances are 1 less their products, all together. Null
-// for YOLO's.
+// Computes the losses of a range of elements, or of positions if the classes of a position share a loss, and returns
+// their sum. A range begins at a multiple of 8, and ends at one or at the last element. The cosine distance is 1 minus
+// the products, summed over all ranges. The entry for the YOLO loss is null.
 using loss_kernel = float (*)(const loss_item&, range some);
-struct loss_kernels { std::array<loss_kernel, 11> fp32, bf16; };     // by VELTLossFunction
+struct loss_kernels { std::array<loss_kernel, 11> fp32, bf16; };     // indexed by VELTLossFunction
 
-// Positions whose softmax is computed at once, at most. Fewer take longer; but all their classes are kept, and for tens
-// of megabytes each call gets new pages.
-constexpr size_t positions_together(bool have_many_classes) { return have_many_classes ? 16 : 64; }
+// Returns the maximum number of positions whose softmax is computed at once. More positions are faster. But the scratch
+// buffer has values for all their classes, and with tens of megabytes, each call would have to map new pages.
+constexpr size_t max_positions_at_once(bool has_many_classes) { return has_many_classes ? 16 : 64; }
 
-// Floats that softmax keeps between its two passes; others need none.
-constexpr size_t loss_scratch(VELTLossFunction function, size_t classes, size_t positions) {
+// Returns the size of loss_item::scratch in floats. Softmax stores values there between its two passes; other losses
+// need none.
+constexpr size_t loss_scratch_size(VELTLossFunction function, size_t class_count, size_t position_count) {
   if (function != VELTLossFunctionSoftmaxCrossEntropy) return 0;
-  if (positions == 1) return align_up(classes, size_t{8});
-  return 2 * classes * std::min(align_up(positions, size_t{8}), positions_together(classes > max_fp32_terms));
+  if (position_count == 1) return align_up(class_count, size_t{8});
+  return 2 * class_count *
+         std::min(align_up(position_count, size_t{8}), max_positions_at_once(class_count > max_fp32_terms));
 }
 
 VELT_BUILDS(loss_kernels, loss_table);

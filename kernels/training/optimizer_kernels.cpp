@@ -8,38 +8,39 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// rule(g, s) for eight elements after the other: a gradient, and the arrays that it may change.
+// Calls rule(g, s) for each eight elements: g has their gradients, and s their values in the arrays of `state`, which
+// the rule may change.
 template <size_t N, class Rule>
-void update(size_t n, const float* gradients, const std::array<float*, N>& state, const Rule& rule) {
-  const auto one_block = [&](const float* g, const std::array<float*, N>& at) {
+void update_arrays(size_t n, const float* gradients, const std::array<float*, N>& state, const Rule& rule) {
+  const auto update_block = [&](const float* g, const std::array<float*, N>& arrays) {
     lanes s[N];
-    for (size_t k = 0; k < N; ++k) s[k] = lanes::load(at[k]);
+    for (size_t k = 0; k < N; ++k) s[k] = lanes::load(arrays[k]);
     rule(lanes::load(g), s);
-    for (size_t k = 0; k < N; ++k) s[k].store(at[k]);
+    for (size_t k = 0; k < N; ++k) s[k].store(arrays[k]);
   };
-  std::array<float*, N> at = state;
+  std::array<float*, N> arrays = state;
   size_t i = 0;
   for (; n - i >= 8; i += 8) {
-    one_block(gradients + i, at);
-    for (float*& each : at) each += 8;
+    update_block(gradients + i, arrays);
+    for (float*& array : arrays) array += 8;
   }
   if (i == n) return;
   float last[N + 1][8] = {};
   std::array<float*, N> copies;
   const size_t bytes = (n - i) * sizeof(float);
   std::memcpy(last[N], gradients + i, bytes);
-  for (size_t k = 0; k < N; ++k) copies[k] = last[k], std::memcpy(last[k], at[k], bytes);
-  one_block(last[N], copies);
-  for (size_t k = 0; k < N; ++k) std::memcpy(at[k], last[k], bytes);
+  for (size_t k = 0; k < N; ++k) copies[k] = last[k], std::memcpy(last[k], arrays[k], bytes);
+  update_block(last[N], copies);
+  for (size_t k = 0; k < N; ++k) std::memcpy(arrays[k], last[k], bytes);
 }
 
-// What comes before every rule: a gradient is clipped, scaled and regularized.
-class preparation {
+// Clips, scales and regularizes a gradient, which comes before every rule.
+class gradient_preparation {
  public:
   template <class Fields>
-  explicit preparation(const Fields& f, bool regularize = true)
-      : clips_(f.clip_gradients), is_l1_(regularize && f.regularization_kind == VELTOptimizerRegularizationL1),
-        is_l2_(regularize && f.regularization_kind == VELTOptimizerRegularizationL2), low_(f.clip_min),
+  explicit gradient_preparation(const Fields& f, bool regularizes = true)
+      : clips_(f.clip_gradients), is_l1_(regularizes && f.regularization_kind == VELTOptimizerRegularizationL1),
+        is_l2_(regularizes && f.regularization_kind == VELTOptimizerRegularizationL2), low_(f.clip_min),
         high_(f.clip_max), scale_(f.gradient_scale), regularization_(f.regularization_scale) {}
 
   lanes operator()(lanes g, lanes x) const {
@@ -59,30 +60,30 @@ class preparation {
 };
 
 void sgd(const optimizer_sgd_fields& f, size_t n, const float* gradients, float* const* state) {
-  const preparation prepare(f);
+  const gradient_preparation prepare(f);
   const lanes rate(f.learning_rate);
-  update<1>(n, gradients, {state[0]}, [&](lanes g, lanes* s) { s[0] = s[0] - prepare(g, s[0]) * rate; });
+  update_arrays<1>(n, gradients, {state[0]}, [&](lanes g, lanes* s) { s[0] = s[0] - prepare(g, s[0]) * rate; });
 }
 
 void sgd_momentum(const optimizer_sgd_fields& f, size_t n, const float* gradients, float* const* state) {
-  const preparation prepare(f);
+  const gradient_preparation prepare(f);
   const lanes rate(f.learning_rate), momentum(f.momentum);
-  const std::array<float*, 2> both = {state[0], state[1]};
-  const auto with = [&](auto rule) {
-    update(n, gradients, both, [&](lanes g, lanes* s) { rule(prepare(g, s[0]), s[0], s[1]); });
+  const std::array<float*, 2> arrays = {state[0], state[1]};
+  const auto update_with = [&](auto rule) {
+    update_arrays(n, gradients, arrays, [&](lanes g, lanes* s) { rule(prepare(g, s[0]), s[0], s[1]); });
   };
   if (f.momentum_variant == 0)
-    return with([&](lanes g, lanes& x, lanes& v) {
-      const lanes before = v;
-      v = momentum * before - g * rate;
-      x = x + (f.nesterov ? v + (v - before) * momentum : v);
+    return update_with([&](lanes g, lanes& x, lanes& v) {
+      const lanes old_v = v;
+      v = momentum * old_v - g * rate;
+      x = x + (f.nesterov ? v + (v - old_v) * momentum : v);
     });
   if (f.momentum_variant == 2 && !f.nesterov)
-    return with([&](lanes g, lanes& x, lanes& v) {
+    return update_with([&](lanes g, lanes& x, lanes& v) {
       v = g * rate + v * momentum;
       x = x - v;
     });
-  with([&](lanes g, lanes& x, lanes& v) {
+  update_with([&](lanes g, lanes& x, lanes& v) {
     v = v * momentum + g;
     x = x - (f.nesterov ? v * momentum + g : v) * rate;
   });
@@ -91,42 +92,43 @@ void sgd_momentum(const optimizer_sgd_fields& f, size_t n, const float* gradient
 template <bool AMSGrad>
 void adam(const optimizer_adam_fields& f, const adam_factors& factors, size_t n, const float* gradients,
           float* const* state) {
-  const preparation prepare(f, !factors.decoupled);
-  const lanes beta1(f.beta1), beta2(f.beta2), rest1(1 - f.beta1), rest2(1 - f.beta2), epsilon(f.epsilon),
-      step(factors.step), decay(f.learning_rate * f.regularization_scale);
-  std::array<float*, AMSGrad ? 4 : 3> all;
-  std::copy_n(state, all.size(), all.begin());
-  update(n, gradients, all, [&](lanes given, lanes* s) {
-    const lanes g = prepare(given, s[0]);
-    s[1] = rest1 * g + beta1 * s[1];
-    s[2] = rest2 * (g * g) + beta2 * s[2];
+  const gradient_preparation prepare(f, !factors.decoupled_decay);
+  const lanes beta1(f.beta1), beta2(f.beta2), one_minus_beta1(1 - f.beta1), one_minus_beta2(1 - f.beta2),
+      epsilon(f.epsilon), step(factors.step), decay(f.learning_rate * f.regularization_scale);
+  std::array<float*, AMSGrad ? 4 : 3> arrays;
+  std::copy_n(state, arrays.size(), arrays.begin());
+  update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* s) {
+    const lanes g = prepare(gradient, s[0]);
+    s[1] = one_minus_beta1 * g + beta1 * s[1];
+    s[2] = one_minus_beta2 * (g * g) + beta2 * s[2];
     lanes divisor = s[2];
     if constexpr (AMSGrad) divisor = s[3] = max(s[2], s[3]);
     lanes change = s[1] * step / (sqrt(divisor) + epsilon);
-    if (factors.decoupled) change = change + decay * s[0];
+    if (factors.decoupled_decay) change = change + decay * s[0];
     s[0] = s[0] - change;
   });
 }
 
-void any_adam(const optimizer_adam_fields& f, const adam_factors& factors, size_t n, const float* gradients,
-              float* const* state) {
+void adam_step(const optimizer_adam_fields& f, const adam_factors& factors, size_t n, const float* gradients,
+               float* const* state) {
   (factors.amsgrad ? adam<true> : adam<false>)(f, factors, n, gradients, state);
 }
 
 template <bool Centered, bool Momentum>
 void rmsprop(const optimizer_rmsprop_fields& f, size_t n, const float* gradients, float* const* state) {
-  const preparation prepare(f);
-  const lanes alpha(f.alpha), rest(1 - f.alpha), epsilon(f.epsilon), rate(f.learning_rate), momentum(f.momentum);
-  std::array<float*, 2 + Centered + Momentum> all = {state[0], state[1]};
-  if constexpr (Centered) all[2] = state[2];
-  if constexpr (Momentum) all[2 + Centered] = state[3];
-  update(n, gradients, all, [&](lanes given, lanes* s) {
-    const lanes g = prepare(given, s[0]);
-    s[1] = g * g * rest + s[1] * alpha;
+  const gradient_preparation prepare(f);
+  const lanes alpha(f.alpha), one_minus_alpha(1 - f.alpha), epsilon(f.epsilon), rate(f.learning_rate),
+      momentum(f.momentum);
+  std::array<float*, 2 + Centered + Momentum> arrays = {state[0], state[1]};
+  if constexpr (Centered) arrays[2] = state[2];
+  if constexpr (Momentum) arrays[2 + Centered] = state[3];
+  update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* s) {
+    const lanes g = prepare(gradient, s[0]);
+    s[1] = g * g * one_minus_alpha + s[1] * alpha;
     lanes variance = s[1];
     if constexpr (Centered) {
-      s[2] = rest * g + s[2] * alpha;
-      variance = max(lanes(0.0f), s[1] - s[2] * s[2]);       // rounding can bring it below 0
+      s[2] = one_minus_alpha * g + s[2] * alpha;
+      variance = max(lanes(0.0f), s[1] - s[2] * s[2]);       // rounding errors could make it negative
     }
     const lanes factor = lanes(1.0f) / (sqrt(variance) + epsilon) * rate;
     if constexpr (Momentum) {
@@ -139,7 +141,7 @@ void rmsprop(const optimizer_rmsprop_fields& f, size_t n, const float* gradients
   });
 }
 
-void any_rmsprop(const optimizer_rmsprop_fields& f, size_t n, const float* gradients, float* const* state) {
+void rmsprop_step(const optimizer_rmsprop_fields& f, size_t n, const float* gradients, float* const* state) {
   const bool has_momentum = f.momentum != 0;
   const auto run = f.centered ? (has_momentum ? rmsprop<true, true> : rmsprop<true, false>)
                               : (has_momentum ? rmsprop<false, true> : rmsprop<false, false>);
@@ -148,56 +150,57 @@ void any_rmsprop(const optimizer_rmsprop_fields& f, size_t n, const float* gradi
 
 // --- Norms and bounds ---
 
-// Calls for each row would take a fifth of the time.
-[[gnu::flatten]] void sum_squares(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t distance) {
+// Flattened, since a function call for each row would take a fifth of the time.
+[[gnu::flatten]] void sum_squares(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t row_stride) {
   const auto square = [](auto v) { return v * v; };
-  if (n == 0 || n > longest_short_row || distance != static_cast<ptrdiff_t>(n)) {
-    for (size_t r = 0; r < rows; ++r, x += distance) sums[r] = row_sum(n, square, contiguous<f32>{x});
+  if (n == 0 || n > max_short_row_length || row_stride != static_cast<ptrdiff_t>(n)) {
+    for (size_t r = 0; r < rows; ++r, x += row_stride) sums[r] = row_sum(n, square, contiguous<f32>{x});
     return;
   }
   with_static_length(n, [&](auto length) {
     for_each_sixteen_rows<length>(x, rows, [&](size_t first, auto& elements, size_t count) {
-      for (sixteen_rows& each : elements) each = square(each);
-      const sixteen_rows found = add_rows_to(sixteen_rows(0.0f), elements);
-      if (count == 16) return found.store(sums + first);
+      for (sixteen_rows& element : elements) element = square(element);
+      const sixteen_rows row_sums = add_rows_to(sixteen_rows(0.0f), elements);
+      if (count == 16) return row_sums.store(sums + first);
       float last[16];
-      found.store(last);
+      row_sums.store(last);
       std::copy_n(last, count, sums + first);
     });
   });
 }
 
-// Some lines together: a sum is loaded and stored once for them.
-void add_squares(double* sums, const float* x, size_t columns, size_t lines, ptrdiff_t stride) {
-  constexpr size_t several = 8;
-  const auto add = [&](size_t count) {
+// Adds several rows at a time, so that each sum is loaded and stored only once for them.
+void add_squares(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride) {
+  constexpr size_t max_rows = 8;
+  const auto add_rows = [&](size_t count) {
     for (size_t c = 0; c < columns; c += 8) {
       double_lanes total = double_lanes::load(sums + c);
-      const float* line = x + c;
-      for (size_t k = 0; k < count; ++k, line += stride) {
-        const lanes v = columns - c >= 8 ? lanes::load(line) : f32::load(partial(line, columns - c).raw);
+      const float* row = x + c;
+      for (size_t k = 0; k < count; ++k, row += row_stride) {
+        const lanes v = columns - c >= 8 ? lanes::load(row) : f32::load(partial(row, columns - c).raw);
         total = total + to_double(v * v);
       }
       store(sums + c, total);
     }
-    x += static_cast<ptrdiff_t>(count) * stride;
+    x += static_cast<ptrdiff_t>(count) * row_stride;
   };
-  for (; lines >= several; lines -= several) add(several);
-  add(lines);
+  for (; rows >= max_rows; rows -= max_rows) add_rows(max_rows);
+  add_rows(rows);
 }
 
-void take_roots(float* out, const double* sums, size_t n) {
+void square_roots(float* out, const double* sums, size_t n) {
   struct roots {
-    const double* of;
-    lanes load(size_t i, size_t = 8) const { return to_lanes(sqrt(double_lanes::load(of + i))); }
+    const double* squares;
+    lanes load(size_t i, size_t = 8) const { return to_lanes(sqrt(double_lanes::load(squares + i))); }
   };
   transform_blocks<f32>(out, n, [](lanes root) { return root; }, roots{sums});
 }
 
 void clamp(float* out, const float* x, size_t n, float low, float high) {
-  const lanes least(low), most(high);
-  transform_blocks<f32>(out, n, [&](lanes v) { return select(most < v, most, select(least > v, least, v)); },
-                        contiguous<f32>{x});
+  const lanes min_value(low), max_value(high);
+  transform_blocks<f32>(
+      out, n, [&](lanes v) { return select(max_value < v, max_value, select(min_value > v, min_value, v)); },
+      contiguous<f32>{x});
 }
 
 void scale(float* out, const float* x, size_t n, float factor) {
@@ -209,12 +212,12 @@ void add_scaled(float* out, const float* x, size_t n, float factor) {
                         contiguous<f32>{out});
 }
 
-void scale_each(float* out, const float* x, size_t n, const float* factors) {
+void scale_elementwise(float* out, const float* x, size_t n, const float* factors) {
   transform_blocks<f32>(out, n, [](lanes v, lanes factor) { return v * factor; }, contiguous<f32>{x},
                         contiguous<f32>{factors});
 }
 
-void add_scaled_each(float* out, const float* x, size_t n, const float* factors) {
+void add_scaled_elementwise(float* out, const float* x, size_t n, const float* factors) {
   transform_blocks<f32>(out, n, [](lanes v, lanes factor, lanes sum) { return sum + v * factor; }, contiguous<f32>{x},
                   contiguous<f32>{factors}, contiguous<f32>{out});
 }
@@ -222,7 +225,7 @@ void add_scaled_each(float* out, const float* x, size_t n, const float* factors)
 }  // namespace
 
 constinit const optimizer_kernels optimizer_table = {
-    sgd,        sgd_momentum, any_adam, any_rmsprop, sum_squares, add_squares,
-    take_roots, clamp,        scale,    add_scaled,  scale_each,  add_scaled_each};
+    sgd,          sgd_momentum, adam_step, rmsprop_step, sum_squares,       add_squares,
+    square_roots, clamp,        scale,     add_scaled,   scale_elementwise, add_scaled_elementwise};
 
 }  // namespace velt::VELT_ISA

@@ -10,11 +10,11 @@ namespace velt {
 optimizer_rule::optimizer_rule(const optimizer_function& function, const void* fields) : function_(function) {
   if (function.family == optimizer_family::adam) fields_ = optimizer_adam_fields{};
   if (function.family == optimizer_family::rmsprop) fields_ = optimizer_rmsprop_fields{};
-  // Records of callers may lie anywhere, one behind the other.
-  std::visit([=](auto& own) { std::memcpy(&own, fields, sizeof own); }, fields_);
+  // Records of callers may be unaligned.
+  std::visit([=](auto& record) { std::memcpy(&record, fields, sizeof record); }, fields_);
 }
 
-size_t optimizer_rule::accumulators() const {
+size_t optimizer_rule::accumulator_count() const {
   if (const auto* sgd = std::get_if<optimizer_sgd_fields>(&fields_)) return sgd->momentum != 0;
   if (const auto* rmsprop = std::get_if<optimizer_rmsprop_fields>(&fields_))
     return size_t{1} + rmsprop->centered + (rmsprop->momentum != 0);
@@ -35,7 +35,7 @@ int optimizer_rule::prepare() {
     if (f->beta1 >= 1 || f->beta2 >= 1)
       return refuse("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be strictly less than 1");
     const float power2 = std::pow(f->beta2, f->time_step), power1 = std::pow(f->beta1, f->time_step);
-    factors_ = {std::sqrt(1 - power2) * f->learning_rate / (1 - power1), function_.decoupled, function_.amsgrad};
+    factors_ = {std::sqrt(1 - power2) * f->learning_rate / (1 - power1), function_.decoupled_decay, function_.amsgrad};
   } else if (const float alpha = std::get<optimizer_rmsprop_fields>(fields_).alpha; !(alpha >= 0 && alpha <= 1)) {
     return refuse("VELT Optimizer RMSProp Apply: RMSProp alpha must be in (0,1)");
   }
@@ -50,9 +50,9 @@ void optimizer_rule::operator()(size_t n, const float* gradients, float* const* 
     return kernels.adam_step(*f, factors_, n, gradients, state);
   const auto& f = std::get<optimizer_rmsprop_fields>(fields_);
   const bool has_momentum = f.momentum != 0;
-  float* const places[] = {state[0], state[1], f.centered ? state[2] : nullptr,
+  float* const arrays[] = {state[0], state[1], f.centered ? state[2] : nullptr,
                            has_momentum ? state[2 + f.centered] : nullptr};
-  kernels.rmsprop_step(f, n, gradients, places);
+  kernels.rmsprop_step(f, n, gradients, arrays);
 }
 
 }  // namespace velt

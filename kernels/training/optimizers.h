@@ -1,4 +1,4 @@
-// One step of an optimizer over fp32 arrays of `n` elements, and what bounds gradients.
+// Optimizers: updates of fp32 parameters by their gradients, and functions that clip gradients.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -11,13 +11,14 @@
 
 namespace velt {
 
-// What the codes mean. With clipping, the fields are those of the longer records.
+// The algorithm of each optimizer function. Functions that clip gradients have longer records.
 enum class optimizer_family : uint8_t { sgd, adam, rmsprop };
 struct optimizer_function {
   VELTOptimizerFunction code;
   optimizer_family family;
-  bool decoupled = false, amsgrad = false;       // of Adam: its weight decay, and the maximum of its second moment
-  bool clips = false;
+  bool decoupled_decay = false, amsgrad = false;  // for Adam: decoupled weight decay (AdamW); uses the maximum of the
+                                                  // second moment
+  bool clips_gradients = false;
 };
 inline constexpr optimizer_function optimizer_functions[] = {
     {VELTOptimizerFunctionSGD, optimizer_family::sgd},
@@ -33,27 +34,28 @@ inline constexpr optimizer_function optimizer_functions[] = {
     {VELTOptimizerFunctionAdamAMSGradWithClipping, optimizer_family::adam, false, true, true},
     {VELTOptimizerFunctionAdamWAMSGradWithClipping, optimizer_family::adam, true, true, true}};
 
-// Null for a code that names no function.
+// Returns null for an unknown function.
 constexpr const optimizer_function* find_optimizer_function(VELTOptimizerFunction code) {
   for (const optimizer_function& row : optimizer_functions)
     if (row.code == code) return &row;
   return nullptr;
 }
 
-struct adam_factors { float step; bool decoupled, amsgrad; };
+struct adam_factors { float step; bool decoupled_decay, amsgrad; };
 
-// An optimizer with the fields of its plain record.
+// An optimizer with the fields of its record. Records with clipping are converted to those without.
 class optimizer_rule {
  public:
   optimizer_rule(const optimizer_function& function, const void* fields);
 
   const optimizer_function& function() const { return function_; }
-  size_t accumulators() const;                   // arrays that it keeps beside the parameters
+  size_t accumulator_count() const;              // number of arrays that it keeps for each parameter
   template <class Fields> Fields& fields() { return std::get<Fields>(fields_); }
   float& gradient_scale();
 
-  int prepare();                                 // before the first step. -1 after a message: a field is out of range
-  // `state`: the parameters, then the accumulators.
+  int prepare();                                 // Called before the first step. Returns 0, or -1 after a message if a
+                                                 // field is out of range.
+  // Updates n elements. `state` has the parameters, followed by the accumulators.
   void operator()(size_t n, const float* gradients, float* const* state) const;
 
  private:
@@ -62,7 +64,7 @@ class optimizer_rule {
   adam_factors factors_{};
 };
 
-// The loops behind it.
+// Kernels of `optimizer_rule` and of the functions that clip.
 struct optimizer_kernels {
   void (*sgd_step)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);
   void (*sgd_momentum_step)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);
@@ -70,16 +72,17 @@ struct optimizer_kernels {
                     float* const* state);
   void (*rmsprop_step)(const optimizer_rmsprop_fields&, size_t n, const float* gradients, float* const* state);
 
-  // The sum for each of `rows` rows of n elements, which begin `distance` elements apart.
-  void (*sum_squares)(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t distance);
-  // To a sum for each column, line by line. What lies in the seven places behind the sums is lost.
-  void (*add_squares)(double* sums, const float* x, size_t columns, size_t lines, ptrdiff_t stride);
-  void (*take_roots)(float* out, const double* sums, size_t n);         // reads seven places behind the sums
-  void (*clamp)(float* out, const float* x, size_t n, float low, float high);       // a NaN bound bounds nothing
+  // Computes the sum of squares of each row of n elements.
+  void (*sum_squares)(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t row_stride);
+  // Adds the squares of all rows to a sum for each column. Up to seven values after the sums are overwritten.
+  void (*add_squares)(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride);
+  void (*square_roots)(float* out, const double* sums, size_t n);       // reads up to seven values after the sums
+  void (*clamp)(float* out, const float* x, size_t n, float low, float high);       // a bound that is NaN is ignored
   void (*scale)(float* out, const float* x, size_t n, float factor);
-  void (*add_scaled)(float* out, const float* x, size_t n, float factor);           // to what is there
-  void (*scale_each)(float* out, const float* x, size_t n, const float* factors);   // the same two, with a factor for
-  void (*add_scaled_each)(float* out, const float* x, size_t n, const float* factors);        // each element
+  void (*add_scaled)(float* out, const float* x, size_t n, float factor);           // adds to `out`
+  // With a factor for each element: out[i] = x[i] * factors[i], or added to out[i].
+  void (*scale_elementwise)(float* out, const float* x, size_t n, const float* factors);
+  void (*add_scaled_elementwise)(float* out, const float* x, size_t n, const float* factors);
 };
 
 VELT_BUILDS(optimizer_kernels, optimizer_table);

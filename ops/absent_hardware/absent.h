@@ -1,10 +1,10 @@
-// What kernels do that were compiled for hardware which this library does not serve.
+// The executor of kernels for hardware that this library doesn't support.
 #pragma once
 
 #include "graph/runtime/op_call.h"
 
 namespace velt {
 
-int execute_for_absent_hardware(const OpCall& call);     // a message and -1
+int execute_for_absent_hardware(const OpCall& call);     // logs an error and returns -1
 
 }  // namespace velt

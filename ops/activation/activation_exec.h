@@ -6,8 +6,8 @@
 
 namespace velt {
 
-// The function with its parameters, those that come as inputs included.
-VELTActivation activation_of(const OpCall& call, const velt_graph_activation_params& record);
+// Returns the function with its parameters, also if these are inputs.
+VELTActivation load_activation(const OpCall& call, const velt_graph_activation_params& record);
 
 int execute_elementwise_activation_op(const OpCall& call);
 int execute_elementwise_activation_dynamic_op(const OpCall& call);

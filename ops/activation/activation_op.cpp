@@ -14,19 +14,19 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-VELTActivationFunction data_type_of(std::string_view name) {
-  for (const activation_function& row : activation_functions)
-    if (!name.empty() && row.graph_name == name) return row.code;
+VELTActivationFunction function_of_name(std::string_view name) {
+  for (const activation_function& entry : activation_functions)
+    if (!name.empty() && entry.graph_name == name) return entry.code;
   return VELTActivationFunctionIdentity;
 }
 
-int check_floating(const Operation& op, const char* types, const char* same, uint32_t level) {
+int check_floating_types(const Operation& op, const char* type_error, const char* mismatch_error, uint32_t level) {
   const VELTDataType type = op.output("output")->data_type;
-  if (!is_floating(type)) return invalid(op, MessageLevel::unsupported, types);
-  return op.input("input")->data_type == type ? 0 : invalid(op, level, same);
+  if (!is_floating(type)) return reject(op, MessageLevel::unsupported, type_error);
+  return op.input("input")->data_type == type ? 0 : reject(op, level, mismatch_error);
 }
 
-IR::gen::Operation call_with_parameters(const Operation& op, const TensorMap& tensors, uint32_t kernel_id) {
+IR::gen::Operation make_activation_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id) {
   IR::gen::Operation call = make_call(op, tensors, kernel_id, {"output"}, {"input", "alpha?", "beta?"});
   call.layout_flags = {{call.outputs[0], IR::in_use_after}, {call.inputs[0], IR::in_use_during}};
   return call;
@@ -36,20 +36,21 @@ IR::gen::Operation call_with_parameters(const Operation& op, const TensorMap& te
 
 // --- One function for all elements ---
 
-elementwise_activation::elementwise_activation(std::string_view name) : function(data_type_of(name)) {}
+elementwise_activation::elementwise_activation(std::string_view name) : function(function_of_name(name)) {}
 
 std::string elementwise_activation::to_string() const {
-  const activation_function& row = *find_activation_function(function);
-  std::string text = describe(row.graph_name.empty() ? "undefined" : row.graph_name);
+  const activation_function& function_info = *find_activation_function(function);
+  std::string text = describe(function_info.graph_name.empty() ? "undefined" : function_info.graph_name);
   std::string parameters;
-  if (row.parameters >= 1) parameters += ", alpha=" + decimal(alpha);
-  if (row.parameters >= 2) parameters += ", beta=" + decimal(beta);
+  if (function_info.parameters >= 1) parameters += ", alpha=" + decimal(alpha);
+  if (function_info.parameters >= 2) parameters += ", beta=" + decimal(beta);
   return text.insert(text.size() - 1, parameters);
 }
 
 int elementwise_activation::validate() {
-  if (check_floating(*this, "elementwise_activation only supports fp16, bf16 and fp32 operands",
-                     "elementwise_activation requires input and output types to match", MessageLevel::unsupported) != 0)
+  if (check_floating_types(*this, "elementwise_activation only supports fp16, bf16 and fp32 operands",
+                           "elementwise_activation requires input and output types to match",
+                           MessageLevel::unsupported) != 0)
     return 1;
   return check_same_shape(*this);
 }
@@ -57,21 +58,22 @@ int elementwise_activation::validate() {
 bool elementwise_activation::has_same_attributes(const Operation& other) const {
   const auto& o = static_cast<const elementwise_activation&>(other);
   if (kind != other.kind || function != o.function) return false;
-  const uint8_t parameters = find_activation_function(function)->parameters;
-  return !has_parameter_inputs() && (parameters < 1 || alpha == o.alpha) && (parameters < 2 || beta == o.beta);
+  const uint8_t parameter_count = find_activation_function(function)->parameters;
+  return !has_parameter_inputs() && (parameter_count < 1 || alpha == o.alpha) &&
+         (parameter_count < 2 || beta == o.beta);
 }
 
 int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const Tensor *from = input("input"), *to = output("output");
-  IR::gen::Operation call = call_with_parameters(*this, tensors, KERNEL_ELEMENTWISE_ACTIVATION);
+  const Tensor *in = input("input"), *out = output("output");
+  IR::gen::Operation call = make_activation_call(*this, tensors, KERNEL_ELEMENTWISE_ACTIVATION);
   velt_graph_activation_params record{
-      to->data_type, function, find_input("alpha") ? 0 : alpha, find_input("beta") ? 0 : beta, {}};
+      out->data_type, function, find_input("alpha") ? 0 : alpha, find_input("beta") ? 0 : beta, {}};
   const bool single_thread = is_single_threaded(*this);
-  if (any_operand_dynamic(*this)) {
+  if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
     record.runs.use_dispatch = !single_thread;
   } else {
-    record.runs = store_runs(plan_activation<2>({view_of(*to), view_of(*from)}, function, single_thread));
+    record.runs = store_runs(plan_activation<2>({view_of(*out), view_of(*in)}, function, single_thread));
   }
   call.set_parameters(record);
   builder.add_operation(std::move(call));
@@ -84,56 +86,56 @@ channelwise_activation::channelwise_activation(std::string_view name)
     : function(name == "prelu" ? VELTActivationFunctionPReLUPerChannel : VELTActivationFunctionSoftplus) {}
 
 std::string channelwise_activation::to_string() const {
-  const bool softplus = function == VELTActivationFunctionSoftplus;
-  std::string text = output("output")->name() + " = " + (softplus ? "softplus_parametric(" : "prelu(") +
+  const bool is_softplus = function == VELTActivationFunctionSoftplus;
+  std::string text = output("output")->name() + " = " + (is_softplus ? "softplus_parametric(" : "prelu(") +
                      input("input")->name() + ", alpha=" + input("alpha")->name();
-  if (softplus) text += ", beta=" + input("beta")->name();
+  if (is_softplus) text += ", beta=" + input("beta")->name();
   return text + ")";
 }
 
 int channelwise_activation::validate() {
-  if (check_floating(*this, "channelwise_activation only supports fp16, bf16 and fp32 operands",
-                     "channelwise_activation requires input and output types to match", MessageLevel::error) != 0)
+  if (check_floating_types(*this, "channelwise_activation only supports fp16, bf16 and fp32 operands",
+                           "channelwise_activation requires input and output types to match", MessageLevel::error) != 0)
     return 1;
-  const Tensor *slopes = input("alpha"), *others = find_input("beta");
-  if (others && others->data_type != slopes->data_type)
-    return invalid(*this, MessageLevel::error, "channelwise_activation alpha and beta must match types");
-  if (!is_floating(slopes->data_type))
-    return invalid(*this, MessageLevel::unsupported,
-                  "channelwise_activation only supports fp16, bf16 and fp32 alpha and beta");
+  const Tensor *alpha = input("alpha"), *beta = find_input("beta");
+  if (beta && beta->data_type != alpha->data_type)
+    return reject(*this, MessageLevel::error, "channelwise_activation alpha and beta must match types");
+  if (!is_floating(alpha->data_type))
+    return reject(*this, MessageLevel::unsupported,
+                 "channelwise_activation only supports fp16, bf16 and fp32 alpha and beta");
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::softplus_parametric(
-      shape_of(*input("input")), shape_of(*slopes), shape_of(others ? *others : *slopes), result);
-  return check_shape(*this, verdict, result, *output("output"));
+  const std::string error = QEF::shape_rules::softplus_parametric(
+      shape_of(*input("input")), shape_of(*alpha), shape_of(beta ? *beta : *alpha), result);
+  return check_shape(*this, error, result, *output("output"));
 }
 
-// Parameters are read one after another.
+// Parameters must be contiguous.
 bool channelwise_activation::can_use_view(const Tensor& tensor, const Tensor& view) const {
   return (&tensor != input("alpha") && &tensor != find_input("beta")) || view.is_contiguous();
 }
 
 int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const Tensor *from = input("input"), *to = output("output");
-  IR::gen::Operation call = call_with_parameters(*this, tensors, KERNEL_CHANNELWISE_ACTIVATION);
-  velt_graph_activation_params record{to->data_type, function, 0, 0, {}};
+  const Tensor *in = input("input"), *out = output("output");
+  IR::gen::Operation call = make_activation_call(*this, tensors, KERNEL_CHANNELWISE_ACTIVATION);
+  velt_graph_activation_params record{out->data_type, function, 0, 0, {}};
   const bool single_thread = is_single_threaded(*this);
-  if (any_operand_dynamic(*this)) {
+  if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC;
     record.runs.use_dispatch = !single_thread;
   } else {
-    const auto spatial = [](const Tensor* tensor) {
-      view rest = view_of(*tensor);
-      rest.rank -= 2;
-      std::copy_n(rest.size + 2, rest.rank, rest.size);
-      std::copy_n(rest.stride + 2, rest.rank, rest.stride);
-      return rest;
+    const auto spatial_view = [](const Tensor* tensor) {
+      view result = view_of(*tensor);
+      result.rank -= 2;
+      std::copy_n(result.size + 2, result.rank, result.size);
+      std::copy_n(result.stride + 2, result.rank, result.stride);
+      return result;
     };
-    record.runs = store_runs(plan_activation<2>({spatial(to), spatial(from)}, function, single_thread));
+    record.runs = store_runs(plan_activation<2>({spatial_view(out), spatial_view(in)}, function, single_thread));
     for (size_t d = 0; d < 2; ++d) {
-      const size_t entry = record.runs.non_contig_rank + d;
-      record.runs.non_contig_size[entry] = from->shape[d];
-      record.runs.non_contig_stride[0][entry] = to->strides[d];
-      record.runs.non_contig_stride[1][entry] = from->strides[d];
+      const size_t dimension = record.runs.non_contig_rank + d;
+      record.runs.non_contig_size[dimension] = in->shape[d];
+      record.runs.non_contig_stride[0][dimension] = out->strides[d];
+      record.runs.non_contig_stride[1][dimension] = in->strides[d];
     }
   }
   call.set_parameters(record);
@@ -144,24 +146,24 @@ int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
 // --- Softmax ---
 
 std::string softmax::to_string() const {
-  const std::string core = "softmax(x=" + input("input")->name() + ", axis=" + std::to_string(axis) + ")";
-  return output("output")->name() + " = " + (log_softmax ? "log( " + core + " )" : core);
+  const std::string softmax_text = "softmax(x=" + input("input")->name() + ", axis=" + std::to_string(axis) + ")";
+  return output("output")->name() + " = " + (log_softmax ? "log( " + softmax_text + " )" : softmax_text);
 }
 
 int softmax::validate() {
-  if (check_floating(*this, "softmax only supports fp16, bf16, and fp32 operands",
-                     "softmax requires input and output types to match", MessageLevel::unsupported) != 0)
+  if (check_floating_types(*this, "softmax only supports fp16, bf16, and fp32 operands",
+                           "softmax requires input and output types to match", MessageLevel::unsupported) != 0)
     return 1;
   if (axis >= input("input")->rank())
-    return invalid(*this, MessageLevel::error, "softmax: the axis lies outside the input");
+    return reject(*this, MessageLevel::error, "softmax: the axis lies outside the input");
   return check_same_shape(*this);
 }
 
-// A logarithm behind it is computed along.
+// Fuses a logarithm that follows the softmax.
 bool softmax::find_fusion() {
   const auto* log = dynamic_cast<const unary_arithmetic*>(sole_user(output("output")));
   return !log_softmax && log && log->function == VELTArithmeticLogWithEps &&
-         log->epsilon <= std::numeric_limits<float>::min();    // a larger one shows in the result
+         log->epsilon <= std::numeric_limits<float>::min();    // a larger epsilon would affect the result
 }
 
 bool softmax::apply_fusion() {
@@ -171,14 +173,14 @@ bool softmax::apply_fusion() {
 }
 
 int softmax::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const Tensor *from = input("input"), *to = output("output");
-  IR::gen::Operation call = call_with_parameters(*this, tensors, KERNEL_SOFTMAX);
+  const Tensor *in = input("input"), *out = output("output");
+  IR::gen::Operation call = make_activation_call(*this, tensors, KERNEL_SOFTMAX);
   std::optional<velt_graph_softmax_params> record;
-  if (!any_operand_dynamic(*this)) record = store_softmax(view_of(*to), view_of(*from), axis);
+  if (!has_dynamic_operand(*this)) record = make_softmax_record(view_of(*out), view_of(*in), axis);
   if (record) {
     record->log_softmax = log_softmax;
     record->multithreaded = !is_single_threaded(*this);
-    record->compute_type = compute_type ? compute_type : to->data_type;
+    record->compute_type = compute_type ? compute_type : out->data_type;
     call.set_parameters(*record);
   } else {
     call.kernel_id = KERNEL_SOFTMAX_DYNAMIC;

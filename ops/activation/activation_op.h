@@ -11,12 +11,12 @@ class elementwise_activation : public elementwise_op {
  public:
   explicit elementwise_activation(std::string_view name);
 
-  VELTActivationFunction function;       // 0 for a name that is none
-  float alpha = 0, beta = 0;             // bound as inputs too when weights are kept apart from the graph
+  VELTActivationFunction function;       // the identity if the name is unknown
+  float alpha = 0, beta = 0;             // are inputs, too, if weights are stored separately from the graph
 
-  // Operations that apply an activation themselves take one whose parameters are numbers.
+  // An operation that absorbs an activation only supports parameters that are constants of the operation.
   bool has_parameter_inputs() const { return find_input("alpha") || find_input("beta"); }
-  VELTActivation fused() const { return {function, alpha, beta, {}}; }
+  VELTActivation to_activation() const { return {function, alpha, beta, {}}; }
 
   std::string to_string() const override;
   int validate() override;
@@ -24,7 +24,7 @@ class elementwise_activation : public elementwise_op {
   bool has_same_attributes(const Operation& other) const override;
 };
 
-// The parameters are tensors with one value per channel (dimension 1).
+// An activation whose parameters are tensors with one value for each channel (dimension 1).
 class channelwise_activation : public Operation {
  public:
   explicit channelwise_activation(std::string_view name);
@@ -39,7 +39,7 @@ class channelwise_activation : public Operation {
 
 class softmax : public Operation {
  public:
-  uint64_t axis = 0;                     // 0 is the outermost dimension
+  uint64_t axis = 0;                     // 0 is the outermost
   bool log_softmax = false;
 
   std::string to_string() const override;

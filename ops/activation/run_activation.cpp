@@ -2,70 +2,75 @@
 
 #include "foundation/inner_loops.h"
 #include "kernels/conversion/descriptor_conversion.h"
-#include "kernels/data_movement/lines.h"
+#include "kernels/data_movement/segment_copy.h"
 #include "kernels/data_movement/streaming.h"
 
 #include <algorithm>
 
 namespace velt {
 
-// In blocks, which are fp32 while they are computed.
-void activate_converted(const VELTActivation& activation, const activation_elements& out,
-                        const activation_elements& in, size_t n) {
+// Converts a block of elements to fp32, applies the function, and converts the results.
+void apply_with_conversion(const VELTActivation& activation, const activation_operand& out,
+                           const activation_operand& in, size_t n) {
   if (activation.function == VELTActivationFunctionIdentity) {
-    convert_descriptor_elements(out.data, *out.values, in.data, *in.values, n);
+    convert_descriptor_elements(out.data, *out.descriptor, in.data, *in.descriptor, n);
     return;
   }
-  constexpr size_t block = 2048;
-  const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
-  alignas(64) float staged[block];
-  for (size_t i = 0; i < n; i += block) {
-    const size_t count = std::min(block, n - i);
-    convert_descriptor_elements(staged, fp32, in.from(static_cast<ptrdiff_t>(i)).data, *in.values, count);
-    apply_bias_and_activation(VELTDataTypeFloat32, staged, staged, activation, count, 0);
-    convert_descriptor_elements(out.from(static_cast<ptrdiff_t>(i)).data, *out.values, staged, fp32, count);
+  constexpr size_t block_size = 2048;
+  const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
+  alignas(64) float converted[block_size];
+  for (size_t i = 0; i < n; i += block_size) {
+    const size_t count = std::min(block_size, n - i);
+    convert_descriptor_elements(converted, fp32, in.offset_by(static_cast<ptrdiff_t>(i)).data, *in.descriptor, count);
+    apply_bias_and_activation(VELTDataTypeFloat32, converted, converted, activation, count, 0);
+    convert_descriptor_elements(out.offset_by(static_cast<ptrdiff_t>(i)).data, *out.descriptor, converted, fp32, count);
   }
 }
 
-// Short runs, `steps` from each to the next: some at a time are gathered, and their results put back.
-static void activate_apart(const VELTActivation& activation, activation_elements out, activation_elements in,
-                           const std::array<ptrdiff_t, 2>& steps, size_t run, size_t runs) {
-  constexpr size_t most = 1024;
-  alignas(64) std::byte gathered[most * sizeof(int64_t)], results[most * sizeof(int64_t)];
-  const size_t sizes[] = {element_bytes(out.type), element_bytes(in.type)};
-  const auto move = [&](size_t k, size_t some, const void* from, ptrdiff_t from_step, void* to, ptrdiff_t to_step) {
-    const auto size = static_cast<ptrdiff_t>(sizes[k]);
-    move_line(run * sizes[k], some, static_cast<const std::byte*>(from), from_step * size, static_cast<std::byte*>(to),
-              to_step * size);
+// Processes short runs with the given strides. Copies several runs at a time to a contiguous buffer, and their results
+// back.
+static void apply_to_strided_runs(const VELTActivation& activation, activation_operand out, activation_operand in,
+                                  const std::array<ptrdiff_t, 2>& strides, size_t run_length, size_t run_count) {
+  constexpr size_t max_elements = 1024;
+  alignas(64) std::byte packed_in[max_elements * sizeof(int64_t)], packed_out[max_elements * sizeof(int64_t)];
+  const size_t element_sizes[] = {element_bytes(out.type), element_bytes(in.type)};
+  const auto copy = [&](size_t k, size_t count, const void* source, ptrdiff_t source_stride, void* destination,
+                        ptrdiff_t destination_stride) {
+    const auto element_size = static_cast<ptrdiff_t>(element_sizes[k]);
+    copy_segments(run_length * element_sizes[k], count, static_cast<const std::byte*>(source), source_stride * element_size,
+                  static_cast<std::byte*>(destination), destination_stride * element_size);
   };
-  const auto packed = static_cast<ptrdiff_t>(run);
-  for (size_t some; runs != 0; runs -= some) {
-    some = std::min(runs, most / run);
-    move(1, some, in.data, steps[1], gathered, packed);
-    activate(activation, {results, out.type, out.values}, {gathered, in.type, in.values}, some * run);
-    move(0, some, results, packed, out.data, steps[0]);
-    in = in.from(static_cast<ptrdiff_t>(some) * steps[1]), out = out.from(static_cast<ptrdiff_t>(some) * steps[0]);
+  const auto packed_stride = static_cast<ptrdiff_t>(run_length);
+  for (size_t count; run_count != 0; run_count -= count) {
+    count = std::min(run_count, max_elements / run_length);
+    copy(1, count, in.data, strides[1], packed_in, packed_stride);
+    apply_activation(activation, {packed_out, out.type, out.descriptor}, {packed_in, in.type, in.descriptor},
+                     count * run_length);
+    copy(0, count, packed_out, packed_stride, out.data, strides[0]);
+    in = in.offset_by(static_cast<ptrdiff_t>(count) * strides[1]),
+    out = out.offset_by(static_cast<ptrdiff_t>(count) * strides[0]);
   }
 }
 
-void run_activation(const VELTActivation& activation, const nest_plan<2>& plan, const activation_elements& out,
-                    const activation_elements& in, size_t threads) {
-  const size_t size = element_bytes(out.type);
-  if (is_single_run(plan) && !leaves_caches(plan.nest.run_length * size, 1))
-    return activate(activation, out, in, plan.nest.run_length);
-  if (plan.nest.rank != 0 && plan.nest.run_length <= longest_apart)
-    return parallel_inner_loops(plan, [&](const auto& offset, const auto& steps, size_t n, size_t runs) {
-      activate_apart(activation, out.from(offset[0]), in.from(offset[1]), steps, n, runs);
+void run_activation(const VELTActivation& activation, const nest_plan<2>& plan, const activation_operand& out,
+                    const activation_operand& in, size_t threads) {
+  const size_t element_size = element_bytes(out.type);
+  if (is_single_run(plan) && !exceeds_caches(plan.nest.run_length * element_size, 1))
+    return apply_activation(activation, out, in, plan.nest.run_length);
+  if (plan.nest.rank != 0 && plan.nest.run_length <= max_packed_run_length)
+    return parallel_inner_loops(plan, [&](const auto& offset, const auto& strides, size_t n, size_t run_count) {
+      apply_to_strided_runs(activation, out.offset_by(offset[0]), in.offset_by(offset[1]), strides, n, run_count);
     }, threads);
-  const bool streams = !out.values && out.data != in.data &&      // results in place are in a cache already
-                       leaves_caches(plan.elements() * size, plan.is_parallel() ? threads : 1);
+  // Results in place are in the cache already, so streaming stores wouldn't pay.
+  const bool uses_streaming_stores = !out.descriptor && out.data != in.data &&
+                                     exceeds_caches(plan.elements() * element_size, plan.is_parallel() ? threads : 1);
   parallel_elementwise(
       plan,
       [&](const auto& offset, size_t n) {
-        const activation_elements to = out.from(offset[0]), from = in.from(offset[1]);
-        if (!streams) return activate(activation, to, from, n);
-        stream_elements(to.data, size, n, [&](void* results, size_t first, size_t count) {
-          activate(activation, {results, to.type}, from.from(static_cast<ptrdiff_t>(first)), count);
+        const activation_operand out_run = out.offset_by(offset[0]), in_run = in.offset_by(offset[1]);
+        if (!uses_streaming_stores) return apply_activation(activation, out_run, in_run, n);
+        stream_elements(out_run.data, element_size, n, [&](void* results, size_t first, size_t count) {
+          apply_activation(activation, {results, out_run.type}, in_run.offset_by(static_cast<ptrdiff_t>(first)), count);
         });
       },
       threads);

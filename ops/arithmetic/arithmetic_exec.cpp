@@ -11,24 +11,26 @@
 namespace velt {
 namespace {
 
-// Finds where the operands lie; false when one has no data.
-template <size_t N> bool find_data(const OpCall& call, kernel_operands<N>& operands) {
+// Loads the addresses of the operands. Returns false if one has no data.
+template <size_t N> bool load_data(const OpCall& call, kernel_operands<N>& operands) {
   for (size_t i = 0; i < N; ++i)
     if (!(operands.data[i] = call.data(i))) return false;
   return true;
 }
 
-// Callers may let the output lie on an input of open size. If the run repeats its elements, some are wanted again after
-// results have taken their place: copies of them are read instead, which have to outlive the run.
+// Callers may place the output in the memory of an input with a dynamic size. If this input is broadcast, its elements
+// are needed again after results have overwritten them. So this function copies such inputs, and changes `operands` to
+// read the copies, which must outlive the execution.
 template <size_t N>
-std::array<std::vector<std::byte>, N> move_repeated(const OpCall& call, size_t results, kernel_operands<N>& operands) {
+std::array<std::vector<std::byte>, N> copy_overwritten_inputs(const OpCall& call, size_t output_elements,
+                                                              kernel_operands<N>& operands) {
   std::array<std::vector<std::byte>, N> copies;
   for (size_t i = 1; i < N; ++i) {
     if (operands.data[i] != operands.data[0]) continue;
     const view input = make_tensor_view(call.context, call.input(i - 1));
-    if (element_count(input) == results) continue;
-    const auto* const first = static_cast<const std::byte*>(input.data);
-    copies[i].assign(first, first + spanned_elements(input).value() * element_bytes(input.data_type));
+    if (element_count(input) == output_elements) continue;
+    const auto* const data = static_cast<const std::byte*>(input.data);
+    copies[i].assign(data, data + spanned_elements(input).value() * element_bytes(input.data_type));
     operands.data[i] = copies[i].data();
   }
   return copies;
@@ -38,63 +40,65 @@ template <size_t N, class Plan>
 void run_kernel(const OpCall& call, const arithmetic_kernel& kernel, const Plan& plan,
                 const kernel_operands<N>& operands) {
   const size_t n = plan.elements();
-  if (is_single_run(plan) && !leaves_caches(n * element_bytes(operands.type[0]), 1)) {       // as most operations are
-    const auto run = kernel.run[form_of(plan.broadcast)];
+  if (is_single_run(plan) && !exceeds_caches(n * element_bytes(operands.type[0]), 1)) {       // the usual case
+    const auto run = kernel.run[broadcast_mask_of(plan.broadcast)];
     run(operands.data[0], &operands.data[1], n);
-    const bool has_constants = N < 4 && operands.data[N];                                    // which only this call has
-    if (!has_constants) call.repeat_by(run, operands.data, n);
+    // Constants are on the stack of this call, so that it can't be repeated with them.
+    const bool has_constants = N < 4 && operands.data[N];
+    if (!has_constants) call.cache_call(run, operands.data, n);
   } else if constexpr (requires { plan.load(); }) {
     velt::run_kernel(kernel, plan.load(), operands);
   } else {
-    kernel_operands<N> apart = operands;
-    const auto copies = move_repeated(call, n, apart);
-    velt::run_kernel(kernel, plan, apart);
+    kernel_operands<N> safe_operands = operands;
+    const auto copies = copy_overwritten_inputs(call, n, safe_operands);
+    velt::run_kernel(kernel, plan, safe_operands);
   }
 }
 
-// The shapes of an operation's operands, the output first. False, with messages that begin with `who`, when they don't
-// fit each other.
+// Loads the shapes of the operands, with the output first. If an input can't be broadcast to the output, logs errors
+// that begin with `message_prefix`, and returns false.
 template <size_t N>
-bool load_operands(const OpCall& call, std::array<view, N>& operands, const char* who = "VELT Arithmetic") {
+bool load_operands(const OpCall& call, std::array<view, N>& operands, const char* message_prefix = "VELT Arithmetic") {
   if (!load_shapes(call, operands)) return false;
   const view& output = operands[0];
   for (size_t i = 1; i < N; ++i) {
     const view& input = operands[i];
-    const std::optional<size_t> misfit = find_misfit(input, output);
-    if (!misfit) continue;
+    const std::optional<size_t> mismatched_axis = find_mismatched_axis(input, output);
+    if (!mismatched_axis) continue;
     if (input.rank > output.rank)
-      call.fail(error, "%s: I/O tensor layout mismatch.", who);
+      call.fail(error, "%s: I/O tensor layout mismatch.", message_prefix);
     else
-      call.fail(error, "%s: input size[%zu]=%zu does not equal output size of %zu or 1", who, *misfit,
-                input.size[*misfit], output.size[output.rank - input.rank + *misfit]);
-    call.fail(error, "%s: Broadcast failed.", who);
+      call.fail(error, "%s: input size[%zu]=%zu does not equal output size of %zu or 1", message_prefix,
+                *mismatched_axis, input.size[*mismatched_axis],
+                output.size[output.rank - input.rank + *mismatched_axis]);
+    call.fail(error, "%s: Broadcast failed.", message_prefix);
     return false;
   }
   return true;
 }
 
-constexpr char absent_sme[] = "Arithmetic: Attempting to use SME kernel in OS where SME is not supported.";
+constexpr char no_sme_message[] = "Arithmetic: Attempting to use SME kernel in OS where SME is not supported.";
 
 // --- One input ---
 
 constexpr bool has_constants(uint32_t function) { return function >= VELTArithmeticInverseWithEps; }
 
-// A constant that comes as an input, or the record's.
-float constant_of(const OpCall& call, size_t input, float stored) {
-  return input < call.input_count() ? get_tensor_scalar_as_float(call.context, call.input(input)).value_or(stored)
-                                    : stored;
+// Returns a constant, which is an input or part of the record.
+float load_constant(const OpCall& call, size_t input, float record_value) {
+  return input < call.input_count() ? get_tensor_scalar_as_float(call.context, call.input(input)).value_or(record_value)
+                                    : record_value;
 }
 
-// What keeps a logarithm or a quotient from 0 must not become 0 itself.
-float kept_from_zero(VELTDataType type, float x) {
-  constexpr float smallest = 0x1p-24f;                    // fp16
+// An epsilon that protects a logarithm or a quotient from 0 must not be rounded to 0.
+float avoid_underflow(VELTDataType type, float x) {
+  constexpr float smallest = 0x1p-24f;                    // smallest positive fp16 number
   return type == VELTDataTypeFloat16 && x != 0 && std::abs(x) < smallest ? std::copysign(smallest, x) : x;
 }
 
-template <class Record, class Plan> int run_unary(const OpCall& call, const Record& record, const Plan& plan) {
+template <class Record, class Plan> int execute_unary(const OpCall& call, const Record& record, const Plan& plan) {
   if (plan.elements() == 0) return 0;
   kernel_operands<2> operands(record.data_type);
-  if (!find_data(call, operands)) return -1;
+  if (!load_data(call, operands)) return -1;
   unary_function function = find_unary_function(call);
   if (!function.kernel) return -1;
   if (has_constants(record.function))
@@ -105,52 +109,52 @@ template <class Record, class Plan> int run_unary(const OpCall& call, const Reco
 
 // --- Two inputs ---
 
-const arithmetic_kernel* binary_kernel(const OpCall& call, VELTDataType type, uint32_t function) {
+const arithmetic_kernel* find_binary_kernel(const OpCall& call, VELTDataType type, uint32_t function) {
   const arithmetic_kernel* kernel = get_binary_arithmetic_kernel(type, function);
   if (!kernel) call.fail(error, "Arithmetic: Cannot find binary kernel.");
   return kernel;
 }
 
-stored_plan<3> plan_of(const velt_graph_arithmetic_binary_params& record) {
+stored_plan<3> stored_plan_of(const velt_graph_arithmetic_binary_params& record) {
   return {record.runs, {false, record.input_is_scalar[0] != 0, record.input_is_scalar[1] != 0}};
 }
 
-template <class Record, class Plan> int run_binary(const OpCall& call, const Record& record, const Plan& plan) {
+template <class Record, class Plan> int execute_binary(const OpCall& call, const Record& record, const Plan& plan) {
   if (plan.elements() == 0) return 0;
   kernel_operands<3> operands(record.data_type);
-  if (!find_data(call, operands))
+  if (!load_data(call, operands))
     return call.fail(
         error, "VELT Binary Arithmetic received null pointer for either one of the operands or results data.");
-  const arithmetic_kernel* kernel = binary_kernel(call, record.data_type, record.function);
+  const arithmetic_kernel* kernel = find_binary_kernel(call, record.data_type, record.function);
   if (!kernel) return -1;
   run_kernel(call, *kernel, plan, operands);
   return 0;
 }
 
-bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_params& given, nest_plan<3>& plan) {
+bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_params& record, nest_plan<3>& plan) {
   std::array<view, 3> operands;
   if (!load_operands(call, operands)) return false;
-  plan = plan_elementwise<3>(operands, run_rule::last_first, is_transcendental_arithmetic_function(given.function),
-                             given.single_thread);
+  plan = plan_elementwise<3>(operands, run_rule::last_first, is_transcendental_arithmetic_function(record.function),
+                             record.single_thread);
   if (plan.nest.run_length == 0) return true;
   const TargetUnit unit = call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 ? TargetUnit::SME
                           : call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC    ? TargetUnit::Default
                                                                                      : TargetUnit::VXA;
-  const uint32_t id = arithmetic_binary_device_kernel_id(given, plan, unit);
+  const uint32_t id = arithmetic_binary_device_kernel_id(record, plan, unit);
   if (id >= KERNEL_ARITHMETIC_VADD_FP32_VXA2)
     log_graph_message(call.context, unsupported, "Unsupported binary arithmetic kernel routine.");
   else if (id != KERNEL_ARITHMETIC_BINARY)
-    call.fail(error, absent_sme);
+    call.fail(error, no_sme_message);
   return id == KERNEL_ARITHMETIC_BINARY;
 }
 
 // --- Three inputs ---
 
-template <class Record, class Plan> int run_ternary(const OpCall& call, const Record& record, const Plan& plan) {
+template <class Record, class Plan> int execute_ternary(const OpCall& call, const Record& record, const Plan& plan) {
   if (plan.elements() == 0) return 0;
   kernel_operands<4> operands(record.data_type);
   operands.type[1] = VELTDataTypeBoolean;
-  if (!find_data(call, operands)) return -1;
+  if (!load_data(call, operands)) return -1;
   if (record.function != VELTArithmeticSelect)
     return call.fail(error, "Ternary function not implemented in VELTGraph.");
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
@@ -161,12 +165,12 @@ template <class Record, class Plan> int run_ternary(const OpCall& call, const Re
 
 // --- Comparisons ---
 
-// They come out the same for any runs, so they take the longest ones.
-int run_comparison(const OpCall& call, uint32_t comparison, bool single_thread) {
-  const SizedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& made) {
+// Results don't depend on the runs, so these are as long as possible.
+int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thread) {
+  const CachedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& result) {
     std::array<view, 3> operands;
     if (!load_operands(call, operands, "VELT Compare")) return false;
-    made = plan_elementwise<3>(operands, run_rule::longest, false, single_thread);
+    result = plan_elementwise<3>(operands, run_rule::longest, false, single_thread);
     return true;
   });
   if (!plan) return -1;
@@ -175,7 +179,7 @@ int run_comparison(const OpCall& call, uint32_t comparison, bool single_thread) 
   kernel_operands<3> operands(type);
   operands.type[0] = VELTDataTypeBoolean;
   const arithmetic_kernel* kernel = get_comparison_kernel(type, comparison);
-  if (!kernel || !find_data(call, operands)) return -1;
+  if (!kernel || !load_data(call, operands)) return -1;
   run_kernel(call, *kernel, *plan, operands);
   return 0;
 }
@@ -183,42 +187,43 @@ int run_comparison(const OpCall& call, uint32_t comparison, bool single_thread) 
 }  // namespace
 
 unary_function find_unary_function(const OpCall& call) {
-  // With known sizes, a record begins in the same way.
+  // Records for static shapes begin with the same fields.
   const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
   const VELTDataType type = record.data_type;
   if (!has_constants(record.function)) return {get_unary_arithmetic_kernel(type, record.function), {}};
-  const bool with_epsilon = record.function <= VELTArithmeticLogWithEps;
-  const float first = constant_of(call, 1, with_epsilon ? record.epsilon : record.alpha);
+  const bool uses_epsilon = record.function <= VELTArithmeticLogWithEps;
+  const float first_constant = load_constant(call, 1, uses_epsilon ? record.epsilon : record.alpha);
   return {get_constant_arithmetic_kernel(type, record.function),
-          {to_element(type, kept_from_zero(type, first)), to_element(type, constant_of(call, 2, record.beta))}};
+          {convert_constant(type, avoid_underflow(type, first_constant)),
+           convert_constant(type, load_constant(call, 2, record.beta))}};
 }
 
 int execute_arithmetic_unary_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_unary_params>(call);
-  return run_unary(call, record, stored_plan<2>{record.runs});
+  return execute_unary(call, record, stored_plan<2>{record.runs});
 }
 
 int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
-  const SizedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& made) {
+  const CachedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& result) {
     std::array<view, 2> operands;
     if (!load_shapes(call, operands) || !same_sizes(operands[0], operands[1])) return false;
     const bool transcendental = is_transcendental_arithmetic_function(record.function);
-    made = plan_elementwise<2>(operands, run_rule::last_first, transcendental, record.single_thread);
+    result = plan_elementwise<2>(operands, run_rule::last_first, transcendental, record.single_thread);
     return true;
   });
-  return plan ? run_unary(call, record, *plan) : -1;
+  return plan ? execute_unary(call, record, *plan) : -1;
 }
 
 int execute_arithmetic_binary_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_binary_params>(call);
-  return run_binary(call, record, plan_of(record));
+  return execute_binary(call, record, stored_plan_of(record));
 }
 
 int execute_arithmetic_binary_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
-  const SizedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& made) { return plan_binary(call, record, made); });
-  return plan ? run_binary(call, record, *plan) : -1;
+  const CachedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& result) { return plan_binary(call, record, result); });
+  return plan ? execute_binary(call, record, *plan) : -1;
 }
 
 int execute_arithmetic_upconvert_add_op(const OpCall& call) {
@@ -227,10 +232,10 @@ int execute_arithmetic_upconvert_add_op(const OpCall& call) {
   kernel_operands<3> operands;
   auto& type = operands.type;
   for (size_t i = 0; i < 3; ++i) type[i] = get_tensor_data_type(call.context, get_op_tensor(call.context, call.op, i));
-  if (!find_data(call, operands)) return -1;
+  if (!load_data(call, operands)) return -1;
   const arithmetic_kernel* kernel = get_mixed_add_kernel(type[0], type[1], type[2]);
   if (!kernel) return -1;
-  run_kernel(call, *kernel, plan_of(record), operands);
+  run_kernel(call, *kernel, stored_plan_of(record), operands);
   return 0;
 }
 
@@ -246,36 +251,36 @@ int execute_arithmetic_binary_vxa_op(const OpCall& call) {
 int execute_arithmetic_binary_sme2_op(const OpCall& call) {
   const bool is_static = call.op.kernel_id != KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2;
   if (is_static && op_params<velt_graph_arithmetic_binary_params>(call).runs.contig_size == 0) return 0;
-  return call.fail(error, absent_sme);
+  return call.fail(error, no_sme_message);
 }
 
 int execute_arithmetic_ternary_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_ternary_params>(call);
   const auto& is_scalar = record.input_is_scalar;
-  return run_ternary(call, record, stored_plan<4>{record.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0,
-                                                                is_scalar[2] != 0}});
+  return execute_ternary(call, record, stored_plan<4>{record.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0,
+                                                                    is_scalar[2] != 0}});
 }
 
 int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_ternary_dynamic_params>(call);
-  const SizedPlan<nest_plan<4>> plan(call, [&](nest_plan<4>& made) {
+  const CachedPlan<nest_plan<4>> plan(call, [&](nest_plan<4>& result) {
     std::array<view, 4> operands;
     if (!load_operands(call, operands)) return false;
-    // Which runs are taken makes no difference to a choice.
-    made = plan_elementwise<4>(operands, run_rule::longest, false, record.single_thread);
+    // The results of a selection don't depend on the runs.
+    result = plan_elementwise<4>(operands, run_rule::longest, false, record.single_thread);
     return true;
   });
-  return plan ? run_ternary(call, record, *plan) : -1;
+  return plan ? execute_ternary(call, record, *plan) : -1;
 }
 
 int execute_relational_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_relational_params>(call);
-  return run_comparison(call, record.head.comparison, record.head.single_thread);
+  return execute_comparison(call, record.head.comparison, record.head.single_thread);
 }
 
 int execute_relational_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_relational_dynamic_params>(call);
-  const int result = run_comparison(call, record.comparison, record.single_thread);
+  const int result = execute_comparison(call, record.comparison, record.single_thread);
   if (result != 0) log_graph_message(call.context, error, "An error occurred while executing relational ops");
   return result;
 }

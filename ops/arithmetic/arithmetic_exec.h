@@ -18,7 +18,8 @@ int execute_arithmetic_ternary_dynamic_op(const OpCall& call);
 int execute_relational_op(const OpCall& call);
 int execute_relational_dynamic_op(const OpCall& call);
 
-// What an operation of one input computes: constants follow the input. No kernel: nothing.
+// The kernel of an operation with one input, and the constants that follow this input. The kernel is null if the
+// function isn't supported.
 struct unary_function {
   const arithmetic_kernel* kernel = nullptr;
   element_constant constants[2];

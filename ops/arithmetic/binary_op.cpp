@@ -42,26 +42,26 @@ uint32_t dynamic_kernel_id(const target_hardware& hardware, TargetUnit unit) {
 
 binary_arithmetic::binary_arithmetic(std::string_view name) : function(code_of_name(binary_names, name)) {}
 
-std::string binary_arithmetic::to_string() const { return describe(name_of(binary_names, function)); }
+std::string binary_arithmetic::to_string() const { return describe(find_name(binary_names, function)); }
 
 int binary_arithmetic::validate() {
-  const char* types = "binary_arithmetic only supports int32, bf16, fp16 and fp32 operands";
-  const char* same = "binary_arithmetic requires input operands to have same type";
+  const char* type_message = "binary_arithmetic only supports int32, bf16, fp16 and fp32 operands";
+  const char* mismatch_message = "binary_arithmetic requires input operands to have same type";
   for (const auto& [name, tensor] : inputs())
-    if (!is_arithmetic(tensor->data_type)) return invalid(*this, MessageLevel::unsupported, types);
-  const Tensor *a = input("input0"), *b = input("input1"), *to = output("output");
-  if (check_same_type(*a, *b, same) != 0) return 1;
-  if (!is_arithmetic(to->data_type)) return invalid(*this, MessageLevel::unsupported, types);
-  return check_same_type(*a, *to, same) != 0 ? 1 : check_broadcast();
+    if (!is_arithmetic(tensor->data_type)) return reject(*this, MessageLevel::unsupported, type_message);
+  const Tensor *a = input("input0"), *b = input("input1"), *out = output("output");
+  if (check_same_type(*a, *b, mismatch_message) != 0) return 1;
+  if (!is_arithmetic(out->data_type)) return reject(*this, MessageLevel::unsupported, type_message);
+  return check_same_type(*a, *out, mismatch_message) != 0 ? 1 : check_broadcast();
 }
 
 bool binary_arithmetic::can_constexpr_replace() const {
-  return folds_binary(function) && is_arithmetic(output("output")->data_type);
+  return can_fold_binary(function) && is_arithmetic(output("output")->data_type);
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> binary_arithmetic::constexpr_replace_op() const {
-  return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_binary,
-                     {"input0", "input1"}, std::make_shared<elementwise_generator>(function));
+  return fold_to_constant(*this, "constexpr_replaced(" + output("output")->name() + ")", fold_binary,
+                          {"input0", "input1"}, std::make_shared<elementwise_generator>(function));
 }
 
 SupportedUnits binary_arithmetic::supported_target_units() const {
@@ -84,12 +84,12 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
   const target_hardware hardware = get_target_hardware(target_of(*this));
   const VELTDataType type = output("output")->data_type;
   const bool single_thread = is_single_threaded(*this);
-  const velt_graph_arithmetic_binary_dynamic_params given{
+  const velt_graph_arithmetic_binary_dynamic_params dynamic_record{
       type, function, single_thread, static_cast<uint8_t>(hardware.vxa_generation), hardware.extension_class(), 0};
-  IR::gen::Operation call = elementwise_call(tensors, 0, {"input0", "input1"});
-  if (any_operand_dynamic(*this)) {
+  IR::gen::Operation call = make_elementwise_call(tensors, 0, {"input0", "input1"});
+  if (has_dynamic_operand(*this)) {
     call.kernel_id = dynamic_kernel_id(hardware, unit);
-    call.set_parameters(given);
+    call.set_parameters(dynamic_record);
   } else {
     const nest_plan<3> plan = plan_elementwise<3>(
         std::array{view_of(*output("output")), view_of(*input("input0")), view_of(*input("input1"))},
@@ -98,7 +98,7 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
                scalar1 = plan.nest.run_length == 0 || plan.broadcast[2];
     if (mixed_precision) call.kernel_id = KERNEL_ARITHMETIC_UPCONVERT_ADD;
     else if (unit == TargetUnit::Default) call.kernel_id = KERNEL_ARITHMETIC_BINARY;
-    else call.kernel_id = arithmetic_binary_device_kernel_id(given, plan, unit);
+    else call.kernel_id = arithmetic_binary_device_kernel_id(dynamic_record, plan, unit);
     call.set_parameters(velt_graph_arithmetic_binary_params{type, function, {scalar0, scalar1}, {}, store_runs(plan)});
   }
   builder.add_operation(std::move(call));
@@ -109,28 +109,29 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
 
 namespace {
 
-bool is_fixed_half(const Tensor& tensor) {
+bool is_static_fp16(const Tensor& tensor) {
   return tensor.data_type == VELTDataTypeFloat16 && !tensor.has_dynamic_shape() && !tensor.has_dynamic_strides();
 }
 
-// The fp16 tensor that an fp32 input was widened from, when no other operation reads the wide one.
-Tensor* narrow_source(const Tensor* tensor, const Subgraph& subgraph) {
-  if (tensor->data_type != VELTDataTypeFloat32 || !subgraph.users_of(tensor).has(1)) return nullptr;
+// If an fp32 input was converted from fp16, and no other operation reads it, returns the fp16 tensor. Otherwise returns
+// null.
+Tensor* find_fp16_source(const Tensor* tensor, const Subgraph& subgraph) {
+  if (tensor->data_type != VELTDataTypeFloat32 || !subgraph.users_of(tensor).has_exactly(1)) return nullptr;
   const auto* cast = dynamic_cast<const copy*>(subgraph.sole_producer_of(tensor));
   if (!cast || !cast->is_cast()) return nullptr;
   Tensor* source = cast->input("input");
-  return is_fixed_half(*source) ? source : nullptr;
+  return is_static_fp16(*source) ? source : nullptr;
 }
 
-Tensor* narrow_sink(const Tensor* tensor) {
+Tensor* find_fp16_result(const Tensor* tensor) {
   if (tensor->data_type != VELTDataTypeFloat32) return nullptr;
-  const copy* cast = copy_behind(tensor);
+  const copy* cast = find_consuming_copy(tensor);
   if (!cast || !cast->is_cast()) return nullptr;
-  Tensor* sink = cast->output("output");
-  return is_fixed_half(*sink) ? sink : nullptr;
+  Tensor* result = cast->output("output");
+  return is_static_fp16(*result) ? result : nullptr;
 }
 
-// The exponent 2.
+// Whether the tensor is the constant 2.
 bool is_two(const Tensor* tensor) {
   const auto* constant = dynamic_cast<const TensorConstant*>(tensor);
   if (!constant) return false;
@@ -140,24 +141,24 @@ bool is_two(const Tensor* tensor) {
          value == 2;
 }
 
-// A scalar whose value the graph itself will hold.
+// Returns the value of a scalar constant that is stored in the graph itself.
 std::optional<float> inline_scalar(const Tensor* tensor) {
   return tensor->is_inline_constant() ? scalar_constant(tensor) : std::nullopt;
 }
 
-// x * clip(x + 3, 0, 6) / 6, written with multiplications, found from its add.
+// The pattern x * clip(x + 3, 0, 6) / 6, where the division is a multiplication. It is found from its addition.
 struct hard_swish {
   Tensor *x = nullptr, *result = nullptr;
 };
 
-const binary_arithmetic* following_mul(const Tensor* tensor) {
+const binary_arithmetic* find_multiplication(const Tensor* tensor) {
   const auto* mul = dynamic_cast<const binary_arithmetic*>(sole_user(tensor, "mul"));
   return mul && mul->function == VELTArithmeticMul && mul->output("output")->data_type == tensor->data_type ? mul
                                                                                                             : nullptr;
 }
 
-Tensor* other_input(const binary_arithmetic& op, const Tensor* one) {
-  return op.input("input0") == one ? op.input("input1") : op.input("input0");
+Tensor* other_input(const binary_arithmetic& op, const Tensor* input) {
+  return op.input("input0") == input ? op.input("input1") : op.input("input0");
 }
 
 std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
@@ -165,21 +166,21 @@ std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
   const Tensor* sum = add.output("output");
   const VELTDataType type = sum->data_type;
   if (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16) return std::nullopt;
-  const bool second = inline_scalar(add.input("input1")) == 3.0f;
-  if (!second && inline_scalar(add.input("input0")) != 3.0f) return std::nullopt;
-  Tensor* x = add.input(second ? "input0" : "input1");
+  const bool is_second = inline_scalar(add.input("input1")) == 3.0f;
+  if (!is_second && inline_scalar(add.input("input0")) != 3.0f) return std::nullopt;
+  Tensor* x = add.input(is_second ? "input0" : "input1");
   const auto* clip = dynamic_cast<const unary_arithmetic*>(sole_user(sum, "clip"));
   if (!clip || clip->function != VELTArithmeticClip || clip->alpha != 0 || clip->beta != 6) return std::nullopt;
   const Tensor* clipped = clip->output("output");
-  const binary_arithmetic* by_x = following_mul(clipped);
-  if (!by_x || other_input(*by_x, clipped) != x) return std::nullopt;
-  const Tensor* product = by_x->output("output");
-  const binary_arithmetic* by_sixth = following_mul(product);
-  if (!by_sixth) return std::nullopt;
-  const std::optional<float> sixth = inline_scalar(other_input(*by_sixth, product));
-  Tensor* result = by_sixth->output("output");
+  const binary_arithmetic* times_x = find_multiplication(clipped);
+  if (!times_x || other_input(*times_x, clipped) != x) return std::nullopt;
+  const Tensor* product = times_x->output("output");
+  const binary_arithmetic* times_sixth = find_multiplication(product);
+  if (!times_sixth) return std::nullopt;
+  const std::optional<float> sixth = inline_scalar(other_input(*times_sixth, product));
+  Tensor* result = times_sixth->output("output");
   const double tolerance = type == VELTDataTypeFloat16 ? 0.001 : 1e-6;
-  // A constant of higher rank would give the result dimensions that x does not have.
+  // A constant with a higher rank would add dimensions to the result.
   if (!sixth || std::abs(*sixth - 1.0 / 6) > tolerance || result->rank() != x->rank()) return std::nullopt;
   return hard_swish{x, result};
 }
@@ -187,32 +188,33 @@ std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
 }  // namespace
 
 bool binary_arithmetic::replace_by_hard_swish() {
-  const std::optional<hard_swish> found = find_hard_swish(*this);
-  if (!found) return false;
-  auto activation = make_internal<elementwise_activation>("hard_swish", {}, "hard_swish");
-  const Operation* last = owner->sole_producer_of(found->result);
-  activation->location = last->location;
-  activation->attributes = last->attributes;
-  activation->set_input("input", found->x);
-  replace(std::move(activation), "output", found->result);
+  const std::optional<hard_swish> match = find_hard_swish(*this);
+  if (!match) return false;
+  auto activation = make_internal_op<elementwise_activation>("hard_swish", {}, "hard_swish");
+  const Operation* last_operation = owner->sole_producer_of(match->result);
+  activation->location = last_operation->location;
+  activation->attributes = last_operation->attributes;
+  activation->set_input("input", match->x);
+  replace_producer(std::move(activation), "output", match->result);
   return true;
 }
 
-// An add beside casts reads and writes fp16 itself. It stays one operation, so this is no change for the pass.
+// If the operands of an addition are converted from or to fp16, it can read and write fp16 itself. With `apply`,
+// changes the addition, but returns false, since the pass still has the same operation.
 bool binary_arithmetic::absorb_casts(bool apply) {
   if (function != VELTArithmeticAdd) return false;
-  Tensor* sources[2] = {narrow_source(input("input0"), *owner), narrow_source(input("input1"), *owner)};
-  Tensor* sink = narrow_sink(output("output"));
-  if ((!sources[0] && !sources[1] && !sink) || any_operand_dynamic(*this)) return false;
+  Tensor* sources[2] = {find_fp16_source(input("input0"), *owner), find_fp16_source(input("input1"), *owner)};
+  Tensor* result = find_fp16_result(output("output"));
+  if ((!sources[0] && !sources[1] && !result) || has_dynamic_operand(*this)) return false;
   if (!apply) return true;
   if (sources[0]) set_input("input0", sources[0]);
   if (sources[1]) set_input("input1", sources[1]);
-  if (sink) owner->take_over_output(sink, this, "output");
+  if (result) owner->take_over_output(result, this, "output");
   mixed_precision = true;
   return false;
 }
 
-// x * x and x ^ 2. A constant of higher rank would give the result dimensions that x does not have.
+// Whether the operation is x * x or x ^ 2. A constant with a higher rank would add dimensions to the result.
 static bool is_square(const binary_arithmetic& op) {
   const Tensor* x = op.input("input0");
   if (op.function == VELTArithmeticMul) return x == op.input("input1") && (x->data_type & 0x10000);
@@ -220,9 +222,9 @@ static bool is_square(const binary_arithmetic& op) {
 }
 
 bool binary_arithmetic::replace_by_square() {
-  auto square = make_internal<unary_arithmetic>("square", location, "square");
+  auto square = make_internal_op<unary_arithmetic>("square", location, "square");
   square->set_input("input", input("input0"));
-  replace(std::move(square), "output", output("output"));
+  replace_producer(std::move(square), "output", output("output"));
   return true;
 }
 
@@ -237,15 +239,15 @@ bool binary_arithmetic::apply_fusion() {
 
 binary_relational::binary_relational(std::string_view name) : comparison(code_of_name(relational_names, name)) {}
 
-std::string binary_relational::to_string() const { return describe(name_of(relational_names, comparison)); }
+std::string binary_relational::to_string() const { return describe(find_name(relational_names, comparison)); }
 
 int binary_relational::validate() {
   const VELTDataType a = input("input0")->data_type, b = input("input1")->data_type,
                      result = output("output")->data_type;
-  if (a != b || result != VELTDataTypeBoolean || !can_compare(a, comparison))
-    return invalid(*this, MessageLevel::unsupported,
-                  std::string("Relational from ") + data_type_name(a) + " , " + data_type_name(b) + " to " +
-                      data_type_name(result) + " is not supported"),
+  if (a != b || result != VELTDataTypeBoolean || !has_comparison(a, comparison))
+    return reject(*this, MessageLevel::unsupported,
+                 std::string("Relational from ") + data_type_name(a) + " , " + data_type_name(b) + " to " +
+                     data_type_name(result) + " is not supported"),
            -1;
   return check_broadcast();
 }
@@ -254,18 +256,18 @@ int binary_relational::generate_ir(IR::gen::Builder& builder, const TensorMap& t
   const Tensor* operands[] = {input("input0"), input("input1"), output("output")};
   velt_graph_relational_params record{};
   record.head = {operands[0]->data_type, operands[2]->data_type, comparison, is_single_threaded(*this), {}};
-  IR::gen::Operation call = elementwise_call(tensors, KERNEL_RELATIONAL, {"input0", "input1"});
-  if (any_operand_dynamic(*this)) {
+  IR::gen::Operation call = make_elementwise_call(tensors, KERNEL_RELATIONAL, {"input0", "input1"});
+  if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_RELATIONAL_DYNAMIC;
     call.set_parameters(record.head);
   } else {
     const size_t rank = operands[2]->rank();
     for (size_t i = 0; i < 3; ++i) {
-      const size_t missing = rank - operands[i]->rank();
+      const size_t missing_axes = rank - operands[i]->rank();
       record.rank[i] = rank;
-      std::fill_n(record.size[i], missing, 1);
-      std::copy(operands[i]->shape.begin(), operands[i]->shape.end(), record.size[i] + missing);
-      std::copy(operands[i]->strides.begin(), operands[i]->strides.end(), record.stride[i] + missing);
+      std::fill_n(record.size[i], missing_axes, 1);
+      std::copy(operands[i]->shape.begin(), operands[i]->shape.end(), record.size[i] + missing_axes);
+      std::copy(operands[i]->strides.begin(), operands[i]->strides.end(), record.stride[i] + missing_axes);
     }
     call.set_parameters(record);
   }

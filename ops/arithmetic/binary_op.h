@@ -1,4 +1,4 @@
-// Arithmetic on two tensors.
+// Arithmetic and comparisons with two tensors.
 #pragma once
 
 #include "ops/arithmetic/elementwise_op.h"
@@ -12,11 +12,11 @@ class binary_arithmetic : public elementwise_op {
   explicit binary_arithmetic(std::string_view name);
 
   uint32_t function;               // of arithmetic_functions, or no_code
-  bool mixed_precision = false;    // an add that reads or writes fp16 beside fp32
+  bool mixed_precision = false;    // an addition with fp16 and fp32 operands
 
   std::string to_string() const override;
   int validate() override;
-  bool moves_elements() const override { return function == VELTArithmeticMax || function == VELTArithmeticMin; }
+  bool forwards_elements() const override { return function == VELTArithmeticMax || function == VELTArithmeticMin; }
   bool find_fusion() override;
   bool apply_fusion() override;
   bool can_constexpr_replace() const override;
@@ -25,7 +25,7 @@ class binary_arithmetic : public elementwise_op {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  protected:
-  bool reuses_dynamic_inputs() const override { return true; }
+  bool can_overwrite_dynamic_inputs() const override { return true; }
 
  private:
   bool absorb_casts(bool apply);
@@ -33,7 +33,7 @@ class binary_arithmetic : public elementwise_op {
   bool replace_by_hard_swish();
 };
 
-// Compares two tensors, or combines two truth values.
+// Compares two tensors, or applies a logical function to two boolean tensors.
 class binary_relational : public elementwise_op {
  public:
   explicit binary_relational(std::string_view name);

@@ -9,19 +9,19 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// How long the memory of an input stays in use, against the other inputs and the output.
-uint8_t relation_of(const Tensor& input, const Operation& op, bool reuses_dynamic) {
+// Returns how long the memory of an input is in use, compared to the other inputs and the output.
+uint8_t input_lifetime(const Tensor& input, const Operation& op, bool can_overwrite_dynamic) {
   const Tensor& output = *op.output("output");
   const bool is_dynamic = input.has_dynamic_shape() || output.has_dynamic_shape();
-  if (element_bits(input.data_type) != element_bits(output.data_type) || (is_dynamic && !reuses_dynamic))
+  if (element_bits(input.data_type) != element_bits(output.data_type) || (is_dynamic && !can_overwrite_dynamic))
     return IR::in_use_throughout;
   if (!input.has_dynamic_shape())
     return input.data_size_in_bytes() == output.data_size_in_bytes() ? IR::in_use_during : IR::in_use_throughout;
-  // The sizes must be the same ones. Where another input may be larger, only the run can tell.
-  uint8_t relation = IR::in_use_during;
-  for (size_t back = 1; back <= output.rank(); ++back) {
+  // Dynamic sizes must be equal. If another input can be larger, this is only known at run time.
+  uint8_t lifetime = IR::in_use_during;
+  for (size_t axis_from_end = 1; axis_from_end <= output.rank(); ++axis_from_end) {
     const auto size = [&](const Tensor& tensor) {
-      return back > tensor.rank() ? 0 : tensor.shape[tensor.rank() - back];
+      return axis_from_end > tensor.rank() ? 0 : tensor.shape[tensor.rank() - axis_from_end];
     };
     if (size(output) >= 0) {
       if (size(input) != size(output)) return IR::in_use_throughout;
@@ -29,21 +29,21 @@ uint8_t relation_of(const Tensor& input, const Operation& op, bool reuses_dynami
     }
     if (size(input) >= 0) return IR::in_use_throughout;
     for (const auto& [name, other] : op.inputs())
-      if (other != &input && (size(*other) < 0 || size(*other) > 1)) relation = IR::in_use_by_size;
+      if (other != &input && (size(*other) < 0 || size(*other) > 1)) lifetime = IR::in_use_by_size;
   }
-  return relation;
+  return lifetime;
 }
 
 }  // namespace
 
-bool elementwise_op::works_in_place_on(std::string_view name) const {
-  const Tensor *from = input(name), *to = output("output");
-  return from->data_type == to->data_type && from->shape == to->shape;
+bool elementwise_op::can_overwrite_input(std::string_view name) const {
+  const Tensor *in = input(name), *out = output("output");
+  return in->data_type == out->data_type && in->shape == out->shape;
 }
 
-std::string_view elementwise_op::name_of(std::span<const NamedCode> table, uint32_t code) {
-  for (const NamedCode& row : table)
-    if (row.code == code) return row.name;
+std::string_view elementwise_op::find_name(std::span<const NamedCode> table, uint32_t code) {
+  for (const NamedCode& entry : table)
+    if (entry.code == code) return entry.name;
   return "undefined";
 }
 
@@ -55,10 +55,10 @@ std::string elementwise_op::describe(std::string_view name) const {
   return text + ")";
 }
 
-int elementwise_op::check_same_type(const Tensor& a, const Tensor& b, const char* text) const {
+int elementwise_op::check_same_type(const Tensor& a, const Tensor& b, const char* message) const {
   if (a.data_type == b.data_type) return 0;
-  return invalid(*this, MessageLevel::unsupported,
-                 std::string(text) + ": " + data_type_name(a.data_type) + " and " + data_type_name(b.data_type));
+  return reject(*this, MessageLevel::unsupported,
+                std::string(message) + ": " + data_type_name(a.data_type) + " and " + data_type_name(b.data_type));
 }
 
 int elementwise_op::check_broadcast() const {
@@ -66,16 +66,17 @@ int elementwise_op::check_broadcast() const {
   for (const auto& [binding, tensor] : inputs())
     if (binding.starts_with("input")) operands.push_back(shape_of(*tensor));
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::join(operands, result);
-  return check_shape(*this, verdict, result, *output("output"));
+  const std::string error = QEF::shape_rules::broadcast(operands, result);
+  return check_shape(*this, error, result, *output("output"));
 }
 
-IR::gen::Operation elementwise_op::elementwise_call(const TensorMap& tensors, uint32_t kernel_id,
-                                                    std::initializer_list<std::string_view> inputs) const {
+IR::gen::Operation elementwise_op::make_elementwise_call(const TensorMap& tensors, uint32_t kernel_id,
+                                                         std::initializer_list<std::string_view> inputs) const {
   IR::gen::Operation call = make_call(*this, tensors, kernel_id, {"output"}, inputs);
   call.layout_flags[tensors.at(output("output"))] = IR::in_use_after;
   for (const std::string_view name : inputs)
-    call.layout_flags.emplace(tensors.at(input(name)), relation_of(*input(name), *this, reuses_dynamic_inputs()));
+    call.layout_flags.emplace(tensors.at(input(name)),
+                              input_lifetime(*input(name), *this, can_overwrite_dynamic_inputs()));
   return call;
 }
 

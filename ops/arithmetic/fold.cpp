@@ -11,7 +11,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-// The output and the inputs.
+// Returns views of the output and the inputs.
 template <size_t N>
 std::array<view, N> views_of(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs) {
   std::array<view, N> views{view_of(output)};
@@ -19,7 +19,7 @@ std::array<view, N> views_of(const ConstantDescriptor& output, std::span<const C
   return views;
 }
 
-// Calls f(offsets) for every element of the output, with the place of each input's element. Offsets count elements.
+// Calls f(offset) for every element of the output, with the offsets of the elements in all operands.
 template <size_t N, class F> void for_each_element(const std::array<view, N>& operands, F&& f) {
   const nest_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
   parallel_elementwise(plan, [&](std::array<ptrdiff_t, N> offset, size_t n) {
@@ -30,29 +30,29 @@ template <size_t N, class F> void for_each_element(const std::array<view, N>& op
   });
 }
 
-double read_double(const ConstantDescriptor& from, ptrdiff_t i) {
-  switch (from.data_type) {
-    case VELTDataTypeFloat32: return reinterpret_cast<const float*>(from.data)[i];
-    case VELTDataTypeFloat16: return to_float(reinterpret_cast<const half*>(from.data)[i]);
-    case VELTDataTypeBFloat16: return to_float(reinterpret_cast<const bf16*>(from.data)[i]);
-    default: return reinterpret_cast<const int32_t*>(from.data)[i];
+double read_double(const ConstantDescriptor& source, ptrdiff_t i) {
+  switch (source.data_type) {
+    case VELTDataTypeFloat32: return reinterpret_cast<const float*>(source.data)[i];
+    case VELTDataTypeFloat16: return to_float(reinterpret_cast<const half*>(source.data)[i]);
+    case VELTDataTypeBFloat16: return to_float(reinterpret_cast<const bf16*>(source.data)[i]);
+    default: return reinterpret_cast<const int32_t*>(source.data)[i];
   }
 }
 
-void write_double(const ConstantDescriptor& to, ptrdiff_t i, double x) {
-  switch (to.data_type) {
-    case VELTDataTypeFloat32: reinterpret_cast<float*>(to.data)[i] = static_cast<float>(x); return;
-    case VELTDataTypeFloat16: reinterpret_cast<half*>(to.data)[i] = from_double<half>(x); return;
-    case VELTDataTypeBFloat16: reinterpret_cast<bf16*>(to.data)[i] = to_bf16(static_cast<float>(x)); return;
+void write_double(const ConstantDescriptor& destination, ptrdiff_t i, double x) {
+  switch (destination.data_type) {
+    case VELTDataTypeFloat32: reinterpret_cast<float*>(destination.data)[i] = static_cast<float>(x); return;
+    case VELTDataTypeFloat16: reinterpret_cast<half*>(destination.data)[i] = from_double<half>(x); return;
+    case VELTDataTypeBFloat16: reinterpret_cast<bf16*>(destination.data)[i] = to_bf16(static_cast<float>(x)); return;
     default:
-      reinterpret_cast<int32_t*>(to.data)[i] = x >= 2147483647.0   ? 2147483647
-                                               : x > -2147483648.0 ? static_cast<int32_t>(x)
-                                                                   : -2147483647 - 1;
+      reinterpret_cast<int32_t*>(destination.data)[i] = x >= 2147483647.0   ? 2147483647
+                                                        : x > -2147483648.0 ? static_cast<int32_t>(x)
+                                                                            : -2147483647 - 1;
   }
 }
 
 using binary_function = double (*)(double a, double b);
-binary_function find_binary(uint32_t function) {
+binary_function find_binary_function(uint32_t function) {
   switch (function) {
     case VELTArithmeticAdd: return [](double a, double b) { return a + b; };
     case VELTArithmeticSub: return [](double a, double b) { return a - b; };
@@ -67,9 +67,9 @@ binary_function find_binary(uint32_t function) {
   }
 }
 
-// These treat a NaN, and the sum of 16-bit types, in another way than the kernels do.
+// For NaN and for sums of 16-bit types, these functions differ from the kernels.
 using function_with_constants = float (*)(float x, const elementwise_generator& constants);
-function_with_constants find_with_constants(uint32_t function) {
+function_with_constants find_function_with_constants(uint32_t function) {
   using constants = const elementwise_generator&;
   switch (function) {
     case VELTArithmeticInverseWithEps: return [](float x, constants c) { return 1 / (x + c.epsilon); };
@@ -77,8 +77,8 @@ function_with_constants find_with_constants(uint32_t function) {
     case VELTArithmeticLogWithEps: return [](float x, constants c) { return std::log(x + c.epsilon); };
     case VELTArithmeticClip:
       return [](float x, constants c) {
-        const float below = x < c.beta ? x : c.beta;
-        return below > c.alpha ? below : c.alpha;
+        const float bounded = x < c.beta ? x : c.beta;
+        return bounded > c.alpha ? bounded : c.alpha;
       };
     case VELTArithmeticThreshold: return [](float x, constants c) { return x > c.alpha ? x : c.alpha; };
     default: return nullptr;
@@ -87,44 +87,45 @@ function_with_constants find_with_constants(uint32_t function) {
 
 }  // namespace
 
-bool folds_binary(uint32_t function) { return find_binary(function); }
+bool can_fold_binary(uint32_t function) { return find_binary_function(function); }
 
-bool folds_unary(uint32_t function, VELTDataType type) {
-  return is_floating(type) && (find_with_constants(function) || get_unary_arithmetic_kernel(type, function));
+bool can_fold_unary(uint32_t function, VELTDataType type) {
+  return is_floating(type) && (find_function_with_constants(function) || get_unary_arithmetic_kernel(type, function));
 }
 
-bool generate_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                     const GeneratorRecord* record) {
-  const binary_function function = find_binary(static_cast<const elementwise_generator*>(record)->function);
+bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                 const GeneratorRecord* record) {
+  const binary_function function = find_binary_function(static_cast<const elementwise_generator*>(record)->function);
   if (!function) return false;
-  for_each_element<3>(views_of<3>(output, inputs), [&](const auto& at) {
-    write_double(output, at[0], function(read_double(inputs[0], at[1]), read_double(inputs[1], at[2])));
+  for_each_element<3>(views_of<3>(output, inputs), [&](const auto& offset) {
+    write_double(output, offset[0], function(read_double(inputs[0], offset[1]), read_double(inputs[1], offset[2])));
   });
   return true;
 }
 
-bool generate_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                    const GeneratorRecord* record) {
+bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                const GeneratorRecord* record) {
   const auto& constants = *static_cast<const elementwise_generator*>(record);
   const std::array<view, 2> operands = views_of<2>(output, inputs);
-  if (const function_with_constants function = find_with_constants(constants.function)) {
-    for_each_element<2>(operands, [&](const auto& at) {
-      write_double(output, at[0], function(static_cast<float>(read_double(inputs[0], at[1])), constants));
+  if (const function_with_constants function = find_function_with_constants(constants.function)) {
+    for_each_element<2>(operands, [&](const auto& offset) {
+      write_double(output, offset[0], function(static_cast<float>(read_double(inputs[0], offset[1])), constants));
     });
     return true;
   }
   const arithmetic_kernel* kernel = get_unary_arithmetic_kernel(output.data_type, constants.function);
   if (!kernel) return false;
   const kernel_operands<2> elements(operands);
-  for_each_element<2>(operands, [&](const auto& at) {
-    const void* x = elements.at(1, at[1]);
-    kernel->run[1](elements.at(0, at[0]), &x, 1);    // each element on its own: exact where runs are approximations
+  for_each_element<2>(operands, [&](const auto& offset) {
+    const void* x = elements.element_at(1, offset[1]);
+    // Kernels are exact for single elements, but may use approximations for longer runs.
+    kernel->run[1](elements.element_at(0, offset[0]), &x, 1);
   });
   return true;
 }
 
-bool generate_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                     const GeneratorRecord* record) {
+bool fold_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                 const GeneratorRecord* record) {
   const uint32_t function = static_cast<const elementwise_generator*>(record)->function;
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(output.data_type, function);
   if (!kernel) return false;

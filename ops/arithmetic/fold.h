@@ -1,4 +1,4 @@
-// Elementwise operations on constants: what the compiler computes instead of the graph.
+// Constant folding of elementwise operations.
 #pragma once
 
 #include "graph/compiler/constant.h"
@@ -15,17 +15,17 @@ struct elementwise_generator final : ComparableRecord<elementwise_generator> {
   uint64_t hash() const override { return function; }
 };
 
-// Functions that can be folded; the compiler leaves all others to the graph. A generator for one of these fails.
-bool folds_binary(uint32_t function);
-bool folds_unary(uint32_t function, VELTDataType type);
+// Whether a function can be folded. For other functions, the functions below return false.
+bool can_fold_binary(uint32_t function);
+bool can_fold_unary(uint32_t function, VELTDataType type);
 
-// Both inputs in double precision, rounded once; integers saturate.
-bool generate_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                     const GeneratorRecord* record);
-// In single precision, each element on its own.
-bool generate_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                    const GeneratorRecord* record);
-bool generate_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                     const GeneratorRecord* record);
+// Computes in double precision, and rounds once. Integers saturate.
+bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                 const GeneratorRecord* record);
+// Computes each element separately, in fp32.
+bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                const GeneratorRecord* record);
+bool fold_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                 const GeneratorRecord* record);
 
 }  // namespace velt::graph_compiler

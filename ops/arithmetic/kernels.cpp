@@ -1,4 +1,4 @@
-// The kernels of elementwise operations, and what their records must say.
+// Kernel rows of elementwise operations, and the checks of their records.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/arithmetic/arithmetic_exec.h"
@@ -10,12 +10,12 @@
 namespace velt {
 namespace {
 
-bool has_kernels(VELTDataType type) {
+bool is_supported_type(VELTDataType type) {
   return is_floating(type) || type == VELTDataTypeInt32;
 }
 
-// Bytes per element of the first N operands; nothing when one has a type that elements cannot be counted in, or a
-// shape that is not known yet.
+// Returns the element sizes of the first N operands in bytes, or nullopt if an element has no whole number of bytes, or
+// if a shape is dynamic.
 template <size_t N> std::optional<std::array<uint64_t, N>> element_sizes(const Operands& operands) {
   std::array<uint64_t, N> sizes;
   for (size_t i = 0; i < N; ++i) {
@@ -25,20 +25,20 @@ template <size_t N> std::optional<std::array<uint64_t, N>> element_sizes(const O
   return sizes;
 }
 
-bool same_types(const Operands& operands, VELTDataType type, size_t count) {
+bool have_type(const Operands& operands, VELTDataType type, size_t count) {
   for (size_t i = 0; i < count; ++i)
     if (operands.type_of(i) != type) return false;
   return true;
 }
 
-// Constants that come as inputs have at least one element.
-bool has_parameters(const Operands& operands) {
+// Whether all constants that are inputs have at least one element.
+bool are_constants_valid(const Operands& operands) {
   for (size_t i = 1; i < operands.input_count(); ++i)
     if (!operands.is_static(operands.input(i)) || operands.extent_bytes(operands.input(i)) < 2) return false;
   return true;
 }
 
-bool fits_ranks(const Operands& operands, size_t count) {
+bool have_supported_ranks(const Operands& operands, size_t count) {
   for (size_t i = 0; i < count; ++i)
     if (operands[i].rank > max_rank) return false;
   return true;
@@ -48,22 +48,22 @@ bool fits_ranks(const Operands& operands, size_t count) {
 
 bool verify(const velt_graph_arithmetic_unary_params& record, const Operands& operands) {
   const auto sizes = element_sizes<2>(operands);
-  return sizes && has_kernels(record.data_type) && same_types(operands, record.data_type, 2) &&
-         has_parameters(operands) && verify_runs<2>(record.runs, operands, *sizes, {});
+  return sizes && is_supported_type(record.data_type) && have_type(operands, record.data_type, 2) &&
+         are_constants_valid(operands) && verify_runs<2>(record.runs, operands, *sizes, {});
 }
 
 bool verify(const velt_graph_arithmetic_unary_dynamic_params& record, const Operands& operands) {
-  return has_kernels(record.data_type) && same_types(operands, record.data_type, 2) && has_parameters(operands) &&
-         fits_ranks(operands, 2);
+  return is_supported_type(record.data_type) && have_type(operands, record.data_type, 2) &&
+         are_constants_valid(operands) && have_supported_ranks(operands, 2);
 }
 
 bool verify(const velt_graph_arithmetic_binary_params& record, const Operands& operands) {
   const auto sizes = element_sizes<3>(operands);
-  if (!sizes || !has_kernels(record.data_type)) return false;
+  if (!sizes || !is_supported_type(record.data_type)) return false;
   if (operands.op.kernel_id == KERNEL_ARITHMETIC_UPCONVERT_ADD) {
     for (size_t i = 0; i < 3; ++i)
       if (!is_one_of(operands.type_of(i), {VELTDataTypeFloat16, VELTDataTypeFloat32})) return false;
-  } else if (!same_types(operands, record.data_type, 3)) {
+  } else if (!have_type(operands, record.data_type, 3)) {
     return false;
   }
   return verify_runs<3>(record.runs, operands, *sizes,
@@ -71,7 +71,8 @@ bool verify(const velt_graph_arithmetic_binary_params& record, const Operands& o
 }
 
 bool verify(const velt_graph_arithmetic_binary_dynamic_params& record, const Operands& operands) {
-  return has_kernels(record.data_type) && same_types(operands, record.data_type, 3) && fits_ranks(operands, 3);
+  return is_supported_type(record.data_type) && have_type(operands, record.data_type, 3) &&
+         have_supported_ranks(operands, 3);
 }
 
 bool verify(const velt_graph_arithmetic_ternary_params& record, const Operands& operands) {
@@ -79,57 +80,59 @@ bool verify(const velt_graph_arithmetic_ternary_params& record, const Operands& 
   if (!sizes || operands.type_of(1) != VELTDataTypeBoolean) return false;
   for (const size_t i : {0, 2, 3})
     if (operands.type_of(i) != record.data_type) return false;
-  std::array<bool, 4> fixed{};
-  for (size_t i = 0; i < 3; ++i) fixed[i + 1] = record.input_is_scalar[i] != 0;
-  return verify_runs<4>(record.runs, operands, *sizes, fixed);
+  std::array<bool, 4> broadcast{};
+  for (size_t i = 0; i < 3; ++i) broadcast[i + 1] = record.input_is_scalar[i] != 0;
+  return verify_runs<4>(record.runs, operands, *sizes, broadcast);
 }
 
 bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Operands& operands) {
   for (const size_t i : {0, 2, 3})
     if (operands.type_of(i) != record.data_type) return false;
-  return operands.type_of(1) == VELTDataTypeBoolean && element_bytes(record.data_type) != 0 && fits_ranks(operands, 4);
+  return operands.type_of(1) == VELTDataTypeBoolean && element_bytes(record.data_type) != 0 &&
+         have_supported_ranks(operands, 4);
 }
 
-// The executor takes shapes and strides from the operands; of the record it reads the head.
+// The executor only reads the head of the record, and uses the shapes and strides of the operands.
 bool verify(const velt_graph_relational_params& record, const Operands& operands) {
   return verify(record.head, operands);
 }
 
 bool verify(const velt_graph_relational_dynamic_params& record, const Operands& operands) {
   return operands.type_of(0) == VELTDataTypeBoolean && operands.type_of(1) == record.input_type &&
-         operands.type_of(2) == record.input_type && fits_ranks(operands, 3);
+         operands.type_of(2) == record.input_type && have_supported_ranks(operands, 3);
 }
 
-uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& given,
+uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& record,
                                             const nest_plan<3>& plan, TargetUnit unit) {
-  constexpr uint32_t general = KERNEL_ARITHMETIC_BINARY;
-  const VELTDataType type = given.data_type;
-  const int generation = given.matrix_unit_generation;
-  const bool add = given.function == VELTArithmeticAdd;
-  if (plan.nest.run_length < 512 || (!add && given.function != VELTArithmeticMul)) return general;
+  constexpr uint32_t generic_kernel = KERNEL_ARITHMETIC_BINARY;
+  const VELTDataType type = record.data_type;
+  const int generation = record.matrix_unit_generation;
+  const bool is_add = record.function == VELTArithmeticAdd;
+  if (plan.nest.run_length < 512 || (!is_add && record.function != VELTArithmeticMul)) return generic_kernel;
   if (unit == TargetUnit::SME) {
-    if (given.sme_class != 2 || (type != VELTDataTypeFloat32 && type != VELTDataTypeBFloat16)) return general;
-    const uint32_t first = KERNEL_ARITHMETIC_VADD_FP32_SME2 + (add ? 0 : 3) + (type == VELTDataTypeBFloat16 ? 6 : 0);
+    if (record.sme_class != 2 || (type != VELTDataTypeFloat32 && type != VELTDataTypeBFloat16)) return generic_kernel;
+    const uint32_t first = KERNEL_ARITHMETIC_VADD_FP32_SME2 + (is_add ? 0 : 3) + (type == VELTDataTypeBFloat16 ? 6 : 0);
     return plan.broadcast[1] ? first + 2 : first + plan.broadcast[2];
   }
-  if (generation < 2) return general;
-  // {scalar first input, vectors, step to a scalar second input} of the newer generation; the older one has the id
-  // before.
-  struct ids { VELTDataType type; bool add; uint32_t scalar, vectors, step; };
-  static constexpr ids table[] = {
+  if (generation < 2) return generic_kernel;
+  // Kernels for generation 3. The ids for generation 2 are lower by 1. If the second input is a scalar, the id is
+  // vectors + scalar_second_offset.
+  struct device_kernels { VELTDataType type; bool is_add; uint32_t scalar_first, vectors, scalar_second_offset; };
+  static constexpr device_kernels table[] = {
       {VELTDataTypeFloat32, true, KERNEL_ARITHMETIC_SVADD_FP32_VXA3, KERNEL_ARITHMETIC_VADD_FP32_VXA3, 2},
       {VELTDataTypeFloat32, false, KERNEL_ARITHMETIC_SVMUL_FP32_VXA3, KERNEL_ARITHMETIC_VMUL_FP32_VXA3, 3},
       {VELTDataTypeFloat16, true, KERNEL_ARITHMETIC_SVADD_FP16_VXA3, KERNEL_ARITHMETIC_VADD_FP16_VXA3, 2},
       {VELTDataTypeFloat16, false, KERNEL_ARITHMETIC_SVMUL_FP16_VXA3, KERNEL_ARITHMETIC_VMUL_FP16_VXA3, 2},
       {VELTDataTypeBFloat16, true, KERNEL_ARITHMETIC_SVADD_BF16_VXA3, KERNEL_ARITHMETIC_VADD_BF16_VXA3, 1},
       {VELTDataTypeBFloat16, false, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3, KERNEL_ARITHMETIC_VMUL_BF16_VXA3, 1}};
-  for (const ids& row : table) {
-    if (row.type != type || row.add != add) continue;
-    if (generation == 2 && type == VELTDataTypeBFloat16) return general;
-    const uint32_t id = plan.broadcast[1] ? row.scalar : row.vectors + row.step * plan.broadcast[2];
+  for (const device_kernels& entry : table) {
+    if (entry.type != type || entry.is_add != is_add) continue;
+    if (generation == 2 && type == VELTDataTypeBFloat16) return generic_kernel;
+    const uint32_t id =
+        plan.broadcast[1] ? entry.scalar_first : entry.vectors + entry.scalar_second_offset * plan.broadcast[2];
     return generation == 2 ? id - 1 : id;
   }
-  return general;
+  return generic_kernel;
 }
 
 namespace {
@@ -141,10 +144,10 @@ using binary_dynamic = velt_graph_arithmetic_binary_dynamic_params;
 using ternary = velt_graph_arithmetic_ternary_params;
 using ternary_dynamic = velt_graph_arithmetic_ternary_dynamic_params;
 
-constexpr KernelRow vxa(KernelName name) { return kernel<binary>(name, 1, 2, execute_arithmetic_binary_vxa_op); }
-constexpr KernelRow sme(KernelName name) { return kernel<binary>(name, 1, 2, execute_arithmetic_binary_sme2_op); }
-constexpr KernelRow name_alone(KernelName name) { return {name}; }
-constexpr KernelRow of_any_size(KernelName name) {
+constexpr KernelRow vxa_row(KernelName name) { return kernel<binary>(name, 1, 2, execute_arithmetic_binary_vxa_op); }
+constexpr KernelRow sme_row(KernelName name) { return kernel<binary>(name, 1, 2, execute_arithmetic_binary_sme2_op); }
+constexpr KernelRow name_only_row(KernelName name) { return {name}; }
+constexpr KernelRow dynamic_row(KernelName name) {
   return kernel<binary_dynamic>(name, 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape);
 }
 
@@ -155,10 +158,10 @@ constexpr auto rows = concatenate_tables(std::to_array<KernelRow>({
                                                         execute_arithmetic_unary_dynamic_op, deduce_same_shape)),
     fused(run_fused_arithmetic, kernel<binary>(named<KERNEL_ARITHMETIC_BINARY>, 1, 2, execute_arithmetic_binary_op,
                                                  deduce_broadcast_shape)),
-    fused(run_fused_arithmetic, of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>)),
-    of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2>),
-    of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2>),
-    of_any_size(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3>),
+    fused(run_fused_arithmetic, dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>)),
+    dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2>),
+    dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2>),
+    dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3>),
     kernel<binary>(named<KERNEL_ARITHMETIC_UPCONVERT_ADD>, 1, 2, execute_arithmetic_upconvert_add_op,
                    deduce_broadcast_shape),
     kernel<ternary>(named<KERNEL_ARITHMETIC_TERNARY>, 1, 3, execute_arithmetic_ternary_op, deduce_broadcast_shape),
@@ -167,12 +170,12 @@ constexpr auto rows = concatenate_tables(std::to_array<KernelRow>({
     kernel<velt_graph_relational_params>(named<KERNEL_RELATIONAL>, 1, 2, execute_relational_op, deduce_broadcast_shape),
     kernel<velt_graph_relational_dynamic_params>(named<KERNEL_RELATIONAL_DYNAMIC>, 1, 2, execute_relational_dynamic_op,
                                                  deduce_broadcast_shape),
-    vxa(named<KERNEL_ARITHMETIC_BINARY_VXA2>),
-    vxa(named<KERNEL_ARITHMETIC_BINARY_VXA3>),
-}), make_rows<KERNEL_ARITHMETIC_VADD_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_BF16_SME2>(sme),
-    make_rows<KERNEL_ARITHMETIC_VADD_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP32_VXA3>(name_alone),
-    make_rows<KERNEL_ARITHMETIC_VSMUL_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP16_VXA3>(name_alone),
-    make_rows<KERNEL_ARITHMETIC_VSMUL_FP16_VXA3, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3>(name_alone));
+    vxa_row(named<KERNEL_ARITHMETIC_BINARY_VXA2>),
+    vxa_row(named<KERNEL_ARITHMETIC_BINARY_VXA3>),
+}), make_rows<KERNEL_ARITHMETIC_VADD_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_BF16_SME2>(sme_row),
+    make_rows<KERNEL_ARITHMETIC_VADD_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP32_VXA3>(name_only_row),
+    make_rows<KERNEL_ARITHMETIC_VSMUL_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP16_VXA3>(name_only_row),
+    make_rows<KERNEL_ARITHMETIC_VSMUL_FP16_VXA3, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3>(name_only_row));
 
 }  // namespace
 

@@ -1,5 +1,5 @@
-// How elementwise operations walk their operands: the one planner behind records of graphs, sizes that are known only
-// at run time, constant folding and the classic layers. run_kernel.h runs what it plans.
+// Plans for elementwise operations: how to iterate over the operands. Used for records in graphs, for dynamic shapes,
+// for constant folding and for classic layers. run_kernel.h executes these plans.
 //
 //   const std::array<view, 3> operands{sum, a, b};                      // the output first
 //   const nest_plan<3> plan = plan_elementwise<3>(operands, run_rule::longest);
@@ -14,26 +14,26 @@
 
 namespace velt {
 
-// Which elements make a run. Many functions compute a single element in another way than a longer run, so the rule
-// decides the last bits of results, and everybody keeps the one that was chosen for them.
+// How elements are grouped into runs. Many functions compute single elements in another way than longer runs, so the
+// last bits of results depend on this rule. Each caller must keep the rule that it has.
 enum class run_rule : uint8_t {
-  longest,     // dimensions in any order: graphs of known sizes, and functions that give the same results for any runs
-  last_first,  // in their own order, the last one first; one of size 1 ends a run: graphs with sizes known at run time
-  first_first  // in their own order, the first one first: the classic layers
+  longest,     // merges dimensions in any order: graphs with static shapes, and functions that don't depend on runs
+  last_first,  // from the last dimension on, in order; a dimension of size 1 ends a run: graphs with dynamic shapes
+  first_first  // from the first dimension on, in order: classic layers
 };
 
-// The first dimension of the input that is neither 1 nor the output's size, paired from the last one on. With more
-// dimensions than the output has, the first one does not fit.
-inline std::optional<size_t> find_misfit(const view& input, const view& output) {
+// Returns the first axis of the input whose size is neither 1 nor that of the output. Axes are matched from the last
+// one on. If the input has more axes than the output, returns 0.
+inline std::optional<size_t> find_mismatched_axis(const view& input, const view& output) {
   if (input.rank > output.rank) return 0;
-  const size_t missing = output.rank - input.rank;
+  const size_t missing_axes = output.rank - input.rank;
   for (size_t k = 0; k < input.rank; ++k)
-    if (input.size[k] != 1 && input.size[k] != output.size[missing + k]) return k;
+    if (input.size[k] != 1 && input.size[k] != output.size[missing_axes + k]) return k;
   return std::nullopt;
 }
 
-// Runs for the output and its inputs, none of which has a misfit. `transcendental` and `single_thread` choose the split
-// that graphs have; others replace it.
+// Returns the plan for an output, and inputs that can be broadcast to it. `transcendental` and `single_thread`
+// determine the split for graphs. Other callers replace the split.
 template <size_t N>
 nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, bool transcendental = false,
                              bool single_thread = true) {
@@ -45,11 +45,11 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
     std::array<ptrdiff_t, N> strides{output.stride[k]};
     for (size_t j = 1; j < N; ++j) {
       const view& input = operands[j];
-      // Operands are paired from the fastest dimension on. Wraps around for those that the input lacks in front.
-      const size_t own = rule == run_rule::first_first ? k : k - (output.rank - input.rank);
-      const bool repeats =
-          own >= input.rank || (input.size[own] == 1 && (output.size[k] > 1 || rule == run_rule::last_first));
-      strides[j] = repeats ? 0 : input.stride[own];
+      // Axes are matched from the innermost one on. If the input lacks an outer axis, the subtraction wraps around.
+      const size_t input_axis = rule == run_rule::first_first ? k : k - (output.rank - input.rank);
+      const bool is_broadcast = input_axis >= input.rank ||
+                                (input.size[input_axis] == 1 && (output.size[k] > 1 || rule == run_rule::last_first));
+      strides[j] = is_broadcast ? 0 : input.stride[input_axis];
     }
     nest.add(output.size[k], strides);
   }
@@ -62,11 +62,11 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
     sort_by_output(nest);
   }
   merge(nest);
-  // Only the classic layers repeat the input of a function that has one.
-  const bool may_repeat = N > 2 || rule == run_rule::first_first;
-  const bool stands_still = nest.rank > 0 && nest.stride[N - 1][0] == 0;
-  plan.broadcast = split_off_run(nest, may_repeat);
-  if constexpr (N == 2) plan.broadcast[1] = may_repeat && stands_still;
+  // Functions with one input are only broadcast in classic layers.
+  const bool allows_broadcast = N > 2 || rule == run_rule::first_first;
+  const bool is_last_broadcast = nest.rank > 0 && nest.stride[N - 1][0] == 0;
+  plan.broadcast = split_off_run(nest, allows_broadcast);
+  if constexpr (N == 2) plan.broadcast[1] = allows_broadcast && is_last_broadcast;
   if (rule != run_rule::longest) {
     drop_units(nest);
     merge(nest);
@@ -75,7 +75,7 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
   return plan;
 }
 
-// Whether one thread computes everything in one call, as most operations of small models do.
+// Whether one thread computes all elements in one call, as in most operations of small models.
 template <size_t N> bool is_single_run(const nest_plan<N>& plan) {
   const bool is_small = !plan.split.parallel && plan.nest.run_length < min_parallel_elements;
   return plan.nest.rank == 0 && (is_small || !plan.is_parallel());

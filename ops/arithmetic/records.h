@@ -1,4 +1,4 @@
-// The parameter records of elementwise operations in the serialized graph.
+// Records of elementwise operations in serialized graphs.
 #pragma once
 
 #include "foundation/target.h"
@@ -24,7 +24,7 @@ enum : uint32_t {
   KERNEL_ARITHMETIC_UPCONVERT_ADD,
   KERNEL_RELATIONAL = 0xf00,
   KERNEL_RELATIONAL_DYNAMIC,
-  // Of devices: vectors and scalars in either order.
+  // Kernels of devices, for two vectors (V), or for a vector and a scalar (S) in either order.
   KERNEL_ARITHMETIC_VADD_FP32_SME2 = 0x100000, KERNEL_ARITHMETIC_VSADD_FP32_SME2, KERNEL_ARITHMETIC_SVADD_FP32_SME2,
   KERNEL_ARITHMETIC_VMUL_FP32_SME2, KERNEL_ARITHMETIC_VSMUL_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_FP32_SME2,
   KERNEL_ARITHMETIC_VADD_BF16_SME2, KERNEL_ARITHMETIC_VSADD_BF16_SME2, KERNEL_ARITHMETIC_SVADD_BF16_SME2,
@@ -48,13 +48,14 @@ enum : uint32_t {
   KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3
 };
 
-// A plan for N operands, the output first, as it is stored.
+// The stored form of a plan for N operands, with the output first.
 template <size_t N> struct elementwise_runs {
-  uint64_t contig_size;                  // elements per kernel call; 0: nothing to do
+  uint64_t contig_size;                  // length of a run; 0: nothing to compute
   uint64_t non_contig_rank;
-  uint64_t non_contig_size[8];           // fastest dimension first
+  uint64_t non_contig_size[8];           // innermost dimension first
   uint64_t non_contig_stride[N][8];
-  uint8_t use_dispatch, single_thread, reserved[6];      // 0 and 0: small, so the executor may choose
+  uint8_t use_dispatch, single_thread, reserved[6];      // if both are 0, the work is small, and the executor may
+                                                         // choose
   uint64_t num_contiguous_regions, regions_per_block, elements_per_block;
 };
 static_assert(sizeof(elementwise_runs<2>) == 240 && sizeof(elementwise_runs<3>) == 304 &&
@@ -74,7 +75,7 @@ template <size_t N> elementwise_runs<N> store_runs(const nest_plan<N>& plan) {
   return runs;
 }
 
-// A plan that stays where it is stored. Most operations are a single run: for these there is nothing to load or walk.
+// Reads a plan directly from its record. Most operations are a single run, so there is no loop nest to load.
 template <size_t N> struct stored_plan {
   const elementwise_runs<N>& runs;
   std::array<bool, N> broadcast{};
@@ -101,24 +102,24 @@ template <size_t N> struct stored_plan {
   }
 };
 
-// Whether the runs can be walked. `element_size` and `fixed` per operand.
+// Whether all runs are inside of the operands. `element_size` is in bytes.
 template <size_t N>
 bool verify_runs(const elementwise_runs<N>& runs, const Operands& operands, const std::array<uint64_t, N>& element_size,
-                 const std::array<bool, N>& fixed) {
+                 const std::array<bool, N>& broadcast) {
   if (runs.contig_size == 0) return true;
   if (runs.non_contig_rank > 8 || runs.regions_per_block == 0 || runs.elements_per_block == 0) return false;
-  const loop_nest<N> nest = stored_plan<N>{runs, fixed}.load().nest;
+  const loop_nest<N> nest = stored_plan<N>{runs, broadcast}.load().nest;
   if (runs.num_contiguous_regions == 0 || count_runs(nest) != runs.num_contiguous_regions) return false;
-  std::array<OperandMemory, N> rooms;
+  std::array<OperandMemory, N> memory;
   for (size_t i = 0; i < N; ++i)
-    rooms[i] = {operands.reachable_bytes(operands[i]), static_cast<unsigned>(8 * element_size[i]), fixed[i]};
-  return is_nest_in_bounds(nest, rooms);
+    memory[i] = {operands.reachable_bytes(operands[i]), static_cast<unsigned>(8 * element_size[i]), broadcast[i]};
+  return is_nest_in_bounds(nest, memory);
 }
 
 struct velt_graph_arithmetic_unary_params {
   VELTDataType data_type;
   uint32_t function;
-  float epsilon, alpha, beta;            // 0 when the value comes as an input
+  float epsilon, alpha, beta;            // 0 if the value is an input
   uint32_t reserved;
   elementwise_runs<2> runs;
 };
@@ -162,7 +163,7 @@ struct velt_graph_arithmetic_ternary_dynamic_params {
 };
 static_assert(sizeof(velt_graph_arithmetic_ternary_dynamic_params) == 12);
 
-// The head of a comparison; with run-time shapes it is the whole record.
+// The first fields of a comparison. For dynamic shapes, they are the whole record.
 struct velt_graph_relational_dynamic_params {
   VELTDataType input_type, output_type;
   uint32_t comparison;
@@ -172,7 +173,7 @@ static_assert(sizeof(velt_graph_relational_dynamic_params) == 16);
 
 struct velt_graph_relational_params {
   velt_graph_relational_dynamic_params head;
-  uint64_t rank[3];                      // of the inputs, then of the output
+  uint64_t rank[3];                      // of the inputs, and then of the output
   uint64_t size[3][8], stride[3][8];     // outermost dimension first
 };
 static_assert(sizeof(velt_graph_relational_params) == 424);
@@ -186,10 +187,10 @@ bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Op
 bool verify(const velt_graph_relational_params& record, const Operands& operands);
 bool verify(const velt_graph_relational_dynamic_params& record, const Operands& operands);
 
-// The kernel of a binary operation that was given to another processor's VXA or matrix extension: the general one when
-// the unit has none for it. With run-time shapes the choice is made when the operation runs. Any operation of a system
-// with a VXA then counts as given to it.
-uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& given,
+// Returns the kernel of a binary operation that is assigned to the VXA or the matrix extension of another processor, or
+// the generic kernel if that unit has none for it. For dynamic shapes, the kernel is chosen at execution. All
+// operations of a system with a VXA count as assigned to it then.
+uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& record,
                                             const nest_plan<3>& plan, TargetUnit unit);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The one runner of arithmetic: kernels over plans (see plan.h).
+// Executes arithmetic kernels according to a plan (see plan.h).
 #pragma once
 
 #include "foundation/element.h"
@@ -15,8 +15,8 @@
 
 namespace velt {
 
-// The operands of a kernel, the output first: where each begins, and the type of its elements. Behind them lie the
-// constants of functions that have some.
+// The types and addresses of a kernel's operands, with the output first. `data` also has the constants of functions
+// with constants, after the operands.
 template <size_t N> struct kernel_operands {
   std::array<VELTDataType, N> type{};
   std::array<void*, 4> data{};
@@ -27,128 +27,133 @@ template <size_t N> struct kernel_operands {
     for (size_t i = 0; i < N; ++i) type[i] = views[i].data_type, data[i] = views[i].data;
   }
 
-  void* at(size_t i, ptrdiff_t element) const { return element_ptr(data[i], type[i], element); }
+  void* element_at(size_t i, ptrdiff_t element) const { return element_ptr(data[i], type[i], element); }
 };
 
-// Which of a kernel's forms takes these inputs: bit i says that input i is one element for the whole run.
-template <size_t N> unsigned form_of(const std::array<bool, N>& fixed) {
-  unsigned form = 0;
-  for (size_t i = 1; i < N; ++i) form |= unsigned{fixed[i]} << (i - 1);
-  return form;
+// Returns the index in arithmetic_kernel::run: bit j is set if input j is broadcast.
+template <size_t N> unsigned broadcast_mask_of(const std::array<bool, N>& broadcast) {
+  unsigned mask = 0;
+  for (size_t i = 1; i < N; ++i) mask |= unsigned{broadcast[i]} << (i - 1);
+  return mask;
 }
 
-// What the ways to walk a plan have in common.
-template <size_t N> class kernel_run {
+// Executes a plan in one of three ways, which `run_kernel` chooses.
+template <size_t N> class kernel_runner {
  public:
-  kernel_run(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const kernel_operands<N>& operands,
-             size_t threads, const VELTActivation* activation)
+  kernel_runner(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const kernel_operands<N>& operands,
+                size_t threads, const VELTActivation* activation)
       : kernel_(kernel), plan_(plan), operands_(operands), threads_(threads), activation_(activation),
-        size_(element_bytes(operands.type[0])) {
-    const auto& data = operands.data;                // results in place are in a cache already
-    streams_ = std::find(data.begin() + 1, data.end(), data[0]) == data.end() &&
-               leaves_caches(plan.elements() * size_, plan.is_parallel() ? threads : 1);
+        output_element_size_(element_bytes(operands.type[0])) {
+    const auto& data = operands.data;                // results in place are in the cache already
+    uses_streaming_stores_ = std::find(data.begin() + 1, data.end(), data[0]) == data.end() &&
+                             exceeds_caches(plan.elements() * output_element_size_, plan.is_parallel() ? threads : 1);
   }
 
   bool has_short_runs() const {
-    constexpr size_t longest = 128;                  // bytes of the widest elements
-    size_t widest = size_;
-    for (const VELTDataType type : operands_.type) widest = std::max(widest, element_bytes(type));
-    // Functions of one input compute up to three elements of fp16 as single ones.
-    const bool all_stand_still = form_of(plan_.broadcast) + 1 == 1u << (N - 1);
-    if (!velt::has_short_runs(plan_.nest, longest / widest) || all_stand_still ||
+    constexpr size_t max_short_run_bytes = 128;      // for the widest element type
+    size_t max_element_size = output_element_size_;
+    for (const VELTDataType type : operands_.type) max_element_size = std::max(max_element_size, element_bytes(type));
+    // Kernels with one input compute runs of up to three fp16 elements in another way than longer runs.
+    const bool are_all_broadcast = broadcast_mask_of(plan_.broadcast) + 1 == 1u << (N - 1);
+    if (!velt::has_short_runs(plan_.nest, max_short_run_bytes / max_element_size) || are_all_broadcast ||
         (N == 2 && plan_.nest.run_length <= 3))
       return false;
-    // Two inputs that are whole vectors are computed sooner than one of them is copied for each block. An activation
-    // behind them takes longer for short runs.
-    const bool may_stay = N == 3 && !activation_ && plan_.nest.run_length % 8 == 0 &&
-                          plan_.nest.run_length * widest > 32;
-    for (size_t i = 1; may_stay && i < N; ++i)
-      if (is_written_again(operand_nest(plan_.nest, i), plan_.broadcast[i])) return false;
+    // If runs are whole vectors, reading two inputs in place takes less time than copying one of them for each block.
+    // With an activation, short runs would take longer, though.
+    const bool may_read_in_place = N == 3 && !activation_ && plan_.nest.run_length % 8 == 0 &&
+                                   plan_.nest.run_length * max_element_size > 32;
+    for (size_t i = 1; may_read_in_place && i < N; ++i)
+      if (is_packed_in_each_call(operand_nest(plan_.nest, i), plan_.broadcast[i])) return false;
     return true;
   }
-  void join_runs() const {
-    const size_t run = plan_.nest.run_length;
-    work_split split = refined(plan_.split, run);
-    split.columns_per_chunk = run;
-    for_each_chunk(split, run, threads_, [&](range rows, size_t, size_t) {
-      const size_t begin = rows.begin * run;
+  void run_packed() const {
+    const size_t run_length = plan_.nest.run_length;
+    work_split split = refined(plan_.split, run_length);
+    split.columns_per_chunk = run_length;
+    for_each_chunk(split, run_length, threads_, [&](range rows, size_t, size_t) {
+      const size_t begin = rows.begin * run_length;
       input_packer inputs[N - 1];
       for (size_t i = 1; i < N; ++i)
         inputs[i - 1].load(plan_.nest, i, plan_.broadcast[i], operands_.data[i], element_bytes(operands_.type[i]));
-      compute(0, static_cast<std::byte*>(operands_.data[0]) + begin * size_, (rows.end - rows.begin) * run,
-              input_packer::max_elements,
+      compute(0, static_cast<std::byte*>(operands_.data[0]) + begin * output_element_size_,
+              (rows.end - rows.begin) * run_length, input_packer::max_elements,
               [&](size_t i, size_t first, size_t count) { return inputs[i - 1].at(begin + first, count); });
     });
   }
 
-  void take_runs() const {
-    const unsigned form = form_of(plan_.broadcast);
-    const auto run = kernel_.run[form];
-    if ((!streams_ || plan_.nest.run_length * size_ < least_streamed) && !activation_)
-      return parallel_inner_loops(plan_, [&](const auto& first, const auto& steps, size_t n, size_t runs) {
-        at(first, [&](void* out, const void** in) {
-          for (const std::array<ptrdiff_t, N> bytes = bytes_of(steps);; out = static_cast<std::byte*>(out) + bytes[0]) {
+  void run_in_place() const {
+    const unsigned broadcast_mask = broadcast_mask_of(plan_.broadcast);
+    const auto run = kernel_.run[broadcast_mask];
+    if ((!uses_streaming_stores_ || plan_.nest.run_length * output_element_size_ < min_streamed_bytes) && !activation_)
+      return parallel_inner_loops(plan_, [&](const auto& first, const auto& strides, size_t n, size_t run_count) {
+        with_element_pointers(first, [&](void* out, const void** in) {
+          for (const std::array<ptrdiff_t, N> byte_strides = to_byte_strides(strides);;
+               out = static_cast<std::byte*>(out) + byte_strides[0]) {
             run(out, in, n);
-            if (--runs == 0) return;
-            for (size_t i = 1; i < N; ++i) in[i - 1] = static_cast<const std::byte*>(in[i - 1]) + bytes[i];
+            if (--run_count == 0) return;
+            for (size_t i = 1; i < N; ++i) in[i - 1] = static_cast<const std::byte*>(in[i - 1]) + byte_strides[i];
           }
         });
       }, threads_);
     parallel_elementwise(plan_, [&](const auto& offset, size_t n) {
-      compute(form, operands_.at(0, offset[0]), n, activation_ ? 4096 : n + 1, [&](size_t i, size_t first, size_t) {
-        return operands_.at(i, offset[i] + (plan_.broadcast[i] ? 0 : static_cast<ptrdiff_t>(first)));
+      compute(broadcast_mask, operands_.element_at(0, offset[0]), n, activation_ ? 4096 : n + 1,
+              [&](size_t i, size_t first, size_t) {
+        return operands_.element_at(i, offset[i] + (plan_.broadcast[i] ? 0 : static_cast<ptrdiff_t>(first)));
       });
     }, threads_);
   }
 
-  // Runs of one element, a whole dimension at a time.
-  void take_singles() const {
-    loop_nest<N> rows = plan_.nest;
-    const size_t k = find_inner_dimension(rows), n = rows.size[k];
+  // Computes runs of one element, with a whole dimension in each call.
+  void run_single_elements() const {
+    loop_nest<N> outer = plan_.nest;
+    const size_t inner_axis = find_inner_dimension(outer), n = outer.size[inner_axis];
     ptrdiff_t strides[N];
-    for (size_t i = 0; i < N; ++i) strides[i] = rows.stride[i][k];
-    rows.remove(k);
+    for (size_t i = 0; i < N; ++i) strides[i] = outer.stride[i][inner_axis];
+    outer.remove(inner_axis);
     work_split split = plan_.split;
-    split.rows = rows.run_count();
+    split.rows = outer.run_count();
     split.columns_per_chunk = std::min(n, split.rows_per_chunk);
     split.rows_per_chunk = std::max<size_t>(1, split.rows_per_chunk / n);
-    for_each_chunk(refined(split, n), n, threads_, [&](range some, size_t first, size_t count) {
-      for_each_run(rows, some, [&](std::array<ptrdiff_t, N> offset, size_t) {
+    for_each_chunk(refined(split, n), n, threads_, [&](range chunk, size_t first, size_t count) {
+      for_each_run(outer, chunk, [&](std::array<ptrdiff_t, N> offset, size_t) {
         for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first) * strides[i];
-        at(offset, [&](void* out, const void* const* in) { kernel_.singles(out, in, count, strides); });
+        with_element_pointers(offset, [&](void* out, const void* const* in) {
+          kernel_.strided_elements(out, in, count, strides);
+        });
       });
     });
   }
 
  private:
-  template <class F> void at(const std::array<ptrdiff_t, N>& offset, F&& f) const {
+  template <class F> void with_element_pointers(const std::array<ptrdiff_t, N>& offset, F&& f) const {
     const void* in[3];
-    for (size_t i = 1; i < N; ++i) in[i - 1] = operands_.at(i, offset[i]);
+    for (size_t i = 1; i < N; ++i) in[i - 1] = operands_.element_at(i, offset[i]);
     for (size_t i = N; i < 4; ++i) in[i - 1] = operands_.data[i];
-    f(operands_.at(0, offset[0]), in);
+    f(operands_.element_at(0, offset[0]), in);
   }
 
-  std::array<ptrdiff_t, N> bytes_of(std::array<ptrdiff_t, N> elements) const {
-    for (size_t i = 0; i < N; ++i) elements[i] *= static_cast<ptrdiff_t>(element_bytes(operands_.type[i]));
-    return elements;
+  std::array<ptrdiff_t, N> to_byte_strides(std::array<ptrdiff_t, N> strides) const {
+    for (size_t i = 0; i < N; ++i) strides[i] *= static_cast<ptrdiff_t>(element_bytes(operands_.type[i]));
+    return strides;
   }
 
-  // Computes n results, at most `most` at a time, and what follows them. Their inputs are where
-  // find(input, first, count) says.
-  template <class F> void compute(unsigned form, void* out, size_t n, size_t most, const F& find) const {
-    const auto compute_blocks = [&](void* results, size_t first, size_t all) {
+  // Computes n results in blocks of at most `max_block_length` elements, and applies the activation to each block.
+  // find_input(input, first, count) returns the address of an input's elements.
+  template <class F>
+  void compute(unsigned broadcast_mask, void* out, size_t n, size_t max_block_length, const F& find_input) const {
+    const auto compute_blocks = [&](void* results, size_t first, size_t length) {
       const void* in[3];
       for (size_t i = N; i < 4; ++i) in[i - 1] = operands_.data[i];
-      for (size_t done = 0, count; done < all; done += count) {
-        // No piece is short: some functions compute a few elements in another way than many.
-        count = all - done < most ? all - done : most / 2;
-        for (size_t i = 1; i < N; ++i) in[i - 1] = find(i, first + done, count);
-        void* const block = static_cast<std::byte*>(results) + done * size_;
-        kernel_.run[form](block, in, count);
+      for (size_t done = 0, count; done < length; done += count) {
+        // Blocks are never short, because some functions compute a few elements in another way than many.
+        count = length - done < max_block_length ? length - done : max_block_length / 2;
+        for (size_t i = 1; i < N; ++i) in[i - 1] = find_input(i, first + done, count);
+        void* const block = static_cast<std::byte*>(results) + done * output_element_size_;
+        kernel_.run[broadcast_mask](block, in, count);
         if (activation_) apply_bias_and_activation(operands_.type[0], block, block, *activation_, count, 0);
       }
     };
-    if (streams_) stream_elements(out, size_, n, compute_blocks);
+    if (uses_streaming_stores_) stream_elements(out, output_element_size_, n, compute_blocks);
     else compute_blocks(out, 0, n);
   }
 
@@ -157,25 +162,25 @@ template <size_t N> class kernel_run {
   const kernel_operands<N>& operands_;
   const size_t threads_;
   const VELTActivation* const activation_;
-  const size_t size_;                                // of a result
-  bool streams_;                                     // results go to memory past the caches
+  const size_t output_element_size_;                 // in bytes
+  bool uses_streaming_stores_;
 };
 
-// Runs a kernel over a plan, on at most `threads` threads, or as many as there are. An activation may follow runs of
-// more than one element: each block, while it is in the nearest cache.
+// Executes a kernel on up to `threads` threads, 0 for all cores. If runs have more than one element, an activation can
+// be applied to each block while it is in L1.
 template <size_t N>
 void run_kernel(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const kernel_operands<N>& operands,
                 size_t threads = 0, const VELTActivation* activation = nullptr) {
   const loop_nest<N>& nest = plan.nest;
   if (is_single_run(plan) && !activation &&
-      !leaves_caches(nest.run_length * element_bytes(operands.type[0]), 1))
-    return kernel.run[form_of(plan.broadcast)](operands.data[0], &operands.data[1], nest.run_length);
-  const kernel_run<N> all(kernel, plan, operands, threads, activation);
-  // A run whose only input is one element is filled with one result, which tanh computes in another way.
-  const bool fills = N == 2 && plan.broadcast[1];
-  if (all.has_short_runs()) all.join_runs();
-  else if (nest.run_length != 1 || nest.rank == 0 || fills) all.take_runs();
-  else all.take_singles();
+      !exceeds_caches(nest.run_length * element_bytes(operands.type[0]), 1))
+    return kernel.run[broadcast_mask_of(plan.broadcast)](operands.data[0], &operands.data[1], nest.run_length);
+  const kernel_runner<N> runner(kernel, plan, operands, threads, activation);
+  // If the only input is broadcast, the run is filled with a single result, which tanh computes in another way.
+  const bool is_fill = N == 2 && plan.broadcast[1];
+  if (runner.has_short_runs()) runner.run_packed();
+  else if (nest.run_length != 1 || nest.rank == 0 || is_fill) runner.run_in_place();
+  else runner.run_single_elements();
 }
 
 }  // namespace velt

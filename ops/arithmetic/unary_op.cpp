@@ -25,8 +25,8 @@ constexpr NamedCode unary_names[] = {
     {"sqrt", VELTArithmeticSqrt},     {"square", VELTArithmeticSquare}, {"tan", VELTArithmeticTan},
     {"tanh", VELTArithmeticTanh},     {"threshold", VELTArithmeticThreshold}};
 
-// The functions that whole numbers have.
-bool serves_integers(uint32_t function) {
+// Whether int32 elements have this function.
+bool supports_integers(uint32_t function) {
   static constexpr uint32_t functions[] = {VELTArithmeticExp2, VELTArithmeticAbs, VELTArithmeticSign,
                                            VELTArithmeticSquare, VELTArithmeticThreshold};
   return std::find(std::begin(functions), std::end(functions), function) != std::end(functions);
@@ -37,19 +37,20 @@ bool serves_integers(uint32_t function) {
 unary_arithmetic::unary_arithmetic(std::string_view name) : function(code_of_name(unary_names, name, 0)) {}
 
 std::string unary_arithmetic::to_string() const {
-  std::string text = describe(name_of(unary_names, function));
+  std::string text = describe(find_name(unary_names, function));
   if (function == VELTArithmeticLogWithEps) text.insert(text.size() - 1, ", epsilon=" + decimal(epsilon));
   return text;
 }
 
 int unary_arithmetic::validate() {
-  const VELTDataType from = input("input")->data_type, to = output("output")->data_type;
-  if (is_floating(from) && from != to)
-    return invalid(*this, MessageLevel::unsupported,
-                  "unary_arithmetic only supports fp16, bf16 fp32 and int32 operands");
-  if (!is_floating(from) && (from != VELTDataTypeInt32 || to != from || !serves_integers(function)))
-    return invalid(*this, MessageLevel::unsupported,
-                  "unary_arithmetic only supports fp16, bf16, fp32 and int32 operands");
+  const VELTDataType input_type = input("input")->data_type, output_type = output("output")->data_type;
+  if (is_floating(input_type) && input_type != output_type)
+    return reject(*this, MessageLevel::unsupported,
+                 "unary_arithmetic only supports fp16, bf16 fp32 and int32 operands");
+  if (!is_floating(input_type) &&
+      (input_type != VELTDataTypeInt32 || output_type != input_type || !supports_integers(function)))
+    return reject(*this, MessageLevel::unsupported,
+                 "unary_arithmetic only supports fp16, bf16, fp32 and int32 operands");
   return check_same_shape(*this);
 }
 
@@ -62,7 +63,7 @@ bool unary_arithmetic::has_same_attributes(const Operation& other) const {
   return kind == other.kind && !has_parameter_inputs() && epsilon == o.epsilon && alpha == o.alpha && beta == o.beta;
 }
 
-// x / (1 + |x|), found from the absolute value: the division, or null.
+// If `abs` is a part of x / (1 + |x|), returns the division. Otherwise returns null.
 static Operation* find_soft_sign(const unary_arithmetic& abs) {
   const Tensor* x = abs.input("input");
   const Tensor* magnitude = abs.output("output");
@@ -72,43 +73,44 @@ static Operation* find_soft_sign(const unary_arithmetic& abs) {
   const Tensor* one = add->input("input0") == magnitude ? add->input("input1") : add->input("input0");
   if (!one->is_inline_constant() || scalar_constant(one) != 1.0f) return nullptr;
   Operation* division = sole_user(add->output("output"), "real_div");
-  const bool fits = division && division->input("input0") == x && division->input("input1") == add->output("output") &&
-                    division->output("output")->rank() == x->rank();
-  return fits ? division : nullptr;
+  const bool matches = division && division->input("input0") == x &&
+                       division->input("input1") == add->output("output") &&
+                       division->output("output")->rank() == x->rank();
+  return matches ? division : nullptr;
 }
 
 bool unary_arithmetic::find_fusion() { return find_soft_sign(*this); }
 
 bool unary_arithmetic::apply_fusion() {
   Operation* division = find_soft_sign(*this);
-  auto activation = make_internal<elementwise_activation>("soft_sign", division->location, "softsign");
+  auto activation = make_internal_op<elementwise_activation>("soft_sign", division->location, "softsign");
   activation->attributes = division->attributes;
   activation->set_input("input", input("input"));
-  replace(std::move(activation), "output", division->output("output"));
+  replace_producer(std::move(activation), "output", division->output("output"));
   return true;
 }
 
 bool unary_arithmetic::can_constexpr_replace() const {
-  return folds_unary(function, output("output")->data_type);
+  return can_fold_unary(function, output("output")->data_type);
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> unary_arithmetic::constexpr_replace_op() const {
-  return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_unary, {"input"},
-                     std::make_shared<elementwise_generator>(function, epsilon, alpha, beta));
+  return fold_to_constant(*this, "constexpr_replaced(" + output("output")->name() + ")", fold_unary, {"input"},
+                          std::make_shared<elementwise_generator>(function, epsilon, alpha, beta));
 }
 
 int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = elementwise_call(tensors, KERNEL_ARITHMETIC_UNARY, {"input"});
-  const auto parameter = [&](const char* name, float value) {
+  IR::gen::Operation call = make_elementwise_call(tensors, KERNEL_ARITHMETIC_UNARY, {"input"});
+  const auto add_parameter = [&](const char* name, float value) {
     const Tensor* tensor = find_input(name);
     if (!tensor) return value;
     call.inputs.push_back(tensors.at(tensor));
     return 0.0f;
   };
-  const float a = parameter("alpha", alpha), b = parameter("beta", beta), e = parameter("epsilon", epsilon);
+  const float a = add_parameter("alpha", alpha), b = add_parameter("beta", beta), e = add_parameter("epsilon", epsilon);
   const VELTDataType type = output("output")->data_type;
   const bool single_thread = is_single_threaded(*this);
-  if (any_operand_dynamic(*this)) {
+  if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_ARITHMETIC_UNARY_DYNAMIC;
     call.set_parameters(velt_graph_arithmetic_unary_dynamic_params{type, function, e, a, b, single_thread, {}});
   } else {
@@ -122,7 +124,7 @@ int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& te
   return 0;
 }
 
-// --- select ------------------------------------------------------------------------------------------------
+// --- Selection -------------------------------------------------------------------------------------------------------
 
 ternary_arithmetic::ternary_arithmetic(std::string_view name)
     : function(name == "select" ? uint32_t{VELTArithmeticSelect} : no_code) {}
@@ -132,14 +134,14 @@ std::string ternary_arithmetic::to_string() const {
 }
 
 int ternary_arithmetic::validate() {
-  const auto known = [](VELTDataType type) {
+  const auto is_supported = [](VELTDataType type) {
     return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeInt32 ||
            type == VELTDataTypeBoolean;
   };
   const VELTDataType type = output("output")->data_type;
-  if (input("input0")->data_type != VELTDataTypeBoolean || !known(type))
-    return invalid(*this, MessageLevel::unsupported,
-                  "ternary_arithmetic only supports fp16, int32, bool and fp32 operands");
+  if (input("input0")->data_type != VELTDataTypeBoolean || !is_supported(type))
+    return reject(*this, MessageLevel::unsupported,
+                 "ternary_arithmetic only supports fp16, int32, bool and fp32 operands");
   for (const char* const name : {"input1", "input2"})
     if (check_same_type(*output("output"), *input(name), "ternary_arithmetic requires operands to have same type") != 0)
       return 1;
@@ -149,14 +151,14 @@ int ternary_arithmetic::validate() {
 bool ternary_arithmetic::can_constexpr_replace() const { return function == VELTArithmeticSelect; }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> ternary_arithmetic::constexpr_replace_op() const {
-  return replaced_by(*this, output("output")->name(), generate_select, {"input0", "input1", "input2"},
-                     std::make_shared<elementwise_generator>(function));
+  return fold_to_constant(*this, output("output")->name(), fold_select, {"input0", "input1", "input2"},
+                          std::make_shared<elementwise_generator>(function));
 }
 
 int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const std::array<const Tensor*, 4> operands = {output("output"), input("input0"), input("input1"), input("input2")};
-  IR::gen::Operation call = elementwise_call(tensors, KERNEL_ARITHMETIC_TERNARY, {"input0", "input1", "input2"});
-  if (any_operand_dynamic(*this)) {
+  IR::gen::Operation call = make_elementwise_call(tensors, KERNEL_ARITHMETIC_TERNARY, {"input0", "input1", "input2"});
+  if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_ARITHMETIC_TERNARY_DYNAMIC;
     call.set_parameters(
         velt_graph_arithmetic_ternary_dynamic_params{operands[0]->data_type, function, is_single_threaded(*this), {}});

@@ -1,4 +1,4 @@
-// Functions of one tensor, and the choice between two.
+// Functions with one input, and selection.
 #pragma once
 
 #include "ops/arithmetic/elementwise_op.h"
@@ -11,14 +11,16 @@ class unary_arithmetic : public elementwise_op {
  public:
   explicit unary_arithmetic(std::string_view name);
 
-  uint32_t function;               // of arithmetic_functions; 0 for a name that is none
-  float epsilon = 0, alpha = 0, beta = 0;   // bound as inputs too when weights are kept apart from the graph
+  uint32_t function;               // of arithmetic_functions; 0 if the name is unknown
+  float epsilon = 0, alpha = 0, beta = 0;   // are inputs, too, if weights are stored separately from the graph
 
   bool has_parameter_inputs() const;
 
   std::string to_string() const override;
   int validate() override;
-  bool moves_elements() const override { return function == VELTArithmeticClip || function == VELTArithmeticThreshold; }
+  bool forwards_elements() const override {
+    return function == VELTArithmeticClip || function == VELTArithmeticThreshold;
+  }
   bool find_fusion() override;
   bool apply_fusion() override;
   bool can_constexpr_replace() const override;
@@ -27,7 +29,7 @@ class unary_arithmetic : public elementwise_op {
   bool has_same_attributes(const Operation& other) const override;
 };
 
-// "input1" where "input0" is true, else "input2".
+// Selects "input1" if "input0" is true, and otherwise "input2".
 class ternary_arithmetic : public elementwise_op {
  public:
   explicit ternary_arithmetic(std::string_view name);
@@ -36,8 +38,8 @@ class ternary_arithmetic : public elementwise_op {
 
   std::string to_string() const override;
   int validate() override;
-  bool moves_elements() const override { return true; }
-  bool knows_bf16() const override { return false; }
+  bool forwards_elements() const override { return true; }
+  bool supports_bf16() const override { return false; }
   bool can_constexpr_replace() const override;
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;

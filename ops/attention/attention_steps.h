@@ -1,4 +1,4 @@
-// Attention as a graph spells it out: queries times keys, a scale, a mask, a softmax, times values.
+// Attention in a graph, as separate operations: queries times keys, a scale, a mask, softmax, times values.
 #pragma once
 
 #include "graph/ir/access.h"
@@ -10,31 +10,33 @@
 namespace velt {
 
 struct attention_steps {
-  velt_graph_matmul_params scores, output;               // the products
-  view queries, keys, values, out;                       // with data; their shapes are what the products say
-  view place;                                            // of the scores: [..., queries, keys], without gaps or data
-  std::span<std::byte> scores_room, weights_room;        // their memory, and that of what the softmax makes of them
-  view scale, mask, bias;                                // without data where there is none; masks are added
-  bool is_divided = false;                               // by the scale, which else multiplies
-  view condition, filling;                               // scores become the filling, a number, where the condition
-  bool hides = false;                                    // has this value
-  // Rows that the second product computes together: those of several heads that share values.
-  size_t joined_rows = 0;
-  size_t operations = 0;
+  velt_graph_matmul_params score_matmul, output_matmul;  // parameters of the two matrix products
+  view queries, keys, values, out;                       // with data; shapes are in the parameters of the products
+  view score_shape;                                      // [..., queries, keys], packed and without data
+  std::span<std::byte> score_buffer, weight_buffer;      // workspace memory of the scores and of the softmax
+  view scale, additive_mask, bias;                       // without data if the operation is missing
+  bool divides_by_scale = false;                         // otherwise, scores are multiplied by the scale
+  view boolean_mask, fill_value;                         // if there is a boolean mask, scores whose boolean equals
+  bool filled_value = false;                             // `filled_value` are replaced by the number `fill_value`
+  // Rows of the second product before they are split into heads: several heads can share values.
+  size_t merged_rows = 0;
+  size_t operation_count = 0;
 };
 
-// Whether a softmax follows in time. Nearly all products are told apart by this, and cost no more.
+// Whether only elementwise operations, reshapes and views come between the first operation and a softmax. This fast
+// check excludes nearly all other matrix products.
 bool may_be_attention(std::span<const IR::SerializedOperationV3> operations);
 
-// Whether such operations begin with all steps, and nobody else looks at what lies between them. Nothing has data while
-// memory `is_planned`.
-bool read_steps(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
-                attention_steps& steps, bool is_planned = false);
+// Whether the operations begin with all steps of attention, and no other operation uses the intermediate results.
+// During memory planning (`is_planned`), tensors have no data yet.
+bool match_attention(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
+                     attention_steps& steps, bool is_planned = false);
 
-// Where the matrices of a head begin, in elements.
+// Offsets of a head's matrices, in elements.
 struct attention_head { size_t queries, keys, values, out; };
 
-// Every head of every item, in the order of the scores; empty when the products walk those in another way.
+// Returns the offsets for every head of every batch item, in the order of the scores. Returns an empty list if the two
+// products don't have the same heads.
 std::vector<attention_head> list_heads(const attention_steps& steps);
 
 }  // namespace velt

@@ -12,13 +12,14 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Operands in their order, outputs before the bar. A name may end in `?`, when the block works without it, and then in
-// the use of its memory: `<` for an output that may take an input's memory, `>` for such an input.
-struct combo_row {
+// The name, kernel and operands of a block. Operands are listed in order: outputs, a bar, and inputs. `?` marks
+// optional ones. At the end, `<` marks an output that may reuse the memory of an input, and `>` an input whose memory
+// may be reused.
+struct combo_definition {
   std::string_view name;
-  uint32_t kernel = 0;                       // 0: there is none
+  uint32_t kernel = 0;                       // 0 if no kernel exists
   std::string_view operands = {};
-  uint32_t bf16_kernel = 0;                  // for an output in bf16, from the third generation of the VXA on
+  uint32_t bf16_kernel = 0;                  // for bf16 outputs, on VXA generation 3 and later
 };
 
 constexpr std::string_view
@@ -31,7 +32,7 @@ constexpr std::string_view
                        "out_weights",
     attention_of_heads = "output< scratch | Query Key Constant Value number_of_heads>";
 
-constexpr combo_row rows[] = {
+constexpr combo_definition definitions[] = {
     {"combo_mul_to_mask_matmul_add", KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2,
      "output< scratch | input0 input1 input2", KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3},
     {"combo_matmul_mul_to_mask_add", KERNEL_MATMUL_MUL_TO_MASK_ADD_FP32_VXA2,
@@ -91,26 +92,30 @@ constexpr combo_row rows[] = {
      "output scratch | params input rms_scale qkv_bias qkv_weights out_bias out_weights rot_cos? rot_sin?"},
 };
 
-const combo_row& row_of(combo_kind which) {
-  static constexpr combo_row none{"combo_error"};
-  const auto place = static_cast<uint32_t>(which);
-  return place < std::size(rows) ? rows[place] : none;
+const combo_definition& definition_of(combo_kind variant) {
+  static constexpr combo_definition none{"combo_error"};
+  const auto index = static_cast<uint32_t>(variant);
+  return index < std::size(definitions) ? definitions[index] : none;
 }
 
-uint32_t kernel_for(const combo& op) {
-  const combo_row& row = row_of(op.which);
-  const bool in_bf16 = row.bf16_kernel && get_target_hardware(target_of(op)).vxa_generation >= 3 &&
-                       op.output("output")->data_type == VELTDataTypeBFloat16;
-  return in_bf16 ? row.bf16_kernel : row.kernel;
+uint32_t select_kernel(const combo& op) {
+  const combo_definition& definition = definition_of(op.variant);
+  const bool uses_bf16 = definition.bf16_kernel && get_target_hardware(target_of(op)).vxa_generation >= 3 &&
+                         op.output("output")->data_type == VELTDataTypeBFloat16;
+  return uses_bf16 ? definition.bf16_kernel : definition.kernel;
 }
 
-// One operand as the table describes it.
-struct described { std::string_view name; uint8_t use = IR::in_use_throughout; bool is_optional = false; };
-described describe(std::string_view word) {
-  described operand;
-  if (word.ends_with('<')) operand.use = IR::in_use_after;
-  if (word.ends_with('>')) operand.use = IR::in_use_during;
-  if (operand.use != IR::in_use_throughout) word.remove_suffix(1);
+// An operand from the list in a definition.
+struct operand_description {
+  std::string_view name;
+  uint8_t lifetime = IR::in_use_throughout;
+  bool is_optional = false;
+};
+operand_description parse_operand(std::string_view word) {
+  operand_description operand;
+  if (word.ends_with('<')) operand.lifetime = IR::in_use_after;
+  if (word.ends_with('>')) operand.lifetime = IR::in_use_during;
+  if (operand.lifetime != IR::in_use_throughout) word.remove_suffix(1);
   operand.is_optional = word.ends_with('?');
   if (operand.is_optional) word.remove_suffix(1);
   operand.name = word;
@@ -119,8 +124,8 @@ described describe(std::string_view word) {
 
 }  // namespace
 
-combo::combo(combo_kind which) : which(which) {
-  kind = which == combo_kind::rotation ? std::string_view("combo_rotation") : row_of(which).name;
+combo::combo(combo_kind variant) : variant(variant) {
+  kind = variant == combo_kind::rotation ? std::string_view("combo_rotation") : definition_of(variant).name;
   type = "internal." + std::string(kind);
 }
 
@@ -128,32 +133,32 @@ std::string combo::to_string() const {
   std::string text = "(";
   for (const auto& [name, tensor] : outputs())
     if (name != "scratch") text += tensor->name() + ", ";
-  text += ") = " + std::string(row_of(which).name) + "(";
+  text += ") = " + std::string(definition_of(variant).name) + "(";
   for (const auto& [name, tensor] : inputs()) text += tensor->name() + ", ";
   return text + ")";
 }
 
 int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const combo_row& row = row_of(which);
-  if (row.kernel == 0) return velt::refuse("VELT ComboOp: unexpected kernel");
-  IR::gen::Operation call = make_call(*this, tensors, kernel_for(*this), {}, {});
+  const combo_definition& definition = definition_of(variant);
+  if (definition.kernel == 0) return velt::refuse("VELT ComboOp: unexpected kernel");
+  IR::gen::Operation call = make_call(*this, tensors, select_kernel(*this), {}, {});
   bool is_output = true;
-  for (std::string_view rest = row.operands; !rest.empty();) {
-    const size_t end = std::min(rest.find(' '), rest.size());
-    const std::string_view word = rest.substr(0, end);
-    rest.remove_prefix(std::min(end + 1, rest.size()));
+  for (std::string_view remaining = definition.operands; !remaining.empty();) {
+    const size_t end = std::min(remaining.find(' '), remaining.size());
+    const std::string_view word = remaining.substr(0, end);
+    remaining.remove_prefix(std::min(end + 1, remaining.size()));
     if (word == "|") {
       is_output = false;
       continue;
     }
-    const described operand = describe(word);
+    const operand_description operand = parse_operand(word);
     const Tensor* tensor = is_output ? find_output(operand.name) : find_input(operand.name);
     if (!tensor && operand.is_optional) continue;
     if (!tensor) throw_key_not_found();
     IR::gen::Tensor* const ir = tensors.at(tensor);
     if (is_output) call.outputs.push_back(ir);
     else call.inputs.push_back(ir);
-    call.layout_flags.emplace(ir, operand.use);              // what comes twice keeps its first use
+    call.layout_flags.emplace(ir, operand.lifetime);         // a tensor that is listed twice keeps the first lifetime
   }
   builder.add_operation(std::move(call));
   return 0;

@@ -1,11 +1,11 @@
-// Blocks of operations that run as one. Rewrites make them; no model names them.
+// Fused blocks of operations. Only rewrites of the compiler create them: models have no operator for them.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// Those that something makes. `combo_op.cpp` lists all blocks with their kernels and operands.
+// The blocks that some rewrite creates. combo_op.cpp lists all blocks, with their kernels and operands.
 enum class combo_kind : int32_t {
   mul_to_mask_matmul_add = 0,
   matmul_mul_to_mask_add = 1,
@@ -18,15 +18,15 @@ enum class combo_kind : int32_t {
   attention = 31,
 };
 
-// All that a block needs comes as named inputs and outputs, most often constants; there is no record.
+// All parameters of a block are named inputs and outputs, mostly constants. There is no parameter record.
 class combo : public Operation {
  public:
-  explicit combo(combo_kind which);
+  explicit combo(combo_kind variant);
 
-  const combo_kind which;
+  const combo_kind variant;
 
   std::string to_string() const override;
-  int validate() override { return 0; }                  // the rewrites have looked
+  int validate() override { return 0; }                  // the patterns have checked everything
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };

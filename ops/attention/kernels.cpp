@@ -1,4 +1,4 @@
-// The kernels of fused transformer blocks, and what their operands must be.
+// The kernel rows of fused transformer blocks, with the checks of their operands.
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/attention/executors.h"
@@ -15,11 +15,11 @@ bool verify_rotation(const Operands& operands) {
   return operands.output_count() == 1;
 }
 
-// All operands but the ones named apart are halves of known sizes.
-bool all_halves(const Operands& operands, size_t output_type_free, size_t except) {
+// Whether all operands have static shapes, and fp16 elements except for two of them.
+bool are_static_fp16(const Operands& operands, size_t any_output_type, size_t excluded) {
   for (size_t i = 0; i < operands.output_count() + operands.input_count(); ++i) {
     if (!operands.is_static(operands[i])) return false;
-    if (i != except && i != output_type_free && operands.type_of(i) != VELTDataTypeFloat16) return false;
+    if (i != excluded && i != any_output_type && operands.type_of(i) != VELTDataTypeFloat16) return false;
   }
   return true;
 }
@@ -30,39 +30,39 @@ bool verify_matmul_softmax_matmul(const Operands& operands) {
   const auto shape = [&](size_t i) {
     return make_tensor_shape_view(operands.graph, operands[i]);
   };
-  if (operands.output_count() != 2 || !all_halves(operands, no_operand, no_operand)) return false;
+  if (operands.output_count() != 2 || !are_static_fp16(operands, no_operand, no_operand)) return false;
   const view scratch = shape(1), queries = shape(2), keys = shape(3);
   if (queries.rank < 2 || keys.rank < 2 || scratch.rank != 2 || scratch.size[0] == 0) return false;
-  const auto slot = matmul_softmax_matmul_slot(keys.size[keys.rank - 1], queries.size[queries.rank - 1]);
-  return slot && scratch.size[1] >= *slot;
+  const auto slot_size = matmul_softmax_matmul_slot_size(keys.size[keys.rank - 1], queries.size[queries.rank - 1]);
+  return slot_size && scratch.size[1] >= *slot_size;
 }
 
 bool verify_attention(const Operands& operands) {
   const VELTDataType out = operands.type_of(0);
-  return operands.output_count() == 2 && all_halves(operands, 0, 2) &&
+  return operands.output_count() == 2 && are_static_fp16(operands, 0, 2) &&
          (out == VELTDataTypeFloat16 || out == VELTDataTypeFloat32) && operands.type_of(2) == VELTDataTypeInt8;
 }
 
-// Scratch memory is counted in bytes, and heads are whole numbers.
+// Checks for fp16, except for the scratch tensor, which has bytes, and the number of heads, an integer.
 bool verify_tts_nlp(const Operands& operands) {
   const uint32_t id = operands.op.kernel_id;
   const size_t outputs = id == KERNEL_TTS_NLP_KV_CACHE_MHA ? 4 : 2,
-               heads = id == KERNEL_TTS_NLP_MHA || id == KERNEL_TTS_NLP_CROSS_MHA ? 6 : no_operand;
+               heads_operand = id == KERNEL_TTS_NLP_MHA || id == KERNEL_TTS_NLP_CROSS_MHA ? 6 : no_operand;
   if (operands.output_count() != outputs) return false;
   for (size_t i = 0; i < outputs + operands.input_count(); ++i)
-    if (i != outputs - 1 && i != heads && operands.type_of(i) != VELTDataTypeFloat16) return false;
+    if (i != outputs - 1 && i != heads_operand && operands.type_of(i) != VELTDataTypeFloat16) return false;
   return true;
 }
 
-constexpr KernelRow speech(KernelName name, uint8_t outputs, uint8_t inputs) {
+constexpr KernelRow speech_kernel(KernelName name, uint8_t outputs, uint8_t inputs) {
   return {name, execute_tts_nlp_op, deduce_tts_nlp_shapes, verify_tts_nlp, 0, 1, outputs, inputs};
 }
 
-constexpr KernelRow rows[] = {
-    speech(named<KERNEL_TTS_NLP_MHA>, 2, 5),
-    speech(named<KERNEL_TTS_NLP_CROSS_MHA>, 2, 5),
-    speech(named<KERNEL_TTS_NLP_KV_CACHE_MHA>, 4, 6),
-    speech(named<KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA>, 2, 4),
+constexpr KernelRow kernel_rows[] = {
+    speech_kernel(named<KERNEL_TTS_NLP_MHA>, 2, 5),
+    speech_kernel(named<KERNEL_TTS_NLP_CROSS_MHA>, 2, 5),
+    speech_kernel(named<KERNEL_TTS_NLP_KV_CACHE_MHA>, 4, 6),
+    speech_kernel(named<KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA>, 2, 4),
     kernel_without_params(named<KERNEL_TTS_NLP_FFN_GELU>, 2, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
     kernel_without_params(named<KERNEL_TTS_NLP_RETNET>, 4, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
     {named<KERNEL_MATMUL_SOFTMAX_MATMUL>, execute_matmul_softmax_matmul_op, nullptr, verify_matmul_softmax_matmul, 0,
@@ -73,6 +73,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> attention_kernel_rows = rows;
+extern const std::span<const KernelRow> attention_kernel_rows = kernel_rows;
 
 }  // namespace velt

@@ -7,25 +7,25 @@
 
 namespace velt {
 
-void multiply_panel(const float* panel, size_t depth, const panel_factor& factor, size_t columns, float* sums,
-                    bool has_begun) {
+void multiply_panel(const float* panel, size_t depth, const right_matrix& factor, size_t columns, float* sums,
+                    bool accumulate) {
   const gemm_kernels& kernels = for_this_processor(gemm_table);
   const auto pack = kernels.for_type[gemm_type_index(VELTDataTypeFloat16)].pack;
   alignas(64) float packed[32 * block_depth];
-  if (depth == 0 && !has_begun) std::fill_n(sums, panel_rows * columns, 0.0f);
+  if (depth == 0 && !accumulate) std::fill_n(sums, panel_rows * columns, 0.0f);
   for (size_t j = 0; j < columns; j += 32)
     for (size_t p = 0; p < depth; p += block_depth) {
-      const size_t n = std::min<size_t>(32, columns - j), count = std::min(block_depth, depth - p);
-      pack({.in = factor.data + static_cast<ptrdiff_t>(j / 32) * factor.block +
-                  static_cast<ptrdiff_t>(p) * factor.row_step,
-            .column_stride = factor.column_step,
-            .row_stride = factor.row_step,
+      const size_t n = std::min<size_t>(32, columns - j), k_count = std::min(block_depth, depth - p);
+      pack({.in = factor.data + static_cast<ptrdiff_t>(j / 32) * factor.block_stride +
+                  static_cast<ptrdiff_t>(p) * factor.row_stride,
+            .column_stride = factor.column_stride,
+            .row_stride = factor.row_stride,
             .columns = n,
-            .rows = count,
+            .rows = k_count,
             .out = packed,
             .out_stride = block_depth});
-      const gemm_output to = gemm_output::partial_sums(sums + j * panel_rows, panel_rows, has_begun || p > 0);
-      kernels.accumulate({{.m = panel_rows, .n = n, .depth = count, .b = packed, .output = to},
+      const gemm_output output = gemm_output::partial_sums(sums + j * panel_rows, panel_rows, accumulate || p > 0);
+      kernels.accumulate({{.m = panel_rows, .n = n, .depth = k_count, .b = packed, .output = output},
                           panel + p * panel_rows,
                           micropanel_rows,
                           panel_rows});
@@ -33,10 +33,10 @@ void multiply_panel(const float* panel, size_t depth, const panel_factor& factor
   for_this_processor(panel_table).round(sums, panel_rows * columns);
 }
 
-void load_panel(const half* from, ptrdiff_t row_stride, size_t rows, size_t columns, float* panel) {
+void load_panel(const half* in, ptrdiff_t row_stride, size_t rows, size_t columns, float* panel) {
   for_this_processor(gemm_table)
       .for_type[gemm_type_index(VELTDataTypeFloat16)]
-      .pack({.in = from,
+      .pack({.in = in,
              .column_stride = 1,
              .row_stride = row_stride,
              .columns = columns,
@@ -45,16 +45,17 @@ void load_panel(const half* from, ptrdiff_t row_stride, size_t rows, size_t colu
              .out_stride = panel_rows});
 }
 
-void store_panel(const float* panel, size_t rows, size_t columns, VELTDataType type, void* to, ptrdiff_t row_stride,
+void store_panel(const float* panel, size_t rows, size_t columns, VELTDataType type, void* out, ptrdiff_t row_stride,
                  float* buffer) {
   const gemm_kernels& kernels = for_this_processor(gemm_table);
-  const size_t length = round_up(columns, 8);
+  const size_t padded_columns = round_up(columns, 8);
   kernels.for_type[gemm_type_index(VELTDataTypeFloat32)].pack(
       {.in = panel, .column_stride = 1, .row_stride = panel_rows, .columns = rows, .rows = columns, .out = buffer,
-       .out_stride = length});
-  const matrix rows_of(to, type, row_stride, 1);
+       .out_stride = padded_columns});
+  const matrix out_rows(out, type, row_stride, 1);
   for (size_t r = 0; r < rows; ++r)
-    kernels.for_type[rows_of.type_index].convert_from_fp32(rows_of.element_ptr(r, 0), buffer + r * length, columns);
+    kernels.for_type[out_rows.type_index].convert_from_fp32(out_rows.element_ptr(r, 0), buffer + r * padded_columns,
+                                                            columns);
 }
 
 void fill_panel(const half* bias, size_t columns, float* panel) {

@@ -1,4 +1,4 @@
-// Products of panels, the form in which half-precision attention computes 64 rows at a time (see panel_kernels.h).
+// Matrix products of panels. fp16 attention processes 64 rows at a time in this format (see panel_kernels.h).
 #pragma once
 
 #include "foundation/element.h"
@@ -6,33 +6,35 @@
 
 namespace velt {
 
-// The right factor of a product: (k, column) is at column / 32 * block + column % 32 * column_step + k * row_step.
-struct panel_factor {
+// The right operand of a product. Element (k, column) is at column / 32 * block_stride + column % 32 * column_stride +
+// k * row_stride.
+struct right_matrix {
   const half* data;
-  ptrdiff_t row_step, column_step, block;
+  ptrdiff_t row_stride, column_stride, block_stride;
 
-  static panel_factor plain(const half* data, ptrdiff_t row_step, ptrdiff_t column_step) {
-    return {data, row_step, column_step, 32 * column_step};
+  static right_matrix unpacked(const half* data, ptrdiff_t row_stride, ptrdiff_t column_stride) {
+    return {data, row_stride, column_stride, 32 * column_stride};
   }
-  // Weights that were arranged in blocks of 32 columns, unless their number is no multiple of 32: [depth, columns].
-  static panel_factor weights(const half* data, size_t depth, size_t columns) {
-    return columns % 32 == 0 ? panel_factor{data, 32, 1, static_cast<ptrdiff_t>(32 * depth)}
-                             : plain(data, static_cast<ptrdiff_t>(columns), 1);
+  // Returns [depth, columns] weights, which are packed in blocks of 32 columns, or row-major if `columns` isn't a
+  // multiple of 32.
+  static right_matrix packed_weights(const half* data, size_t depth, size_t columns) {
+    return columns % 32 == 0 ? right_matrix{data, 32, 1, static_cast<ptrdiff_t>(32 * depth)}
+                             : unpacked(data, static_cast<ptrdiff_t>(columns), 1);
   }
 };
 
-// sums = panel * factor, rounded once. Products are added in the order of the depth, to what `sums` holds if
-// `has_begun` is set.
-void multiply_panel(const float* panel, size_t depth, const panel_factor& factor, size_t columns, float* sums,
-                    bool has_begun);
+// Computes sums = panel * factor, and rounds once to fp16. Adds products in the order of `depth`. With `accumulate`,
+// adds them to the values in `sums`.
+void multiply_panel(const float* panel, size_t depth, const right_matrix& factor, size_t columns, float* sums,
+                    bool accumulate);
 
-// Up to 64 rows of halves into a panel, whose other rows are left as they are; and out of one, as fp16 or fp32.
-// `buffer` has `panel_rows` times `columns` rounded up to 8 elements.
-void load_panel(const half* from, ptrdiff_t row_stride, size_t rows, size_t columns, float* panel);
-void store_panel(const float* panel, size_t rows, size_t columns, VELTDataType type, void* to, ptrdiff_t row_stride,
+// `load_panel` copies up to 64 fp16 rows to a panel, and leaves its other rows unchanged. `store_panel` copies rows of
+// a panel to an fp16 or fp32 matrix. Its `buffer` has panel_rows * round_up(columns, 8) elements.
+void load_panel(const half* in, ptrdiff_t row_stride, size_t rows, size_t columns, float* panel);
+void store_panel(const float* panel, size_t rows, size_t columns, VELTDataType type, void* out, ptrdiff_t row_stride,
                  float* buffer);
 
-// Every row becomes the bias.
+// Sets every row to the bias.
 void fill_panel(const half* bias, size_t columns, float* panel);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Blocks of transformers that run as one operation.
+// Fuses blocks of transformers into single operations.
 #include "ops/attention/patterns.h"
 
 #include "foundation/checked.h"
@@ -17,9 +17,9 @@
 
 namespace velt::graph_compiler {
 
-PatternPointer reshaped(PatternPointer of) { return produced_by("reshape", {{"input", std::move(of)}}); }
+PatternPointer reshaped(PatternPointer source) { return produced_by("reshape", {{"input", std::move(source)}}); }
 
-bool is_fp16_layer(const Tensor& result, PatternMatchResult&) {
+bool is_fp16_linear_layer(const Tensor& result, PatternMatchResult&) {
   const auto is_matrix = [](const Tensor& tensor) {
     return tensor.rank() == 2 && tensor.data_type == VELTDataTypeFloat16 && !tensor.has_dynamic_shape();
   };
@@ -29,19 +29,20 @@ bool is_fp16_layer(const Tensor& result, PatternMatchResult&) {
          is_matrix(*layer->input("input1"));
 }
 
-PatternPointer layer_of(PatternPointer x, const layer_names& names, PatternPredicate predicate) {
+PatternPointer linear_layer_pattern(PatternPointer x, const layer_names& names, PatternPredicate predicate) {
   return produced_by("linear|matmul",
                      {{"bias", make_any_pattern(names.bias)}, {"input0", std::move(x)},
                       {"input1", make_constant_pattern(names.weights)}},
                      {.name = names.product, .predicate = std::move(predicate)});
 }
 
-Tensor* add_slots(const PatternMatchResult& match, const std::string& name, int64_t elements, int64_t most) {
+Tensor* add_scratch_slots(const PatternMatchResult& match, const std::string& name, int64_t elements,
+                          int64_t max_slots) {
   Subgraph& block = *match.root->owner;
   const target_hardware hardware = get_target_hardware(block.target());
   const auto workers = static_cast<int64_t>(hardware.performance_cores + hardware.efficiency_cores);
-  Tensor* scratch = add_clone(block, *match.root, name, VELTDataTypeFloat16);
-  scratch->set_shape({std::min(workers, most), elements});
+  Tensor* scratch = add_tensor_like(block, *match.root, name, VELTDataTypeFloat16);
+  scratch->set_shape({std::min(workers, max_slots), elements});
   return scratch;
 }
 
@@ -49,29 +50,30 @@ namespace {
 
 // --- Rotary embeddings -------------------------------------------------------------------------------
 
-// Where a tensor was cut from, if it is one of the two columns there.
-Tensor* source_of_column(const Tensor* column, int64_t number) {
+// Returns the tensor that a column is sliced from, if the tensor has two columns and this is number `index`.
+Tensor* find_column_source(const Tensor* column, int64_t index) {
   const auto* slice = producer_of<op::slice>(column);
-  const auto part = slice ? slice->part_of_rows() : std::nullopt;
-  Tensor* whole = part ? slice->input("input") : nullptr;
-  return whole && whole->shape.back() == 2 && part->first == number && part->count == 1 ? whole : nullptr;
+  const auto part = slice ? slice->find_row_selection() : std::nullopt;
+  Tensor* source = part ? slice->input("input") : nullptr;
+  return source && source->shape.back() == 2 && part->first == index && part->count == 1 ? source : nullptr;
 }
 
-// Tables lie densely and end like x. Their rows are long enough for vectors.
+// Whether a table is contiguous, has the shape of the last dimensions of x, and rows of full vectors.
 bool is_rotation_table(const Tensor& table, const Tensor& x) {
   return table.rank() > 0 && table.rank() <= x.rank() && table.data_type == x.data_type && !table.has_dynamic_shape() &&
          std::equal(table.shape.begin(), table.shape.end(), x.shape.end() - ptrdiff_t(table.rank())) &&
          table.is_contiguous() && table.shape.back() % 32 == 0;
 }
 
-// The turned pairs are those of the tensor that is multiplied by the cosines.
-bool turns_its_own_pairs(Tensor& result, PatternMatchResult& match) {
-  const Tensor *pairs = source_of_column(match["first"], 0), *others = source_of_column(match["second"], 1);
-  const auto* split = pairs && pairs == others ? producer_of<op::reshape>(pairs) : nullptr;
-  if (!split) return false;
-  Tensor* x = split->input("input");
-  const Operation& cosines = *result.owner->sole_producer_of(match["x * cos"]);
-  Tensor *a = cosines.input("input0"), *b = cosines.input("input1"), *cos = a == x ? b : a, *sin = match["sin"];
+// Whether the rotated pairs are elements of the same tensor that is multiplied by the cosines.
+bool rotates_pairs_of_input(Tensor& result, PatternMatchResult& match) {
+  const Tensor *pairs = find_column_source(match["first"], 0), *second_pairs = find_column_source(match["second"], 1);
+  const auto* reshape = pairs && pairs == second_pairs ? producer_of<op::reshape>(pairs) : nullptr;
+  if (!reshape) return false;
+  Tensor* x = reshape->input("input");
+  const Operation& cosine_product = *result.owner->sole_producer_of(match["x * cos"]);
+  Tensor *a = cosine_product.input("input0"), *b = cosine_product.input("input1"), *cos = a == x ? b : a,
+         *sin = match["sin"];
   match.record("input", x);
   match.record("cos", cos);
   return (a == x || b == x) && x->is_contiguous() && result.is_contiguous() && result.shape == x->shape &&
@@ -80,119 +82,124 @@ bool turns_its_own_pairs(Tensor& result, PatternMatchResult& match) {
          is_rotation_table(*sin, *x) && cos->shape == sin->shape;
 }
 
-// x * cos + (-x1, x0, -x3, x2, ...) * sin
+// Matches x * cos + (-x1, x0, -x3, x2, ...) * sin.
 PatternPointer make_rotation_pattern() {
-  const auto column = [](std::string_view name) { return produced_by("squeeze", {{"input", make_any_pattern(name)}}); };
-  const auto negated = either_way("mul", column("second"), make_constant_pattern({}, constant_is(-1)));
-  const auto are_neighbours = [](const Tensor& pairs, PatternMatchResult&) {
+  const auto column_pattern = [](std::string_view name) {
+    return produced_by("squeeze", {{"input", make_any_pattern(name)}});
+  };
+  const auto negated = commutative_op("mul", column_pattern("second"), make_constant_pattern({}, constant_is(-1)));
+  const auto stacks_along_last_axis = [](const Tensor& pairs, PatternMatchResult&) {
     return producer_of<op::stack>(&pairs)->axis + 1 == int64_t(pairs.rank());
   };
-  const auto pairs =
-      produced_by("stack", {{"input0", negated}, {"input1", column("first")}}, {.predicate = are_neighbours});
-  const auto sines = either_way("mul", produced_by("reshape", {{"input", pairs}}), make_any_pattern("sin"));
-  return either_way("add", sines, produced_by("mul", {}, {.name = "x * cos"}), {.predicate = turns_its_own_pairs});
+  const auto pairs = produced_by("stack", {{"input0", negated}, {"input1", column_pattern("first")}},
+                                 {.predicate = stacks_along_last_axis});
+  const auto sines = commutative_op("mul", produced_by("reshape", {{"input", pairs}}), make_any_pattern("sin"));
+  return commutative_op("add", sines, produced_by("mul", {}, {.name = "x * cos"}), {.predicate = rotates_pairs_of_input});
 }
 
 bool rewrite_rotation(const PatternMatchResult& match) {
   auto rotation = std::make_unique<op::combo>(op::combo_kind::rotation);
   for (const char* name : {"input", "cos", "sin"}) rotation->set_input(name, match[name]);
   rotation->set_output("output", match.root);
-  take_root_place(match, std::move(rotation));
+  replace_root_producer(match, std::move(rotation));
   return true;
 }
 
 // --- Feed-forward layers -----------------------------------------------------------------------------
 
-bool has_whole_vectors(const Tensor& result, PatternMatchResult& match) {
-  return is_fp16_layer(result, match) && result.shape[1] % 64 == 0;
+bool has_multiple_of_64_columns(const Tensor& result, PatternMatchResult& match) {
+  return is_fp16_linear_layer(result, match) && result.shape[1] % 64 == 0;
 }
 
-// gelu(x * w0 + b0) * w1 + b1, as wide as x.
+// Matches gelu(x * w0 + b0) * w1 + b1, if the result has the shape of x.
 PatternPointer make_feed_forward_pattern() {
-  const auto is_exact = [](const Tensor& result, PatternMatchResult&) {
+  const auto is_exact_gelu = [](const Tensor& result, PatternMatchResult&) {
     return producer_of<op::elementwise_activation>(&result)->function == VELTActivationFunctionGELU;
   };
-  const auto is_as_wide = [](const Tensor& result, PatternMatchResult& match) {
-    return has_whole_vectors(result, match) && result.shape == match["input"]->shape;
+  const auto has_shape_of_input = [](const Tensor& result, PatternMatchResult& match) {
+    return has_multiple_of_64_columns(result, match) && result.shape == match["input"]->shape;
   };
-  const auto hidden =
-      layer_of(make_any_pattern("input"), {"matmul_0", "matmul_0_bias", "matmul_0_weights"}, has_whole_vectors);
-  const auto active = produced_by("gelu", {{"input", reshaped(hidden)}}, {.predicate = is_exact});
-  return layer_of(reshaped(active), {"matmul_1", "matmul_1_bias", "matmul_1_weights"}, is_as_wide);
+  const auto hidden = linear_layer_pattern(make_any_pattern("input"), {"matmul_0", "matmul_0_bias", "matmul_0_weights"},
+                                           has_multiple_of_64_columns);
+  const auto activated = produced_by("gelu", {{"input", reshaped(hidden)}}, {.predicate = is_exact_gelu});
+  return linear_layer_pattern(reshaped(activated), {"matmul_1", "matmul_1_bias", "matmul_1_weights"},
+                              has_shape_of_input);
 }
 
 bool rewrite_feed_forward(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
-  auto both = std::make_unique<op::combo>(op::combo_kind::matmul_elementwise_activation_matmul);
-  for (const char* name : {"input", "matmul_0_bias", "matmul_1_bias"}) both->set_input(name, match[name]);
+  auto feed_forward = std::make_unique<op::combo>(op::combo_kind::matmul_elementwise_activation_matmul);
+  for (const char* name : {"input", "matmul_0_bias", "matmul_1_bias"}) feed_forward->set_input(name, match[name]);
   for (const std::string layer : {"matmul_0", "matmul_1"}) {
     const auto& weights = static_cast<const TensorConstant&>(*match[layer + "_weights"]);
     const bool transposed = producer_of<op::matmul>(match[layer])->transpose_y;
-    both->set_input(layer + "_weights", op::repack_matmul_weights(block, weights, transposed));
+    feed_forward->set_input(layer + "_weights", op::repack_matmul_weights(block, weights, transposed));
   }
   const auto width = static_cast<size_t>(match.root->shape[1] + match["matmul_0"]->shape[1]);
-  both->set_output("output", match.root);
-  both->set_output("scratch", add_slots(match, "scrtach for elementwise activation matmul " + match.root->name(),
-                                        static_cast<int64_t>(align_up(width * 64, size_t{16384})), INT64_MAX));
-  take_root_place(match, std::move(both));
+  feed_forward->set_output("output", match.root);
+  feed_forward->set_output("scratch",
+                           add_scratch_slots(match, "scrtach for elementwise activation matmul " + match.root->name(),
+                                             static_cast<int64_t>(align_up(width * 64, size_t{16384})), INT64_MAX));
+  replace_root_producer(match, std::move(feed_forward));
   return true;
 }
 
 // --- Attention ---------------------------------------------------------------------------------------
 
-// Whether a tensor has the shape of `like` but for its last two sizes, in fp16.
-bool is_batch_of(const Tensor& tensor, const Tensor& like, int64_t rows, int64_t columns) {
+// Whether a tensor is fp16, has `rows` and `columns` as its last sizes, and otherwise the shape of `like`.
+bool is_fp16_batch(const Tensor& tensor, const Tensor& like, int64_t rows, int64_t columns) {
   const size_t rank = like.rank();
   return tensor.rank() == rank && tensor.data_type == VELTDataTypeFloat16 &&
          std::equal(tensor.shape.begin(), tensor.shape.end() - 2, like.shape.begin()) &&
          tensor.shape[rank - 2] == rows && tensor.shape[rank - 1] == columns;
 }
 
-// A product without anything that the block has no place for.
-bool is_plain_product(const Tensor& result, PatternMatchResult&) {
+// Whether a matrix product has no options that the fused operation doesn't support.
+bool is_plain_matmul(const Tensor& result, PatternMatchResult&) {
   const auto* product = producer_of<op::matmul>(&result);
   return product && !product->transpose_x && !product->find_input("bias") && !product->preset_kernel_id;
 }
 
-template <uint32_t function> bool computes(const Tensor& result, PatternMatchResult&) {
+template <uint32_t function> bool has_function(const Tensor& result, PatternMatchResult&) {
   const auto* arithmetic = producer_of<op::binary_arithmetic>(&result);
   return arithmetic && arithmetic->function == function;
 }
 
-// What happens to the scores. The block takes a single number for a scale, and anything else for a mask.
-enum class Scores { plain, scaled, masked };
+// The operation between the first product and softmax. The fused operation interprets a single number as a scale, and
+// any other tensor as a mask.
+enum class ScoreForm { plain, scaled, masked };
 
-bool is_attention(Scores form, const Tensor& result, PatternMatchResult& match) {
+bool is_attention(ScoreForm form, const Tensor& result, PatternMatchResult& match) {
   const Tensor &queries = *match["input0"], &keys = *match["keys"], &values = *match["input2"],
-               &scores = *match["scores"], *other = match.find("input3");
+               &scores = *match["scores"], *scale_or_mask = match.find("input3");
   const auto* weights = producer_of<op::softmax>(match["weights"]);
   const size_t rank = scores.rank();
   if (rank < 3 || scores.has_dynamic_shape() || weights->log_softmax || weights->axis != rank - 1 ||
-      !is_plain_product(result, match) || producer_of<op::matmul>(&result)->transpose_y)
+      !is_plain_matmul(result, match) || producer_of<op::matmul>(&result)->transpose_y)
     return false;
   const int64_t rows = scores.shape[rank - 2], columns = scores.shape[rank - 1], size = result.shape.back();
-  const bool turned = producer_of<op::matmul>(&scores)->transpose_y;
-  return std::min({rows, columns, size}) >= 32 && is_batch_of(scores, scores, rows, columns) &&
-         is_batch_of(result, scores, rows, size) && is_batch_of(values, scores, columns, size) &&
-         is_batch_of(queries, scores, rows, size) &&
-         is_batch_of(keys, scores, turned ? columns : size, turned ? size : columns) &&
-         (form == Scores::plain ||
-          (form == Scores::scaled ? other->num_elements() == 1 && other->rank() < 2
-                                  : is_batch_of(*other, scores, rows, columns)));
+  const bool transposes_keys = producer_of<op::matmul>(&scores)->transpose_y;
+  return std::min({rows, columns, size}) >= 32 && is_fp16_batch(scores, scores, rows, columns) &&
+         is_fp16_batch(result, scores, rows, size) && is_fp16_batch(values, scores, columns, size) &&
+         is_fp16_batch(queries, scores, rows, size) &&
+         is_fp16_batch(keys, scores, transposes_keys ? columns : size, transposes_keys ? size : columns) &&
+         (form == ScoreForm::plain ||
+          (form == ScoreForm::scaled ? scale_or_mask->num_elements() == 1 && scale_or_mask->rank() < 2
+                                     : is_fp16_batch(*scale_or_mask, scores, rows, columns)));
 }
 
-// softmax(queries * keys [* a number, or + a mask]) * values.
-PatternPointer make_attention_pattern(Scores form) {
-  const auto product =
+// Matches softmax(queries * keys [* number, or + mask]) * values.
+PatternPointer make_attention_pattern(ScoreForm form) {
+  const auto score_matmul =
       produced_by("matmul", {{"input0", make_any_pattern("input0")}, {"input1", make_any_pattern("keys")}},
-                  {.name = "scores", .predicate = is_plain_product});
+                  {.name = "scores", .predicate = is_plain_matmul});
   const auto scores =
-      form == Scores::plain ? product
-      : form == Scores::scaled
-          ? either_way("mul|binary_arithmetic", product, make_constant_pattern("input3"),
-                       {.predicate = computes<VELTArithmeticMul>})
-          : either_way("add|binary_arithmetic", product, make_any_pattern("input3"),
-                       {.predicate = computes<VELTArithmeticAdd>});
+      form == ScoreForm::plain ? score_matmul
+      : form == ScoreForm::scaled
+          ? commutative_op("mul|binary_arithmetic", score_matmul, make_constant_pattern("input3"),
+                           {.predicate = has_function<VELTArithmeticMul>})
+          : commutative_op("add|binary_arithmetic", score_matmul, make_any_pattern("input3"),
+                           {.predicate = has_function<VELTArithmeticAdd>});
   const auto weights = produced_by("softmax", {{"input", scores}}, {.name = "weights"});
   return produced_by("matmul", {{"input0", weights}, {"input1", make_any_pattern("input2")}},
                      {.predicate = [form](const Tensor& result, PatternMatchResult& match) {
@@ -204,19 +211,19 @@ bool rewrite_attention(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   Tensor* keys = match["keys"];
   if (producer_of<op::matmul>(match["scores"])->transpose_y)
-    keys = op::add_transposed(block, *producer_of<Operation>(match.root), keys,
-                              "transpose for matmul softmax matmul " + match.root->name());
+    keys = op::add_transpose(block, *producer_of<Operation>(match.root), keys,
+                             "transpose for matmul softmax matmul " + match.root->name());
   auto attention = std::make_unique<op::combo>(op::combo_kind::matmul_softmax_matmul);
   attention->set_input("input0", match["input0"]);
   attention->set_input("input1", keys);
   attention->set_input("input2", match["input2"]);
-  if (Tensor* other = match.find("input3")) attention->set_input("input3", other);
+  if (Tensor* scale_or_mask = match.find("input3")) attention->set_input("input3", scale_or_mask);
   const int64_t rows = match.root->shape[match.root->rank() - 2], columns = keys->shape.back(),
-                tiles = match.root->num_elements() / match.root->shape.back() / rows * ((rows + 63) / 64);
+                tile_count = match.root->num_elements() / match.root->shape.back() / rows * ((rows + 63) / 64);
   attention->set_output("output", match.root);
-  attention->set_output("scratch", add_slots(match, "scrtach for matmul softmax matmul " + match.root->name(),
-                                             (columns + match.root->shape.back()) * 64, tiles));
-  take_root_place(match, std::move(attention));
+  attention->set_output("scratch", add_scratch_slots(match, "scrtach for matmul softmax matmul " + match.root->name(),
+                                                     (columns + match.root->shape.back()) * 64, tile_count));
+  replace_root_producer(match, std::move(attention));
   return true;
 }
 
@@ -224,9 +231,9 @@ bool rewrite_attention(const PatternMatchResult& match) {
 
 Fusions attention_fusions() {
   Fusions fusions{{make_rotation_pattern(), rewrite_rotation},
-                  {make_feed_forward_pattern(), rewrite_feed_forward, on_vxa<2>}};
-  for (const Scores form : {Scores::plain, Scores::scaled, Scores::masked})
-    fusions.push_back({make_attention_pattern(form), rewrite_attention, on_vxa<2>});
+                  {make_feed_forward_pattern(), rewrite_feed_forward, targets_vxa<2>}};
+  for (const ScoreForm form : {ScoreForm::plain, ScoreForm::scaled, ScoreForm::masked})
+    fusions.push_back({make_attention_pattern(form), rewrite_attention, targets_vxa<2>});
   return fusions;
 }
 

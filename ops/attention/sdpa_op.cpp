@@ -32,7 +32,7 @@ std::string sdpa::to_string() const {
 int sdpa::validate() {
   const Tensor *query = input("query"), *key = input("key"), *mask = find_input("attention_mask");
   const VELTDataType type = output("output")->data_type;
-  const auto fail = [&](uint32_t level, const char* text) { return invalid(*this, level, text), -1; };
+  const auto fail = [&](uint32_t level, const char* text) { return reject(*this, level, text), -1; };
   if (key->data_type != query->data_type || key->data_type != input("value")->data_type)
     return fail(error, "sdpa got different data types for k,q,v");
   if (mask && mask->data_type == VELTDataTypeBoolean)
@@ -45,7 +45,7 @@ int sdpa::validate() {
   return 0;
 }
 
-bool sdpa::has_kernel() const {
+bool sdpa::has_vxa_kernel() const {
   const Tensor* query = input("query");
   return output("output")->data_type == VELTDataTypeFloat16 && query->shape[query->rank() - 2] <= 1 &&
          get_target_hardware(target_of(*this)).vxa_generation >= 3;
@@ -55,46 +55,47 @@ bool sdpa::apply_fusion() {
   Subgraph& graph = *owner;
   Tensor* const query = input("query");
   using operands = std::initializer_list<std::pair<const char*, Tensor*>>;
-  const auto make = [&](auto made, const char* kind, operands inputs) {
-    made->kind = kind, made->type = std::string("velt_internal.") + kind, made->location = location;
-    for (const auto& [name, tensor] : inputs) made->set_input(name, tensor);
-    return made;
+  const auto set_up_operation = [&](auto op, const char* kind, operands inputs) {
+    op->kind = kind, op->type = std::string("velt_internal.") + kind, op->location = location;
+    for (const auto& [name, tensor] : inputs) op->set_input(name, tensor);
+    return op;
   };
   double scale = 1 / std::sqrt(static_cast<double>(query->shape.back()));
   Tensor* queries = query;
-  // In half precision, products may overflow where scores don't. So the queries take the power of two in the scale:
-  // that rounds nothing but the tiniest numbers.
+  // In fp16, products can overflow even if the scaled scores don't. So the queries are multiplied by the scale's power
+  // of two first, which is exact except for subnormal numbers.
   if (query->data_type == VELTDataTypeFloat16 && get_target_hardware(target_of(*this)).vxa_generation == 0) {
-    const double power = std::exp2(std::floor(std::log2(scale)));
-    queries = add_clone(graph, *query, "sq");
-    auto scaled = make(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
-                       {{"input0", query}, {"input1", graph.add_tensor(make_scale(query->data_type, power))}});
+    const double power_of_two = std::exp2(std::floor(std::log2(scale)));
+    queries = add_tensor_like(graph, *query, "sq");
+    auto scaled =
+        set_up_operation(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
+                         {{"input0", query}, {"input1", graph.add_tensor(make_scale(query->data_type, power_of_two))}});
     scaled->set_output("output", queries);
     graph.add_operation(std::move(scaled));
-    scale /= power;
+    scale /= power_of_two;
   }
 
   Tensor* scores = nullptr;
-  const auto add = [&](auto made, const char* kind, operands inputs, const char* name) {
-    made = make(std::move(made), kind, inputs);
-    made->set_output("output", scores = add_clone(graph, *find_output("gemm_intermediate"), name));
-    graph.add_operation(std::move(made));
+  const auto add_operation = [&](auto op, const char* kind, operands inputs, const char* name) {
+    op = set_up_operation(std::move(op), kind, inputs);
+    op->set_output("output", scores = add_tensor_like(graph, *find_output("gemm_intermediate"), name));
+    graph.add_operation(std::move(op));
   };
 
-  auto first = std::make_unique<matmul>();
-  first->transpose_y = true;
-  add(std::move(first), "matmul", {{"input0", queries}, {"input1", input("key")}}, "qkt");
+  auto score_matmul = std::make_unique<matmul>();
+  score_matmul->transpose_y = true;
+  add_operation(std::move(score_matmul), "matmul", {{"input0", queries}, {"input1", input("key")}}, "qkt");
   if (scale != 1)
-    add(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
-        {{"input0", scores}, {"input1", graph.add_tensor(make_scale(query->data_type, scale))}}, "sqkt");
+    add_operation(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
+                  {{"input0", scores}, {"input1", graph.add_tensor(make_scale(query->data_type, scale))}}, "sqkt");
   if (Tensor* mask = find_input("attention_mask"))
-    add(std::make_unique<binary_arithmetic>("add"), "binary_arithmetic", {{"input0", scores}, {"input1", mask}},
-        "attn_wt");
+    add_operation(std::make_unique<binary_arithmetic>("add"), "binary_arithmetic",
+                  {{"input0", scores}, {"input1", mask}}, "attn_wt");
   auto weights = std::make_unique<softmax>();
   weights->axis = scores->rank() - 1;
-  add(std::move(weights), "softmax", {{"input", scores}}, "soft_wt");
-  replace(make(std::make_unique<matmul>(), "matmul", {{"input0", scores}, {"input1", input("value")}}), "output",
-          output("output"));
+  add_operation(std::move(weights), "softmax", {{"input", scores}}, "soft_wt");
+  replace_producer(set_up_operation(std::make_unique<matmul>(), "matmul", {{"input0", scores}, {"input1", input("value")}}),
+                   "output", output("output"));
   return true;
 }
 

@@ -6,21 +6,21 @@
 namespace velt::graph_compiler::op {
 
 // "output" = softmax("query" x "key"^T / sqrt(size of a query) + "attention_mask") x "value", over the last two
-// dimensions. One half-precision query stays one operation where a matrix accelerator has a kernel for it. Elsewhere
-// ordinary operations take its place.
+// dimensions. For a single fp16 query, the operation is kept if the target's matrix accelerator has a kernel for it.
+// Otherwise it is replaced by matrix products and elementwise operations.
 class sdpa : public Operation {
  public:
   std::string to_string() const override;
   int validate() override;
   bool can_partition() const override { return false; }
-  bool knows_bf16() const override { return false; }
-  bool find_fusion() override { return !has_kernel(); }
+  bool supports_bf16() const override { return false; }
+  bool find_fusion() override { return !has_vxa_kernel(); }
   bool apply_fusion() override;
   int finalize_kernel(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  bool has_kernel() const;
+  bool has_vxa_kernel() const;
 };
 
 }  // namespace velt::graph_compiler::op

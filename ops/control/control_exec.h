@@ -1,4 +1,4 @@
-// Executors and shape routines of the operations that run other subgraphs or functions.
+// Executors and shape inference of operations that execute subgraphs or functions.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -16,9 +16,9 @@ int deduce_cond_shapes(const ShapeCall& call);
 int deduce_while_shapes(const ShapeCall& call);
 int deduce_call_shapes(const ShapeCall& call);
 
-// The sizes that a called function gave its outputs, for the outputs of the call. Before they are final, 0 is one that
-// only the run can tell.
-void take_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, const Callee& callee,
+// Copies the shapes of a called function's outputs to the outputs of the call. If they aren't final, a size of 0 means
+// that it is only known after the execution.
+void copy_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, const Callee& callee,
                         bool are_final = true);
 
 }  // namespace velt

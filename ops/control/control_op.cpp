@@ -11,7 +11,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-std::string names_of(const std::vector<Tensor*>& tensors, const char* separator = ",") {
+std::string join_names(const std::vector<Tensor*>& tensors, const char* separator = ",") {
   std::string names;
   for (const Tensor* tensor : tensors) names += (names.empty() ? "" : separator) + tensor->name();
   return names;
@@ -21,39 +21,40 @@ std::vector<Tensor*> tensors_of(const Operation::Bindings& bindings) {
   for (const auto& [name, tensor] : bindings) tensors.push_back(tensor);
   return tensors;
 }
-// "output0", "output1", ... by number: in the order of names, 10 comes before 2.
-std::vector<Tensor*> numbered(const Operation::Bindings& bindings, const std::string& prefix) {
+// Returns the tensors bound as "output0", "output1" and so on, ordered by number. Bindings are sorted by name, so
+// "output10" comes before "output2".
+std::vector<Tensor*> numbered_tensors(const Operation::Bindings& bindings, const std::string& prefix) {
   std::vector<Tensor*> tensors;
-  for (auto found = bindings.find(prefix + "0"); found != bindings.end();
-       found = bindings.find(prefix + std::to_string(tensors.size())))
-    tensors.push_back(found->second);
+  for (auto entry = bindings.find(prefix + "0"); entry != bindings.end();
+       entry = bindings.find(prefix + std::to_string(tensors.size())))
+    tensors.push_back(entry->second);
   return tensors;
 }
 
-// What planning a part and the blocks in it takes.
-uint64_t plan_table_bytes(const Subgraph& part) {
-  const uint64_t tensors = part.program()->total_tensor_count();
+// Returns the size of the tables that are needed to plan a partition and its nested blocks.
+uint64_t plan_table_bytes(const Subgraph& partition) {
+  const uint64_t tensors = partition.program()->total_tensor_count();
   uint64_t bytes = 0;
-  std::vector<const Subgraph*> open{&part};
-  while (!open.empty()) {
-    const Subgraph* block = open.back();
-    open.pop_back();
+  std::vector<const Subgraph*> worklist{&partition};
+  while (!worklist.empty()) {
+    const Subgraph* block = worklist.back();
+    worklist.pop_back();
     bytes += dynamic_plan_table_bytes(tensors, block->tensors.size(), 2);
     block->visit_operations([&](const Operation* op) {
-      for (const Operation::Carried& carried : op->carried_tensors()) open.push_back(carried.subgraph);
+      for (const Operation::NestedBlock& carried : op->carried_tensors()) worklist.push_back(carried.subgraph);
       return 0;
     });
   }
   return bytes;
 }
 
-void append(auto& operands, const TensorMap& map, const std::vector<Tensor*>& tensors) {
+void append_ir_tensors(auto& operands, const TensorMap& map, const std::vector<Tensor*>& tensors) {
   for (const Tensor* tensor : tensors) operands.push_back(map.at(tensor));
 }
 
 template <class Record>
-int emit_with_all_operands(const Operation& op, IR::gen::Builder& builder, const TensorMap& map, uint32_t kernel_id,
-                           const Record& record) {
+int add_call_with_all_operands(const Operation& op, IR::gen::Builder& builder, const TensorMap& map, uint32_t kernel_id,
+                               const Record& record) {
   IR::gen::Operation description = make_call(op, map, kernel_id);
   description.scratch_size = op.get_scratch_size(op.target_unit);
   description.set_parameters(record);
@@ -66,13 +67,13 @@ int emit_with_all_operands(const Operation& op, IR::gen::Builder& builder, const
 // --- cond -------------------------------------------------------------------------------------------
 
 std::string cond::to_string() const {
-  return "{" + names_of(tensors_of(outputs())) + "} = cond(pred=" + input("pred")->name() + ")";
+  return "{" + join_names(tensors_of(outputs())) + "} = cond(pred=" + input("pred")->name() + ")";
 }
 
 namespace {
 
-// What a branch copies into its only result, if it does nothing else.
-Tensor* copied_value(const Subgraph& branch) {
+// Returns the value that a branch copies to its only result, or null if the branch does anything else.
+Tensor* find_copied_value(const Subgraph& branch) {
   Tensor *first = nullptr, *last = nullptr;
   const int other = branch.visit_operations([&](const Operation* op) {
     if (!dynamic_cast<const copy*>(op) || !input_output_tensors_match(*op) || (last && op->input("input") != last))
@@ -87,9 +88,11 @@ Tensor* copied_value(const Subgraph& branch) {
 }  // namespace
 
 bool cond::find_fusion() {
-  // Unknown sizes may differ between the branches, which a select would broadcast. It moves whole bytes.
+  // A select would broadcast dynamic sizes that differ between the branches. It doesn't support types of less than 8
+  // bits.
   return outputs().size() == 1 && !output("output0")->has_dynamic_shape() &&
-         element_bytes(output("output0")->data_type) > 0 && copied_value(*then_branch) && copied_value(*else_branch);
+         element_bytes(output("output0")->data_type) > 0 && find_copied_value(*then_branch) &&
+         find_copied_value(*else_branch);
 }
 
 bool cond::apply_fusion() {
@@ -99,15 +102,15 @@ bool cond::apply_fusion() {
   select->type = "internal.select";
   select->location = location;
   select->set_input("input0", input("pred"));
-  int number = 1;
+  int input_index = 1;
   for (Subgraph* branch : {then_branch, else_branch}) {
-    Tensor* value = copied_value(*branch);
+    Tensor* value = find_copied_value(*branch);
     if (branch->owns(value)) value = owner->add_tensor(branch->release_tensor(value));   // a constant of the branch
-    select->set_input("input" + std::to_string(number++), value);
+    select->set_input("input" + std::to_string(input_index++), value);
   }
   Subgraph& block = *owner;
   Subgraph* const branches[] = {then_branch, else_branch};
-  replace(std::move(select), "output", output("output0"));
+  replace_producer(std::move(select), "output", output("output0"));
   for (Subgraph* branch : branches) block.remove_child(branch);
   return true;
 }
@@ -115,12 +118,12 @@ bool cond::apply_fusion() {
 int cond::validate() {
   return input("pred")->data_type == VELTDataTypeBoolean
              ? 0
-             : invalid(*this, error, "cond op only supports predicates of type bool");
+             : reject(*this, error, "cond op only supports predicates of type bool");
 }
 
-std::vector<Operation::Carried> cond::carried_tensors() const {
-  const std::vector<Tensor*> read = numbered(inputs(), "input");
-  return {{then_branch, read}, {else_branch, read}};
+std::vector<Operation::NestedBlock> cond::carried_tensors() const {
+  const std::vector<Tensor*> captured = numbered_tensors(inputs(), "input");
+  return {{then_branch, captured}, {else_branch, captured}};
 }
 
 int cond::finalize_kernel(TargetUnit) {
@@ -130,9 +133,9 @@ int cond::finalize_kernel(TargetUnit) {
 
 int cond::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_SUBGRAPH_COND, {}, {"pred"});
-  append(call.outputs, tensors, numbered(outputs(), "output"));
+  append_ir_tensors(call.outputs, tensors, numbered_tensors(outputs(), "output"));
   call.outputs.push_back(tensors.at(output("workspace")));
-  append(call.inputs, tensors, numbered(inputs(), "input"));
+  append_ir_tensors(call.inputs, tensors, numbered_tensors(inputs(), "input"));
   call.set_parameters(cond_params{then_branch->ir_index, else_branch->ir_index});
   builder.add_operation(std::move(call));
   return 0;
@@ -141,8 +144,8 @@ int cond::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
 // --- while_loop -------------------------------------------------------------------------------------
 
 std::string while_loop::to_string() const {
-  return "{" + names_of(numbered(outputs(), "output")) + "} = while(loop_vars={" +
-         names_of(numbered(inputs(), "loop_var")) + "})";
+  return "{" + join_names(numbered_tensors(outputs(), "output")) + "} = while(loop_vars={" +
+         join_names(numbered_tensors(inputs(), "loop_var")) + "})";
 }
 
 bool while_loop::has_dynamic_loop_vars() const {
@@ -152,12 +155,12 @@ bool while_loop::has_dynamic_loop_vars() const {
 
 TensorSet while_loop::shape_input_names() const {
   if (!has_dynamic_loop_vars()) return {};
-  const std::vector<Tensor*> all = tensors_of(inputs());
-  return {all.begin(), all.end()};
+  const std::vector<Tensor*> input_tensors = tensors_of(inputs());
+  return {input_tensors.begin(), input_tensors.end()};
 }
 
-std::vector<Operation::Carried> while_loop::carried_tensors() const {
-  const std::vector<Tensor*> variables = numbered(outputs(), "output");
+std::vector<Operation::NestedBlock> while_loop::carried_tensors() const {
+  const std::vector<Tensor*> variables = numbered_tensors(outputs(), "output");
   return {{cond_block, variables}, {body_block, variables}};
 }
 
@@ -175,11 +178,11 @@ int while_loop::finalize_kernel(TargetUnit) {
 
 int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_SUBGRAPH_WHILE, {}, {});
-  append(call.outputs, tensors, numbered(outputs(), "output"));
-  append(call.outputs, tensors, body_results);
-  append(call.outputs, tensors, {cond_var, workspace_});
+  append_ir_tensors(call.outputs, tensors, numbered_tensors(outputs(), "output"));
+  append_ir_tensors(call.outputs, tensors, body_results);
+  append_ir_tensors(call.outputs, tensors, {cond_var, workspace_});
   if (const Tensor* layout = find_output("layout_workspace")) call.outputs.push_back(tensors.at(layout));
-  append(call.inputs, tensors, numbered(inputs(), "loop_var"));
+  append_ir_tensors(call.inputs, tensors, numbered_tensors(inputs(), "loop_var"));
   for (const auto& [name, tensor] : inputs())
     if (!name.starts_with("loop_var")) call.inputs.push_back(tensors.at(tensor));
   call.set_parameters(while_params{uint32_t(body_results.size()),
@@ -197,13 +200,13 @@ int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors,
 std::string call::to_string() const {
   std::string names;
   for (const auto& [name, tensor] : outputs()) names += (names.empty() ? "" : ", ") + name;
-  return names + " = call(" + names_of(tensors_of(inputs()), ", ") + ")[" + function_name + "]";
+  return names + " = call(" + join_names(tensors_of(inputs()), ", ") + ")[" + function_name + "]";
 }
 
 int call::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   IR::gen::Operation description = make_call(*this, tensors, KERNEL_CALL, {}, {});
   for (const std::string& result : results) description.outputs.push_back(tensors.at(output(result)));
-  append(description.inputs, tensors, tensors_of(inputs()));
+  append_ir_tensors(description.inputs, tensors, tensors_of(inputs()));
   description.set_parameters(call_params{function_name.size()});
   const auto name = std::as_bytes(std::span(function_name.c_str(), function_name.size() + 1));
   description.parameters.insert(description.parameters.end(), name.begin(), name.end());
@@ -211,33 +214,34 @@ int call::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
   return 0;
 }
 
-// --- Parts that are planned while the function runs ---------------------------------------------------
+// --- Partitions that are planned at run time ----------------------------------------------------------
 
 std::string subgraph_invocation::to_string() const { return "subgraph { id=" + std::to_string(subgraph->id) + " }"; }
 
 int subgraph_invocation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{subgraph->ir_index});
+  return add_call_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_IN_ORDER,
+                                    subgraph_params{subgraph->ir_index});
 }
 
 uint64_t subgraph_dynamic_plan::get_scratch_size(TargetUnit) const { return plan_table_bytes(*subgraph); }
 
 int subgraph_dynamic_plan::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_DYNAMIC_PLANNING,
-                                subgraph_params{subgraph->ir_index});
+  return add_call_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_DYNAMIC_PLANNING,
+                                    subgraph_params{subgraph->ir_index});
 }
 
 // --- subgraph_outputs_sink ----------------------------------------------------------------------------
 
 std::string subgraph_outputs_sink::to_string() const {
-  return "output = subgraph_outputs_sink(" + names_of(tensors_of(inputs()), ", ") + ")";
+  return "output = subgraph_outputs_sink(" + join_names(tensors_of(inputs()), ", ") + ")";
 }
 
 int subgraph_outputs_sink::validate() {
   if (outputs().size() != 1)
-    return invalid(*this, error, "VELT Op: subgraph_outputs_sink has exactly one dummy output");
+    return reject(*this, error, "VELT Op: subgraph_outputs_sink has exactly one dummy output");
   for (const auto& [name, tensor] : inputs())
     if (storage_root(tensor)->is_function_output)
-      return invalid(*this, error, "VELT Op: subgraph_outputs_sink: " + tensor->name() + " is a user output");
+      return reject(*this, error, "VELT Op: subgraph_outputs_sink: " + tensor->name() + " is a user output");
   return 0;
 }
 
@@ -246,52 +250,55 @@ int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMa
   return 0;
 }
 
-// --- Building them -----------------------------------------------------------------------------------
+// --- Creating operations and capturing tensors --------------------------------------------------------
 
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
-  TensorSet bound;         // the first values of variables, too: converted ones may take their place there
+  TensorSet bound;         // includes initial values, which may be replaced by casts
   for (const Subgraph* block : blocks)
     for (Tensor* tensor : block->captured_tensors(false))
-      if (!op.writes(tensor) && bound.insert(tensor).second) op.set_input(numbered("input", bound.size() - 1), tensor);
+      if (!op.writes(tensor) && bound.insert(tensor).second)
+        op.set_input(numbered_name("input", bound.size() - 1), tensor);
 }
 
-static Operation* runner_of(const Subgraph& block) {
-  const auto runs_it = [&](const Operation::Carried& part) { return part.subgraph == &block; };
+static Operation* find_executing_operation(const Subgraph& block) {
+  const auto executes_block = [&](const Operation::NestedBlock& nested) { return nested.subgraph == &block; };
   for (Operation* op : block.parent->all_operations())
-    if (std::ranges::any_of(op->carried_tensors(), runs_it)) return op;
+    if (std::ranges::any_of(op->carried_tensors(), executes_block)) return op;
   throw_key_not_found();
 }
 
-Subgraph& in_front_of_loops(Subgraph& block, const Tensor& value) {
-  Subgraph* place = &block;
+Subgraph& find_block_outside_loops(Subgraph& block, const Tensor& value) {
+  Subgraph* result = &block;
   for (const Subgraph* inner = &block; inner != value.owner; inner = inner->parent) {
-    const Operation* runner = runner_of(*inner);
-    if (runner->writes(&value)) break;                 // a variable of this loop
-    if (dynamic_cast<const while_loop*>(runner)) place = inner->parent;
+    const Operation* op = find_executing_operation(*inner);
+    if (op->writes(&value)) break;                     // a variable of this loop
+    if (dynamic_cast<const while_loop*>(op)) result = inner->parent;
   }
-  return *place;
+  return *result;
 }
 
-void capture(const Subgraph& block, Tensor* tensor) {
+void capture_tensor(const Subgraph& block, Tensor* tensor) {
   for (const Subgraph* inner = &block; inner != tensor->owner; inner = inner->parent) {
-    Operation* runner = runner_of(*inner);
+    Operation* op = find_executing_operation(*inner);
     size_t count = 0;
-    while (runner->find_input(numbered("input", count))) ++count;
-    if (!runner->reads(tensor)) runner->set_input(numbered("input", count), tensor);
+    while (op->find_input(numbered_name("input", count))) ++count;
+    if (!op->reads(tensor)) op->set_input(numbered_name("input", count), tensor);
   }
 }
 
-void release(const Subgraph& block, const Tensor* tensor) {
-  const auto knows = [&](const Operation::Carried& part) { return !part.subgraph->bound_by(tensor).empty(); };
+void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
+  const auto binds_tensor = [&](const Operation::NestedBlock& nested) {
+    return !nested.subgraph->operations_binding(tensor).empty();
+  };
   for (const Subgraph* inner = &block; inner != tensor->owner; inner = inner->parent) {
-    Operation* runner = runner_of(*inner);
-    if (std::ranges::any_of(runner->carried_tensors(), knows)) return;
-    const std::vector<Tensor*> captured = numbered(runner->inputs(), "input");
+    Operation* op = find_executing_operation(*inner);
+    if (std::ranges::any_of(op->carried_tensors(), binds_tensor)) return;
+    const std::vector<Tensor*> captured = numbered_tensors(op->inputs(), "input");
     const auto found = std::ranges::find(captured, tensor);
     if (found == captured.end()) return;
-    // The last one takes its number: no number is left out.
-    runner->set_input(numbered("input", size_t(found - captured.begin())), captured.back());
-    runner->remove_input(numbered("input", captured.size() - 1));
+    // Move the last captured tensor to this number, so that the numbers stay consecutive.
+    op->set_input(numbered_name("input", size_t(found - captured.begin())), captured.back());
+    op->remove_input(numbered_name("input", captured.size() - 1));
   }
 }
 
@@ -300,11 +307,11 @@ void add_outputs_sink(Subgraph& block) {
   sink->kind = "subgraph_outputs_sink";
   sink->type = "internal.subgraph_outputs_sink";
   size_t count = 0;
-  for (Tensor* output : block.outputs) sink->set_input(numbered("input", count++), output);
-  auto nothing = std::make_unique<Tensor>("cond_sink_out{subgraph: " + std::to_string(block.id) + "}");
-  nothing->set_shape({0});
-  nothing->data_type = 1;
-  Tensor* output = block.add_tensor(std::move(nothing));
+  for (Tensor* output : block.outputs) sink->set_input(numbered_name("input", count++), output);
+  auto empty_tensor = std::make_unique<Tensor>("cond_sink_out{subgraph: " + std::to_string(block.id) + "}");
+  empty_tensor->set_shape({0});
+  empty_tensor->data_type = 1;
+  Tensor* output = block.add_tensor(std::move(empty_tensor));
   sink->set_output("output", output);
   block.outputs = {output};
   block.add_operation(std::move(sink));

@@ -5,9 +5,9 @@
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/convolution/gaps.h"
-#include "kernels/convolution/spread_convolution.h"
+#include "kernels/convolution/input_dilation.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/transposed_convolution.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/engine.h"
 #include "ops/data_movement/packed_floats.h"
@@ -20,7 +20,7 @@
 
 namespace velt {
 
-void dump_run(const OpCall& call, const conv_layer_parameters& layer, const conv_choice& choice) {
+void dump_layer(const OpCall& call, const conv_layer_parameters& layer, const conv_settings& settings) {
   if (!get_global_config().parameter_dumps) return;
   const filter_type engine = [&] {
     switch (call.op.kernel_id) {
@@ -33,17 +33,17 @@ void dump_run(const OpCall& call, const conv_layer_parameters& layer, const conv
       default: return filter_type::specialized_convolution;
     }
   }();
-  const view from = make_tensor_view(call.context, call.input()), to = make_tensor_view(call.context, call.output());
-  const filter_call described{from.size[0], from.data, size_t(from.stride[0]), to.data, size_t(to.stride[0])};
-  conv_layer_parameters bound = layer;
-  if (choice.has_bias) {
-    bound.bias.data = get_tensor_data(call.context, call.input(2));
-    bound.bias.data_type = get_tensor_data_type(call.context, call.input(2));
+  const view in = make_tensor_view(call.context, call.input()), out = make_tensor_view(call.context, call.output());
+  const filter_call described_call{in.size[0], in.data, size_t(in.stride[0]), out.data, size_t(out.stride[0])};
+  conv_layer_parameters layer_with_bias = layer;
+  if (settings.has_bias) {
+    layer_with_bias.bias.data = get_tensor_data(call.context, call.input(2));
+    layer_with_bias.bias.data_type = get_tensor_data_type(call.context, call.input(2));
   }
-  filter_parameters parameters = choice.parameters();
+  filter_parameters parameters = settings.to_filter_parameters();
   if (engine == filter_type::convolution_v2 || engine == filter_type::sparse_convolution)
     parameters.flags |= VELTFlagsUseClientPtr;
-  dump_convolution(engine, bound, describe_call(described).c_str(), parameters);
+  dump_convolution(engine, layer_with_bias, describe_call(described_call).c_str(), parameters);
 }
 
 image_planes planes_of(const view& tensor) {
@@ -52,21 +52,21 @@ image_planes planes_of(const view& tensor) {
           tensor.rank > 3 ? tensor.stride[last - 1] : 0, tensor.stride[last], tensor.rank > 4 ? tensor.stride[2] : 0};
 }
 
-convolution convolution_between(const view& from, const view& to, size_t groups, const window_axis& rows,
-                                const window_axis& columns, bool single_thread) {
+convolution make_convolution(const view& in, const view& out, size_t groups, const window_axis& rows,
+                             const window_axis& columns, bool single_thread) {
   groups = std::max<size_t>(1, groups);
-  return {.images = from.size[0],
+  return {.images = in.size[0],
           .groups = groups,
-          .inputs = from.size[1] / groups,
-          .outputs = to.size[1] / groups,
+          .inputs = in.size[1] / groups,
+          .outputs = out.size[1] / groups,
           .rows = rows,
           .columns = columns,
-          .input = planes_of(from),
-          .output = planes_of(to),
+          .input = planes_of(in),
+          .output = planes_of(out),
           .threads = single_thread};
 }
 
-const float* read_floats(const OpCall& call, size_t input, size_t n, platform::float_buffer& copy) {
+const float* read_as_fp32(const OpCall& call, size_t input, size_t n, platform::float_buffer& copy) {
   const IR::SerializedTensor& tensor = call.input(input);
   const VELTDataType type = get_tensor_data_type(call.context, tensor);
   const void* const data = get_tensor_data(call.context, tensor);
@@ -80,128 +80,132 @@ const float* read_floats(const OpCall& call, size_t input, size_t n, platform::f
 
 namespace {
 
-void follow(convolution& layer, const sum_rules& rules) {
-  layer.order = rules.order, layer.start = rules.start, layer.skips_outside = rules.skips_outside;
+void apply_sum_rules(convolution& conv, const sum_rules& rules) {
+  conv.order = rules.order, conv.start = rules.start, conv.skips_padding = rules.skips_padding;
 }
 
-// Takes the elements of the input from where they lie side by side. Not all orders of sums can do without the zeros.
-bool skip_zeros(convolution& layer, const convolution_neighbours& neighbours) {
-  if (layer.rows.step != 1 || layer.columns.step != 1 || layer.start != sum_start::zero) return false;
-  layer.input = *neighbours.elements;
-  layer.row_gap = neighbours.row_gap;
-  layer.column_gap = neighbours.column_gap;
+// Reads the input before dilation. Returns false if the layer's steps, or its order of additions, need the zeros
+// between the elements.
+bool use_undilated_input(convolution& conv, const fused_conv_operations& fused) {
+  if (conv.rows.step != 1 || conv.columns.step != 1 || conv.start != sum_start::zero) return false;
+  conv.input = *fused.undilated_input;
+  conv.input_row_dilation = fused.input_row_dilation;
+  conv.input_column_dilation = fused.input_column_dilation;
   return true;
 }
 
-// Whether zeros times the weights are zeros. Lanes without a channel don't count.
-bool has_finite_weights(const convolution& layer, size_t count) {
-  const bool are_few = layer.are_panels && layer.groups == 1 && layer.outputs < panel_width;
-  const size_t next = are_few ? panel_width : count, each = are_few ? layer.outputs : count;
-  for (size_t i = 0; i < count; i += next)
-    if (!are_finite(layer.weights + i, each)) return false;
+// Whether all weights are finite, so that their products with 0 are 0. Ignores unused lanes of panels.
+bool has_finite_weights(const convolution& conv, size_t count) {
+  const bool is_single_panel = conv.has_weight_panels && conv.groups == 1 && conv.outputs < panel_width;
+  const size_t stride = is_single_panel ? panel_width : count, checked_count = is_single_panel ? conv.outputs : count;
+  for (size_t i = 0; i < count; i += stride)
+    if (!are_finite(conv.weights + i, checked_count)) return false;
   return true;
 }
 
-int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has_bias) {
-  const size_t outputs = layer.groups * layer.outputs, each = layer.terms();
+int convolve_weights(const OpCall& call, convolution& conv, VELTDataLayout weights_layout, bool has_bias) {
+  const size_t outputs = conv.groups * conv.outputs, weights_per_output = conv.weights_per_output();
   platform::float_buffer weights_copy, bias_copy;
-  // A single output channel has its weights in plain order, whatever they are called.
-  layer.are_panels = weights == panels_of_32 && layer.outputs > 1;
-  const size_t count = layer.are_panels ? panel_elements(outputs, each, 32) : outputs * each;
-  layer.weights = read_floats(call, 1, count, weights_copy);
-  if (layer.weights && has_gaps(layer) && !has_finite_weights(layer, count)) return -1;
-  if (has_bias) layer.bias = read_floats(call, 2, outputs, bias_copy);
-  return !layer.weights || (has_bias && !layer.bias) ? -1 : convolve(layer);
+  // The weights of a single output channel are never packed, whatever their layout is called.
+  conv.has_weight_panels = weights_layout == panels_of_32 && conv.outputs > 1;
+  const size_t count =
+      conv.has_weight_panels ? packed_panel_floats(outputs, weights_per_output, 32) : outputs * weights_per_output;
+  conv.weights = read_as_fp32(call, 1, count, weights_copy);
+  if (conv.weights && has_input_dilation(conv) && !has_finite_weights(conv, count)) return -1;
+  if (has_bias) conv.bias = read_as_fp32(call, 2, outputs, bias_copy);
+  return !conv.weights || (has_bias && !conv.bias) ? -1 : convolve(conv);
 }
 
-// Swaps rows and columns where the record describes a column as a row.
-bool lies_on_its_side(const view& from, const view& to, const compact_conv_layer_parameters& record) {
-  const auto agree = [](const view& tensor, const compact_descriptor& d) {
+// Whether the record has rows and columns exchanged, because it describes a column as a row.
+bool is_described_transposed(const view& in, const view& out, const compact_conv_layer_parameters& record) {
+  const auto matches = [](const view& tensor, const compact_descriptor& d) {
     return d.size[0] == static_cast<uint64_t>(width_of(tensor)) &&
            d.size[1] == static_cast<uint64_t>(height_of(tensor));
   };
-  return !agree(from, record.i_desc) || !agree(to, record.o_desc);
+  return !matches(in, record.i_desc) || !matches(out, record.o_desc);
 }
 
-int run_static(const OpCall& call, const convolution_neighbours& neighbours) {
+int execute_static(const OpCall& call, const fused_conv_operations& fused) {
   const auto& record = op_params<compact_convolution_params>(call);
   const uint32_t id = call.op.kernel_id;
-  const auto rules = rules_of(id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0);
-  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
+  const auto rules =
+      sum_rules_of_kernel(id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0);
+  const view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
   if (!rules) return -1;
-  if (element_count(to) == 0) return 0;
-  if (!to.data || !from.data || to.size[0] != from.size[0]) return -1;
+  if (element_count(out) == 0) return 0;
+  if (!out.data || !in.data || out.size[0] != in.size[0]) return -1;
 
   const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
-  convolution of =
-      convolution_between(from, to, layer.groups, rows_of(layer), columns_of(layer), record.single_thread);
-  of.activation = layer.activation, of.behind = neighbours.behind;
-  of.is_small = id == KERNEL_CONV_SPECIAL, of.winograd = id == KERNEL_CONV_WINOGRAD;
-  dump_run(call, layer, choice_in(record));
-  follow(of, *rules);
-  if (neighbours.elements && !skip_zeros(of, neighbours)) return -1;
-  if (lies_on_its_side(from, to, record.layer)) {
-    std::swap(of.input.row, of.input.column);
-    std::swap(of.output.row, of.output.column);
-    std::swap(of.row_gap, of.column_gap);
+  convolution conv =
+      make_convolution(in, out, layer.groups, rows_of(layer), columns_of(layer), record.single_thread);
+  conv.activation = layer.activation, conv.normalization = fused.normalization;
+  conv.has_small_kernel_order = id == KERNEL_CONV_SPECIAL, conv.uses_winograd = id == KERNEL_CONV_WINOGRAD;
+  dump_layer(call, layer, settings_of(record));
+  apply_sum_rules(conv, *rules);
+  if (fused.undilated_input && !use_undilated_input(conv, fused)) return -1;
+  if (is_described_transposed(in, out, record.layer)) {
+    std::swap(conv.input.row_stride, conv.input.column_stride);
+    std::swap(conv.output.row_stride, conv.output.column_stride);
+    std::swap(conv.input_row_dilation, conv.input_column_dilation);
   }
-  return run(call, of, layer.w_desc.layout, record.has_bias);
+  return convolve_weights(call, conv, layer.w_desc.layout, record.has_bias);
 }
 
 }  // namespace
 
-conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of, VELTDataType weights_type,
-                                   VELTDataLayout weights_layout) {
-  conv_layer_parameters layer = layer_of(of);
-  layer.i_desc = describe_image(from), layer.o_desc = describe_image(to);
+conv_layer_parameters describe_current_layer(const view& in, const view& out, const convolution& conv,
+                                             VELTDataType weights_type, VELTDataLayout weights_layout) {
+  conv_layer_parameters layer = describe_as_layer(conv);
+  layer.i_desc = describe_image(in), layer.o_desc = describe_image(out);
   layer.w_desc.layout = weights_layout, layer.w_desc.data_type = weights_type;
-  layer.activation = of.activation;
+  layer.activation = conv.activation;
   fill_default_strides(layer);
   return layer;
 }
 
 namespace {
 
-// A single thread may have kernels for exactly these sizes.
-sum_rules rules_for(const conv_layer_parameters& layer, const conv_dynamic_params& record) {
+// A single thread may use a dedicated kernel for exactly these sizes.
+sum_rules rules_for_sizes(const conv_layer_parameters& layer, const conv_dynamic_params& record) {
   if (record.has_bias && record.bias_type != VELTDataTypeFloat32) return {};
-  return *rules_of(choose_dedicated_kernel(VELTTargetSystemLocal, layer_of_one_group(layer), 1));
+  return *sum_rules_of_kernel(choose_dedicated_kernel(VELTTargetSystemLocal, single_group_layer(layer), 1));
 }
 
-int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
+int execute_dynamic(const OpCall& call, const fused_conv_operations& fused) {
   const auto& record = op_params<conv_dynamic_params>(call);
-  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
-  if (element_count(to) == 0) return 0;
-  if (!to.data || (!from.data && element_count(from)) || to.size[0] != from.size[0] || to.size[1] != record.outputs)
+  const view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
+  if (element_count(out) == 0) return 0;
+  if (!out.data || (!in.data && element_count(in)) || out.size[0] != in.size[0] || out.size[1] != record.outputs)
     return -1;
-  if (from.size[1] != record.inputs)
-    return neighbours.are_any() ? -1 : call.fail(unsupported, other_channels);
-  convolution of = convolution_between(from, to, record.groups, axis_of(record, 1, height_of(from), height_of(to)),
-                                       axis_of(record, 0, width_of(from), width_of(to)), record.single_thread);
-  of.behind = neighbours.behind;
+  if (in.size[1] != record.inputs)
+    return fused.has_any() ? -1 : call.fail(unsupported, channels_differ);
+  convolution conv = make_convolution(in, out, record.groups, window_axis_of(record, 1, height_of(in), height_of(out)),
+                                      window_axis_of(record, 0, width_of(in), width_of(out)), record.single_thread);
+  conv.normalization = fused.normalization;
   if (record.single_thread || get_global_config().parameter_dumps) {
-    const conv_layer_parameters layer = describe_run(from, to, of, record.weights_type, record.weights_layout);
-    dump_run(call, layer, choice_in(record));
-    if (record.single_thread) follow(of, rules_for(layer, record));
+    const conv_layer_parameters layer =
+        describe_current_layer(in, out, conv, record.weights_type, record.weights_layout);
+    dump_layer(call, layer, settings_of(record));
+    if (record.single_thread) apply_sum_rules(conv, rules_for_sizes(layer, record));
   }
-  of.activation = neighbours.activation;
-  if (neighbours.elements && !skip_zeros(of, neighbours)) return -1;
-  return run(call, of, record.weights_layout, record.has_bias);
+  conv.activation = fused.activation;
+  if (fused.undilated_input && !use_undilated_input(conv, fused)) return -1;
+  return convolve_weights(call, conv, record.weights_layout, record.has_bias);
 }
 
 }  // namespace
 
-int run_convolution(const OpCall& call, const convolution_neighbours& neighbours) {
-  return call.op.kernel_id == KERNEL_CONV_VERSION_2_DYNAMIC ? run_dynamic(call, neighbours)
-                                                            : run_static(call, neighbours);
+int run_convolution(const OpCall& call, const fused_conv_operations& fused) {
+  return call.op.kernel_id == KERNEL_CONV_VERSION_2_DYNAMIC ? execute_dynamic(call, fused)
+                                                            : execute_static(call, fused);
 }
 
-// Transposed convolutions of rows with wide kernels.
+// Computes transposed convolutions of rows with wide kernels.
 int execute_conv_trans_vector_op(const OpCall& call) {
   const auto& record = op_params<conv_transpose_vector_params>(call);
-  const auto view_of = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
-  const view y = view_of(call.output()), x = view_of(call.input(0)), w = view_of(call.input(1)),
-             b = record.has_bias ? view_of(call.input(2)) : view{};
+  const auto tensor_view = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
+  const view y = tensor_view(call.output()), x = tensor_view(call.input(0)), w = tensor_view(call.input(1)),
+             b = record.has_bias ? tensor_view(call.input(2)) : view{};
   const size_t groups = std::max<size_t>(1, record.layer.groups), inputs = x.size[1], outputs = y.size[1];
   const int64_t height = height_of(x);
   if (element_count(y) == 0) return 0;
@@ -211,22 +215,22 @@ int execute_conv_trans_vector_op(const OpCall& call) {
       std::max({width_of(w), width_of(y), width_of(x)}) >= int64_t{1} << 31)
     return -1;
   const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
-  dump_run(call, layer, choice_in(record));
-  const packed_floats elements(x, 0, record.single_thread), kernels(w, 0, record.single_thread),
+  dump_layer(call, layer, settings_of(record));
+  const packed_floats input(x, 0, record.single_thread), weights(w, 0, record.single_thread),
       bias(b, 0, record.single_thread);
   const window_axis columns{width_of(x), width_of(y), width_of(w), record.layer.x_stride, 1,
                             static_cast<int64_t>(pads_of(layer)[0])};
-  convolution of = convolution_between(x, y, groups, {height, height}, columns, record.single_thread);
-  of.input = packed_planes(elements.data(), inputs, height, columns.in);
-  of.weights = kernels.data(), of.bias = record.has_bias ? bias.data() : nullptr;
-  spread_by_channels(of);
+  convolution conv = make_convolution(x, y, groups, {height, height}, columns, record.single_thread);
+  conv.input = packed_planes(input.data(), inputs, height, columns.in);
+  conv.weights = weights.data(), conv.bias = record.has_bias ? bias.data() : nullptr;
+  convolve_transposed_by_channels(conv);
   return 0;
 }
 
-bool is_expansion(std::span<const uint64_t> factors, const view& to, const view& from) {
-  for (size_t k = 2; k < to.rank; ++k)
-    if (to.size[k] != (from.size[k] - 1) * factors[k - 2] + 1) return false;
-  return to.size[0] == from.size[0] && to.size[1] == from.size[1];
+bool has_dilated_sizes(std::span<const uint64_t> factors, const view& out, const view& in) {
+  for (size_t k = 2; k < out.rank; ++k)
+    if (out.size[k] != (in.size[k] - 1) * factors[k - 2] + 1) return false;
+  return out.size[0] == in.size[0] && out.size[1] == in.size[1];
 }
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The gradients of a convolution in a graph.
+// Executes the gradients of convolutions.
 #include "foundation/config.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
@@ -13,40 +13,40 @@
 namespace velt {
 namespace {
 
-// Whether so many windows lie on the padded axis; the record's padding behind may be larger than the model's. It tells
-// no steps where a single window was known to lie there.
-bool is_covered(const window_axis& axis, int64_t behind, bool has_steps) {
+// Whether the windows fit on the padded axis, and no more would. `padding_after` may be larger than that of the model.
+// If the layer had a single window, the record has no strides, so more windows might fit.
+bool fits_padded_axis(const window_axis& axis, int64_t padding_after, bool has_strides) {
   if (axis.out <= 0 || std::max({axis.in, axis.out, axis.window}) >= int64_t{1} << 31) return false;
-  const int64_t last = (axis.out - 1) * axis.step + window_span(axis), room = axis.in + axis.before;
-  return last <= room + behind && (!has_steps || last + axis.step > room);
+  const int64_t windows_end = (axis.out - 1) * axis.step + window_span(axis), input_end = axis.in + axis.before;
+  return windows_end <= input_end + padding_after && (!has_strides || windows_end + axis.step > input_end);
 }
 
-// Hands out packed memory for a result, and brings it to its place where that has gaps.
-template <class F> int write_packed(const view& to, bool single_thread, F&& gather) {
-  const size_t n = element_count(to);
+// Calls `compute` with contiguous memory for a result, and copies the result if `out` isn't contiguous.
+template <class F> int write_packed(const view& out, bool single_thread, F&& compute) {
+  const size_t n = element_count(out);
   if (n == 0) return 0;
-  if (is_packed(to)) return gather(static_cast<float*>(to.data));
-  const auto memory = std::make_unique<float[]>(n);
-  if (gather(memory.get())) return -1;
-  const auto plan = plan_reshape(to, matrix_view(memory.get(), to.data_type, 1, n, 0, 1));
-  return plan ? run_copy(*plan, single_thread, to.data, to.data_type, memory.get(), to.data_type) : -1;
+  if (is_packed(out)) return compute(static_cast<float*>(out.data));
+  const auto buffer = std::make_unique<float[]>(n);
+  if (compute(buffer.get())) return -1;
+  const auto plan = plan_reshape(out, matrix_view(buffer.get(), out.data_type, 1, n, 0, 1));
+  return plan ? run_copy(*plan, single_thread, out.data, out.data_type, buffer.get(), out.data_type) : -1;
 }
 
-// The convolution behind the gradients; nothing where its windows and these images don't go together.
-std::optional<convolution_shape> shape_behind(const conv_gradient_params& record, const view& dy, const view& x,
-                                              const view& w) {
+// Returns the sizes of the convolution, or nullopt if its windows don't match the images.
+std::optional<convolution_shape> gradient_shape(const conv_gradient_params& record, const view& dy, const view& x,
+                                                const view& w) {
   conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
   layer.i_desc = describe_image(x), layer.o_desc = describe_image(dy), layer.w_desc = describe_image(w);
   window_axis columns = columns_of(layer), rows = rows_of(layer);
   const auto pads = pads_of(layer);
   int64_t right = int64_t(pads[1]), bottom = int64_t(pads[3]);
   if (record.pad_type != pads_given) {
-    const window_pads beside = same_pads(columns, record.pad_type), above = same_pads(rows, record.pad_type);
-    columns.before = beside.before, right = beside.after;
-    rows.before = above.before, bottom = above.after;
+    const window_pads column_pads = same_pads(columns, record.pad_type), row_pads = same_pads(rows, record.pad_type);
+    columns.before = column_pads.before, right = column_pads.after;
+    rows.before = row_pads.before, bottom = row_pads.after;
   }
   const bool has_steps = record.layer.o_desc.size[0] != 1 || record.layer.o_desc.size[1] != 1;
-  if (!is_covered(columns, right, has_steps) || !is_covered(rows, bottom, has_steps)) return std::nullopt;
+  if (!fits_padded_axis(columns, right, has_steps) || !fits_padded_axis(rows, bottom, has_steps)) return std::nullopt;
   return convolution_shape{.images = x.size[0],
                            .groups = 1,
                            .inputs = x.size[1],
@@ -59,65 +59,66 @@ std::optional<convolution_shape> shape_behind(const conv_gradient_params& record
 
 int write_input_gradient(const convolution_shape& shape, const view& deltas, const view& w, const view& dx) {
   const packed_floats weights(w, 0, shape.threads == 1);
-  convolution back = plan_way_back(shape);
-  back.input = planes_of(deltas);
-  back.output = planes_of(dx);
-  back.weights = weights.data();
-  return convolve(back);
+  convolution conv = plan_transposed_convolution(shape);
+  conv.input = planes_of(deltas);
+  conv.output = planes_of(dx);
+  conv.weights = weights.data();
+  return convolve(conv);
 }
 
 void dump_gradients(const conv_gradient_params& record, const view& dy, const view& x, const view& db) {
   conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
   layer.i_desc = describe_image(x), layer.o_desc = describe_image(dy);
   layer.bias.data = db.data, layer.bias.data_type = db.data_type;
-  const VELTNDArrayDescriptor wanted{};
-  const text<100> about = describe_call({x.size[0], x.data, size_t(x.stride[0]), dy.data, size_t(dy.stride[0])},
-                                        {.in_delta = record.has_input_grad ? &wanted : nullptr,
-                                         .weights_delta = record.has_weight_grad ? &wanted : nullptr,
-                                         .bias_delta = record.has_bias_grad ? &wanted : nullptr});
+  const VELTNDArrayDescriptor requested{};
+  const text<100> call_text = describe_call({x.size[0], x.data, size_t(x.stride[0]), dy.data, size_t(dy.stride[0])},
+                                            {.in_delta = record.has_input_grad ? &requested : nullptr,
+                                             .weights_delta = record.has_weight_grad ? &requested : nullptr,
+                                             .bias_delta = record.has_bias_grad ? &requested : nullptr});
   filter_parameters parameters =
-      conv_choice{.single_thread = record.single_thread != 0, .compute_type = record.compute_type}.parameters();
+      conv_settings{.single_thread = record.single_thread != 0, .compute_type = record.compute_type}
+          .to_filter_parameters();
   parameters.flags |= VELTFlagsUseClientPtr;
-  dump_convolution(filter_type::convolution, layer, about.c_str(), parameters);
+  dump_convolution(filter_type::convolution, layer, call_text.c_str(), parameters);
 }
 
 }  // namespace
 
 int execute_conv_create_apply_backward_op(const OpCall& call) {
   const auto& record = op_params<conv_gradient_params>(call);
-  const auto view_of = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
-  const view dy = view_of(call.input(0)), x = view_of(call.input(1)), w = view_of(call.input(2));
-  const view unwanted{.rank = 1};          // has no elements
-  size_t next = 0;
-  const view dx = record.has_input_grad ? view_of(call.output(next++)) : unwanted,
-             dw = record.has_weight_grad ? view_of(call.output(next++)) : unwanted,
-             db = record.has_bias_grad ? view_of(call.output(next)) : unwanted;
+  const auto tensor_view = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
+  const view dy = tensor_view(call.input(0)), x = tensor_view(call.input(1)), w = tensor_view(call.input(2));
+  const view not_requested{.rank = 1};     // without elements
+  size_t output_index = 0;
+  const view dx = record.has_input_grad ? tensor_view(call.output(output_index++)) : not_requested,
+             dw = record.has_weight_grad ? tensor_view(call.output(output_index++)) : not_requested,
+             db = record.has_bias_grad ? tensor_view(call.output(output_index)) : not_requested;
   for (const view* tensor : {&dy, &x, &w, &dx, &dw, &db})
     if (!tensor->data && element_count(*tensor)) return -1;
 
-  const auto shape = shape_behind(record, dy, x, w);
+  const auto shape = gradient_shape(record, dy, x, w);
   const bool has_elements = element_count(x) != 0 || element_count(dy) != 0;
   if (dy.size[0] != x.size[0] || dy.size[1] != w.size[0] || x.size[1] != w.size[1] || (has_elements && !shape) ||
       (record.has_input_grad && !same_sizes(dx, x)) || (record.has_weight_grad && !same_sizes(dw, w)) ||
       (record.has_bias_grad && db.size[0] != w.size[0]))
     return call.fail(unsupported, "the gradient does not fit the convolution");
   if (get_global_config().parameter_dumps) dump_gradients(record, dy, x, db);
-  if (element_count(dy) == 0) {            // sums of nothing
+  if (element_count(dy) == 0) {            // all sums are 0
     for (const view* result : {&dx, &dw, &db})
       if (element_count(*result)) canonical_zero_fill(*result, result->data);
     return 0;
   }
-  const bool alone = record.single_thread;
-  const packed_floats deltas(dy, 0, alone);
-  const auto sum_weights = [&](float* to) {
-    return gather_weight_gradient(*shape, packed_floats(x, 0, alone).data(), deltas.data(), to);
+  const bool single_thread = record.single_thread;
+  const packed_floats deltas(dy, 0, single_thread);
+  const auto compute_weights = [&](float* out) {
+    return compute_weight_gradient(*shape, packed_floats(x, 0, single_thread).data(), deltas.data(), out);
   };
-  const auto sum_bias = [&](float* to) {
-    gather_bias_gradient(shape->images, shape->outputs, shape->out_plane(), deltas.data(), to, shape->threads);
+  const auto compute_bias = [&](float* out) {
+    compute_bias_gradient(shape->images, shape->outputs, shape->out_plane(), deltas.data(), out, shape->threads);
     return 0;
   };
   const bool fails = (element_count(dx) && write_input_gradient(*shape, deltas.tensor(), w, dx)) ||
-                     write_packed(dw, alone, sum_weights) || write_packed(db, alone, sum_bias);
+                     write_packed(dw, single_thread, compute_weights) || write_packed(db, single_thread, compute_bias);
   return fails ? -1 : 0;
 }
 

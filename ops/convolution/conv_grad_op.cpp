@@ -9,7 +9,7 @@ std::string conv_grad::to_string() const {
   return text + " = conv_grad(has_input_grad=" + std::to_string(has_input_grad) +
          ", has_weight_grad=" + std::to_string(has_weight_grad) + ", has_bias_grad=" + std::to_string(has_bias_grad) +
          ", x=" + input("input")->name() + ", weights=" + input("weights")->name() + ", dy=" + input("dy")->name() +
-         ", " + list_windows() + ")";
+         ", " + format_windows() + ")";
 }
 
 int conv_grad::validate() {
@@ -26,8 +26,8 @@ int conv_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   record.has_input_grad = has_input_grad;
   record.has_weight_grad = has_weight_grad;
   record.has_bias_grad = has_bias_grad;
-  return emit(builder, *this, tensors, KERNEL_CONV_CREATE_APPLY_BACKWARD, record, {"dx?", "dw?", "db?"},
-              {"dy", "input", "weights"});
+  return emit_call(builder, *this, tensors, KERNEL_CONV_CREATE_APPLY_BACKWARD, record, {"dx?", "dw?", "db?"},
+                   {"dy", "input", "weights"});
 }
 
 }  // namespace velt::graph_compiler::op

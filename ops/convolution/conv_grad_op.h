@@ -5,7 +5,7 @@
 
 namespace velt::graph_compiler::op {
 
-// "dx", "dw" and "db", each only when it is asked for, from what the convolution read ("input", "weights") and from the
+// Computes the requested gradients "dx", "dw" and "db" from the convolution's "input" and "weights", and from the
 // gradient "dy" of its result.
 class conv_grad : public conv_base {
  public:
@@ -15,9 +15,9 @@ class conv_grad : public conv_base {
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
-  bool stays_fp32(std::string_view, VELTDataType) const override { return true; }     // it knows no other type
+  bool requires_fp32(std::string_view, VELTDataType) const override { return true; }     // no other type is supported
 
-  void lower() { group_inputs = input("weights")->shape[1], make_pads_symmetric(); }
+  void lower() { inputs_per_group = input("weights")->shape[1], make_pads_symmetric(); }
 };
 
 }  // namespace velt::graph_compiler::op

@@ -1,4 +1,4 @@
-// The kernels that run here, and what all records have in common.
+// Kernels for the host, and the records that several kernels share.
 #include "ops/convolution/conv_kernels.h"
 
 #include "foundation/layout.h"
@@ -10,17 +10,17 @@
 
 namespace velt::graph_compiler::op {
 
-bool runs_here(const conv& op) { return get_target_hardware(target_of(op)).host; }
+bool targets_host(const conv& op) { return get_target_hardware(target_of(op)).host; }
 
 compact_convolution_params make_compact_record(const conv& op) {
-  const conv_choice given = op.choice();
+  const conv_settings settings = op.settings();
   compact_convolution_params record{};
-  write_choice(record, given);
+  write_settings(record, settings);
   record.layer = pack_conv_layer_parameters(op.make_layer_parameters());
   record.is_complete = 1;
-  if (given.constant_weights) return record;
-  const weight_format format = op.format_of_weights();
-  record.layer.w_desc.layout = layout_of_weights(format);
+  if (settings.has_constant_weights) return record;
+  const weight_format format = op.kernel_weight_format();
+  record.layer.w_desc.layout = weights_layout(format);
   record.repack_format = static_cast<uint32_t>(format);
   return record;
 }
@@ -34,8 +34,8 @@ conv_dynamic_params make_dynamic_record(const conv& op) {
   record.bias_type = layer.bias.data_type;
   record.inputs = layer.groups * layer.w_desc.size[2];
   record.outputs = layer.w_desc.size[3];
-  record.width_excess = uint64_t(op.end_excess[2] + op.end_excess[3]);
-  record.height_excess = uint64_t(op.end_excess[0] + op.end_excess[1]);
+  record.width_excess = uint64_t(op.excess_end_pads[2] + op.excess_end_pads[3]);
+  record.height_excess = uint64_t(op.excess_end_pads[0] + op.excess_end_pads[1]);
   return record;
 }
 
@@ -43,18 +43,18 @@ namespace {
 
 conv_version_2_params make_general_record(const conv& op) {
   const conv_layer_parameters layer = op.make_layer_parameters();
-  const conv_choice given = op.choice();
-  filter_parameters parameters = given.parameters();
+  const conv_settings settings = op.settings();
+  filter_parameters parameters = settings.to_filter_parameters();
   if (layer.w_desc.layout == panels_of_32) parameters.flags |= VELTFlagsUseClientPtr;
-  conv_version_2_params record = plan_general_engine(layer, parameters, given.has_bias, given.target);
-  write_choice(record.given, given);
+  conv_version_2_params record = plan_general_engine(layer, parameters, settings.has_bias, settings.target);
+  write_settings(record.given, settings);
   record.given.is_complete = 1;
   return record;
 }
 
-conv_transpose_vector_params make_row_record(const conv& op) {
+conv_transpose_vector_params make_transposed_row_record(const conv& op) {
   conv_transpose_vector_params record{};
-  write_choice(record, op.choice());
+  write_settings(record, op.settings());
   record.layer = pack_conv_layer_parameters(op.describe_own_layer());
   record.layer.w_desc.layout = VELTDataLayoutConvolutionWeightsIOHW;
   return record;
@@ -62,70 +62,70 @@ conv_transpose_vector_params make_row_record(const conv& op) {
 
 // --- Weights and memory -------------------------------------------------------------------------------------------
 
-// Panels of floats take twice as many bytes, which no small graph wants. But a single thread may add terms of floats in
-// an order of its own.
-bool keeps_halves(const conv& op) {
+// Whether to keep fp16 weights for a small graph, since fp32 panels are twice as large. But fp32 layers with a single
+// thread may have their own order of additions, for which weights are packed.
+bool keeps_fp16_weights(const conv& op) {
   const Tensor& weights = *op.input("weights");
-  return op.owner->options()->wants_small_graph() && runs_here(op) && weights.is_constant() &&
+  return op.owner->options()->wants_small_graph() && targets_host(op) && weights.is_constant() &&
          weights.data_type == VELTDataTypeFloat16 &&
          (!is_single_threaded(op) || op.input("input")->data_type == VELTDataTypeFloat16);
 }
 
-weight_format floats(const conv& op) {
+weight_format fp32_format(const conv& op) {
   return op.input("weights")->data_type == VELTDataTypeFloat32 ? weight_format::none : weight_format::fp32_dense;
 }
-// A layer with groups takes its weights as they are.
-weight_format panels(const conv& op) {
-  const filter_parameters parameters = op.choice().parameters();
-  if (op.groups > 1 || keeps_halves(op)) return weight_format::none;
+// The weights of layers with groups aren't packed.
+weight_format panel_format(const conv& op) {
+  const filter_parameters parameters = op.settings().to_filter_parameters();
+  if (op.groups > 1 || keeps_fp16_weights(op)) return weight_format::none;
   const conv_layer_parameters layer = op.make_layer_parameters();
-  if (const bool is_known = count_elements(layer.i_desc) && count_elements(layer.o_desc);
-      is_known && runs_here(op) && sees_few_elements({.inputs = layer.w_desc.size[2],
-                                                      .outputs = layer.w_desc.size[3],
-                                                      .rows = rows_of(layer),
-                                                      .columns = columns_of(layer)}))
-    return floats(op);
-  return has_half_engine(target_of(op), layer, &parameters) ? weight_format::fp16_block32
+  if (const bool has_static_sizes = count_elements(layer.i_desc) && count_elements(layer.o_desc);
+      has_static_sizes && targets_host(op) && prefers_unpacked_weights({.inputs = layer.w_desc.size[2],
+                                                                        .outputs = layer.w_desc.size[3],
+                                                                        .rows = rows_of(layer),
+                                                                        .columns = columns_of(layer)}))
+    return fp32_format(op);
+  return has_fp16_engine(target_of(op), layer, &parameters) ? weight_format::fp16_block32
                                                             : weight_format::fp32_block32;
 }
 
-// Devices that have the same kernels give them what they ask for.
+// Devices with the same kernels expect scratch memory.
 conv_memory general_memory(const conv& op) {
-  return {.own = runs_here(op) ? 0 : make_general_record(op).scratch_bytes};
+  return {.own_bytes = targets_host(op) ? 0 : make_general_record(op).scratch_bytes};
 }
 conv_memory winograd_memory(const conv& op) {
-  return {.shared = runs_here(op) ? 0 : winograd_scratch_size(target_of(op), op.make_layer_parameters())};
+  return {.shared_bytes = targets_host(op) ? 0 : winograd_scratch_size(target_of(op), op.make_layer_parameters())};
 }
-conv_memory dynamic_memory(const conv&) { return {.shared = 1}; }
+conv_memory dynamic_memory(const conv&) { return {.shared_bytes = 1}; }
 
-constexpr conv_kernel row(uint32_t id, decltype(conv_kernel::write_record) write,
-                          decltype(conv_kernel::weights) weights = nullptr,
-                          decltype(conv_kernel::memory) memory = nullptr) {
-  return {id, id, write, weights, memory};
+constexpr conv_kernel make_kernel(uint32_t id, decltype(conv_kernel::write_record) write_record,
+                                  decltype(conv_kernel::choose_weight_format) choose_weight_format = nullptr,
+                                  decltype(conv_kernel::required_memory) required_memory = nullptr) {
+  return {id, id, write_record, choose_weight_format, required_memory};
 }
 
 constexpr conv_kernel rows[] = {
-    // Any layer, of known sizes and of others
-    row(KERNEL_CONV_VERSION_2, write_record<make_general_record, 64>, panels, general_memory),
-    row(KERNEL_CONV_VERSION_2_DYNAMIC, write_record<make_dynamic_record>, panels, dynamic_memory),
-    // 3 x 3 with many channels; one channel to one
-    row(KERNEL_CONV_WINOGRAD, write_record<make_compact_record>, nullptr, winograd_memory),
-    row(KERNEL_CONV_SPECIAL, write_record<make_compact_record>, floats),
-    // Weights that are mostly zero
-    row(KERNEL_CONV_SPARSE_NEON_DYNAMIC, write_record<make_pruned_record>),
-    // Transposed rows with wide windows
-    row(KERNEL_CONV_TRANS_VECTOR, write_record<make_row_record>),
+    // Any layer, with static or dynamic sizes
+    make_kernel(KERNEL_CONV_VERSION_2, write_record<make_general_record, 64>, panel_format, general_memory),
+    make_kernel(KERNEL_CONV_VERSION_2_DYNAMIC, write_record<make_dynamic_record>, panel_format, dynamic_memory),
+    // 3 x 3 with many channels; a single channel
+    make_kernel(KERNEL_CONV_WINOGRAD, write_record<make_compact_record>, nullptr, winograd_memory),
+    make_kernel(KERNEL_CONV_SPECIAL, write_record<make_compact_record>, fp32_format),
+    // Sparse weights
+    make_kernel(KERNEL_CONV_SPARSE_NEON_DYNAMIC, write_record<make_pruned_record>),
+    // Transposed rows with wide kernels
+    make_kernel(KERNEL_CONV_TRANS_VECTOR, write_record<make_transposed_row_record>),
 };
 
 }  // namespace
 
-const std::span<const conv_kernel> kernels_of_this_machine = rows;
+const std::span<const conv_kernel> host_conv_kernels = rows;
 
 const conv_kernel& find_conv_kernel(uint32_t id) {
   static constexpr conv_kernel none{};
-  for (const std::span<const conv_kernel> all : {kernels_of_this_machine, kernels_of_devices})
-    for (const conv_kernel& kernel : all)
-      if (id >= kernel.first && id <= kernel.last) return kernel;
+  for (const std::span<const conv_kernel> kernels : {host_conv_kernels, device_conv_kernels})
+    for (const conv_kernel& kernel : kernels)
+      if (id >= kernel.first_id && id <= kernel.last_id) return kernel;
   return none;
 }
 

@@ -1,30 +1,30 @@
-// What the compiler knows of the kernels of convolutions: a row for each. Those that run here stand in
-// conv_kernels.cpp, those of devices in devices/conv_kernels.cpp.
+// The compiler's table of convolution kernels. conv_kernels.cpp has those for the host, and devices/conv_kernels.cpp
+// those for devices.
 #pragma once
 
 #include "ops/convolution/conv_op.h"
 
 namespace velt::graph_compiler::op {
 
-// Bytes that a kernel wants beside its operands.
+// The scratch memory that a kernel needs.
 struct conv_memory {
-  uint64_t own = 0;                      // in a tensor "scratch"; the largest number when they can't be counted
-  uint64_t shared = 0;                   // in the scratch area, which serves one operation after another
+  uint64_t own_bytes = 0;                // in a tensor "scratch"; the largest number on overflow
+  uint64_t shared_bytes = 0;             // in the scratch area that all operations share
 };
 
 struct conv_kernel {
-  uint32_t first, last;                  // ids
+  uint32_t first_id, last_id;
   void (*write_record)(const conv& op, IR::gen::Operation& call);
-  weight_format (*weights)(const conv& op) = nullptr;        // how it reads those that are constant; null: as they are
-  conv_memory (*memory)(const conv& op) = nullptr;           // null: none
+  weight_format (*choose_weight_format)(const conv& op) = nullptr;  // for constant weights; null: these aren't packed
+  conv_memory (*required_memory)(const conv& op) = nullptr;  // null: none
   SupportedUnits units = {};
 };
-extern const std::span<const conv_kernel> kernels_of_this_machine, kernels_of_devices;
+extern const std::span<const conv_kernel> host_conv_kernels, device_conv_kernels;
 
-// Whether the target is a machine like this one, whose kernels find their memory themselves.
-bool runs_here(const conv& op);
+// Whether the target is the host, whose kernels allocate their scratch memory themselves.
+bool targets_host(const conv& op);
 
-// A row without functions where there is no such kernel.
+// Returns a kernel without functions if the id is unknown.
 const conv_kernel& find_conv_kernel(uint32_t id);
 
 // --- Records ------------------------------------------------------------------------------------------------------
@@ -34,26 +34,26 @@ template <auto Make, uint64_t Alignment = 8> void write_record(const conv& op, I
   call.parameter_alignment = Alignment;
 }
 
-// What they all say in the same words.
-template <class Record> void write_choice(Record& record, const conv_choice& given) {
-  record.has_bias = given.has_bias;
-  record.single_thread = given.single_thread;
-  record.compute_type = given.compute_type;
+// Writes the fields that all records have.
+template <class Record> void write_settings(Record& record, const conv_settings& settings) {
+  record.has_bias = settings.has_bias;
+  record.single_thread = settings.single_thread;
+  record.compute_type = settings.compute_type;
 }
 
-// What those say that have no layer. Operations list windows from the outermost dimension on, and records x first. Pads
-// are those of the model, or the kernel's.
-template <class Record> Record begin_record(const conv& op, bool has_own_pads = false) {
+// Returns a record without a layer description. Operations list the outermost dimension first, and records list x
+// first. Stores the padding of the model, or that of the kernel with `uses_kernel_pads`.
+template <class Record> Record begin_record(const conv& op, bool uses_kernel_pads = false) {
   Record record{};
-  write_choice(record, op.choice());
+  write_settings(record, op.settings());
   for (size_t k = 0; k < 2; ++k) {
     record.window[k] = uint64_t(op.window[1 - k]);
     record.stride[k] = uint64_t(op.strides[1 - k]);
     record.dilation[k] = uint64_t(op.dilations[1 - k]);
   }
   for (size_t k = 0; k < 4; ++k) {
-    const size_t at = (k + 2) % 4;
-    record.pad[k] = uint64_t(op.pads[at] - (has_own_pads ? 0 : op.end_excess[at]));
+    const size_t index = (k + 2) % 4;
+    record.pad[k] = uint64_t(op.pads[index] - (uses_kernel_pads ? 0 : op.excess_end_pads[index]));
   }
   record.groups = uint64_t(op.groups);
   return record;
@@ -61,7 +61,7 @@ template <class Record> Record begin_record(const conv& op, bool has_own_pads = 
 
 template <class Record> void write_activation(Record& record, const conv& op) {
   if (!op.activation) return;
-  const VELTActivation fused = op.activation->fused();
+  const VELTActivation fused = op.activation->to_activation();
   record.activation = static_cast<uint32_t>(fused.function);
   record.alpha = fused.alpha;
   record.beta = fused.beta;

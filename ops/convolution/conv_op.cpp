@@ -14,38 +14,39 @@
 #include <ranges>
 
 namespace velt::graph_compiler::op {
-std::string list_numbers(std::span<const int64_t> numbers) {
-  return listed(std::views::transform(numbers, [](int64_t n) { return static_cast<uint64_t>(n); }), ",");
+std::string format_numbers(std::span<const int64_t> numbers) {
+  return format_list(std::views::transform(numbers, [](int64_t n) { return static_cast<uint64_t>(n); }), ",");
 }
 
 std::string conv::to_string() const { return describe_convolution(); }
 
 int conv::validate() {
   constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
-  const int failure = check_types(*this, types, "conv op only supports fp16 and fp32 operands");
-  if (failure) return failure;
-  // Weights say how many channels the input has, too; then the run compares.
-  return group_inputs < 0 ? check_channels({input("input"), output("output")}) : check_channels({output("output")});
+  const int status = check_types(*this, types, "conv op only supports fp16 and fp32 operands");
+  if (status) return status;
+  // If the number of input channels is dynamic, the weights determine it, and it is checked at run time.
+  return inputs_per_group < 0 ? check_channels({input("input"), output("output")}) : check_channels({output("output")});
 }
 
-// Weights and biases are read without gaps. Some kernels of devices want the images of transposed layers so, too.
+// Weights and biases have to be contiguous. Some kernels of devices also require this for the images of transposed
+// layers.
 bool conv::can_use_view(const Tensor& tensor, const Tensor& view) const {
-  const bool is_read_in_order = &tensor == input("weights") || &tensor == find_input("bias");
-  if ((is_read_in_order && !view.is_contiguous()) || !Operation::can_use_view(tensor, view)) return false;
-  if (!transposed || is_read_in_order) return true;
+  const bool is_constant_operand = &tensor == input("weights") || &tensor == find_input("bias");
+  if ((is_constant_operand && !view.is_contiguous()) || !Operation::can_use_view(tensor, view)) return false;
+  if (!transposed || is_constant_operand) return true;
   conv_layer_parameters layer = describe_own_layer();
   (&tensor == input("input") ? layer.i_desc : layer.o_desc) = describe_image(view_of(view));
-  return choose_conv_transpose_kernel_id(layer, choice(TargetUnit::Default), false) != 0;
+  return choose_conv_transpose_kernel_id(layer, settings(TargetUnit::Default), false) != 0;
 }
 
-conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor& to) const {
-  const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
+conv_layer_parameters conv_base::describe_layer(const Tensor& in, const Tensor& out) const {
+  const auto to_uint64 = [](int64_t x) { return static_cast<uint64_t>(x); };
   conv_layer_parameters layer{};
-  layer.i_desc = describe_image(view_of(from));
-  layer.o_desc = describe_image(view_of(to));
+  layer.i_desc = describe_image(view_of(in));
+  layer.o_desc = describe_image(view_of(out));
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
-  const int64_t inputs = from.shape[1] < 0 ? group_inputs : from.shape[1] / groups;
-  const uint64_t sizes[] = {u(window[1]), u(window[0]), u(inputs), u(to.shape[1])};
+  const int64_t inputs = in.shape[1] < 0 ? inputs_per_group : in.shape[1] / groups;
+  const uint64_t sizes[] = {to_uint64(window[1]), to_uint64(window[0]), to_uint64(inputs), to_uint64(out.shape[1])};
   for (size_t k = 0, packed = 1; k < 4; packed *= sizes[k++]) {
     layer.w_desc.size[k] = sizes[k];
     layer.w_desc.stride[k] = packed;
@@ -53,15 +54,15 @@ conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor
   layer.w_desc.data_type = input("weights")->data_type;
   layer.w_desc.data_scale = 1;
   layer.bias.layout = VELTDataLayoutVector;
-  layer.bias.size[0] = u(to.shape[1]);
+  layer.bias.size[0] = to_uint64(out.shape[1]);
   layer.bias.stride[0] = 1;
   layer.bias.data_type = VELTDataTypeFloat32;
-  const bool is_point = layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1;
-  layer.x_stride = is_point ? 1 : u(strides[1]);
-  layer.y_stride = is_point ? 1 : u(strides[0]);
-  layer.x_dilation = u(dilations[1]);
-  layer.y_dilation = u(dilations[0]);
-  layer.groups = u(groups);
+  const bool has_single_output = layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1;
+  layer.x_stride = has_single_output ? 1 : to_uint64(strides[1]);
+  layer.y_stride = has_single_output ? 1 : to_uint64(strides[0]);
+  layer.x_dilation = to_uint64(dilations[1]);
+  layer.y_dilation = to_uint64(dilations[0]);
+  layer.groups = to_uint64(groups);
   const auto [top, bottom, left, right] = pads;
   set_pads(layer, {left, right, top, bottom});
   return layer;
@@ -78,24 +79,24 @@ conv_layer_parameters conv::describe_own_layer() const {
 conv_layer_parameters conv::make_layer_parameters() const {
   conv_layer_parameters layer = describe_own_layer();
   layer.w_desc.layout = weights_layout_;
-  if (activation) layer.activation = activation->fused();
-  turn_column(layer);
+  if (activation) layer.activation = activation->to_activation();
+  turn_column_into_row(layer);
   return layer;
 }
 
 void conv_base::make_pads_symmetric() {
   if (pads[0] < pads[1] || pads[2] < pads[3]) return;
-  end_excess[1] = pads[0] - pads[1];
-  end_excess[3] = pads[2] - pads[3];
+  excess_end_pads[1] = pads[0] - pads[1];
+  excess_end_pads[3] = pads[2] - pads[3];
   pads[1] = pads[0];
   pads[3] = pads[2];
 }
 
 namespace {
 
-// Where a run finds out its pads, kernels find their memory, too.
-conv_memory memory_of(const conv& op) {
-  const auto memory = find_conv_kernel(op.kernel_id()).memory;
+// If the padding is computed at run time, kernels allocate their scratch memory themselves.
+conv_memory required_memory_of(const conv& op) {
+  const auto memory = find_conv_kernel(op.kernel_id()).required_memory;
   return memory && op.pad_type == pads_given ? memory(op) : conv_memory{};
 }
 
@@ -103,36 +104,37 @@ conv_memory memory_of(const conv& op) {
 
 // --- The kernel -----------------------------------------------------------------------------------------------------
 
-conv_choice conv::choice(TargetUnit unit) const {
+conv_settings conv::settings(TargetUnit unit) const {
   return {.target = target_of(*this),
           .has_bias = find_input("bias") != nullptr,
           .single_thread = is_single_threaded(*this),
           .compute_type = compute_type,
-          .constant_weights = input("weights")->is_constant() || restores_weights_,
-          .restores_weights = restores_weights_,
+          .has_constant_weights = input("weights")->is_constant() || decompresses_weights_,
+          .decompresses_weights = decompresses_weights_,
           .units = unit == TargetUnit::None  ? ~0u
                    : unit == TargetUnit::SME ? SupportedUnits::SME
                    : unit == TargetUnit::VXA ? SupportedUnits::VXA
                                              : SupportedUnits::Default};
 }
 
-// The one that the scheduler counted on; only those of the matrix extension have others in their place.
+// Returns the kernel that the scheduler assumed. Only if that is for the matrix extension, and another unit is used,
+// returns one for this unit.
 uint32_t conv::choose_kernel(TargetUnit unit) const {
   if (input("weights")->has_dynamic_shape())
-    return has_unknown_sizes(input("input"), 1) || has_unknown_sizes(output("output"), 1)
+    return has_dynamic_sizes(input("input"), 1) || has_dynamic_sizes(output("output"), 1)
                ? KERNEL_CONV_VERSION_2_DYNAMIC
                : KERNEL_CONV_VERSION_2;
   const conv_layer_parameters layer = make_layer_parameters();
-  const uint32_t kernel = choose_conv_kernel_id(layer, choice());
+  const uint32_t kernel = choose_conv_kernel_id(layer, settings());
   return unit == TargetUnit::SME || !(find_conv_kernel(kernel).units.mask & SupportedUnits::SME)
              ? kernel
-             : choose_conv_kernel_id(layer, choice(unit));
+             : choose_conv_kernel_id(layer, settings(unit));
 }
 
 uint32_t conv::choose_transposed_kernel(TargetUnit unit) const {
   const Tensor* const x = input("input");
-  if (has_unknown_sizes(x, 1) || has_unknown_sizes(output("output"), 1)) return 0;
-  return choose_conv_transpose_kernel_id(describe_own_layer(), choice(unit), x->rank() == 3);
+  if (has_dynamic_sizes(x, 1) || has_dynamic_sizes(output("output"), 1)) return 0;
+  return choose_conv_transpose_kernel_id(describe_own_layer(), settings(unit), x->rank() == 3);
 }
 
 SupportedUnits conv::supported_target_units() const {
@@ -143,9 +145,9 @@ SupportedUnits conv::supported_target_units() const {
   const target_hardware hardware = get_target_hardware(target_of(*this));
   const VELTDataType type = output("output")->data_type;
   const int64_t lanes = 64 / int64_t(element_bytes(compute_type ? compute_type : type));
-  const auto [tall, wide] = dilations;
-  if (hardware.matrix_extension == 0x20000000 && type == VELTDataTypeFloat32 && tall == 1 &&
-      (wide == 1 || (wide + lanes - 1) / wide >= window[1]))
+  const auto [row_dilation, column_dilation] = dilations;
+  if (hardware.matrix_extension == 0x20000000 && type == VELTDataTypeFloat32 && row_dilation == 1 &&
+      (column_dilation == 1 || (column_dilation + lanes - 1) / column_dilation >= window[1]))
     return {SupportedUnits::SME, true};
   const uint32_t id = choose_transposed_kernel(TargetUnit::Default);
   return id == KERNEL_CONV_TRANS_VECTOR && hardware.vxa_generation > 0
@@ -154,29 +156,29 @@ SupportedUnits conv::supported_target_units() const {
 }
 
 int conv::finalize_kernel(TargetUnit unit) {
-  if (const std::vector<std::byte> block = encode_pruned_weights(*this); !block.empty()) {
+  if (const std::vector<std::byte> encoded_weights = encode_pruned_weights(*this); !encoded_weights.empty()) {
     const auto& dense = static_cast<const TensorConstant&>(*input("weights"));
     const std::string name = "velt_conv_sparse_opaque(" + dense.name() + ", for=" + output("output")->name() + ")";
-    set_input("weights", owner->add_tensor(make_encoded_constant(dense, name, block)));
+    set_input("weights", owner->add_tensor(make_encoded_constant(dense, name, encoded_weights)));
     kernel_id_ = KERNEL_CONV_SPARSE_NEON_DYNAMIC;
     return 0;
   }
   kernel_id_ = transposed ? choose_transposed_kernel(unit) : choose_kernel(unit);
-  const uint64_t bytes = memory_of(*this).own;
-  if (bytes > uint64_t(INT64_MAX)) return invalid(*this, error, "the convolution is too large"), -1;
+  const uint64_t bytes = required_memory_of(*this).own_bytes;
+  if (bytes > uint64_t(INT64_MAX)) return reject(*this, error, "the convolution is too large"), -1;
   return bind_scratch(*this, int64_t(bytes)), 0;
 }
 
-uint64_t conv::get_scratch_size(TargetUnit) const { return memory_of(*this).shared; }
+uint64_t conv::get_scratch_size(TargetUnit) const { return required_memory_of(*this).shared_bytes; }
 
-weight_format conv::format_of_weights() const {
-  const auto choose = find_conv_kernel(kernel_id_).weights;
-  return choose ? choose(*this) : weight_format::none;
+weight_format conv::kernel_weight_format() const {
+  const auto choose_format = find_conv_kernel(kernel_id_).choose_weight_format;
+  return choose_format ? choose_format(*this) : weight_format::none;
 }
 
 int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const auto write_record = find_conv_kernel(kernel_id_).write_record;
-  if (!write_record) return invalid(*this, error, "Failed to determine convolution kernel"), -1;
+  if (!write_record) return reject(*this, error, "Failed to determine convolution kernel"), -1;
   IR::gen::Operation call = make_call(*this, tensors, kernel_id_, {"output", "scratch?"},
                                       {"input", "weights", "bias?", "custom_lut?"});
   call.scratch_size = get_scratch_size(unit);

@@ -9,44 +9,45 @@
 namespace velt {
 namespace {
 
-// A layer in the few numbers that the rules compare.
-struct exact_layer {
+// The parameters of a layer that the rules compare.
+struct layer_sizes {
   uint64_t in_width, in_height, inputs, out_width, out_height, outputs, window_width, window_height, stride, y_stride,
       dilation, y_dilation, groups, x_padding, y_padding;
   bool has_pads;
 
-  explicit exact_layer(const conv_layer_parameters& l)
+  explicit layer_sizes(const conv_layer_parameters& l)
       : in_width(l.i_desc.size[0]), in_height(l.i_desc.size[1]), inputs(l.i_desc.size[2]), out_width(l.o_desc.size[0]),
         out_height(l.o_desc.size[1]), outputs(l.o_desc.size[2]), window_width(l.w_desc.size[0]),
         window_height(l.w_desc.size[1]), stride(l.x_stride), y_stride(l.y_stride), dilation(l.x_dilation),
         y_dilation(l.y_dilation), groups(l.groups), x_padding(l.x_padding), y_padding(l.y_padding),
         has_pads(std::ranges::any_of(l.pad, [](uint64_t pad) { return pad != 0; })) {}
 
-  bool is_plain() const {
+  bool is_undilated_without_padding() const {
     return dilation <= 1 && y_dilation <= 1 && y_stride == 1 && groups <= 1 && x_padding == 0 && !has_pads;
   }
   bool is_row() const { return in_height == 1 && out_height == 1 && window_height == 1; }
 };
 
-// Kernels came with a generation of the VXA, or run everywhere: 0.
+// Each kernel requires a generation of the VXA, or runs everywhere (0).
 
-// Points of a row.
-struct point_row { int32_t generation; uint64_t width; uint32_t number; };
-constexpr point_row points[] = {{1, 6, 68},  {1, 8, 69},  {1, 12, 70},  {1, 16, 71}, {1, 32, 72}, {1, 128, 73},
-                                {2, 16, 86}, {2, 32, 87}, {2, 128, 88}, {2, 12, 89}, {3, 16, 94}, {3, 12, 95}};
+// 1 x 1 kernels on a row.
+struct pointwise_row { int32_t generation; uint64_t width; uint32_t number; };
+constexpr pointwise_row pointwise_rows[] = {{1, 6, 68},   {1, 8, 69},   {1, 12, 70}, {1, 16, 71},
+                                            {1, 32, 72},  {1, 128, 73}, {2, 16, 86}, {2, 32, 87},
+                                            {2, 128, 88}, {2, 12, 89},  {3, 16, 94}, {3, 12, 95}};
 
-// A column of 64 values and more, its window all on one side.
+// Kernels with a single column and at least 64 rows, for a single channel.
 struct tall_column { int32_t generation; uint64_t width, multiple; uint32_t number; };
 constexpr tall_column columns[] = {{0, 6, 4, 60},   {0, 8, 4, 52},   {0, 12, 4, 12},  {0, 16, 4, 1},   {0, 128, 2, 32},
                                    {0, 32, 2, 43},  {1, 6, 64, 74},  {1, 8, 64, 75},  {1, 12, 64, 76}, {1, 16, 64, 77},
                                    {1, 32, 64, 78}, {1, 128, 64, 79}};
 
-// Windows that overlap, over one row.
+// Overlapping windows on a row.
 struct strided_row {
   int32_t generation;
   uint64_t in_width, out_width, window, stride;
   uint32_t number;
-  uint64_t multiple = 4, least_inputs = 0, most_inputs = ~uint64_t{0};       // of the outputs; channels
+  uint64_t multiple = 4, min_inputs = 0, max_inputs = ~uint64_t{0};          // `multiple` of the output channels
 };
 constexpr strided_row rows[] = {{0, 280, 6, 80, 40, 61},
                                 {0, 360, 8, 80, 40, 53},
@@ -67,40 +68,43 @@ constexpr strided_row rows[] = {{0, 280, 6, 80, 40, 61},
                                 {2, 4128, 128, 64, 32, 92, 32, 0, 2},
                                 {2, 510, 16, 60, 30, 93, 64, 2, 2}};
 
-uint32_t match_generation(const exact_layer& s, int32_t generation) {
-  const bool is_row = s.is_row() && s.is_plain() && s.y_padding == 0, is_same_width = s.in_width == s.out_width,
-             is_point = is_row && is_same_width && s.window_width == 1 && s.stride == 1 && s.inputs % 8 == 0 &&
-                        s.outputs % 64 == 0,
-             is_column = s.is_plain() && is_same_width && s.inputs == 1 && s.outputs == 1 && s.window_width == 1 &&
-                         s.window_height >= 64 && s.stride == 1 && s.y_padding % 4 == 0 &&
-                         s.y_padding < s.window_height && s.out_height >= s.y_padding;
-  for (const point_row& r : points)
-    if (is_point && r.generation == generation && r.width == s.out_width) return r.number;
+uint32_t match_generation(const layer_sizes& sizes, int32_t generation) {
+  const bool is_row = sizes.is_row() && sizes.is_undilated_without_padding() && sizes.y_padding == 0,
+             is_same_width = sizes.in_width == sizes.out_width,
+             is_point = is_row && is_same_width && sizes.window_width == 1 && sizes.stride == 1 &&
+                        sizes.inputs % 8 == 0 && sizes.outputs % 64 == 0,
+             is_column = sizes.is_undilated_without_padding() && is_same_width && sizes.inputs == 1 &&
+                         sizes.outputs == 1 && sizes.window_width == 1 && sizes.window_height >= 64 &&
+                         sizes.stride == 1 && sizes.y_padding % 4 == 0 && sizes.y_padding < sizes.window_height &&
+                         sizes.out_height >= sizes.y_padding;
+  for (const pointwise_row& r : pointwise_rows)
+    if (is_point && r.generation == generation && r.width == sizes.out_width) return r.number;
   for (const tall_column& c : columns)
-    if (is_column && c.generation == generation && c.width == s.out_width && s.out_height % c.multiple == 0)
+    if (is_column && c.generation == generation && c.width == sizes.out_width && sizes.out_height % c.multiple == 0)
       return c.number;
-  if (is_column && generation == 0 && s.out_width == 24 && s.in_height == 256 && s.out_height == 256 &&
-      s.y_padding == 128)
+  if (is_column && generation == 0 && sizes.out_width == 24 && sizes.in_height == 256 && sizes.out_height == 256 &&
+      sizes.y_padding == 128)
     return 22;
   for (const strided_row& r : rows)
-    if (is_row && r.generation == generation && r.in_width == s.in_width && r.out_width == s.out_width &&
-        r.window == s.window_width && r.stride == s.stride && s.outputs % r.multiple == 0 &&
-        s.inputs >= r.least_inputs && s.inputs <= r.most_inputs)
+    if (is_row && r.generation == generation && r.in_width == sizes.in_width && r.out_width == sizes.out_width &&
+        r.window == sizes.window_width && r.stride == sizes.stride && sizes.outputs % r.multiple == 0 &&
+        sizes.inputs >= r.min_inputs && sizes.inputs <= r.max_inputs)
       return r.number;
   return 0;
 }
 
-// Three taps, 1, 2, 4, ... apart: as many numbers in a row as there are dilations.
-uint32_t match_dilated_taps(const exact_layer& s) {
+// Three taps with a dilation of 1, 2, 4, ... The numbers of the kernels for a width are consecutive.
+uint32_t match_dilated_taps(const layer_sizes& sizes) {
   struct row { uint64_t width, dilations; uint32_t first; };
   constexpr row rows[] = {{6, 6, 62}, {8, 6, 54}, {12, 8, 14}, {16, 9, 3}, {24, 8, 24}, {32, 6, 46}, {128, 9, 34}};
-  if (!s.is_row() || s.inputs != 1 || s.outputs != 1 || s.window_width != 3 || s.x_padding || s.y_padding ||
-      s.has_pads || s.stride != 1 || s.y_stride != 1)
+  if (!sizes.is_row() || sizes.inputs != 1 || sizes.outputs != 1 || sizes.window_width != 3 || sizes.x_padding ||
+      sizes.y_padding || sizes.has_pads || sizes.stride != 1 || sizes.y_stride != 1)
     return 0;
-  const uint64_t dilation = std::max<uint64_t>(1, s.dilation);
+  const uint64_t dilation = std::max<uint64_t>(1, sizes.dilation);
   for (const auto& [width, dilations, first] : rows)
     for (uint32_t i = 0; i < dilations; ++i)
-      if (s.out_width == width && dilation == uint64_t{1} << i && s.in_width == width + 2 * dilation) return first + i;
+      if (sizes.out_width == width && dilation == uint64_t{1} << i && sizes.in_width == width + 2 * dilation)
+        return first + i;
   return 0;
 }
 
@@ -111,25 +115,25 @@ uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& la
   for (const VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.w_desc, &layer.bias})
     if ((d != &layer.bias || d->data) && (d->data_type != VELTDataTypeFloat32 || !is_dense(*d))) return 0;
   if (layer.w_desc.layout != VELTDataLayoutConvolutionWeightsOIHW && layer.w_desc.layout != panels_of_32) return 0;
-  const exact_layer s(layer);
+  const layer_sizes sizes(layer);
   constexpr uint64_t widths[] = {6, 8, 12, 16, 24, 32, 128};
-  if (std::ranges::find(widths, s.out_width) == std::end(widths)) return 0;
+  if (std::ranges::find(widths, sizes.out_width) == std::end(widths)) return 0;
   for (int32_t generation = std::min(get_target_hardware(target).vxa_generation, 3); generation >= 0; --generation)
-    if (const uint32_t number = match_generation(s, generation)) return number;
-  return match_dilated_taps(s);
+    if (const uint32_t number = match_generation(sizes, generation)) return number;
+  return match_dilated_taps(sizes);
 }
 
-std::optional<sum_rules> rules_of(uint32_t kernel_number) {
+std::optional<sum_rules> sum_rules_of_kernel(uint32_t kernel_number) {
   if (kernel_number == 0) return sum_rules{};
   if (kernel_number > 67) return std::nullopt;
   const auto is_among = [&](const auto& kernels) {
     return std::ranges::any_of(kernels, [&](const auto& kernel) { return kernel.number == kernel_number; });
   };
   if (is_among(rows)) return sum_rules{term_order::channel_row_column, sum_start::bias_by_channel};
-  return sum_rules{.start = sum_start::bias, .skips_outside = kernel_number == 22 || is_among(columns)};
+  return sum_rules{.start = sum_start::bias, .skips_padding = kernel_number == 22 || is_among(columns)};
 }
 
-uint64_t dedicated_kernel_scratch(uint32_t kernel_number) {
+uint64_t dedicated_kernel_scratch_size(uint32_t kernel_number) {
   switch (kernel_number) {
     case 80: case 81: case 82: case 90: return 12800;
     case 83: case 91: return 12288;

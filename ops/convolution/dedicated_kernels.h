@@ -1,4 +1,5 @@
-// Kernels that are written for one exact layer each, for single threads. Their numbers stand in stored graphs.
+// Kernels for a single thread, each of which is for a layer with exactly given sizes. Serialized graphs contain their
+// numbers.
 #pragma once
 
 #include "kernels/convolution/convolution.h"
@@ -8,17 +9,17 @@
 
 namespace velt {
 
-// The number of the kernel for exactly this layer; 0 for nearly all.
+// Returns the number of the kernel for exactly this layer. Most layers have none: 0.
 uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& layer, uint64_t thread_count);
-uint64_t dedicated_kernel_scratch(uint32_t number);
+uint64_t dedicated_kernel_scratch_size(uint32_t number);
 
-// How a layer's terms are added.
+// How the terms of a layer are added.
 struct sum_rules {
   term_order order = term_order::row_column_channel;
   sum_start start = sum_start::zero;
-  bool skips_outside = false;
+  bool skips_padding = false;
 };
-// Those of a kernel, which adds in an order of its own; nothing for one that only devices have. 0: the usual ones.
-std::optional<sum_rules> rules_of(uint32_t number);
+// Returns the rules of a kernel, or nullopt if only devices have it. Kernel 0 has the usual rules.
+std::optional<sum_rules> sum_rules_of_kernel(uint32_t kernel_number);
 
 }  // namespace velt

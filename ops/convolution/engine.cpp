@@ -18,13 +18,13 @@ namespace {
 
 bool is_packed(const VELTNDArrayDescriptor& d) { return ndarray_packed_count(d) != 0; }
 bool is_fp32(const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; }
-// That stands for itself.
-bool is_plain_byte(const VELTNDArrayDescriptor& d) {
+// Whether a tensor has 8-bit integers without a scale.
+bool is_unscaled_8_bit(const VELTNDArrayDescriptor& d) {
   return (d.data_type == VELTDataTypeInt8 || d.data_type == VELTDataTypeUInt8) && d.data_scale == 1 &&
          d.data_bias == 0;
 }
 
-// Short rows of many channels in groups, on one thread.
+// Whether this is a 1 x 1 layer with groups of many channels on a short row, for a single thread.
 bool is_customized(const conv_layer_parameters& layer, const filter_parameters* parameters) {
   if (!parameters || parameters->flags & (low_memory | VELTFlagsUseClientPtr) || parameters->thread_count != 1)
     return false;
@@ -38,25 +38,26 @@ bool is_customized(const conv_layer_parameters& layer, const filter_parameters* 
          out.size[2] / layer.groups % 16 == 0 && out.size[0] == in.size[0];
 }
 
-// A kernel that covers its input: one product of a matrix and a vector for each image.
+// Whether the kernel covers the whole input, so that each image takes a single matrix-vector product.
 bool is_fully_connected(const conv_layer_parameters& layer) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
-  const auto is_usual = [](const VELTNDArrayDescriptor& d) {
+  const auto is_fp32_or_fp16 = [](const VELTNDArrayDescriptor& d) {
     return is_fp32(d) || d.data_type == VELTDataTypeFloat16;
   };
-  const bool is_half = !is_fp32(out);
-  return !has_pads(layer) && is_usual(in) && is_usual(out) && out.size[0] == 1 && out.size[1] == 1 &&
+  const bool is_fp16_output = !is_fp32(out);
+  return !has_pads(layer) && is_fp32_or_fp16(in) && is_fp32_or_fp16(out) && out.size[0] == 1 && out.size[1] == 1 &&
          out.stride[2] == 1 &&
-         (layer.bias.data ? !is_half && is_fp32(layer.bias) : !is_half || !layer.activation.function) &&
+         (layer.bias.data ? !is_fp16_output && is_fp32(layer.bias) : !is_fp16_output || !layer.activation.function) &&
          is_packed(in) && is_packed(w) && w.size[0] == in.size[0] && w.size[1] == in.size[1] &&
          ((w.size[0] == 1 && w.size[1] == 1) || (layer.x_dilation == 1 && layer.y_dilation == 1)) && layer.groups == 1;
 }
 
-// Layers with a padding, and those whose steps only leave elements out.
+// Whether the layer has padding, or strides that only skip elements.
 bool is_variant(const conv_layer_parameters& layer) {
-  const bool x_steps = layer.x_stride > 1, y_steps = layer.y_stride > 1;
+  const bool has_x_stride = layer.x_stride > 1, has_y_stride = layer.y_stride > 1;
   return layer.x_padding || layer.y_padding ||
-         ((x_steps || y_steps) && (!x_steps || layer.w_desc.size[0] == 1) && (!y_steps || layer.w_desc.size[1] == 1));
+         ((has_x_stride || has_y_stride) && (!has_x_stride || layer.w_desc.size[0] == 1) &&
+          (!has_y_stride || layer.w_desc.size[1] == 1));
 }
 
 }  // namespace
@@ -65,50 +66,60 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
                                                             const filter_parameters* parameters) {
   constexpr int32_t target = VELTTargetSystemLocal;
   if (is_customized(layer, parameters))
-    return convolution_engine{.sums = {.start = sum_start::bias}, .name = filter_type::customized_convolution};
-  const conv_layer_parameters one = layer_of_one_group(layer);
-  const engine_verdict verdict = check_general_engine(one, parameters, false, target);
-  if (verdict != engine_verdict::has_kernel && only_measures(copy_filter_parameters(parameters))) return std::nullopt;
-  if (verdict == engine_verdict::refused) {
+    return convolution_engine{.sums = {.start = sum_start::bias}, .reported_type = filter_type::customized_convolution};
+  const conv_layer_parameters group_layer = single_group_layer(layer);
+  const engine_verdict verdict = check_general_engine(group_layer, parameters, false, target);
+  if (verdict != engine_verdict::has_dedicated_kernel && only_measures_memory(copy_filter_parameters(parameters)))
+    return std::nullopt;
+  if (verdict == engine_verdict::rejected) {
     const bool has_panels = weights_pack_width(&layer.w_desc) != 0;
     if (!has_panels && is_fully_connected(layer))
-      return convolution_engine{.kind = convolution_engine::fully_connected, .name = filter_type::fully_connected};
-    const char* const refusal =
+      return convolution_engine{.kind = convolution_engine::fully_connected,
+                                .reported_type = filter_type::fully_connected};
+    const char* const error_text =
         layer.x_dilation > 1 || layer.y_dilation > 1 ? "VELT Convolution Create: failed to create dilated convolution"
         : has_panels       ? "VELT Convolution Create: failed to create packed weights convolution"
         : layer.groups > 1 ? "VELT Convolution Create: failed to create grouped convolution"
         : parameters && (parameters->flags & (low_memory | VELTFlagsUseClientPtr)) == low_memory
             ? "VELT Convolution Create: Client needs to support weights ptr with low_mem"
             : nullptr;
-    if (refusal) return refuse(refusal), std::nullopt;
+    if (error_text) return refuse(error_text), std::nullopt;
   }
-  const bool saves_memory = verdict == engine_verdict::refused && parameters && parameters->flags & low_memory;
-  const auto named = [&](filter_type usual) { return saves_memory ? filter_type::variant_convolution : usual; };
-  switch (choose_sums(target, one, layer.groups, verdict)) {
-    case conv_sums::dedicated:
-      return convolution_engine{.sums = *rules_of(choose_dedicated_kernel(target, one, parameters->thread_count))};
-    case conv_sums::winograd:
-      return convolution_engine{.winograd = true, .name = named(filter_type::winograd_convolution)};
-    case conv_sums::general: return convolution_engine{};
-    case conv_sums::one_channel:
-      return convolution_engine{.is_small = true, .name = named(filter_type::specialized_convolution)};
-    case conv_sums::any: break;
+  const bool saves_memory = verdict == engine_verdict::rejected && parameters && parameters->flags & low_memory;
+  const auto reported_type_or_variant = [&](filter_type default_type) {
+    return saves_memory ? filter_type::variant_convolution : default_type;
+  };
+  switch (choose_sum_order(target, group_layer, layer.groups, verdict)) {
+    case conv_sum_order::dedicated:
+      return convolution_engine{
+          .sums = *sum_rules_of_kernel(choose_dedicated_kernel(target, group_layer, parameters->thread_count))};
+    case conv_sum_order::winograd:
+      return convolution_engine{.uses_winograd = true,
+                                .reported_type = reported_type_or_variant(filter_type::winograd_convolution)};
+    case conv_sum_order::general: return convolution_engine{};
+    case conv_sum_order::single_channel:
+      return convolution_engine{.has_small_kernel_order = true,
+                                .reported_type = reported_type_or_variant(filter_type::specialized_convolution)};
+    case conv_sum_order::any: break;
   }
-  const filter_type name = named(is_variant(layer) ? filter_type::variant_convolution : filter_type::convolution);
+  const filter_type reported_type =
+      reported_type_or_variant(is_variant(layer) ? filter_type::variant_convolution : filter_type::convolution);
   if (is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
       is_floating(layer.o_desc.data_type))
-    return convolution_engine{.sums = {.order = term_order::by_place}, .name = name};
-  const auto code = layer.activation.function;
-  if (is_plain_byte(layer.i_desc) && is_plain_byte(layer.w_desc) && is_plain_byte(layer.o_desc) && !layer.bias.data &&
-      (code == VELTActivationFunctionIdentity || code == VELTActivationFunctionIntegerLinearSaturate))
-    return convolution_engine{.kind = convolution_engine::integers, .name = name};
-  if (check_general_engine(one, parameters, true, target) == engine_verdict::accepted) return convolution_engine{};
+    return convolution_engine{.sums = {.order = term_order::by_position}, .reported_type = reported_type};
+  const auto activation = layer.activation.function;
+  if (is_unscaled_8_bit(layer.i_desc) && is_unscaled_8_bit(layer.w_desc) && is_unscaled_8_bit(layer.o_desc) &&
+      !layer.bias.data &&
+      (activation == VELTActivationFunctionIdentity || activation == VELTActivationFunctionIntegerLinearSaturate))
+    return convolution_engine{.kind = convolution_engine::int8, .reported_type = reported_type};
+  if (check_general_engine(group_layer, parameters, true, target) == engine_verdict::accepted)
+    return convolution_engine{};
   return refuse("VELT Convolution Create: the types of input, weights, bias and output don't go together"),
          std::nullopt;
 }
 
-conv_layer_parameters layer_of(const convolution& of) {
-  const window_axis &rows = of.rows, &columns = of.columns;
+conv_layer_parameters describe_as_layer(const convolution& conv) {
+  const window_axis &rows = conv.rows, &columns = conv.columns;
   const auto describe = [](VELTDataLayout layout, VELTDataType type, std::initializer_list<int64_t> sizes) {
     VELTNDArrayDescriptor d{};
     d.layout = layout;
@@ -116,19 +127,19 @@ conv_layer_parameters layer_of(const convolution& of) {
     std::ranges::copy(sizes, d.size);
     return d;
   };
-  const auto groups = static_cast<int64_t>(of.groups), inputs = static_cast<int64_t>(of.inputs),
-             outputs = static_cast<int64_t>(of.outputs);
+  const auto groups = static_cast<int64_t>(conv.groups), inputs = static_cast<int64_t>(conv.inputs),
+             outputs = static_cast<int64_t>(conv.outputs);
   conv_layer_parameters layer{};
-  layer.i_desc = describe(VELTDataLayoutImageCHW, of.input.type, {columns.in, rows.in, groups * inputs});
-  layer.o_desc = describe(VELTDataLayoutImageCHW, of.output.type, {columns.out, rows.out, groups * outputs});
+  layer.i_desc = describe(VELTDataLayoutImageCHW, conv.input.type, {columns.in, rows.in, groups * inputs});
+  layer.o_desc = describe(VELTDataLayoutImageCHW, conv.output.type, {columns.out, rows.out, groups * outputs});
   layer.w_desc = describe(VELTDataLayoutConvolutionWeightsOIHW, VELTDataTypeFloat32,
                           {columns.window, rows.window, inputs, groups * outputs});
   layer.x_stride = static_cast<uint64_t>(columns.step), layer.y_stride = static_cast<uint64_t>(rows.step);
   layer.x_dilation = static_cast<uint64_t>(columns.dilation), layer.y_dilation = static_cast<uint64_t>(rows.dilation);
-  layer.groups = of.groups;
+  layer.groups = conv.groups;
   if (columns.before >= 0 && rows.before >= 0)
     set_pads(layer, {columns.before, padding_after(columns), rows.before, padding_after(rows)});
-  else {                                 // what the results see, as if it were the input
+  else {                                 // describes the part of the input that the results depend on
     layer.i_desc.size[0] = static_cast<size_t>((columns.out - 1) * columns.step + window_span(columns));
     layer.i_desc.size[1] = static_cast<size_t>((rows.out - 1) * rows.step + window_span(rows));
   }
@@ -137,51 +148,53 @@ conv_layer_parameters layer_of(const convolution& of) {
 
 namespace {
 
-// But for a single product of a matrix and a vector.
-convolution_engine engine_of(const convolution& of, VELTDataType weights) {
-  conv_layer_parameters layer = layer_of(of);
+// Returns the engine for a convolution, but only a direct one.
+convolution_engine choose_direct_engine(const convolution& conv, VELTDataType weights) {
+  conv_layer_parameters layer = describe_as_layer(conv);
   layer.w_desc.data_type = weights;
   fill_default_strides(layer);
   const auto engine = choose_convolution_engine(layer, nullptr);
   if (!engine) return {};
-  return engine->kind == convolution_engine::terms ? *engine
-                                                   : convolution_engine{.sums = {.order = term_order::by_place}};
+  return engine->kind == convolution_engine::direct ? *engine
+                                                    : convolution_engine{.sums = {.order = term_order::by_position}};
 }
 
-window_axis turned(const window_axis& axis) {
+window_axis transposed_axis(const window_axis& axis) {
   return {(axis.out - 1) * axis.step + 1, axis.in, axis.window, 1, axis.dilation, window_span(axis) - 1 - axis.before};
 }
 
-convolution plan(const convolution_shape& shape) {
-  convolution of{.images = shape.images,
-                 .groups = shape.groups,
-                 .inputs = shape.inputs,
-                 .outputs = shape.outputs,
-                 .rows = shape.rows,
-                 .columns = shape.columns,
-                 .input = {.type = shape.input_type},
-                 .output = {.type = shape.output_type},
-                 .threads = shape.threads};
-  const convolution_engine engine = engine_of(of, shape.weight_type);
-  of.order = engine.sums.order, of.is_small = engine.is_small, of.winograd = engine.winograd;
-  return of;
+convolution plan_with_engine(const convolution_shape& shape) {
+  convolution conv{.images = shape.images,
+                   .groups = shape.groups,
+                   .inputs = shape.inputs,
+                   .outputs = shape.outputs,
+                   .rows = shape.rows,
+                   .columns = shape.columns,
+                   .input = {.type = shape.input_type},
+                   .output = {.type = shape.output_type},
+                   .threads = shape.threads};
+  const convolution_engine engine = choose_direct_engine(conv, shape.weight_type);
+  conv.order = engine.sums.order, conv.has_small_kernel_order = engine.has_small_kernel_order,
+  conv.uses_winograd = engine.uses_winograd;
+  return conv;
 }
 
 }  // namespace
 
 convolution plan_convolution(const convolution_shape& shape) {
-  convolution of = plan(shape);
-  of.is_small = false;                   // gradients of transposed layers have the usual order
-  return of;
+  convolution conv = plan_with_engine(shape);
+  conv.has_small_kernel_order = false;   // gradients of transposed layers have the usual order
+  return conv;
 }
 
-convolution plan_way_back(const convolution_shape& shape) {
-  convolution_shape back = shape;
-  std::swap(back.inputs, back.outputs), std::swap(back.input_type, back.output_type);
-  back.rows = turned(shape.rows), back.columns = turned(shape.columns);
-  convolution of = plan(back);
-  of.row_gap = shape.rows.step, of.column_gap = shape.columns.step, of.are_turned = true;
-  return of;
+convolution plan_transposed_convolution(const convolution_shape& shape) {
+  convolution_shape transposed = shape;
+  std::swap(transposed.inputs, transposed.outputs), std::swap(transposed.input_type, transposed.output_type);
+  transposed.rows = transposed_axis(shape.rows), transposed.columns = transposed_axis(shape.columns);
+  convolution conv = plan_with_engine(transposed);
+  conv.input_row_dilation = shape.rows.step, conv.input_column_dilation = shape.columns.step,
+  conv.has_transposed_weights = true;
+  return conv;
 }
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// Which engine takes a classic layer, and the gradients of any convolution. Engines differ by the order in which terms
-// are added, and by what they accept.
+// Chooses the engines for classic layers, and for the gradients of all convolutions. Engines differ in the order of
+// additions, and in the layers that they support.
 #pragma once
 
 #include "foundation/filter.h"
@@ -13,28 +13,30 @@
 namespace velt {
 
 struct convolution_engine {
-  enum : uint8_t { terms, fully_connected, integers, spread_by_channels } kind = terms;
-  sum_rules sums{};                      // of the terms
-  bool winograd = false, is_small = false;
-  filter_type name = filter_type::convolution_v2;      // in dumps
+  enum : uint8_t { direct, fully_connected, int8, transposed_by_channels } kind = direct;
+  sum_rules sums{};                      // of direct convolutions
+  bool uses_winograd = false, has_small_kernel_order = false;
+  filter_type reported_type = filter_type::convolution_v2;  // in dumps
 };
 
-// Callers may only want to know how much of their memory a layer takes. Convolutions take none.
-inline bool only_measures(const kept_filter_parameters& parameters) {
+// Whether the caller only wants to know how much preallocated memory a layer takes. Convolutions take none.
+inline bool only_measures_memory(const kept_filter_parameters& parameters) {
   return parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory && parameters.memory->measure_only;
 }
 
-// For a layer that is sound, with its strides and pads filled in. Null, with a message, when no engine takes it.
+// Returns the engine for a valid layer with default strides and padding filled in. If no engine supports it, logs an
+// error and returns nullopt.
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters);
 
-// The layer of fp32 weights that a convolution computes, without strides.
-conv_layer_parameters layer_of(const convolution& of);
+// Returns the layer that a convolution with fp32 weights computes. The strides of its tensors are not set.
+conv_layer_parameters describe_as_layer(const convolution& conv);
 
-// A convolution, and the way back from its results to its input: the gradient of the input, and the forward pass of a
-// transposed layer. Both are computed by the engine that would take them as a layer. Images, weights, which are the
-// convolution's in either case, and what follows the sums are to be filled in.
+// plan_convolution returns a convolution. plan_transposed_convolution returns the one from its results to its input,
+// for the gradient of the input, and for the forward pass of a transposed layer. Both have the order of additions of
+// the engine that would compute them as a layer. The caller has to set images, weights (in both cases those of the
+// original convolution), bias and activation.
 convolution plan_convolution(const convolution_shape& shape);
-convolution plan_way_back(const convolution_shape& shape);
+convolution plan_transposed_convolution(const convolution_shape& shape);
 
 }  // namespace velt

@@ -11,34 +11,35 @@
 namespace velt {
 namespace {
 
-constexpr uint64_t most_low_memory = 0x40000000;
+constexpr uint64_t max_low_memory_scratch = 0x40000000;
 
 bool is_integer(VELTDataType type) { return type & 0x60000; }
 
 // --- The work plan ---------------------------------------------------------------------------------------------
 
-// Cuts `size` into `parts` of whole blocks; the last ones get a block more, the very last what is left.
-void cut(conv_version_2_params& plan, uint64_t size, uint64_t parts, uint64_t block) {
+// Splits `size` into parts with a multiple of `block`. The last ones get an additional block, and the very last one
+// gets the remainder.
+void split_into_blocks(conv_version_2_params& plan, uint64_t size, uint64_t parts, uint64_t block) {
   plan.part_size = size / parts / block * block;
-  const uint64_t left = size - plan.part_size * parts;
-  plan.extra_blocks = (left + block - 1) / block;
-  plan.last_extra = left ? left - block * (plan.extra_blocks - 1) : 0;
+  const uint64_t remainder = size - plan.part_size * parts;
+  plan.extra_blocks = (remainder + block - 1) / block;
+  plan.last_extra = remainder ? remainder - block * (plan.extra_blocks - 1) : 0;
 }
 
-// The even numbers 4, 6, 8, ... up to the threads, as long as each part has enough to do.
-template <class Enough> uint64_t grow_parts(uint64_t threads, Enough&& enough) {
+// Returns the first of the numbers 4, 6, 8, ... that reaches `threads`, or for which the parts are too small.
+template <class Enough> uint64_t find_part_count(uint64_t threads, Enough&& is_large_enough) {
   uint64_t c = 4;
-  while (c < threads && enough(c)) c += 2;
+  while (c < threads && is_large_enough(c)) c += 2;
   return c;
 }
 
 void plan_work(conv_version_2_params& plan, const conv_layer_parameters& layer) {
   const uint64_t width = layer.o_desc.size[0], height = layer.o_desc.size[1], outputs = layer.o_desc.size[2],
-                 *window = layer.w_desc.size, inputs = window[2], given = plan.parts, threads = plan.threads;
+                 *window = layer.w_desc.size, inputs = window[2], requested_parts = plan.parts, threads = plan.threads;
   plan.channel_block = outputs < 512 ? 16 : 32;
   plan.column_block = 8;
   plan.row_block = 1;
-  if (given == 0) {
+  if (requested_parts == 0) {
     const uint64_t groups = std::max<uint64_t>(1, layer.groups);
     const uint64_t work = 2 * groups * outputs * height * width * inputs * window[0] * window[1];
     if ((outputs == 1 && inputs == 1) || work <= 999999) plan.parts = 1;
@@ -47,8 +48,9 @@ void plan_work(conv_version_2_params& plan, const conv_layer_parameters& layer) 
 
   const bool by_channels = (window[0] > 1 || window[1] >= 2) && height * width <= 400 && outputs >= 192;
   if (!by_channels) {
-    uint64_t parts = given ? given : 2;
-    if (!given && threads >= 3 && height >= 2) parts = grow_parts(threads, [&](uint64_t c) { return c <= height; }) - 2;
+    uint64_t parts = requested_parts ? requested_parts : 2;
+    if (!requested_parts && threads >= 3 && height >= 2)
+      parts = find_part_count(threads, [&](uint64_t c) { return c <= height; }) - 2;
     if (parts <= height) {
       plan.split_rows = 1;
       plan.part_size = height / parts;
@@ -57,23 +59,23 @@ void plan_work(conv_version_2_params& plan, const conv_layer_parameters& layer) 
       plan.parts = parts;
       return;
     }
-    const auto enough = [&](uint64_t c) { return width / c >= 8; };
-    parts = given ? given : 2;
-    if (!given && threads >= 3 && width >= 16) {
-      parts = grow_parts(threads, enough);
-      if (!enough(parts)) parts -= 2;
+    const auto is_large_enough = [&](uint64_t c) { return width / c >= 8; };
+    parts = requested_parts ? requested_parts : 2;
+    if (!requested_parts && threads >= 3 && width >= 16) {
+      parts = find_part_count(threads, is_large_enough);
+      if (!is_large_enough(parts)) parts -= 2;
     }
-    if (enough(parts)) {
+    if (is_large_enough(parts)) {
       plan.split_columns = 1;
-      cut(plan, width, parts, 8);
+      split_into_blocks(plan, width, parts, 8);
       plan.parts = parts;
       return;
     }
   }
   const uint64_t block = plan.channel_block;
-  uint64_t parts = given ? given : 2;
-  if (!given && threads >= 3 && outputs / 2 > block) {
-    parts = grow_parts(threads, [&](uint64_t c) { return outputs / c > block; });
+  uint64_t parts = requested_parts ? requested_parts : 2;
+  if (!requested_parts && threads >= 3 && outputs / 2 > block) {
+    parts = find_part_count(threads, [&](uint64_t c) { return outputs / c > block; });
     if (outputs / parts < block) parts -= 2;
   }
   if (outputs / parts < block) {
@@ -81,56 +83,57 @@ void plan_work(conv_version_2_params& plan, const conv_layer_parameters& layer) 
     return;
   }
   plan.split_channels = 1;
-  cut(plan, outputs, parts, block);
+  split_into_blocks(plan, outputs, parts, block);
   plan.parts = parts;
 }
 
 // --- Memory ------------------------------------------------------------------------------------------------------
 
-// Bytes that the engine would use beside its operands.
+// Returns the scratch size of the engine in bytes.
 uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
                               int32_t target, bool has_bias) {
-  const bool half = has_half_engine(target, layer, parameters);
-  const uint64_t bytes = half ? 2 : 4, groups = std::max<uint64_t>(1, layer.groups);
+  const bool is_fp16 = has_fp16_engine(target, layer, parameters);
+  const uint64_t bytes = is_fp16 ? 2 : 4, groups = std::max<uint64_t>(1, layer.groups);
   const auto pads = pads_of(layer);
   const uint64_t *in = layer.i_desc.size, *out = layer.o_desc.size, *w = layer.w_desc.size;
   const auto is_float = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
   uint64_t sum = 0;
-  const auto add = [&](std::initializer_list<uint64_t> factors) {
-    const uint64_t size = capped_sum({capped_product(factors), 127});
-    sum = capped_sum({sum, ~size ? size / 128 * 128 : size});
+  const auto add_buffer = [&](std::initializer_list<uint64_t> factors) {
+    const uint64_t size = saturating_sum({saturating_product(factors), 127});
+    sum = saturating_sum({sum, ~size ? size / 128 * 128 : size});
   };
-  add({bytes, groups, in[2], pads[0] + in[0] + pads[1], pads[2] + in[1] + pads[3]});
-  if (!half && !is_float(layer.o_desc)) add({4, groups, out[2], out[0], out[1]});
+  add_buffer({bytes, groups, in[2], pads[0] + in[0] + pads[1], pads[2] + in[1] + pads[3]});
+  if (!is_fp16 && !is_float(layer.o_desc)) add_buffer({4, groups, out[2], out[0], out[1]});
   const uint64_t width = weights_pack_width(&layer.w_desc);
-  if ((w[3] != 1 && width == 0) || (!half && !is_float(layer.w_desc))) {
+  if ((w[3] != 1 && width == 0) || (!is_fp16 && !is_float(layer.w_desc))) {
     const uint64_t block = width ? width : w[3] != 1 ? 32 : 1;
-    add({bytes, groups, w[0], w[1], w[2], block, (w[3] + block - 1) / block});
+    add_buffer({bytes, groups, w[0], w[1], w[2], block, (w[3] + block - 1) / block});
   }
   if ((layer.bias.data || has_bias) && !is_float(layer.bias) &&
-      (!half || layer.activation.function > VELTActivationFunctionReLU || layer.bias.data_type != VELTDataTypeFloat16))
-    add({4, groups, out[2]});
+      (!is_fp16 || layer.activation.function > VELTActivationFunctionReLU ||
+       layer.bias.data_type != VELTDataTypeFloat16))
+    add_buffer({4, groups, out[2]});
   return sum;
 }
 
 }  // namespace
 
-bool has_half_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters) {
+bool has_fp16_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters) {
   return parameters && get_target_hardware(target).device && (parameters->flags >> 20 & 3) == 3 &&
          layer.i_desc.data_type == VELTDataTypeFloat16 && layer.w_desc.data_type == VELTDataTypeFloat16 &&
          layer.o_desc.data_type == VELTDataTypeFloat16;
 }
 
-conv_version_2_params plan_general_engine(const conv_layer_parameters& given, const filter_parameters& parameters,
+conv_version_2_params plan_general_engine(const conv_layer_parameters& original, const filter_parameters& parameters,
                                           bool has_bias, int32_t target) {
   conv_version_2_params record{};
-  record.given.layer = pack_conv_layer_parameters(given);
-  conv_layer_parameters layer = layer_of_one_group(given);
-  record.flags = parameters.flags | (given.groups > 1 ? uint32_t{VELTFlagsUseClientPtr} : 0);
+  record.given.layer = pack_conv_layer_parameters(original);
+  conv_layer_parameters layer = single_group_layer(original);
+  record.flags = parameters.flags | (original.groups > 1 ? uint32_t{VELTFlagsUseClientPtr} : 0);
   record.thread_count = static_cast<uint32_t>(parameters.thread_count);
-  filter_parameters own = parameters;
-  own.flags = record.flags;
-  record.scratch_bytes = general_scratch_size(layer, &own, target, has_bias);
+  filter_parameters adjusted_parameters = parameters;
+  adjusted_parameters.flags = record.flags;
+  record.scratch_bytes = general_scratch_size(layer, &adjusted_parameters, target, has_bias);
   fill_default_strides(layer);
   record.own_layer = pack_conv_layer_parameters(layer);
   record.sums_type = VELTDataTypeFloat32;
@@ -142,7 +145,7 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& given, co
   record.working_layer = pack_conv_layer_parameters(layer);
   record.kernel_number = choose_dedicated_kernel(target, layer, parameters.thread_count);
   if (record.kernel_number) {
-    record.scratch_bytes = dedicated_kernel_scratch(record.kernel_number);
+    record.scratch_bytes = dedicated_kernel_scratch_size(record.kernel_number);
     return record;
   }
   record.threads = target == 1 ? 4 : target == 2 ? 6 : 24;
@@ -152,27 +155,27 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& given, co
 
 // --- Whether a layer goes to this engine ---------------------------------------------------------------------------
 
-bool is_convolved_type(VELTDataType type) {
+bool is_supported_conv_type(VELTDataType type) {
   return is_floating(type) || type == VELTDataTypeInt8 || type == VELTDataTypeUInt8 || type == VELTDataTypeInt16 ||
          type == VELTDataTypeUInt16 || type == VELTDataTypeInt32 || type == VELTDataTypeUInt32;
 }
 
 namespace {
 
-// The first complaint about a layer with its strides filled in, or null.
-const char* find_fault(const conv_layer_parameters& layer, const filter_parameters* parameters, int32_t target) {
+// Returns the first error of a layer with default strides filled in, or null.
+const char* find_error(const conv_layer_parameters& layer, const filter_parameters* parameters, int32_t target) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
   const auto pads = pads_of(layer);
-  if (!is_convolved_type(in.data_type)) return "unsupported input data type\n";
-  if (!is_convolved_type(out.data_type)) return "unsupported output data type\n";
-  if (!is_convolved_type(w.data_type)) return "unsupported weight data type\n";
-  if (layer.bias.data && !is_convolved_type(layer.bias.data_type)) return "unsupported bias data type\n";
+  if (!is_supported_conv_type(in.data_type)) return "unsupported input data type\n";
+  if (!is_supported_conv_type(out.data_type)) return "unsupported output data type\n";
+  if (!is_supported_conv_type(w.data_type)) return "unsupported weight data type\n";
+  if (layer.bias.data && !is_supported_conv_type(layer.bias.data_type)) return "unsupported bias data type\n";
   if (in.stride[0] != 1 || out.stride[0] != 1 || w.stride[0] != 1 || (layer.bias.data && layer.bias.stride[0] != 1))
     return "int/out/weight/bias descriptor element stride (stride[0]) must be 1";
   if (w.data_type == VELTDataTypeBFloat16 && w.layout != VELTDataLayoutConvolutionWeightsOIHW)
     return "BFloat16 weights are only allowed for OIHW layout";
   if (parameters && parameters->flags & low_memory &&
-      general_scratch_size(layer, parameters, target, layer.bias.data) > most_low_memory)
+      general_scratch_size(layer, parameters, target, layer.bias.data) > max_low_memory_scratch)
     return "2D conv doesn't fit in memory limit";
   if (out.size[0] == 0 || w.size[0] == 0 || out.size[1] == 0 || w.size[1] == 0)
     return "empty kernel or output spatial dimensions not allowed";
@@ -188,37 +191,40 @@ const char* find_fault(const conv_layer_parameters& layer, const filter_paramete
   return nullptr;
 }
 
-bool has_features(const conv_layer_parameters& layer) {
-  const bool usual_strides = layer.x_stride == layer.y_stride && (layer.x_stride == 1 || layer.x_stride == 2);
-  return !usual_strides || weights_pack_width(&layer.w_desc) || layer.groups >= 2 || layer.x_dilation >= 2 ||
+bool has_special_features(const conv_layer_parameters& layer) {
+  const bool has_usual_strides = layer.x_stride == layer.y_stride && (layer.x_stride == 1 || layer.x_stride == 2);
+  return !has_usual_strides || weights_pack_width(&layer.w_desc) || layer.groups >= 2 || layer.x_dilation >= 2 ||
          layer.y_dilation >= 2;
 }
 
-// Types that the other engines don't combine.
+// Whether the layer combines types in a way that the other engines don't support.
 bool has_mixed_types(const conv_layer_parameters& layer) {
-  const VELTDataType in = layer.i_desc.data_type, out = layer.o_desc.data_type, w = layer.w_desc.data_type;
-  const auto is_usual = [](VELTDataType t) { return t == VELTDataTypeFloat16 || t == VELTDataTypeFloat32; };
-  const bool usual_weights =
-      is_usual(w) || w == VELTDataTypeInt8 || w == VELTDataTypeInt16 || w == VELTDataTypeInt32;
-  if (is_usual(in) && is_usual(out) && usual_weights) return false;
-  const auto is_listed = [&](VELTDataType t) { return is_usual(t) || is_integer(t); };
-  return (is_floating(out) || out == VELTDataTypeInt32) && (is_listed(w) || is_listed(in));
+  const VELTDataType in = layer.i_desc.data_type, out = layer.o_desc.data_type, weights = layer.w_desc.data_type;
+  const auto is_fp16_or_fp32 = [](VELTDataType t) { return t == VELTDataTypeFloat16 || t == VELTDataTypeFloat32; };
+  const bool has_usual_weights = is_fp16_or_fp32(weights) || weights == VELTDataTypeInt8 ||
+                                 weights == VELTDataTypeInt16 || weights == VELTDataTypeInt32;
+  if (is_fp16_or_fp32(in) && is_fp16_or_fp32(out) && has_usual_weights) return false;
+  const auto is_supported = [&](VELTDataType t) { return is_fp16_or_fp32(t) || is_integer(t); };
+  return (is_floating(out) || out == VELTDataTypeInt32) && (is_supported(weights) || is_supported(in));
 }
 
 }  // namespace
 
 engine_verdict check_general_engine(conv_layer_parameters layer, const filter_parameters* parameters,
-                                    bool wants_accepted, int32_t target) {
+                                    bool reports_accepted, int32_t target) {
   fill_default_strides(layer);
-  if (const char* fault = find_fault(layer, parameters, target))
-    return refuse_when_dumping<engine_verdict::refused>("VELT CONVOLUTIONS VERSION2: %s", fault);
-  bool needed = has_features(layer) || has_half_engine(target, layer, parameters) || has_mixed_types(layer);
-  if (!needed && get_target_hardware(target).device &&
-      general_scratch_size(layer, parameters, target, layer.bias.data) <= most_low_memory)
-    needed = layer.w_desc.data_type == VELTDataTypeInt8 || layer.w_desc.data_type == VELTDataTypeUInt8;
+  if (const char* error_text = find_error(layer, parameters, target))
+    return refuse_when_dumping<engine_verdict::rejected>("VELT CONVOLUTIONS VERSION2: %s", error_text);
+  bool is_required =
+      has_special_features(layer) || has_fp16_engine(target, layer, parameters) || has_mixed_types(layer);
+  if (!is_required && get_target_hardware(target).device &&
+      general_scratch_size(layer, parameters, target, layer.bias.data) <= max_low_memory_scratch)
+    is_required = layer.w_desc.data_type == VELTDataTypeInt8 || layer.w_desc.data_type == VELTDataTypeUInt8;
   if (choose_dedicated_kernel(target, layer, parameters ? parameters->thread_count : 0))
-    return engine_verdict::has_kernel;
-  return needed ? engine_verdict::needed : wants_accepted ? engine_verdict::accepted : engine_verdict::refused;
+    return engine_verdict::has_dedicated_kernel;
+  return is_required        ? engine_verdict::required
+         : reports_accepted ? engine_verdict::accepted
+                            : engine_verdict::rejected;
 }
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The kernels of convolutions, and what their records must say.
+// Convolution kernels: verification of their records, shape inference, and the table that graphs use.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
@@ -16,33 +16,36 @@
 namespace velt {
 namespace {
 
-constexpr uint64_t most = uint64_t{1} << 31;
+constexpr uint64_t size_limit = uint64_t{1} << 31;
 
-// Images on both sides, and weights and bias that fill what the layer says.
+// Whether input and output are images, and weights and bias have the size that the layer specifies.
 bool has_operands(const Operands& operands, bool has_bias, const compact_descriptor& weights, uint64_t outputs,
                   uint64_t groups, VELTDataType bias_type) {
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
     return (tensor.rank == 3 || tensor.rank == 4) && is_floating(operands.type_of(tensor));
   };
-  const size_t results = operands.output_count();        // graphs from elsewhere may bring scratch memory
+  const size_t results = operands.output_count();        // graphs from other compilers may have a scratch tensor
   if (results < 1 || results > 2 || operands.input_count() < (has_bias ? 3u : 2u) || !is_image(operands.output()) ||
       !is_image(operands.input()) || operands.input().rank != operands.output().rank)
     return false;
-  std::optional<uint64_t> each = 1;
+  std::optional<uint64_t> weights_per_output = 1;
   for (size_t k = 0; k < 3; ++k)
-    each = each && weights.size[k] < most ? checked_mul(*each, weights.size[k]) : std::nullopt;
-  const bool are_panels = weights.layout == panels_of_32 && outputs / groups > 1;
-  if ((are_panels && groups > 1) || !is_one_of(weights.layout, {panels_of_32, VELTDataLayoutConvolutionWeightsOIHW}))
+    weights_per_output = weights_per_output && weights.size[k] < size_limit
+                             ? checked_mul(*weights_per_output, weights.size[k])
+                             : std::nullopt;
+  const bool has_panels = weights.layout == panels_of_32 && outputs / groups > 1;
+  if ((has_panels && groups > 1) || !is_one_of(weights.layout, {panels_of_32, VELTDataLayoutConvolutionWeightsOIHW}))
     return false;
-  const uint64_t lanes = are_panels ? (outputs + 31) / 32 * 32 : outputs;
-  const auto bytes = checked_mul(each, lanes * element_bytes(weights.data_type));
-  const auto holds = [&](const IR::SerializedTensor& tensor, uint64_t needed, VELTDataType type) {
+  const uint64_t padded_outputs = has_panels ? (outputs + 31) / 32 * 32 : outputs;
+  const auto bytes = checked_mul(weights_per_output, padded_outputs * element_bytes(weights.data_type));
+  const auto has_size_and_type = [&](const IR::SerializedTensor& tensor, uint64_t bytes_needed, VELTDataType type) {
     return operands.type_of(tensor) == type &&
-           (!operands.is_static(tensor) || operands.extent_bytes(tensor) == needed);      // else the run compares
+           // dynamic sizes are compared at run time
+           (!operands.is_static(tensor) || operands.extent_bytes(tensor) == bytes_needed);
   };
-  return bytes && is_floating(weights.data_type) && holds(operands.input(1), *bytes, weights.data_type) &&
+  return bytes && is_floating(weights.data_type) && has_size_and_type(operands.input(1), *bytes, weights.data_type) &&
          (!has_bias || (is_floating(bias_type) &&
-                        holds(operands.input(2), outputs * element_bytes(bias_type), bias_type)));
+                        has_size_and_type(operands.input(2), outputs * element_bytes(bias_type), bias_type)));
 }
 
 bool has_known_activation(uint32_t code) {
@@ -50,34 +53,35 @@ bool has_known_activation(uint32_t code) {
          !is_softmax(static_cast<VELTActivationFunction>(code));
 }
 
-bool has_small_numbers(const compact_conv_layer_parameters& layer) {
-  const uint64_t numbers[] = {layer.x_stride, layer.y_stride, layer.x_dilation, layer.y_dilation, layer.x_padding,
-                              layer.y_padding, layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]};
-  return std::ranges::all_of(numbers, [](uint64_t x) { return x < most; });
+bool has_valid_parameters(const compact_conv_layer_parameters& layer) {
+  const uint64_t values[] = {layer.x_stride, layer.y_stride, layer.x_dilation, layer.y_dilation, layer.x_padding,
+                             layer.y_padding, layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]};
+  return std::ranges::all_of(values, [](uint64_t x) { return x < size_limit; });
 }
 
 bool verify_layer(const compact_convolution_params& record, const Operands& operands) {
   const compact_conv_layer_parameters& layer = record.layer;
   const uint64_t groups = std::max<uint32_t>(1, layer.groups), inputs = layer.i_desc.size[2],
                  outputs = layer.o_desc.size[2];
-  if (!has_small_numbers(layer) || !has_known_activation(layer.activation) ||
-      inputs >= most || outputs >= most || inputs % groups || outputs % groups ||
+  if (!has_valid_parameters(layer) || !has_known_activation(layer.activation) ||
+      inputs >= size_limit || outputs >= size_limit || inputs % groups || outputs % groups ||
       layer.w_desc.size[2] != inputs / groups ||
       !has_operands(operands, record.has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
     return false;
-  // Sizes and pads: windows of any size may lie anywhere, but the images are those of the operands, or both lie on
-  // their side.
-  const auto agrees = [&](const IR::SerializedTensor& tensor, const compact_descriptor& d, bool is_turned) {
+  // The record has to have the sizes of the operands, or all of them with rows and columns exchanged. Windows and
+  // padding may have any size.
+  const auto has_sizes_of = [&](const IR::SerializedTensor& tensor, const compact_descriptor& d, bool is_transposed) {
     const int64_t* sizes = get_tensor_declared_sizes(operands.graph, tensor);
     const auto height = static_cast<uint64_t>(tensor.rank == 4 ? sizes[2] : 1),
                width = static_cast<uint64_t>(sizes[tensor.rank - 1]);
-    return static_cast<uint64_t>(sizes[1]) == d.size[2] && d.size[0] < most && d.size[1] < most &&
-           d.size[is_turned] == width && d.size[!is_turned] == height;
+    return static_cast<uint64_t>(sizes[1]) == d.size[2] && d.size[0] < size_limit && d.size[1] < size_limit &&
+           d.size[is_transposed] == width && d.size[!is_transposed] == height;
   };
-  const auto agree = [&](bool are_turned) {
-    return agrees(operands.input(), layer.i_desc, are_turned) && agrees(operands.output(), layer.o_desc, are_turned);
+  const auto images_match = [&](bool are_transposed) {
+    return has_sizes_of(operands.input(), layer.i_desc, are_transposed) &&
+           has_sizes_of(operands.output(), layer.o_desc, are_transposed);
   };
-  return agree(false) || agree(true);
+  return images_match(false) || images_match(true);
 }
 
 }  // namespace
@@ -93,7 +97,7 @@ bool verify(const compact_convolution_params& record, const Operands& operands) 
     const auto fits = [](const window_axis& axis) { return axis.window == 3 && axis.step == 1 && axis.dilation == 1; };
     return fits(columns) && fits(rows);
   }
-  // The small kernels have orders for these sizes only.
+  // The special kernels only define an order of additions for these sizes.
   const auto fits = [](const window_axis& axis) { return axis.in > (axis.out - 1) * axis.step; };
   return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && fits(columns) && fits(rows);
 }
@@ -106,22 +110,22 @@ bool verify(const conv_dynamic_params& record, const Operands& operands) {
   weights.size[0] = record.window[0];
   weights.size[1] = record.window[1];
   weights.size[2] = record.inputs / groups;
-  return has_sound_windows(record, most) && record.inputs < most && record.outputs < most &&
+  return has_valid_windows(record, size_limit) && record.inputs < size_limit && record.outputs < size_limit &&
          record.width_excess <= record.pad[0] + record.pad[1] &&
          record.height_excess <= record.pad[2] + record.pad[3] && record.inputs % groups == 0 &&
          record.outputs % groups == 0 &&
-         (operands.op.kernel_id == KERNEL_CONV_VXA_DYNAMIC ||      // which reads other weights, elsewhere
+         (operands.op.kernel_id == KERNEL_CONV_VXA_DYNAMIC ||      // only for devices, and with other weights
           has_operands(operands, record.has_bias, weights, record.outputs, groups, record.bias_type));
 }
 
-// The executor compares the operands with each other when it runs.
+// The executor compares the sizes of the operands.
 bool verify(const conv_gradient_params& record, const Operands& operands) {
-  const uint8_t given[] = {record.has_input_grad, record.has_weight_grad, record.has_bias_grad};
-  const size_t results = size_t{given[0]} + given[1] + given[2];
-  if (std::ranges::any_of(given, [](uint8_t flag) { return flag > 1; }) || results == 0 ||
+  const uint8_t flags[] = {record.has_input_grad, record.has_weight_grad, record.has_bias_grad};
+  const size_t results = size_t{flags[0]} + flags[1] + flags[2];
+  if (std::ranges::any_of(flags, [](uint8_t flag) { return flag > 1; }) || results == 0 ||
       operands.output_count() != results || operands.input_count() != 3 || record.layer.groups > 1 ||
       record.pad_type > pads_same_lower ||
-      !has_small_numbers(record.layer))
+      !has_valid_parameters(record.layer))
     return false;
   const uint32_t rank = operands.input().rank;
   for (size_t i = 0; i < 3; ++i)
@@ -133,39 +137,40 @@ bool verify(const conv_gradient_params& record, const Operands& operands) {
   return rank == 3 || rank == 4;
 }
 
-// The executor compares the sizes when it runs.
+// The executor compares the sizes of the operands.
 bool verify(const conv_transpose_vector_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
-  const auto fits = [&](const IR::SerializedTensor& tensor, uint32_t wanted) {
-    return tensor.rank == wanted && is_floating(operands.type_of(tensor));
+  const auto fits = [&](const IR::SerializedTensor& tensor, uint32_t expected_rank) {
+    return tensor.rank == expected_rank && is_floating(operands.type_of(tensor));
   };
   return (rank == 3 || rank == 4) && record.has_bias <= 1 && operands.input_count() == size_t{2} + record.has_bias &&
          fits(operands.input(), rank) && fits(operands.output(), rank) && fits(operands.input(1), rank) &&
          (!record.has_bias || (operands.input(2).rank > 0 && fits(operands.input(2), operands.input(2).rank))) &&
-         record.layer.x_stride > 0 && has_small_numbers(record.layer);
+         record.layer.x_stride > 0 && has_valid_parameters(record.layer);
 }
 
 namespace {
 
-bool verify_expansion(std::span<const uint64_t> factors, const Operands& operands) {
+bool verify_dilation(std::span<const uint64_t> factors, const Operands& operands) {
   const VELTDataType type = operands.type_of(operands.input());
   return operands.output().rank == operands.input().rank && type == operands.type_of(operands.output()) &&
          is_floating(type) && operands.input().rank == factors.size() + 2 &&
-         std::ranges::all_of(factors, [](uint64_t factor) { return factor - 1 < most; });
+         std::ranges::all_of(factors, [](uint64_t factor) { return factor - 1 < size_limit; });
 }
 
 }  // namespace
 
 bool verify(const conv_transpose_expand_params& record, const Operands& operands) {
-  return verify_expansion(std::span(record.factor, operands.input().rank == 3 ? 1 : 2), operands);
+  return verify_dilation(std::span(record.factor, operands.input().rank == 3 ? 1 : 2), operands);
 }
 bool verify(const conv_transpose_3d_expand_params& record, const Operands& operands) {
-  return verify_expansion(record.factor, operands);
+  return verify_dilation(record.factor, operands);
 }
 
-// A transposed layer runs over its input with zeros in between: (n - 1) * factor + 1 elements. Its results are counted
-// by this formula even for n = 0, though no tensor has 1 - factor elements: so many are missing from them, x and y.
-static std::array<int64_t, 2> missing_results(const ShapeCall& call) {
+// A transposed layer has a dilated input with (n - 1) * factor + 1 elements. The model computes the size of its results
+// with this formula even if n = 0, though tensors can't have 1 - factor elements. Returns how many windows are missing
+// from the results for this reason, for x and y.
+static std::array<int64_t, 2> missing_windows_of(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
   std::array<int64_t, 2> missing{};
   if (std::ranges::none_of(sizes.sizes().subspan(2), [](int64_t size) { return size == 0; })) return missing;
@@ -182,40 +187,40 @@ static std::array<int64_t, 2> missing_results(const ShapeCall& call) {
 int deduce_conv_dynamic_shape(const ShapeCall& call) {
   const auto& record = op_params<conv_dynamic_params>(call);
   return deduce_forward_sizes(call, record, static_cast<int64_t>(record.outputs),
-                              {record.width_excess, record.height_excess}, refuse_window, missing_results(call));
+                              {record.width_excess, record.height_excess}, reject_window, missing_windows_of(call));
 }
 
 namespace {
 
-// A gradient has the sizes of what it belongs to; there are as many biases as kernels.
+// Gradients have the sizes of their operands. The bias has a value for each kernel.
 int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
   const auto& record = op_params<conv_gradient_params>(call);
   const QEF::shape weights = input_sizes(call, 2);
   const struct {
-    bool is_wanted;
+    bool is_requested;
     QEF::shape sizes;
   } gradients[] = {
       {record.has_input_grad != 0, input_sizes(call, 1)},
       {record.has_weight_grad != 0, weights},
       {record.has_bias_grad != 0, {weights[0]}}};
   size_t next = 0;
-  for (const auto& [is_wanted, sizes] : gradients)
-    if (is_wanted && write_sizes(call, {}, sizes, next++)) return -1;
+  for (const auto& [is_requested, sizes] : gradients)
+    if (is_requested && write_output_shape(call, {}, sizes, next++)) return -1;
   return 0;
 }
 
-template <class Record> int expand_input(const OpCall& call, const view& to, const view& from) {
+template <class Record> int dilate_input(const OpCall& call, const view& out, const view& in) {
   const auto& record = op_params<Record>(call);
-  if (!is_expansion(record.factor, to, from)) return -1;
-  view spread = to;
-  for (size_t k = 2; k < to.rank; ++k) {
-    spread.size[k] = from.size[k];
-    spread.stride[k] *= static_cast<ptrdiff_t>(record.factor[k - 2]);
+  if (!has_dilated_sizes(record.factor, out, in)) return -1;
+  view strided_out = out;
+  for (size_t k = 2; k < out.rank; ++k) {
+    strided_out.size[k] = in.size[k];
+    strided_out.stride[k] *= static_cast<ptrdiff_t>(record.factor[k - 2]);
   }
-  const auto move = plan_copy(spread, from);
-  if (!move) return -1;
-  canonical_zero_fill(to, to.data);
-  return run_copy(*move, record.single_thread, to.data, to.data_type, from.data, from.data_type);
+  const auto plan = plan_copy(strided_out, in);
+  if (!plan) return -1;
+  canonical_zero_fill(out, out.data);
+  return run_copy(*plan, record.single_thread, out.data, out.data_type, in.data, in.data_type);
 }
 
 template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
@@ -224,34 +229,35 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
   bool too_large = false;
   for (size_t k = 2; k < result.rank; ++k)
     if (result[k] > 0) {
-      const auto gaps = checked_mul(result[k] - 1, static_cast<int64_t>(record.factor[k - 2]));
-      const auto size = checked_add(gaps, int64_t{1});
+      const auto distance = checked_mul(result[k] - 1, static_cast<int64_t>(record.factor[k - 2]));
+      const auto size = checked_add(distance, int64_t{1});
       too_large |= !size;
       result[k] = size.value_or(0);
     }
-  return write_sizes(call, too_large ? "the result is too large" : "", result);
+  return write_output_shape(call, too_large ? "the result is too large" : "", result);
 }
 
 template <class Record>
-constexpr KernelRow forward(KernelName name, int (*shapes)(const ShapeCall&) = deduce_leading_dimension) {
+constexpr KernelRow forward_kernel(KernelName name, int (*shapes)(const ShapeCall&) = deduce_leading_dimension) {
   return kernel<Record>(name, 1, 2, execute_convolution_op, shapes);
 }
-template <class Record> constexpr KernelRow expansion(KernelName name) {
-  return kernel<Record>(name, 1, 1, with_views<expand_input<Record>>, deduce_conv_manipulate_input_shape<Record>);
+template <class Record> constexpr KernelRow dilation_kernel(KernelName name) {
+  return kernel<Record>(name, 1, 1, execute_with_views<dilate_input<Record>>,
+                        deduce_conv_manipulate_input_shape<Record>);
 }
 
 constexpr KernelRow rows[] = {
-    fused(run_fused_convolution, forward<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>)),
-    fused(run_fused_convolution, forward<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
-    forward<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>),
+    fused(run_fused_convolution, forward_kernel<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>)),
+    fused(run_fused_convolution, forward_kernel<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
+    forward_kernel<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>),
     fused(run_fused_convolution,
-           forward<conv_dynamic_params>(named<KERNEL_CONV_VERSION_2_DYNAMIC>, deduce_conv_dynamic_shape)),
+           forward_kernel<conv_dynamic_params>(named<KERNEL_CONV_VERSION_2_DYNAMIC>, deduce_conv_dynamic_shape)),
     kernel<conv_gradient_params>(named<KERNEL_CONV_CREATE_APPLY_BACKWARD>, 1, 3, execute_conv_create_apply_backward_op,
                                  deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_vector_params>(named<KERNEL_CONV_TRANS_VECTOR>, 1, 2, execute_conv_trans_vector_op,
                                          deduce_leading_dimension),
-    fused(run_fused_expansion, expansion<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
-    expansion<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),
+    fused(run_fused_expansion, dilation_kernel<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
+    dilation_kernel<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),
 };
 
 }  // namespace

@@ -10,30 +10,30 @@
 namespace velt {
 namespace {
 
-// Layers and their records have the same fields, which are narrower in records; but for the activation.
-template <class To> To copy_descriptor(const auto& from) {
-  To to{};
-  to.layout = from.layout;
-  std::ranges::copy(from.size, to.size);
-  std::ranges::copy(from.stride, to.stride);
-  to.data_type = from.data_type, to.table_data_type = from.table_data_type;
-  to.data_scale = from.data_scale, to.data_bias = from.data_bias;
-  return to;
+// Layers and records have the same fields, except for the activation. The types of the fields are smaller in records.
+template <class To> To copy_descriptor(const auto& source) {
+  To result{};
+  result.layout = source.layout;
+  std::ranges::copy(source.size, result.size);
+  std::ranges::copy(source.stride, result.stride);
+  result.data_type = source.data_type, result.table_data_type = source.table_data_type;
+  result.data_scale = source.data_scale, result.data_bias = source.data_bias;
+  return result;
 }
 
-template <class To> To copy_layer(const auto& from) {
-  To to{};
-  to.i_desc = copy_descriptor<decltype(to.i_desc)>(from.i_desc);
-  to.w_desc = copy_descriptor<decltype(to.w_desc)>(from.w_desc);
-  to.o_desc = copy_descriptor<decltype(to.o_desc)>(from.o_desc);
-  to.bias = copy_descriptor<decltype(to.bias)>(from.bias);
-  const auto copy = [](auto& number, uint64_t given) { number = static_cast<std::decay_t<decltype(number)>>(given); };
-  copy(to.x_stride, from.x_stride), copy(to.y_stride, from.y_stride);
-  copy(to.x_dilation, from.x_dilation), copy(to.y_dilation, from.y_dilation);
-  copy(to.x_padding, from.x_padding), copy(to.y_padding, from.y_padding);
-  copy(to.groups, from.groups);
-  for (size_t k = 0; k < 4; ++k) copy(to.pad[k], from.pad[k]);
-  return to;
+template <class To> To copy_layer(const auto& source) {
+  To result{};
+  result.i_desc = copy_descriptor<decltype(result.i_desc)>(source.i_desc);
+  result.w_desc = copy_descriptor<decltype(result.w_desc)>(source.w_desc);
+  result.o_desc = copy_descriptor<decltype(result.o_desc)>(source.o_desc);
+  result.bias = copy_descriptor<decltype(result.bias)>(source.bias);
+  const auto copy = [](auto& field, uint64_t value) { field = static_cast<std::decay_t<decltype(field)>>(value); };
+  copy(result.x_stride, source.x_stride), copy(result.y_stride, source.y_stride);
+  copy(result.x_dilation, source.x_dilation), copy(result.y_dilation, source.y_dilation);
+  copy(result.x_padding, source.x_padding), copy(result.y_padding, source.y_padding);
+  copy(result.groups, source.groups);
+  for (size_t k = 0; k < 4; ++k) copy(result.pad[k], source.pad[k]);
+  return result;
 }
 
 }  // namespace
@@ -55,11 +55,11 @@ VELTNDArrayDescriptor describe_image(const view& tensor) {
   const size_t last = tensor.rank - 1;
   const bool has_rows = tensor.rank == 4;
   const auto stride = [&](size_t k) { return static_cast<size_t>(tensor.stride[k]); };
-  const size_t column = tensor.size[last] == 1 ? 1 : stride(last);      // a single one has no neighbour
+  const size_t column_stride = tensor.size[last] == 1 ? 1 : stride(last);  // a single column may have any stride
   VELTNDArrayDescriptor d{};
   d.layout = VELTDataLayoutImageCHW;
   const size_t sizes[] = {tensor.size[last], has_rows ? tensor.size[2] : 1, tensor.size[1]},
-               strides[] = {column, has_rows ? stride(2) : column * tensor.size[last], stride(1)};
+               strides[] = {column_stride, has_rows ? stride(2) : column_stride * tensor.size[last], stride(1)};
   std::ranges::copy(sizes, d.size);
   std::ranges::copy(strides, d.stride);
   d.data_type = tensor.data_type;
@@ -75,7 +75,7 @@ void fill_default_strides(conv_layer_parameters& layer) {
     ndarray_fill_default_strides(*d);
 }
 
-conv_layer_parameters layer_of_one_group(conv_layer_parameters layer) {
+conv_layer_parameters single_group_layer(conv_layer_parameters layer) {
   if (layer.groups < 2) return layer;
   for (uint64_t* channels : {&layer.i_desc.size[2], &layer.o_desc.size[2], &layer.w_desc.size[3], &layer.bias.size[0]})
     *channels /= layer.groups;
@@ -98,14 +98,16 @@ void set_pads(conv_layer_parameters& layer, const std::array<int64_t, 4>& pads) 
 
 namespace {
 
-// A column of a one-column image is a row, if its elements lie side by side.
-bool is_column(const VELTNDArrayDescriptor& d) { return d.size[0] == 1 && d.stride[0] == 1 && d.stride[1] == 1; }
+// Whether the image is a single contiguous column, which has the same elements as a row.
+bool is_contiguous_column(const VELTNDArrayDescriptor& d) {
+  return d.size[0] == 1 && d.stride[0] == 1 && d.stride[1] == 1;
+}
 
 }  // namespace
 
-void turn_column(conv_layer_parameters& layer) {
+void turn_column_into_row(conv_layer_parameters& layer) {
   const auto pads = pads_of(layer);
-  if (!is_column(layer.i_desc) || !is_column(layer.o_desc) || layer.o_desc.size[1] < 2 ||
+  if (!is_contiguous_column(layer.i_desc) || !is_contiguous_column(layer.o_desc) || layer.o_desc.size[1] < 2 ||
       layer.o_desc.size[1] > static_cast<uint64_t>(INT64_MAX) || layer.w_desc.size[0] != 1 || pads[0] || pads[1] ||
       layer.x_stride != 1 || layer.x_dilation != 1)
     return;
@@ -134,7 +136,8 @@ void flatten_pointwise(conv_layer_parameters& layer) {
 
 namespace {
 
-window_axis axis_of(const conv_layer_parameters& layer, size_t k, uint64_t stride, uint64_t dilation, uint64_t before) {
+window_axis make_window_axis(const conv_layer_parameters& layer, size_t k, uint64_t stride, uint64_t dilation,
+                             uint64_t before) {
   return {int64_t(layer.i_desc.size[k]), int64_t(layer.o_desc.size[k]),  int64_t(layer.w_desc.size[k]),
           std::max<int64_t>(1, stride),  std::max<int64_t>(1, dilation), int64_t(before)};
 }
@@ -142,28 +145,28 @@ window_axis axis_of(const conv_layer_parameters& layer, size_t k, uint64_t strid
 }  // namespace
 
 window_axis columns_of(const conv_layer_parameters& layer) {
-  return axis_of(layer, 0, layer.x_stride, layer.x_dilation, pads_of(layer)[0]);
+  return make_window_axis(layer, 0, layer.x_stride, layer.x_dilation, pads_of(layer)[0]);
 }
 window_axis rows_of(const conv_layer_parameters& layer) {
-  return axis_of(layer, 1, layer.y_stride, layer.y_dilation, pads_of(layer)[2]);
+  return make_window_axis(layer, 1, layer.y_stride, layer.y_dilation, pads_of(layer)[2]);
 }
 
-bool has_unknown_sizes(const VELTNDArrayDescriptor& image) {
+bool has_dynamic_sizes(const VELTNDArrayDescriptor& image) {
   return std::any_of(image.size, image.size + 3, [](size_t size) { return static_cast<int64_t>(size) < 0; });
 }
 uint64_t count_elements(const VELTNDArrayDescriptor& image) {
-  return has_unknown_sizes(image) ? 0 : capped_product({image.size[0], image.size[1], image.size[2]});
+  return has_dynamic_sizes(image) ? 0 : saturating_product({image.size[0], image.size[1], image.size[2]});
 }
 
-uint64_t capped_product(std::initializer_list<uint64_t> factors) {
+uint64_t saturating_product(std::initializer_list<uint64_t> factors) {
   if (std::ranges::find(factors, uint64_t{0}) != factors.end()) return 0;
   std::optional<uint64_t> product = 1;
   for (const uint64_t factor : factors) product = checked_mul(product, factor);
   return product.value_or(~uint64_t{0});
 }
-uint64_t capped_sum(std::initializer_list<uint64_t> parts) {
+uint64_t saturating_sum(std::initializer_list<uint64_t> terms) {
   std::optional<uint64_t> sum = 0;
-  for (const uint64_t part : parts) sum = checked_add(sum, part);
+  for (const uint64_t part : terms) sum = checked_add(sum, part);
   return sum.value_or(~uint64_t{0});
 }
 
@@ -173,7 +176,7 @@ namespace {
 
 const char* name_type(const VELTNDArrayDescriptor& tensor) { return element_name(tensor.data_type).data(); }
 
-const char* name_order(VELTDataLayout weights) {
+const char* layout_option(VELTDataLayout weights) {
   switch (weights) {
     case VELTDataLayoutConvolutionWeightsOIHrWr: return " -wl OIHrWr";
     case VELTDataLayoutConvolutionWeightsIOHrWr: return " -wl IOHrWr";
@@ -182,7 +185,7 @@ const char* name_order(VELTDataLayout weights) {
   }
 }
 
-const char* title_of(filter_type engine) {
+const char* dump_title(filter_type engine) {
   switch (engine) {
     case filter_type::convolution_v2: return "VELT CONVOLUTION VERS2: -one_line ";
     case filter_type::customized_convolution: return "VELT CONVOLUTION CUSTOMIZED: -one_line ";
@@ -196,26 +199,28 @@ const char* title_of(filter_type engine) {
 
 }  // namespace
 
-void dump_convolution(filter_type engine, const conv_layer_parameters& whole, const char* about,
+void dump_convolution(filter_type engine, const conv_layer_parameters& original, const char* call_text,
                       const filter_parameters& parameters) {
-  // These know a single group, and always tell its padding and strides.
-  const bool is_fixed = engine == filter_type::variant_convolution || engine == filter_type::winograd_convolution;
-  const conv_layer_parameters layer = is_fixed ? layer_of_one_group(whole) : whole;
+  // These engines compute a single group, and always log padding and strides.
+  const bool dumps_single_group =
+      engine == filter_type::variant_convolution || engine == filter_type::winograd_convolution;
+  const conv_layer_parameters layer = dumps_single_group ? single_group_layer(original) : original;
   const VELTNDArrayDescriptor& w = layer.w_desc;
   details_text details("%s%s-K %zu %zu", describe_planes("-I", layer.i_desc).c_str(),
                        describe_planes("-O", layer.o_desc).c_str(), w.size[0], w.size[1]);
   const uint64_t* const pad = layer.pad;
-  if (is_fixed || layer.x_padding || layer.y_padding) details.append(" -P %zu %zu", layer.x_padding, layer.y_padding);
+  if (dumps_single_group || layer.x_padding || layer.y_padding)
+    details.append(" -P %zu %zu", layer.x_padding, layer.y_padding);
   else if (pad[0] || pad[1] || pad[2] || pad[3])
     details.append(" -PA %zu %zu %zu %zu", pad[0], pad[1], pad[2], pad[3]);
-  if (is_fixed || layer.x_stride > 1 || layer.y_stride > 1)
+  if (dumps_single_group || layer.x_stride > 1 || layer.y_stride > 1)
     details.append(" -S %zu %zu", layer.x_stride, layer.y_stride);
   if (const auto function = static_cast<uint32_t>(layer.activation.function)) details.append(" -A %u", function);
   if (layer.x_dilation > 1 || layer.y_dilation > 1) details.append(" -DS %zu %zu", layer.x_dilation, layer.y_dilation);
-  if (!is_fixed && layer.groups > 1) details.append(" -groups %zu ", layer.groups);
-  details.append("%s -ID %s -OD %s -WD %s%s ", name_order(w.layout), name_type(layer.i_desc), name_type(layer.o_desc),
-                 name_type(w), describe_bias(layer.bias).c_str());
-  dump_line(title_of(engine), details.c_str(), about, &parameters);
+  if (!dumps_single_group && layer.groups > 1) details.append(" -groups %zu ", layer.groups);
+  details.append("%s -ID %s -OD %s -WD %s%s ", layout_option(w.layout), name_type(layer.i_desc),
+                 name_type(layer.o_desc), name_type(w), describe_bias(layer.bias).c_str());
+  dump_line(dump_title(engine), details.c_str(), call_text, &parameters);
 }
 
 void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary) {

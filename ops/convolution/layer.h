@@ -1,4 +1,4 @@
-// Descriptions of convolution layers: what compiler, stored records and classic layers have in common.
+// Descriptions of convolution layers, which the compiler, serialized records and classic layers share.
 #pragma once
 
 #include "foundation/filter.h"
@@ -15,10 +15,10 @@
 
 namespace velt {
 
-// In the flags of filter parameters: rather prepare weights for every call than keep them twice.
+// A flag in filter parameters: pack weights in each call, instead of keeping a second copy.
 inline constexpr VELTFlags low_memory = 1u << 18;
 
-// A description without pointers, as serialized graphs store it.
+// A tensor descriptor without pointers, for serialized graphs.
 struct compact_descriptor {
   VELTDataLayout layout;
   uint32_t reserved;
@@ -40,42 +40,42 @@ static_assert(sizeof(compact_conv_layer_parameters) == 664);
 compact_conv_layer_parameters pack_conv_layer_parameters(const conv_layer_parameters& layer);
 conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_parameters& record);
 
-// An image tensor [N, C, (H,) W] as layers describe it: width, height, channels. A row is an image of height 1.
+// Describes an image tensor [N, C, (H,) W] as width, height and channels. Images of 1D layers have height 1.
 VELTNDArrayDescriptor describe_image(const view& tensor);
 
-// Whether elements have no gaps between them. Some weights lie in blocks.
+// Whether a tensor is contiguous. Weights may also be packed in blocks.
 bool is_dense(const VELTNDArrayDescriptor& tensor);
 
 void fill_default_strides(conv_layer_parameters& layer);
-conv_layer_parameters layer_of_one_group(conv_layer_parameters layer);
+conv_layer_parameters single_group_layer(conv_layer_parameters layer);
 
-// Left, right, top, bottom, whichever way they are given.
+// Returns the padding on the left, right, top and bottom, whichever fields it is specified in.
 std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer);
 bool has_pads(const conv_layer_parameters& layer);
-// Where both sides have the same, as one number. For a layer that has none yet.
+// Sets the padding of a layer that has none: in x_padding and y_padding if it is symmetric, and otherwise in `pad`.
 void set_pads(conv_layer_parameters& layer, const std::array<int64_t, 4>& pads);
 
-// A column of one-column images, its kernel one column too, becomes a row: the same elements in the same order.
-void turn_column(conv_layer_parameters& layer);
+// Converts single-column images and kernels to single rows, whose elements have the same order.
+void turn_column_into_row(conv_layer_parameters& layer);
 
-// A layer of 1 x 1 windows over whole rows sees one long row.
+// Converts the images of a 1 x 1 layer to a single long row, if their rows are contiguous.
 void flatten_pointwise(conv_layer_parameters& layer);
 
 window_axis columns_of(const conv_layer_parameters& layer);
 window_axis rows_of(const conv_layer_parameters& layer);
 
-// What traces say about a layer whose strides are filled in: the line of a call, which tells the engine by its title,
-// and a few words for marks.
-void dump_convolution(filter_type engine, const conv_layer_parameters& layer, const char* about,
+// For layers with default strides filled in. dump_convolution logs a call, with a title that names the engine.
+// summarize_convolution appends a short text for trace marks.
+void dump_convolution(filter_type engine, const conv_layer_parameters& layer, const char* call_text,
                       const filter_parameters& parameters);
 void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary);
 
-bool has_unknown_sizes(const VELTNDArrayDescriptor& image);
-// 0 while a size is unknown.
+bool has_dynamic_sizes(const VELTNDArrayDescriptor& image);
+// Returns 0 if a size is dynamic.
 uint64_t count_elements(const VELTNDArrayDescriptor& image);
 
-// The largest number where the product or the sum does not fit.
-uint64_t capped_product(std::initializer_list<uint64_t> factors);
-uint64_t capped_sum(std::initializer_list<uint64_t> parts);
+// Return the largest number on overflow.
+uint64_t saturating_product(std::initializer_list<uint64_t> factors);
+uint64_t saturating_sum(std::initializer_list<uint64_t> terms);
 
 }  // namespace velt

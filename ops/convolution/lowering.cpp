@@ -1,4 +1,4 @@
-// Convolutions as the kernels know them: transposed ones become ordinary ones.
+// Converts convolutions to those that kernels support. Transposed ones become ordinary ones.
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_kernels.h"
 #include "ops/convolution/operation_builder.h"
@@ -11,23 +11,24 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// [C, O / G, ...] becomes [O, C / G, ...], its kernels turned round in every direction. C may come with the run.
-Tensor* turn_weights(conv& of, Tensor* weights) {
-  operation_builder builder(of);
-  const auto copy_attributes = [&](Operation& op) { op.attributes = of.attributes; };
-  const auto reshaped = [&](Tensor* from, const size_list& shape) {
-    return builder.add<reshape>("reshape", from, shape, "reshape(" + from->name() + ")", [&](reshape& op) {
+// Converts weights [C, O / G, ...] to [O, C / G, ...], and reverses the kernels in all spatial dimensions. C may be
+// dynamic.
+Tensor* transpose_and_flip_weights(conv& conv_op, Tensor* weights) {
+  operation_builder builder(conv_op);
+  const auto copy_attributes = [&](Operation& op) { op.attributes = conv_op.attributes; };
+  const auto add_reshape = [&](Tensor* in, const size_list& shape) {
+    return builder.add<reshape>("reshape", in, shape, "reshape(" + in->name() + ")", [&](reshape& op) {
       copy_attributes(op);
-      if (!from->has_dynamic_shape()) return;
+      if (!in->has_dynamic_shape()) return;
       std::vector<int32_t> sizes;
       for (const int64_t size : shape) sizes.push_back(static_cast<int32_t>(std::max<int64_t>(size, -1)));
-      op.set_input("shape", of.owner->add_tensor(TensorConstant::make_int32("shape(" + from->name() + ")", sizes)));
+      op.set_input("shape", conv_op.owner->add_tensor(TensorConstant::make_int32("shape(" + in->name() + ")", sizes)));
     });
   };
   size_list shape = weights->shape;
-  if (shape[0] >= 0) shape[0] /= of.groups;
-  shape.insert(shape.begin(), of.groups);
-  Tensor* grouped = reshaped(weights, shape);
+  if (shape[0] >= 0) shape[0] /= conv_op.groups;
+  shape.insert(shape.begin(), conv_op.groups);
+  Tensor* grouped = add_reshape(weights, shape);
   std::swap(shape[1], shape[2]);
   Tensor* swapped =
       builder.add<permute>("permute", grouped, shape, "permute(" + grouped->name() + ")", [&](permute& op) {
@@ -37,7 +38,7 @@ Tensor* turn_weights(conv& of, Tensor* weights) {
       });
   if (shape[1] >= 0) shape[1] *= shape[0];
   shape.erase(shape.begin());
-  Tensor* ordered = reshaped(swapped, shape);
+  Tensor* ordered = add_reshape(swapped, shape);
   return builder.add<reverse>("reverse", ordered, shape, "reverse(" + ordered->name() + ")", [&](reverse& op) {
     op.axes = {2};
     if (shape.size() == 4) op.axes.push_back(3);
@@ -48,25 +49,26 @@ Tensor* turn_weights(conv& of, Tensor* weights) {
 }  // namespace
 
 void conv::lower() {
-  if (!transposed) group_inputs = input("weights")->shape[1], settle_pads();
+  if (!transposed) inputs_per_group = input("weights")->shape[1], lower_pads();
   else if (!choose_transposed_kernel(TargetUnit::Default)) lower_transposed();
 }
 
-// Devices have no kernels for pads that are larger behind the input: there the zeros become a part of it.
-void conv::settle_pads() {
+// Devices have no kernels for more padding after the input than before it. There, an operation adds the padding to the
+// input.
+void conv::lower_pads() {
   make_pads_symmetric();
-  if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != pads_given || runs_here(*this)) return;
+  if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != pads_given || targets_host(*this)) return;
   Tensor* const x = input("input");
   const size_t rank = x->rank();
   size_list shape = x->shape;
-  std::vector<int64_t> around(4, 0);
-  around.insert(around.end(), pads.end() - ptrdiff_t(2 * (rank - 2)), pads.end());
+  std::vector<int64_t> all_pads(4, 0);
+  all_pads.insert(all_pads.end(), pads.end() - ptrdiff_t(2 * (rank - 2)), pads.end());
   for (size_t k = 2; k < rank; ++k)
-    if (shape[k] >= 0) shape[k] += around[2 * k] + around[2 * k + 1];
+    if (shape[k] >= 0) shape[k] += all_pads[2 * k] + all_pads[2 * k + 1];
   operation_builder builder(*this);
   set_input("input", builder.add<pad>("pad", x, std::move(shape), "pad(of:" + x->name() + ")", [&](pad& op) {
     op.type = "velt_internal.pad";
-    op.pads = std::move(around);
+    op.pads = std::move(all_pads);
   }));
   pads = {};
 }
@@ -74,7 +76,7 @@ void conv::settle_pads() {
 void conv::lower_transposed() {
   operation_builder builder(*this);
   Tensor *x = input("input"), *y = output("output");
-  const size_t rank = x->rank(), first_axis = 4 - rank;            // of the pairs: a row has the last one only
+  const size_t rank = x->rank(), first_axis = 4 - rank;            // 1D layers only have the second axis
 
   if (strides != std::array<int64_t, 2>{1, 1}) {
     size_list shape = x->shape;
@@ -91,31 +93,33 @@ void conv::lower_transposed() {
         });
   }
 
-  // The padding turned inside out; what would be negative is cut off the input.
-  std::array<int64_t, 4> around{};
-  std::vector<operation_builder::taken> inner(rank);
-  bool crops = false;
+  // The new padding is the extent of the window minus the old padding. If that is negative, the input is cropped
+  // instead.
+  std::array<int64_t, 4> new_pads{};
+  std::vector<operation_builder::slice_range> cropped(rank);
+  bool needs_crop = false;
   for (size_t k = 2; k < rank; ++k) {
     const size_t axis = k - 2 + first_axis;
-    const int64_t reach = (window[axis] - 1) * dilations[axis], before = reach - pads[2 * axis];
-    const int64_t after = x->shape[k] < 0 || y->shape[k] < 0 ? reach - pads[2 * axis + 1] + end_excess[2 * axis + 1]
-                                                             : y->shape[k] - x->shape[k] + pads[2 * axis];
-    around[2 * axis] = std::max<int64_t>(before, 0);
-    around[2 * axis + 1] = std::max<int64_t>(after, 0);
-    crops |= before < 0 || after < 0;
-    inner[k] = {std::max<int64_t>(-before, 0), std::min<int64_t>(after, 0)};
+    const int64_t window_extent = (window[axis] - 1) * dilations[axis], before = window_extent - pads[2 * axis];
+    const int64_t after = x->shape[k] < 0 || y->shape[k] < 0
+                              ? window_extent - pads[2 * axis + 1] + excess_end_pads[2 * axis + 1]
+                              : y->shape[k] - x->shape[k] + pads[2 * axis];
+    new_pads[2 * axis] = std::max<int64_t>(before, 0);
+    new_pads[2 * axis + 1] = std::max<int64_t>(after, 0);
+    needs_crop |= before < 0 || after < 0;
+    cropped[k] = {std::max<int64_t>(-before, 0), std::min<int64_t>(after, 0)};
   }
-  if (crops) x = builder.add_part(x, inner, "slice(of:" + x->name() + ")");
+  if (needs_crop) x = builder.add_slice(x, cropped, "slice(of:" + x->name() + ")");
 
   set_input("input", x);
-  set_input("weights", turn_weights(*this, input("weights")));
+  set_input("weights", transpose_and_flip_weights(*this, input("weights")));
   transposed = false;
   strides = {1, 1};
-  pads = around, end_excess = {}, pad_type = pads_given;
+  pads = new_pads, excess_end_pads = {}, pad_type = pads_given;
   lower();
 }
 
-// --- Zeros between elements ------------------------------------------------------------------------------------------
+// --- Dilation of the input -------------------------------------------------------------------------------------------
 
 std::string conv_transpose_manipulate_input::to_string() const {
   return output("output")->name() + " = conv_transpose_manipulate_input(x=" + input("input")->name() + ")";
@@ -127,13 +131,13 @@ int conv_transpose_manipulate_input::validate() {
 }
 
 int conv_transpose_manipulate_input::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
+  const auto to_uint64 = [](int64_t x) { return static_cast<uint64_t>(x); };
   conv_transpose_expand_params record{};
   record.single_thread = is_single_threaded(*this);
   const bool has_rows = input("input")->rank() == 4;
-  record.factor[0] = u(strides[has_rows ? 0 : 1]);
-  record.factor[1] = has_rows ? u(strides[1]) : 0;
-  return emit(builder, *this, tensors, KERNEL_CONV_TRANS_EXPAND_INPUT, record, {"output"}, {"input"});
+  record.factor[0] = to_uint64(strides[has_rows ? 0 : 1]);
+  record.factor[1] = has_rows ? to_uint64(strides[1]) : 0;
+  return emit_call(builder, *this, tensors, KERNEL_CONV_TRANS_EXPAND_INPUT, record, {"output"}, {"input"});
 }
 
 }  // namespace velt::graph_compiler::op

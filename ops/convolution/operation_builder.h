@@ -1,4 +1,4 @@
-// How a rewrite adds operations that take over a part of another one's work.
+// Adds operations that compute a part of another one, for rewrites.
 #pragma once
 
 #include "graph/compiler/rewrite.h"
@@ -7,36 +7,36 @@ namespace velt::graph_compiler::op {
 
 class operation_builder {
  public:
-  explicit operation_builder(Operation& of) : of_(of) {}
+  explicit operation_builder(Operation& original) : original_(original) {}
 
-  // An operation that is complete but for its kind and its result, which is answered: a tensor like another one, in
-  // another shape.
-  Tensor* add(std::unique_ptr<Operation> made, const char* kind, const Tensor& like, size_list shape,
+  // Adds an operation, after setting its kind and its output. Returns the output: a tensor like `like`, with another
+  // shape.
+  Tensor* add(std::unique_ptr<Operation> op, const char* kind, const Tensor& like, size_list shape,
               std::string name) {
-    made->kind = kind;
-    if (made->type.empty()) made->type = std::string("internal.") + kind;
-    made->location = of_.location;
-    Tensor* const result = add_clone(*of_.owner, like, std::move(name));
-    result->set_shape(std::move(shape));
-    made->set_output("output", result);
-    of_.owner->add_operation(std::move(made));
-    return result;
+    op->kind = kind;
+    if (op->type.empty()) op->type = std::string("internal.") + kind;
+    op->location = original_.location;
+    Tensor* const output = add_tensor_like(*original_.owner, like, std::move(name));
+    output->set_shape(std::move(shape));
+    op->set_output("output", output);
+    original_.owner->add_operation(std::move(op));
+    return output;
   }
 
-  // One that reads `from`.
-  template <class Op> Tensor* add(const char* kind, Tensor* from, size_list shape, std::string name, auto&& set_up) {
-    auto made = std::make_unique<Op>();
-    made->set_input("input", from);
-    set_up(*made);
-    return add(std::move(made), kind, *from, std::move(shape), std::move(name));
+  // Adds an operation with a single input. `configure` sets everything else.
+  template <class Op> Tensor* add(const char* kind, Tensor* in, size_list shape, std::string name, auto&& configure) {
+    auto op = std::make_unique<Op>();
+    op->set_input("input", in);
+    configure(*op);
+    return add(std::move(op), kind, *in, std::move(shape), std::move(name));
   }
 
-  // A part of a tensor. Ends of 0 and less count from the end of their dimension.
-  struct taken { int64_t begin = 0, end = 0, step = 1; };
-  Tensor* add_part(Tensor* from, std::span<const taken> dimensions, std::string name);
+  // A slice of a dimension. An end of 0 or less is relative to the end of the dimension.
+  struct slice_range { int64_t begin = 0, end = 0, step = 1; };
+  Tensor* add_slice(Tensor* in, std::span<const slice_range> dimensions, std::string name);
 
  private:
-  Operation& of_;
+  Operation& original_;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -9,15 +9,16 @@
 
 namespace velt::graph_compiler::op {
 
-// Beyond an eighth of their weights, layers are faster with all of them; small graphs keep the block nevertheless.
-constexpr size_t most_dense_part = 8;
+// If more than an eighth of the weights aren't zero, the dense layer is faster. Small graphs use the encoded weights
+// nevertheless.
+constexpr size_t min_pruned_ratio = 8;
 
-// As the kernel for sparse weights sees it, with the pads of the model.
+// Describes the layer for the sparse kernel, with the padding of the model.
 static conv_layer_parameters describe_pruned_layer(const conv& op) {
   conv_layer_parameters layer = op.describe_own_layer();
-  if (op.find_input("bias")) layer.bias.data = &layer;    // only its type counts
+  if (op.find_input("bias")) layer.bias.data = &layer;    // only its type is used
   layer.x_padding = layer.y_padding = 0;
-  for (size_t k = 0; k < 4; ++k) layer.pad[k] = uint64_t(op.pads[(k + 2) % 4] - op.end_excess[(k + 2) % 4]);
+  for (size_t k = 0; k < 4; ++k) layer.pad[k] = uint64_t(op.pads[(k + 2) % 4] - op.excess_end_pads[(k + 2) % 4]);
   return layer;
 }
 
@@ -33,16 +34,16 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
   layer.w_desc.data = values.data();
   const uint8_t has_unknown_sizes = op.pad_type != pads_given || op.input("input")->has_dynamic_shape() ||
                                     op.output("output")->has_dynamic_shape();
-  const filter_parameters parameters = op.choice().parameters();
+  const filter_parameters parameters = op.settings().to_filter_parameters();
   VELTNDArrayDescriptor out{};
   const sparsify_request request{
       .out = &out, .options = &has_unknown_sizes, .parameters = &parameters, .is_trial = true};
   if (convolution_sparsify(&layer, request) != 0) return {};
-  const std::unique_ptr<void, decltype(&std::free)> memory(out.data, std::free);
-  const size_t most = static_cast<size_t>(weights->num_elements()) / most_dense_part;
-  if (out.stride[1] > most && !op.owner->options()->wants_small_graph()) return {};
-  const auto* const block = static_cast<const std::byte*>(out.data);
-  return {block, block + out.stride[0]};
+  const std::unique_ptr<void, decltype(&std::free)> encoded(out.data, std::free);
+  const size_t max_weights = static_cast<size_t>(weights->num_elements()) / min_pruned_ratio;
+  if (out.stride[1] > max_weights && !op.owner->options()->wants_small_graph()) return {};
+  const auto* const encoded_bytes = static_cast<const std::byte*>(out.data);
+  return {encoded_bytes, encoded_bytes + out.stride[0]};
 }
 
 conv_sparse_params make_pruned_record(const conv& op) {

@@ -1,4 +1,4 @@
-// The parameter records of convolutions in the serialized graph.
+// Parameter records of convolutions in serialized graphs.
 #pragma once
 
 #include "foundation/window.h"
@@ -9,23 +9,23 @@
 
 namespace velt {
 
-// Those that run here; devices/records.h has the others.
+// Kernels for the host; devices/records.h has the others.
 enum : uint32_t {
   KERNEL_CONV_VERSION_2 = 0x502,         // any layer
   KERNEL_CONV_WINOGRAD = 0x506,          // 3 x 3 with many channels
-  KERNEL_CONV_SPECIAL = 0x507,           // one channel to one, 3 x 3 or 5 x 5
-  KERNEL_CONV_VERSION_2_DYNAMIC = 0x509,               // any layer, of sizes that come with the run
-  KERNEL_CONV_SPARSE_NEON_DYNAMIC = 0x50a,             // weights that are mostly zero
+  KERNEL_CONV_SPECIAL = 0x507,           // a single channel, 3 x 3 or 5 x 5
+  KERNEL_CONV_VERSION_2_DYNAMIC = 0x509,               // any layer, with dynamic sizes
+  KERNEL_CONV_SPARSE_NEON_DYNAMIC = 0x50a,             // sparse weights
   KERNEL_CONV_SPARSE_VXA2_DYNAMIC = 0x50b,
   KERNEL_CONV_CREATE_APPLY_BACKWARD = 0x580,           // gradients
   KERNEL_CONV_3D = 0x5f0,
   KERNEL_CONV_TRANS_3D_INTEL = 0x5f9,
-  KERNEL_CONV_TRANS_EXPAND_INPUT = 0x600,              // zeros between the elements of a transposed layer's input
-  KERNEL_CONV_TRANS_VECTOR = 0x601,      // transposed rows with wide windows
+  KERNEL_CONV_TRANS_EXPAND_INPUT = 0x600,              // dilates the input of a transposed layer
+  KERNEL_CONV_TRANS_VECTOR = 0x601,      // transposed rows with wide kernels
   KERNEL_CONV_TRANS_3D_EXPAND_INPUT = 0x602
 };
 
-// How records begin whose sizes come with the run.
+// The first fields of records for dynamic sizes.
 struct conv_run_params {
   uint8_t has_bias, single_thread;
   window_padding pad_type;
@@ -40,12 +40,12 @@ struct conv_run_params {
 };
 
 struct conv_dynamic_params : conv_run_params {
-  uint64_t width_excess, height_excess;  // by how much the end pads are larger than the model's
+  uint64_t width_excess, height_excess;  // of the end padding, compared with the model
   uint64_t groups;
 };
 static_assert(sizeof(conv_dynamic_params) == 144);
 
-struct conv_sparse_params : conv_run_params {          // the weights are a block
+struct conv_sparse_params : conv_run_params {          // with encoded weights
   uint64_t groups;
   uint32_t activation;
   float alpha, beta;
@@ -60,12 +60,12 @@ struct conv_gradient_params {
   uint8_t reserved1;
   VELTDataType compute_type;
   uint64_t reserved2;
-  uint8_t has_input_grad, has_weight_grad, has_bias_grad, reserved3[5];      // the outputs, in this order
+  uint8_t has_input_grad, has_weight_grad, has_bias_grad, reserved3[5];      // which outputs there are, in this order
 };
 static_assert(sizeof(conv_gradient_params) == 688);
 
 struct conv_transpose_vector_params {
-  compact_conv_layer_parameters layer;   // its stride and pads; sizes are those of the operands
+  compact_conv_layer_parameters layer;   // for its stride and padding; sizes are those of the operands
   uint8_t has_bias, single_thread;
   uint16_t reserved0;
   VELTDataType compute_type;
@@ -91,13 +91,13 @@ struct velt_graph_conv3d_params {        // depth, height, width
 };
 static_assert(sizeof(velt_graph_conv3d_params) == 144);
 
-// Whether the numbers of windows are below `most`.
-template <class Record> bool has_sound_windows(const Record& record, uint64_t most) {
-  const auto are_counts = [&](const auto& numbers) {
-    return std::ranges::all_of(numbers, [&](uint64_t n) { return n > 0 && n < most; });
+// Whether sizes, strides and dilations of windows are at least 1, and these and the padding are below `limit`.
+template <class Record> bool has_valid_windows(const Record& record, uint64_t limit) {
+  const auto are_positive = [&](const auto& values) {
+    return std::ranges::all_of(values, [&](uint64_t n) { return n > 0 && n < limit; });
   };
-  return are_counts(record.window) && are_counts(record.stride) && are_counts(record.dilation) &&
-         std::ranges::all_of(record.pad, [&](uint64_t n) { return n < most; }) && record.pad_type <= pads_same_lower;
+  return are_positive(record.window) && are_positive(record.stride) && are_positive(record.dilation) &&
+         std::ranges::all_of(record.pad, [&](uint64_t n) { return n < limit; }) && record.pad_type <= pads_same_lower;
 }
 
 bool verify(const conv_version_2_params& record, const Operands& operands);

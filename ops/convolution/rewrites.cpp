@@ -1,4 +1,4 @@
-// What a convolution takes over from its neighbours.
+// Fusions of convolutions with adjacent operations.
 #include "foundation/element.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
@@ -18,62 +18,62 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// An activation that the kernels apply themselves, as the only reader of a tensor.
-elementwise_activation* activation_behind(const Tensor* tensor) {
-  auto* const user = dynamic_cast<elementwise_activation*>(sole_user(tensor));
-  constexpr VELTActivationFunction fused[] = {VELTActivationFunctionReLU, VELTActivationFunctionLeakyReLU,
-                                              VELTActivationFunctionReLU6};
-  const bool fits = user && !user->has_parameter_inputs() &&
-                    std::ranges::find(fused, user->function) != std::end(fused) &&
-                    user->output("output")->is_contiguous();
-  return fits ? user : nullptr;
+// Returns the activation that is the only consumer of a tensor, if convolution kernels can apply it, or null.
+elementwise_activation* find_fusible_activation(const Tensor* tensor) {
+  auto* const activation = dynamic_cast<elementwise_activation*>(sole_user(tensor));
+  constexpr VELTActivationFunction fusible[] = {VELTActivationFunctionReLU, VELTActivationFunctionLeakyReLU,
+                                                VELTActivationFunctionReLU6};
+  const bool can_fuse = activation && !activation->has_parameter_inputs() &&
+                        std::ranges::find(fusible, activation->function) != std::end(fusible) &&
+                        activation->output("output")->is_contiguous();
+  return can_fuse ? activation : nullptr;
 }
 
-std::unique_ptr<elementwise_activation> clone(const elementwise_activation& from) {
-  auto copy = make_internal<elementwise_activation>(from.kind, from.location, from.kind);
-  copy->type = from.type, copy->function = from.function;
-  copy->alpha = from.alpha, copy->beta = from.beta;
+std::unique_ptr<elementwise_activation> clone(const elementwise_activation& source) {
+  auto copy = make_internal_op<elementwise_activation>(source.kind, source.location, source.kind);
+  copy->type = source.type, copy->function = source.function;
+  copy->alpha = source.alpha, copy->beta = source.beta;
   return copy;
 }
 
 }  // namespace
 
-// One activation only: a second one works on what the first has made. Kernels for unknown sizes apply none, and
-// images without channels go to these, too.
-bool conv::take_activation(bool apply) {
-  const bool can_apply = !activation && !has_unknown_sizes(input("input"), 1) && input("input")->shape[1] != 0;
-  elementwise_activation* const next = can_apply ? activation_behind(output("output")) : nullptr;
-  if (!next || next->output("output")->shape != output("output")->shape) return false;
+// Only one activation is fused. Kernels for dynamic sizes don't support any. Images without channels use these kernels,
+// too.
+bool conv::fuse_activation(bool apply) {
+  const bool can_apply = !activation && !has_dynamic_sizes(input("input"), 1) && input("input")->shape[1] != 0;
+  elementwise_activation* const activation_op = can_apply ? find_fusible_activation(output("output")) : nullptr;
+  if (!activation_op || activation_op->output("output")->shape != output("output")->shape) return false;
   if (!apply) return true;
-  activation = clone(*next);
-  Tensor* const result = next->output("output");
-  owner->drop_operation(next);
+  activation = clone(*activation_op);
+  Tensor* const result = activation_op->output("output");
+  owner->drop_operation(activation_op);
   owner->take_over_output(result, this, "output");
   return true;
 }
 
-// conv, copy, activation: the copy can come last.
+// Moves the copy in conv, copy, activation to the end.
 bool conv::swap_copy_and_activation(bool apply) {
   Tensor* const y = output("output");
-  auto* const between = activation ? nullptr : copy_behind(y);
-  if (!between) return false;
-  Tensor* const copied = between->output("output");
-  elementwise_activation* const next = activation_behind(copied);
-  if (!next || y->has_dynamic_shape() || y->data_type != copied->data_type || !y->is_contiguous() ||
+  auto* const copy_op = activation ? nullptr : find_consuming_copy(y);
+  if (!copy_op) return false;
+  Tensor* const copied = copy_op->output("output");
+  elementwise_activation* const activation_op = find_fusible_activation(copied);
+  if (!activation_op || y->has_dynamic_shape() || y->data_type != copied->data_type || !y->is_contiguous() ||
       !copied->is_contiguous() || y->num_elements() != copied->num_elements())
     return false;
   if (!apply) return true;
-  Tensor* const result = next->output("output");
-  next->set_input("input", y);
-  owner->take_over_output(result, between, "output");
-  owner->take_over_output(copied, next, "output");
+  Tensor* const result = activation_op->output("output");
+  activation_op->set_input("input", y);
+  owner->take_over_output(result, copy_op, "output");
+  owner->take_over_output(copied, activation_op, "output");
   copied->set_shape(y->shape);
-  between->set_input("input", copied);
+  copy_op->set_input("input", copied);
   return true;
 }
 
-// Where a small graph is wanted, weights stay in 16 bits: the kernels widen them.
-bool conv::skip_weights_cast(bool apply) {
+// For small graphs, weights stay in 16 bits, and the kernels convert them.
+bool conv::fuse_weights_cast(bool apply) {
   Tensor* const weights = input("weights");
   if (!owner->options()->wants_small_graph() || weights->is_constant()) return false;
   auto* const cast = dynamic_cast<copy*>(owner->sole_producer_of(weights));
@@ -87,140 +87,147 @@ bool conv::skip_weights_cast(bool apply) {
   return true;
 }
 
-// Some devices have kernels that read 4-bit indices and look the weights up. They know points only: from then on, the
-// layer takes over neither zeros nor steps.
-bool conv::read_palette(bool apply) {
+// Some devices have kernels that read 4-bit palette indices, and look up the weights. These only support 1 x 1 kernels
+// without padding and strides, so the layer isn't fused with padding or strided slices afterwards.
+bool conv::fuse_depalettization(bool apply) {
   Tensor* const weights = input("weights");
-  auto* const from = dynamic_cast<block_depalettize*>(owner->sole_producer_of(weights));
-  if (!from || sole_user(weights) != this || find_input("custom_lut")) return false;
-  Tensor *const table = from->input("lut"), *const indices = from->input("input");
-  if (table->data_type != VELTDataTypeFloat16 || table->num_elements() != 16 || !indices->is_constant() ||
+  auto* const depalettize = dynamic_cast<block_depalettize*>(owner->sole_producer_of(weights));
+  if (!depalettize || sole_user(weights) != this || find_input("custom_lut")) return false;
+  Tensor *const lut = depalettize->input("lut"), *const indices = depalettize->input("input");
+  if (lut->data_type != VELTDataTypeFloat16 || lut->num_elements() != 16 || !indices->is_constant() ||
       (indices->data_type != VELTDataTypeUInt8 && indices->data_type != VELTDataTypeUInt4))
     return false;
   conv_layer_parameters layer = make_layer_parameters();
   layer.w_desc.data_type = VELTDataTypeUInt4;
-  if (input("input")->has_dynamic_shape() || !conv_kernelpool_choose_kernel(layer, choice())) return false;
+  if (input("input")->has_dynamic_shape() || !conv_kernelpool_choose_kernel(layer, settings())) return false;
   if (!apply) return true;
-  auto read = std::make_unique<TensorConstant>(static_cast<const TensorConstant&>(*indices));
-  read->data_type = VELTDataTypeUInt4;
-  read->set_shape(weights->shape);
-  set_input("custom_lut", table);
-  set_input("weights", owner->add_tensor(std::move(read)));
+  auto packed_indices = std::make_unique<TensorConstant>(static_cast<const TensorConstant&>(*indices));
+  packed_indices->data_type = VELTDataTypeUInt4;
+  packed_indices->set_shape(weights->shape);
+  set_input("custom_lut", lut);
+  set_input("weights", owner->add_tensor(std::move(packed_indices)));
   return true;
 }
 
-// Weights of 8 bits that are restored at every run: where a small graph is wanted, right in the kernel's order.
-bool conv::restore_weights_in_place(bool apply) {
+// For small graphs, dequantizes 8-bit weights at each execution, directly in the layout of the kernel.
+bool conv::fuse_dequantization(bool apply) {
   Tensor* const weights = input("weights");
-  auto* const from = dynamic_cast<affine_dequantize*>(owner->sole_producer_of(weights));
-  if (!from || restores_weights_ || get_target_hardware(target_of(*this)).host || weights->has_dynamic_shape() ||
-      !owner->options()->wants_small_graph() || sole_user(weights) != this || groups > 1 ||
-      weights->shape[0] == 1 || weights->data_type != VELTDataTypeFloat16)
+  auto* const dequantize = dynamic_cast<affine_dequantize*>(owner->sole_producer_of(weights));
+  if (!dequantize || decompresses_weights_ || get_target_hardware(target_of(*this)).host ||
+      weights->has_dynamic_shape() || !owner->options()->wants_small_graph() || sole_user(weights) != this ||
+      groups > 1 || weights->shape[0] == 1 || weights->data_type != VELTDataTypeFloat16)
     return false;
-  const Tensor *const data = from->input("quantized_data"), *const zero = from->input("zero_point");
-  if (data->data_type != VELTDataTypeInt8 || zero->data_type != VELTDataTypeInt8 || zero->rank() == 0 ||
-      from->input("scale")->rank() == 0 || from->axis != 0)
+  const Tensor *const data = dequantize->input("quantized_data"), *const zero_point = dequantize->input("zero_point");
+  if (data->data_type != VELTDataTypeInt8 || zero_point->data_type != VELTDataTypeInt8 || zero_point->rank() == 0 ||
+      dequantize->input("scale")->rank() == 0 || dequantize->axis != 0)
     return false;
   if (!apply) return true;
-  auto restoring = make_internal<affine_dequantize_weights_repack>("affine_dequantize_weights_repack");
-  restoring->axis = from->axis;
-  for (const char* name : {"quantized_data", "scale", "zero_point"}) restoring->set_input(name, from->input(name));
-  replace(std::move(restoring), "output", weights);
-  restores_weights_ = true;
+  auto repacking = make_internal_op<affine_dequantize_weights_repack>("affine_dequantize_weights_repack");
+  repacking->axis = dequantize->axis;
+  for (const char* name : {"quantized_data", "scale", "zero_point"})
+    repacking->set_input(name, dequantize->input(name));
+  replace_producer(std::move(repacking), "output", weights);
+  decompresses_weights_ = true;
   return true;
 }
 
-// Zeros round the input: the kernels imagine them.
-bool conv::take_pad(bool apply) {
+// Fuses zero padding, which kernels support without writing the zeros.
+bool conv::fuse_pad(bool apply) {
   Tensor* const x = input("input");
-  auto* const before = dynamic_cast<pad*>(owner->sole_producer_of(x));
-  if (!before || pad_type != pads_given || sole_user(x) != this || !before->is_zero_constant_pad() ||
-      before->find_input("pad") || before->input("input")->data_type != x->data_type || pads[0] != pads[1] ||
+  auto* const pad_op = dynamic_cast<pad*>(owner->sole_producer_of(x));
+  if (!pad_op || pad_type != pads_given || sole_user(x) != this || !pad_op->is_zero_constant_pad() ||
+      pad_op->find_input("pad") || pad_op->input("input")->data_type != x->data_type || pads[0] != pads[1] ||
       pads[2] != pads[3])
     return false;
-  const std::vector<int64_t>& around = before->pads;
+  const std::vector<int64_t>& input_pads = pad_op->pads;
   const size_t rank = x->rank(), first_axis = 4 - rank;
-  if (around.size() != 2 * rank || std::any_of(around.begin(), around.begin() + 4, [](int64_t n) { return n != 0; }))
+  if (input_pads.size() != 2 * rank ||
+      std::any_of(input_pads.begin(), input_pads.begin() + 4, [](int64_t n) { return n != 0; }))
     return false;
   for (size_t k = 2; k < rank; ++k)
-    if (around[2 * k] != around[2 * k + 1] || (around[2 * k] != 0 && find_input("custom_lut"))) return false;
+    if (input_pads[2 * k] != input_pads[2 * k + 1] || (input_pads[2 * k] != 0 && find_input("custom_lut")))
+      return false;
   if (!apply) return true;
-  for (size_t i = 4; i < around.size(); ++i) pads[i - 4 + 2 * first_axis] += around[i];
-  set_input("input", before->input("input"));
+  for (size_t i = 4; i < input_pads.size(); ++i) pads[i - 4 + 2 * first_axis] += input_pads[i];
+  set_input("input", pad_op->input("input"));
   return true;
 }
 
-// What a slice takes of a dimension: nothing when that is unclear.
-static std::optional<QEF::slice_rules::elements> taken_by(const slice& part, size_t k, int64_t length) {
+// Returns which elements of a dimension a slice has, or nullopt if that is unknown.
+static std::optional<QEF::slice_rules::elements> sliced_elements(const slice& slice_op, size_t k, int64_t length) {
   using namespace QEF::slice_rules;
-  if (part.squeeze_mask[k]) return std::nullopt;
-  if (length < 0) {                      // all of it, or we don't know
-    const bool is_whole = part.size.empty() ? part.end_mask[k] && part.stride[k] == 1 : part.size[k] == -1;
-    return is_whole && (part.begin_mask[k] || part.begin[k] == 0) ? std::optional(elements{0, -1, 1}) : std::nullopt;
+  if (slice_op.squeeze_mask[k]) return std::nullopt;
+  if (length < 0) {                      // dynamic: only known if the slice has all elements
+    const bool takes_all =
+        slice_op.size.empty() ? slice_op.end_mask[k] && slice_op.stride[k] == 1 : slice_op.size[k] == -1;
+    return takes_all && (slice_op.begin_mask[k] || slice_op.begin[k] == 0) ? std::optional(elements{0, -1, 1})
+                                                                           : std::nullopt;
   }
-  const auto bound_of = [&](int64_t value, int64_t mask) { return mask ? bound() : bound(value); };
-  auto taken = part.size.empty() ? by_index(length, bound_of(part.begin[k], part.begin_mask[k]),
-                                            bound_of(part.end[k], part.end_mask[k]), part.stride[k])
-                                 : by_size(length, part.begin[k], part.size[k]);
-  return taken && taken->count > 0 && !taken->reversed ? taken : std::nullopt;
+  const auto to_bound = [&](int64_t value, int64_t mask) { return mask ? bound() : bound(value); };
+  auto sliced = slice_op.size.empty() ? by_index(length, to_bound(slice_op.begin[k], slice_op.begin_mask[k]),
+                                                 to_bound(slice_op.end[k], slice_op.end_mask[k]), slice_op.stride[k])
+                                      : by_size(length, slice_op.begin[k], slice_op.size[k]);
+  return sliced && sliced->count > 0 && !sliced->reversed ? sliced : std::nullopt;
 }
 
-// Only a part of the result is read: only that is computed, from the part of the input that it sees.
-bool conv::take_slice(bool apply) {
+// If only a slice of the result is read, computes only this slice, from the part of the input that it depends on.
+bool conv::fuse_slice(bool apply) {
   Tensor *const x = input("input"), *const y = output("output");
-  auto* const next = dynamic_cast<slice*>(sole_user(y));
-  if (!next || pad_type != pads_given || next->inputs().size() != 1) return false;
-  Tensor* const part = next->output("output");
+  auto* const slice_op = dynamic_cast<slice*>(sole_user(y));
+  if (!slice_op || pad_type != pads_given || slice_op->inputs().size() != 1) return false;
+  Tensor* const sliced_output = slice_op->output("output");
   const size_t rank = x->rank(), first_axis = 4 - rank;
-  if (part->rank() != rank || !part->is_contiguous() || y->shape[1] < 0) return false;
+  if (sliced_output->rank() != rank || !sliced_output->is_contiguous() || y->shape[1] < 0) return false;
 
-  std::vector<operation_builder::taken> seen(rank);
+  std::vector<operation_builder::slice_range> input_ranges(rank);
   std::array<int64_t, 4> new_pads{};
-  std::array<int64_t, 2> steps = strides;
+  std::array<int64_t, 2> new_strides = strides;
   for (size_t k = 0; k < rank; ++k) {
-    const auto taken = taken_by(*next, k, y->shape[k]);
-    if (!taken || (k > 1 && (x->shape[k] < 0 || y->shape[k] < 0)) || (k == 1 && taken->count != y->shape[1]))
+    const auto elements = sliced_elements(*slice_op, k, y->shape[k]);
+    if (!elements || (k > 1 && (x->shape[k] < 0 || y->shape[k] < 0)) || (k == 1 && elements->count != y->shape[1]))
       return false;
-    const int64_t last = taken->first + (taken->count - 1) * taken->step;
-    if (k == 0 && taken->count >= 0) seen[0] = {taken->first, last + 1, taken->step};
+    const int64_t last = elements->first + (elements->count - 1) * elements->step;
+    if (k == 0 && elements->count >= 0) input_ranges[0] = {elements->first, last + 1, elements->step};
     if (k < 2) continue;
     const size_t axis = k - 2 + first_axis;
-    const int64_t begin = taken->first * strides[axis] - pads[2 * axis],
+    const int64_t begin = elements->first * strides[axis] - pads[2 * axis],
                   end = last * strides[axis] - pads[2 * axis] + (window[axis] - 1) * dilations[axis] + 1;
-    seen[k] = {std::max<int64_t>(begin, 0), std::min(end, x->shape[k])};
-    if (seen[k].begin >= seen[k].end) return false;            // nothing but padding
+    input_ranges[k] = {std::max<int64_t>(begin, 0), std::min(end, x->shape[k])};
+    if (input_ranges[k].begin >= input_ranges[k].end) return false;  // only padding
     new_pads[2 * axis] = std::max<int64_t>(-begin, 0);
     new_pads[2 * axis + 1] = std::max<int64_t>(end - x->shape[k], 0);
-    steps[axis] *= taken->step;
+    new_strides[axis] *= elements->step;
   }
-  if (find_input("custom_lut") && steps != strides) return false;
+  if (find_input("custom_lut") && new_strides != strides) return false;
   if (!apply) return true;
 
-  bool crops = false;
+  bool needs_crop = false;
   for (size_t k = 0; k < rank; ++k)
-    crops |= seen[k].begin != 0 || seen[k].step != 1 || (seen[k].end != 0 && seen[k].end != x->shape[k]);
-  if (crops) set_input("input", operation_builder(*this).add_part(x, seen, "conv_input_slice(" + x->name() + ")"));
-  strides = steps;
+    needs_crop |= input_ranges[k].begin != 0 || input_ranges[k].step != 1 ||
+                  (input_ranges[k].end != 0 && input_ranges[k].end != x->shape[k]);
+  if (needs_crop)
+    set_input("input", operation_builder(*this).add_slice(x, input_ranges, "conv_input_slice(" + x->name() + ")"));
+  strides = new_strides;
   pads = new_pads;
-  end_excess = {};
-  settle_pads();
-  owner->drop_operation(next);
-  owner->take_over_output(part, this, "output");
+  excess_end_pads = {};
+  lower_pads();
+  owner->drop_operation(slice_op);
+  owner->take_over_output(sliced_output, this, "output");
   return true;
 }
 
 const conv::rewrite conv::rewrites[] = {
-    &conv::restore_weights_in_place, &conv::swap_copy_and_activation, &conv::take_activation, &conv::take_slice,
-    &conv::skip_weights_cast,        &conv::read_palette,             &conv::take_pad,        &conv::become_matvec};
+    &conv::fuse_dequantization, &conv::swap_copy_and_activation, &conv::fuse_activation, &conv::fuse_slice,
+    &conv::fuse_weights_cast,   &conv::fuse_depalettization,     &conv::fuse_pad,        &conv::convert_to_matvec};
 
-// The kernels for transposed rows may not know the type that the model was changed to.
+// Kernels for transposed rows may not support the type that the model was converted to.
 bool conv::find_fusion() {
   return transposed ? !choose_transposed_kernel(TargetUnit::Default)
-                    : std::ranges::any_of(rewrites, [&](rewrite each) { return (this->*each)(false); });
+                    : std::ranges::any_of(rewrites, [&](rewrite try_rewrite) { return (this->*try_rewrite)(false); });
 }
 bool conv::apply_fusion() {
   if (transposed) return lower(), true;
-  return std::ranges::any_of(rewrites, [&](rewrite each) { return (this->*each)(true); });
+  return std::ranges::any_of(rewrites, [&](rewrite try_rewrite) { return (this->*try_rewrite)(true); });
 }
 
 }  // namespace velt::graph_compiler::op

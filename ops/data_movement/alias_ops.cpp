@@ -13,16 +13,16 @@ std::string alias_target_of::to_string() const {
 }
 }  // namespace op
 
-Operation* insert_alias_op(const Operation& proposer, Tensor* target, Tensor* view, bool view_is_output) {
-  std::unique_ptr<Operation> marker;
-  if (view_is_output) marker = std::make_unique<op::alias_view_of>();
-  else marker = std::make_unique<op::alias_target_of>();
-  marker->kind = "nop";
-  marker->type = "internal.nop";
-  marker->location = proposer.location;
-  marker->set_input("input", view_is_output ? target : view);
-  marker->set_output("output", view_is_output ? view : target);
-  return proposer.owner->add_operation(std::move(marker));
+Operation* insert_alias_op(const Operation& origin, Tensor* target, Tensor* view, bool view_is_output) {
+  std::unique_ptr<Operation> alias_op;
+  if (view_is_output) alias_op = std::make_unique<op::alias_view_of>();
+  else alias_op = std::make_unique<op::alias_target_of>();
+  alias_op->kind = "nop";
+  alias_op->type = "internal.nop";
+  alias_op->location = origin.location;
+  alias_op->set_input("input", view_is_output ? target : view);
+  alias_op->set_output("output", view_is_output ? view : target);
+  return origin.owner->add_operation(std::move(alias_op));
 }
 
 }  // namespace velt::graph_compiler

@@ -1,5 +1,5 @@
-// Two tensors that share memory are connected by one of these operations. It does nothing when the graph runs, but the
-// compiler sees by it that whoever writes one tensor has to come before those who read the other.
+// Operations that connect two tensors that share memory. They do nothing at run time, but make the compiler order the
+// operation that writes one tensor before those that read the other.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -22,8 +22,9 @@ class alias_target_of : public nop {
 
 }  // namespace op
 
-// Connects `view` to the tensor `target` in whose memory it lies. The view reads what the target holds when
-// `view_is_output`, else it is written there. Messages name the place of `proposer` in the model.
-Operation* insert_alias_op(const Operation& proposer, Tensor* target, Tensor* view, bool view_is_output);
+// Inserts the operation that connects `view` to `target`, the tensor whose memory it shares. If `view_is_output`, the
+// view reads what the target holds, otherwise the target receives what is written to the view. Messages give the
+// location of `origin` in the model.
+Operation* insert_alias_op(const Operation& origin, Tensor* target, Tensor* view, bool view_is_output);
 
 }  // namespace velt::graph_compiler

@@ -8,18 +8,18 @@
 namespace velt {
 namespace {
 
-// Strides of a tensor without elements may be anything: their products wrap, and nobody uses them.
-ptrdiff_t times(int64_t count, ptrdiff_t stride) {
+// Multiplies without signed overflow. The strides of a tensor without elements may be anything, and are never used.
+ptrdiff_t wrapping_multiply(int64_t count, ptrdiff_t stride) {
   return static_cast<ptrdiff_t>(static_cast<size_t>(count) * static_cast<size_t>(stride));
 }
 
-// The elements of a packed tensor under the sizes of another one.
-view packed_like(const view& packed, const view& sizes) {
+// Returns a view of a packed tensor's elements that has the sizes of `target`.
+view reshape_packed(const view& packed, const view& target) {
   view result = packed;
-  result.rank = sizes.rank;
+  result.rank = target.rank;
   ptrdiff_t stride = 1;
-  for (size_t k = sizes.rank; k-- > 0; stride = times(static_cast<int64_t>(sizes.size[k]), stride)) {
-    result.size[k] = sizes.size[k];
+  for (size_t k = target.rank; k-- > 0; stride = wrapping_multiply(static_cast<int64_t>(target.size[k]), stride)) {
+    result.size[k] = target.size[k];
     result.stride[k] = stride;
   }
   return result;
@@ -27,16 +27,16 @@ view packed_like(const view& packed, const view& sizes) {
 
 }  // namespace
 
-ptrdiff_t cut(view& tensor, std::span<const axis_slice> slices) {
-  size_t offset = 0, kept = 0;
+ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices) {
+  size_t offset = 0, rank = 0;
   for (size_t k = 0; k < slices.size(); ++k) {
     const axis_slice& slice = slices[k];
-    offset += static_cast<size_t>(times(slice.first, tensor.stride[k]));
-    if (slice.squeezed) continue;
-    tensor.stride[kept] = times(slice.step, tensor.stride[k]);
-    tensor.size[kept++] = static_cast<size_t>(slice.count);
+    offset += static_cast<size_t>(wrapping_multiply(slice.first, tensor.stride[k]));
+    if (slice.is_squeezed) continue;
+    tensor.stride[rank] = wrapping_multiply(slice.step, tensor.stride[k]);
+    tensor.size[rank++] = static_cast<size_t>(slice.count);
   }
-  tensor.rank = kept;
+  tensor.rank = rank;
   return static_cast<ptrdiff_t>(offset);
 }
 
@@ -44,7 +44,7 @@ ptrdiff_t reverse(view& tensor, uint32_t axes) {
   ptrdiff_t offset = 0;
   for (size_t k = 0; k < tensor.rank; ++k) {
     if (!(axes >> k & 1) || tensor.size[k] < 2) continue;
-    offset += times(static_cast<int64_t>(tensor.size[k] - 1), tensor.stride[k]);
+    offset += wrapping_multiply(static_cast<int64_t>(tensor.size[k] - 1), tensor.stride[k]);
     tensor.stride[k] = -tensor.stride[k];
   }
   return offset;
@@ -52,10 +52,10 @@ ptrdiff_t reverse(view& tensor, uint32_t axes) {
 
 ptrdiff_t narrow(view& tensor, size_t axis, size_t first, size_t count) {
   tensor.size[axis] = count;
-  return times(static_cast<int64_t>(first), tensor.stride[axis]);
+  return wrapping_multiply(static_cast<int64_t>(first), tensor.stride[axis]);
 }
 
-ptrdiff_t take_member(view& tensor, size_t axis, size_t index) {
+ptrdiff_t select_index(view& tensor, size_t axis, size_t index) {
   const ptrdiff_t offset = narrow(tensor, axis, index, 1);
   std::copy(tensor.size + axis + 1, tensor.size + tensor.rank, tensor.size + axis);
   std::copy(tensor.stride + axis + 1, tensor.stride + tensor.rank, tensor.stride + axis);
@@ -64,44 +64,44 @@ ptrdiff_t take_member(view& tensor, size_t axis, size_t index) {
 }
 
 void permute(view& tensor, std::span<const uint64_t> order) {
-  const view before = tensor;
+  const view original = tensor;
   for (size_t k = 0; k < tensor.rank; ++k) {
-    tensor.size[order[k]] = before.size[k];
-    tensor.stride[order[k]] = before.stride[k];
+    tensor.size[order[k]] = original.size[k];
+    tensor.stride[order[k]] = original.stride[k];
   }
 }
 
-void slide(view& tensor, size_t axis, size_t size, size_t step) {
+void unfold_windows(view& tensor, size_t axis, size_t size, size_t step) {
   std::copy_backward(tensor.size + axis, tensor.size + tensor.rank, tensor.size + tensor.rank + 1);
   std::copy_backward(tensor.stride + axis, tensor.stride + tensor.rank, tensor.stride + tensor.rank + 1);
   ++tensor.rank;
   tensor.size[axis] = (tensor.size[axis] - size) / step + 1;
-  tensor.stride[axis] = times(static_cast<int64_t>(step), tensor.stride[axis]);
+  tensor.stride[axis] = wrapping_multiply(static_cast<int64_t>(step), tensor.stride[axis]);
   tensor.size[axis + 1] = size;
 }
 
 void advance(view& tensor, ptrdiff_t elements) { tensor.data = element_ptr(tensor, elements); }
 
-std::optional<loop_nest<2>> plan_copy(const view& to, const view& from) {
-  const auto skip_units = [](const view& tensor, size_t& k) {
+std::optional<loop_nest<2>> plan_copy(const view& out, const view& in) {
+  const auto skip_unit_dimensions = [](const view& tensor, size_t& k) {
     while (k < tensor.rank && tensor.size[k] == 1) ++k;
     return k < tensor.rank;
   };
-  std::array<axis, max_rank> axes;
-  size_t count = 0;
+  std::array<copy_axis, max_rank> axes;
+  size_t rank = 0;
   for (size_t i = 0, j = 0;; ++i, ++j) {
-    const bool more = skip_units(to, i);
-    if (more != skip_units(from, j)) return std::nullopt;
-    if (!more) return plan_copy(std::span(axes).first(count));
-    if (to.size[i] != from.size[j]) return std::nullopt;
-    axes[count++] = {to.size[i], to.stride[i], from.stride[j]};
+    const bool has_dimension = skip_unit_dimensions(out, i);
+    if (has_dimension != skip_unit_dimensions(in, j)) return std::nullopt;
+    if (!has_dimension) return plan_copy(std::span(axes).first(rank));
+    if (out.size[i] != in.size[j]) return std::nullopt;
+    axes[rank++] = {out.size[i], out.stride[i], in.stride[j]};
   }
 }
 
-std::optional<loop_nest<2>> plan_reshape(const view& to, const view& from) {
-  if (element_count(to) != element_count(from)) return std::nullopt;
-  if (is_packed(from)) return plan_copy(to, packed_like(from, to));
-  if (is_packed(to)) return plan_copy(packed_like(to, from), from);
+std::optional<loop_nest<2>> plan_reshape(const view& out, const view& in) {
+  if (element_count(out) != element_count(in)) return std::nullopt;
+  if (is_packed(in)) return plan_copy(out, reshape_packed(in, out));
+  if (is_packed(out)) return plan_copy(reshape_packed(out, in), in);
   return std::nullopt;
 }
 

@@ -1,6 +1,6 @@
-// Slices, reversals, transpositions and windows are plain copies of an input that is seen another way: with other sizes
-// and strides, and from another first element on. These functions change how a tensor is seen. The compiler calls them
-// for sizes that it knows, the executors for those of the run.
+// Functions that change sizes, strides and offset of a view. They turn slices, reversals, permutations and sliding
+// windows into plain strided copies of the changed view. The compiler calls them for static shapes, and executors for
+// dynamic ones.
 #pragma once
 
 #include "foundation/view.h"
@@ -11,33 +11,33 @@
 
 namespace velt {
 
-// What a slice takes of one dimension; a squeezed one vanishes.
-struct axis_slice { int64_t first = 0, count = 1, step = 1; bool squeezed = false; };
+// The elements of a slice along one dimension. If `is_squeezed`, the dimension is removed.
+struct axis_slice { int64_t first = 0, count = 1, step = 1; bool is_squeezed = false; };
 
-// They leave the data pointer alone, and answer how many elements behind it the first element lies now: `advance` goes
-// there.
-ptrdiff_t cut(view& tensor, std::span<const axis_slice> slices);         // one per dimension, inside it
-ptrdiff_t reverse(view& tensor, uint32_t axes);                          // bit k: dimension k
+// These functions don't change the data pointer. They return the offset of the new first element, in elements, which
+// `advance` adds to the pointer.
+ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices);  // one slice per dimension, within its bounds
+ptrdiff_t reverse(view& tensor, uint32_t axes);                          // bit k of `axes`: dimension k
 
-// `count` elements of one dimension from `first` on; or only element `index`, without the dimension.
+// `narrow` keeps `count` elements of a dimension, from `first` on. `select_index` keeps one and removes the dimension.
 ptrdiff_t narrow(view& tensor, size_t axis, size_t first, size_t count);
-ptrdiff_t take_member(view& tensor, size_t axis, size_t index);
+ptrdiff_t select_index(view& tensor, size_t axis, size_t index);
 
-// Dimension k becomes dimension order[k].
+// Makes dimension k dimension order[k].
 void permute(view& tensor, std::span<const uint64_t> order);
 
-// The dimension becomes two: the windows of `size` elements that begin at every `step`-th one, and what lies in each.
-// It holds a window at least, and the tensor has 8 dimensions at most.
-void slide(view& tensor, size_t axis, size_t size, size_t step);
+// Replaces a dimension by two: the windows, which begin at every `step`-th element, and the `size` elements of a
+// window. The dimension has at least `size` elements, and the tensor at most 8 dimensions.
+void unfold_windows(view& tensor, size_t axis, size_t size, size_t step);
 
-// Moves the data by a number of elements.
+// Moves the data pointer by a number of elements.
 void advance(view& tensor, ptrdiff_t elements);
 
-// The copy between tensors whose shapes differ by dimensions of size 1 at most; nothing for others.
-std::optional<loop_nest<2>> plan_copy(const view& to, const view& from);
+// Plans a copy between tensors whose shapes differ at most by dimensions of size 1. Returns nullopt for other shapes.
+std::optional<loop_nest<2>> plan_copy(const view& out, const view& in);
 
-// The copy of as many elements in the order of their indices, whatever the shapes; nothing when the numbers differ
-// or neither side is packed.
-std::optional<loop_nest<2>> plan_reshape(const view& to, const view& from);
+// Plans a copy that keeps the row-major order of the elements, between any shapes. Returns nullopt if the numbers of
+// elements differ, or if neither tensor is packed.
+std::optional<loop_nest<2>> plan_reshape(const view& out, const view& in);
 
 }  // namespace velt

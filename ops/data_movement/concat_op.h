@@ -1,24 +1,24 @@
-// Concatenations.
+// The concatenation of tensors.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// Joins its inputs, in the order of their names, along one dimension of "output". Along the outermost one an input can
-// be a view of the output: then it is computed there, and nothing has to be copied.
+// Concatenates the inputs along one dimension of "output", in the order of their names. If all dimensions before `axis`
+// have size 1, inputs can be views of the output: they are computed in place, and not copied.
 class concat : public Operation {
  public:
   int64_t axis = 0;
-  bool interleave = false;           // the inputs' elements alternate, so all inputs have one shape
+  bool interleave = false;           // interleaves the elements of all inputs, which must have equal shapes
 
-  // The name of one of `count` inputs: they keep the order of their numbers.
+  // Returns the name of an input. Numbers are padded with zeros, so that names sort like indices.
   static std::string input_name(size_t index, size_t count);
-  static size_t input_number(std::string_view name);
+  static size_t input_index(std::string_view name);
 
   std::string to_string() const override;
   int validate() override;
-  bool moves_elements() const override { return true; }
+  bool forwards_elements() const override { return true; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
 
   bool find_fusion() override;
@@ -30,26 +30,28 @@ class concat : public Operation {
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override;
   void commit_alias(Tensor* tensor, Tensor* target, TensorView* view) override;
 
-  ShapeCompanion make_shape_deduce_op() const override;
+  ShapeDeduction make_shape_deduce_op() const override;
   SupportedUnits supported_target_units() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  int64_t offset_of(std::string_view input) const;       // along the axis
+  int64_t axis_offset(std::string_view input) const;     // of an input in "output"
   bool is_redundant() const;
-  bool adds_nothing(const Tensor* tensor) const;
+  bool is_empty_along_axis(const Tensor* tensor) const;
 
-  mutable std::map<std::string, int64_t, std::less<>> input_offsets_;   // kept when inputs are computed in place
-  std::vector<const Tensor*> aliased_inputs_;                            // views of an output of unknown shape
+  // cached, since inputs that are computed in place are removed
+  mutable std::map<std::string, int64_t, std::less<>> input_offsets_;
+  std::vector<const Tensor*> aliased_inputs_;                            // views of an output with a dynamic shape
 };
 
-// For all operations that join their inputs: "out = name(values=[a,b], axis=...)"; whether each input can be a view of
-// the output; and the name that an input has here.
-std::string describe_joined(const Operation& op, std::string_view name, int64_t axis);
-bool can_place_inputs(const Operation& op);
-std::string_view binding_of(const Operation& op, const Tensor* input);
+// For `concat`, `stack` and similar operations. `describe_concatenation` returns "out = name(values=[a,b], axis=...)".
+// `can_alias_inputs` returns whether every input can be a view of the output. `find_input_name` returns the name under
+// which the operation has a tensor as its input.
+std::string describe_concatenation(const Operation& op, std::string_view name, int64_t axis);
+bool can_alias_inputs(const Operation& op);
+std::string_view find_input_name(const Operation& op, const Tensor* input);
 
-// The sizes of a concat's result, as an int32 vector, from those of its inputs.
+// Computes the shape of a concatenation from the shapes of its inputs, as an int32 vector.
 class shape_deduce_concat : public Operation {
  public:
   explicit shape_deduce_concat(int64_t axis);

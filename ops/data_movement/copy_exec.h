@@ -1,4 +1,4 @@
-// Executors of operations that copy all elements of their input: as they are, converted, or arranged another way.
+// Executors of operations that copy all elements of their input, with converted types, other strides, or neither.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -6,51 +6,54 @@
 
 namespace velt {
 
-// How an input goes to the output: where it begins on both sides, in elements, and the copy from there.
+// The planned copy of an input to the output. Offsets are those of the first elements on both sides, in elements.
 struct input_copy {
   loop_nest<2> nest;
-  VELTDataType to_type = 0, from_type = 0;
-  ptrdiff_t to = 0, from = 0;
+  VELTDataType out_type = 0, in_type = 0;
+  ptrdiff_t out_offset = 0, in_offset = 0;
 };
 
-// Nothing when the shapes don't fit each other, as `plan_copy` says.
-inline std::optional<input_copy> plan_input(const view& to, const view& from, ptrdiff_t from_first = 0,
-                                            ptrdiff_t to_first = 0) {
-  const std::optional<loop_nest<2>> nest = plan_copy(to, from);
-  return nest ? std::optional(input_copy{*nest, to.data_type, from.data_type, to_first, from_first}) : std::nullopt;
+// Returns nullopt if `plan_copy` rejects the shapes.
+inline std::optional<input_copy> plan_input_copy(const view& out, const view& in, ptrdiff_t in_offset = 0,
+                                                 ptrdiff_t out_offset = 0) {
+  const std::optional<loop_nest<2>> nest = plan_copy(out, in);
+  return nest ? std::optional(input_copy{*nest, out.data_type, in.data_type, out_offset, in_offset}) : std::nullopt;
 }
-// 0, or -1 when data is missing or types can't be converted.
-inline int run_input(const OpCall& call, size_t input, const input_copy& copy, bool single_thread) {
+// Returns 0, or -1 if an operand has no data or the types can't be converted.
+inline int run_input_copy(const OpCall& call, size_t input, const input_copy& copy, bool single_thread) {
   if (copy.nest.run_count() == 0) return 0;
-  const auto begin_of = [&](const IR::SerializedTensor& tensor, ptrdiff_t first, VELTDataType type) -> std::byte* {
+  const auto first_element = [&](const IR::SerializedTensor& tensor, ptrdiff_t offset,
+                                 VELTDataType type) -> std::byte* {
     void* const data = get_tensor_data(call.context, resolve_mutable_version(call.context, tensor));
-    return data ? element_ptr(data, type, first) : nullptr;
+    return data ? element_ptr(data, type, offset) : nullptr;
   };
-  std::byte* const to = begin_of(call.output(), copy.to, copy.to_type);
-  const std::byte* const from = begin_of(call.input(input), copy.from, copy.from_type);
-  return to && from ? run_copy(copy.nest, single_thread, to, copy.to_type, from, copy.from_type) : -1;
+  std::byte* const out = first_element(call.output(), copy.out_offset, copy.out_type);
+  const std::byte* const in = first_element(call.input(input), copy.in_offset, copy.in_type);
+  return out && in ? run_copy(copy.nest, single_thread, out, copy.out_type, in, copy.in_type) : -1;
 }
 
-// Runs an operation that copies its only input. `plan(to, from)` gets both tensors as views without data, may change
-// how the input is seen, and answers an `input_copy`, which serves again as long as the sizes stay the same. With
-// `plans_always` it is asked in every run, since it depends on values as well. An output without elements needs no
-// plan.
+// Executes an operation that copies its only input. `plan(out, in)` gets both tensors as views without data, may change
+// the view of the input, and returns an optional `input_copy`. The plan is cached until the shapes change, unless it
+// `depends_on_values`, too. `plan` isn't called if the output has no elements.
 template <class Plan>
-int copy_input(const OpCall& call, bool single_thread, Plan&& plan, bool plans_always = false) {
-  const auto make = [&](input_copy& made) {
+int copy_input(const OpCall& call, bool single_thread, Plan&& plan, bool depends_on_values = false) {
+  const auto make_plan = [&](input_copy& result) {
     if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) return false;
-    const view to = make_tensor_shape_view(call.context, call.output());
-    view from = make_tensor_shape_view(call.context, call.input());        // there may be more outputs in front of it
-    made.nest.run_length = 0;
-    const auto found = element_count(to) ? plan(to, from) : std::optional(made);
-    return found && (made = *found, true);
+    const view out = make_tensor_shape_view(call.context, call.output());
+    // Not from `load_shapes`: the operation may have several outputs before its input.
+    view in = make_tensor_shape_view(call.context, call.input());
+    result.nest.run_length = 0;
+    const auto planned = element_count(out) ? plan(out, in) : std::optional(result);
+    return planned && (result = *planned, true);
   };
-  if (input_copy made; plans_always) return make(made) ? run_input(call, 0, made, single_thread) : -1;
-  const SizedPlan<input_copy> copy(call, make);
-  return copy ? run_input(call, 0, *copy, single_thread) : -1;
+  if (input_copy result; depends_on_values)
+    return make_plan(result) ? run_input_copy(call, 0, result, single_thread) : -1;
+  const CachedPlan<input_copy> copy(call, make_plan);
+  return copy ? run_input_copy(call, 0, *copy, single_thread) : -1;
 }
 
 int execute_copy_op(const OpCall& call);
-int execute_copy_interleave_dynamic_op(const OpCall& call, const view& to, const view& from);      // for `with_views`
+// called by `execute_with_views`
+int execute_copy_interleave_dynamic_op(const OpCall& call, const view& out, const view& in);
 
 }  // namespace velt

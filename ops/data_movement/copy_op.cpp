@@ -26,94 +26,97 @@ std::string copy::to_string() const {
          (dynamic_alias_only ? " DYNAMIC_ALIAS_ONLY" : "");
 }
 
-bool copy::is_between_halves() const {
+bool copy::is_fp16_bf16_cast() const {
   return is_cast() && is_fp16_or_bf16(input("input")->data_type) && is_fp16_or_bf16(output("output")->data_type);
 }
 
 int copy::validate() {
-  static constexpr VELTDataType types[] = {
+  static constexpr VELTDataType supported_types[] = {
       VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeFloat32, VELTDataTypeBoolean, VELTDataTypeUInt1,
       VELTDataTypeUInt2, VELTDataTypeUInt3, VELTDataTypeUInt4, VELTDataTypeInt4, VELTDataTypeUInt6, VELTDataTypeUInt8,
       VELTDataTypeInt8, VELTDataTypeUInt16, VELTDataTypeInt16, VELTDataTypeUInt32, VELTDataTypeInt32};
-  const Tensor *from = input("input"), *to = output("output");
-  const auto knows = [](VELTDataType type) {
-    return std::find(std::begin(types), std::end(types), type) != std::end(types);
+  const Tensor *in = input("input"), *out = output("output");
+  const auto is_supported = [](VELTDataType type) {
+    return std::find(std::begin(supported_types), std::end(supported_types), type) != std::end(supported_types);
   };
-  const bool packed = element_bytes(from->data_type) == 0 || element_bytes(to->data_type) == 0;
-  if (!knows(from->data_type) || !knows(to->data_type) || is_between_halves() || (packed && is_cast()))
-    return invalid(*this, unsupported, "copy from " + std::string(element_name(from->data_type)) + " to " +
-                                          std::string(element_name(to->data_type)) + " is not supported"), -1;
-  if (packed && !(from->is_contiguous() && to->is_contiguous()))
-    return invalid(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts"), -1;
+  const bool is_sub_byte = element_bytes(in->data_type) == 0 || element_bytes(out->data_type) == 0;
+  if (!is_supported(in->data_type) || !is_supported(out->data_type) || is_fp16_bf16_cast() ||
+      (is_sub_byte && is_cast()))
+    return reject(*this, unsupported, "copy from " + std::string(element_name(in->data_type)) + " to " +
+                                          std::string(element_name(out->data_type)) + " is not supported"), -1;
+  if (is_sub_byte && !(in->is_contiguous() && out->is_contiguous()))
+    return reject(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts"), -1;
 
-  if (any_operand_dynamic(*this)) return 0;      // the run compares
-  QEF::shape declared = shape_of(*to);
-  const std::string verdict = QEF::shape_rules::squeeze(shape_of(*from), {}, declared);
-  return check_shape(*this, verdict, declared, *to) ? -1 : 0;
+  if (has_dynamic_operand(*this)) return 0;      // checked at run time
+  QEF::shape declared = shape_of(*out);
+  const std::string error_text = QEF::shape_rules::squeeze(shape_of(*in), {}, declared);
+  return check_shape(*this, error_text, declared, *out) ? -1 : 0;
 }
 
-// --- Rewrites ------------------------------------------------------------------------------------------------------
+// --- Rewrites -------------------------------------------------------------------------------------------------------
 
-// What reads the result of a cast, and had better come first: a slice, so that less is converted, or the permutation of
-// what were small integers, such as the colours of images, which are moved faster. Small graphs keep casts of
-// constants: there, a gather comes first, too, so that a run converts no more of a table than it looks up, and any
-// permutation, which no run repeats.
-Operation* copy::mover_behind_cast() const {
-  const Tensor *from = input("input"), *to = output("output");
-  if (!is_cast() || from->shape != to->shape) return nullptr;
-  const bool widens = !is_floating(from->data_type) && element_bytes(from->data_type) < element_bytes(to->data_type),
-             is_stored = from->is_constant() && owner->options()->wants_small_graph();
-  const auto comes_first = [&](const Operation* user, bool if_permuted) {
-    return user->find_input("input") == to &&
+// Returns a consumer that should run before this cast:
+// - a slice, so that fewer elements are converted;
+// - a permutation, if the cast makes integers larger, as for the colors of images: smaller elements are moved faster;
+// - in small graphs, which store casts of constants as operations: a gather, so that only the rows that it looks up are
+//   converted, and any permutation, which can then be folded into the constant.
+Operation* copy::find_consumer_to_swap() const {
+  const Tensor *in = input("input"), *out = output("output");
+  if (!is_cast() || in->shape != out->shape) return nullptr;
+  const bool is_widened_integer =
+                 !is_floating(in->data_type) && element_bytes(in->data_type) < element_bytes(out->data_type),
+             is_stored = in->is_constant() && owner->options()->wants_small_graph();
+  const auto can_swap = [&](const Operation* user, bool allows_permute) {
+    return user->find_input("input") == out &&
            (dynamic_cast<const slice*>(user) || (is_stored && dynamic_cast<const gather*>(user)) ||
-            (if_permuted && dynamic_cast<const permute*>(user)));
+            (allows_permute && dynamic_cast<const permute*>(user)));
   };
-  if (Operation* user = sole_user(to)) return comes_first(user, widens || is_stored) ? user : nullptr;
+  if (Operation* user = sole_user(out)) return can_swap(user, is_widened_integer || is_stored) ? user : nullptr;
   if (is_stored)
-    for (Operation* user : owner->users_of(to))
-      if (comes_first(user, false)) return user;
+    for (Operation* user : owner->users_of(out))
+      if (can_swap(user, false)) return user;
   return nullptr;
 }
 
-// The operation whose whole result this one copies, when it can write that into the copy's output itself.
-Operation* copy::producer_that_can_write_output() const {
-  Tensor *from = input("input"), *to = output("output");
+// Returns the producer of "input" if it can write its result directly to "output", so that this copy isn't needed.
+Operation* copy::find_producer_to_redirect() const {
+  Tensor *in = input("input"), *out = output("output");
   if (no_alias || owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN) return nullptr;
-  if (!input_output_tensors_match(*this) || storage_root(from)->as_mutable() || storage_root(to)->as_mutable())
+  if (!input_output_tensors_match(*this) || storage_root(in)->as_mutable() || storage_root(out)->as_mutable())
     return nullptr;
-  if (from->is_view() || from->is_buffer() || to->is_buffer() || sole_user(from) != this) return nullptr;
-  Operation* producer = owner->sole_producer_of(from);
-  const bool can =
-      producer && producer->carried_tensors().empty() && producer->can_use_view(*from, TensorView(*to, to));
-  return can && !can_fold(*producer) ? producer : nullptr;       // a constant is better than a result in place
+  if (in->is_view() || in->is_buffer() || out->is_buffer() || sole_user(in) != this) return nullptr;
+  Operation* producer = owner->sole_producer_of(in);
+  const bool can_redirect =
+      producer && producer->carried_tensors().empty() && producer->can_use_view(*in, TensorView(*out, out));
+  return can_redirect && !can_fold(*producer) ? producer : nullptr;  // folding it into a constant is better
 }
 
-// The cast back to fp16 of what was fp16 before.
-copy* copy::cast_back() const {
+// Returns the only consumer, if that converts fp16 values that this cast has converted to fp32 back to fp16.
+copy* copy::find_inverse_cast() const {
   if (input("input")->data_type != VELTDataTypeFloat16 || output("output")->data_type != VELTDataTypeFloat32)
     return nullptr;
-  auto* user = dynamic_cast<copy*>(sole_user(output("output")));
-  return user && user->output("output")->data_type == VELTDataTypeFloat16 ? user : nullptr;
+  auto* consumer = dynamic_cast<copy*>(sole_user(output("output")));
+  return consumer && consumer->output("output")->data_type == VELTDataTypeFloat16 ? consumer : nullptr;
 }
 
-bool copy::find_fusion() { return mover_behind_cast() || producer_that_can_write_output() || cast_back(); }
+bool copy::find_fusion() { return find_consumer_to_swap() || find_producer_to_redirect() || find_inverse_cast(); }
 
 bool copy::apply_fusion() {
-  Tensor *from = input("input"), *to = output("output");
-  if (Operation* mover = mover_behind_cast()) {
-    for (; mover; mover = mover_behind_cast()) {         // all at once: there may be thousands
-      Tensor* result = mover->output("output");
-      Tensor* narrow = add_clone(*owner, *result, "cast_input_slice(" + from->name() + ")", from->data_type);
-      narrow->qef_name = from->name();
-      mover->set_input("input", from);
-      mover->set_output("output", narrow);
-      insert_copy(*owner, {kind, type, location}, narrow, result)->attributes = attributes;
+  Tensor *in = input("input"), *out = output("output");
+  if (Operation* consumer = find_consumer_to_swap()) {
+    for (; consumer; consumer = find_consumer_to_swap()) {  // all at once: there may be thousands
+      Tensor* result = consumer->output("output");
+      Tensor* unconverted = add_tensor_like(*owner, *result, "cast_input_slice(" + in->name() + ")", in->data_type);
+      unconverted->qef_name = in->name();
+      consumer->set_input("input", in);
+      consumer->set_output("output", unconverted);
+      insert_copy(*owner, {kind, type, location}, unconverted, result)->attributes = attributes;
     }
-  } else if (Operation* producer = producer_that_can_write_output()) {
+  } else if (Operation* producer = find_producer_to_redirect()) {
     owner->drop_operation(this);
-    producer->rebind_outputs(from, to);
+    producer->rebind_outputs(in, out);
   } else {
-    cast_back()->set_input("input", from);
+    find_inverse_cast()->set_input("input", in);
     owner->drop_operation(this);
   }
   return true;
@@ -122,13 +125,13 @@ bool copy::apply_fusion() {
 // --- Constants -----------------------------------------------------------------------------------------------------
 
 bool copy::can_constexpr_replace() const {
-  const Tensor& to = *output("output");
-  // Between two other writes of a state, those who read it before have to run first.
-  return !to.has_dynamic_shape() && !storage_root(&to)->as_mutable();
+  const Tensor& out = *output("output");
+  // A copy to a state must remain an operation, so that it runs after those that read the state's previous value.
+  return !out.has_dynamic_shape() && !storage_root(&out)->as_mutable();
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> copy::constexpr_replace_op() const {
-  return replaced_by_copy(*this, copy_between(view_of(*output("output")), view_of(*input("input"))), 0,
+  return replaced_by_copy(*this, plan_static_copy(view_of(*output("output")), view_of(*input("input"))), 0,
                           "cast_literal(of:");
 }
 
@@ -136,27 +139,31 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> copy::constexpr_r
 
 int copy::alias_kind() const {
   if (no_alias || is_cast()) return no_sharing;
-  return output("output")->has_dynamic_shape() ? view_of_input : both_ways;
+  return output("output")->has_dynamic_shape() ? view_of_input : both_directions;
 }
 
-// A view shaped like `tensor` over the memory of `target`; the two differ by dimensions of size 1 at most.
+// Returns a view with the shape of `tensor` and the memory of `target`. Their shapes differ at most by dimensions of
+// size 1.
 std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target) {
   auto view = TensorView::make_view_of(*tensor, target);
   if (view->rank() == target->rank()) {
     view->strides = target->strides;
     return view;
   }
-  size_t next = 0;
+  size_t target_axis = 0;
   view->strides.assign(view->rank(), 0);
   for (size_t i = 0; i < view->rank(); ++i) {
-    while (next < target->rank() && target->shape[next] != view->shape[i] && target->rank() > view->rank()) ++next;
-    if (next < target->rank() && target->shape[next] == view->shape[i]) view->strides[i] = target->strides[next++];
+    while (target_axis < target->rank() && target->shape[target_axis] != view->shape[i] &&
+           target->rank() > view->rank())
+      ++target_axis;
+    if (target_axis < target->rank() && target->shape[target_axis] == view->shape[i])
+      view->strides[i] = target->strides[target_axis++];
   }
-  int64_t packed = 1;                            // for dimensions that only the view has
+  int64_t packed_stride = 1;                     // for dimensions that `target` doesn't have
   for (size_t i = view->rank(); i-- > 0;) {
-    if (view->strides[i] == 0 && view->shape[i] == 1) view->strides[i] = packed;
+    if (view->strides[i] == 0 && view->shape[i] == 1) view->strides[i] = packed_stride;
     const int64_t stride = view->strides[i], size = view->shape[i];
-    packed = stride < 0 || size < 0 ? IR::dynamic_size : stride * size;
+    packed_stride = stride < 0 || size < 0 ? IR::dynamic_size : stride * size;
   }
   return view;
 }
@@ -166,76 +173,77 @@ void copy::commit_alias(Tensor*, Tensor*, TensorView*) {
   if (!dynamic_alias_only) owner->drop_operation(this);
 }
 
-// --- Code ----------------------------------------------------------------------------------------------------------
+// --- Code generation ------------------------------------------------------------------------------------------------
 
 SupportedUnits copy::supported_target_units() const {
-  const Tensor *from = input("input"), *to = output("output");
+  const Tensor *in = input("input"), *out = output("output");
   const target_hardware hardware = get_target_hardware(target_of(*this));
-  const uint32_t units = accelerators_of(*this);
+  const uint32_t units = available_accelerators(*this);
   if (!units) return {};
-  if (to->has_dynamic_shape())
+  if (out->has_dynamic_shape())
     return {hardware.vxa_generation > 0 ? SupportedUnits::VXA | SupportedUnits::SME | SupportedUnits::Default
                                                 : SupportedUnits::Default,
             true};
-  if (element_bytes(from->data_type) == 0 || element_bytes(to->data_type) == 0 || any_operand_dynamic(*this)) return {};
-  if (copy_between(view_of(*to), view_of(*from)).run_length < 128) return {};
-  if (is_cast() && !(is_floating(from->data_type) && is_floating(to->data_type))) return {};
-  if (is_cast() && to->data_type == VELTDataTypeFloat16 && !hardware.matrix_extension &&
+  if (element_bytes(in->data_type) == 0 || element_bytes(out->data_type) == 0 || has_dynamic_operand(*this)) return {};
+  if (plan_static_copy(view_of(*out), view_of(*in)).run_length < 128) return {};
+  if (is_cast() && !(is_floating(in->data_type) && is_floating(out->data_type))) return {};
+  if (is_cast() && out->data_type == VELTDataTypeFloat16 && !hardware.matrix_extension &&
       hardware.vxa_generation <= 2)
     return {};
-  return pays_on_accelerator(*this, static_cast<uint64_t>(to->data_size_in_bytes())) ? SupportedUnits{units, true}
-                                                                                     : SupportedUnits{};
+  return is_faster_on_accelerator(*this, static_cast<uint64_t>(out->data_size_in_bytes())) ? SupportedUnits{units, true}
+                                                                                           : SupportedUnits{};
 }
 
 int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  const Tensor *input_tensor = input("input"), *output_tensor = output("output");
-  const VELTDataType from = input_tensor->data_type, to = output_tensor->data_type;
+  const Tensor *in = input("input"), *out = output("output");
+  const VELTDataType in_type = in->data_type, out_type = out->data_type;
   const bool single_thread = is_single_threaded(*this);
   IR::gen::Operation call = make_call(*this, tensors, 0, {"output"}, {"input"});
-  // The output may lie on the input: exactly there, a copy has nothing to do, and a cast to smaller elements reads
-  // ahead of what it writes.
-  const bool in_place = !is_cast() || (single_thread && element_bytes(from) >= element_bytes(to));
-  if (in_place && !input_tensor->is_buffer() && !output_tensor->is_buffer())
-    call.layout_flags = {{tensors.at(output_tensor), IR::in_use_after}, {tensors.at(input_tensor), IR::in_use_during}};
+  // The output may get the input's memory. A copy then has nothing to do. A cast to elements that aren't larger reads
+  // each element before it overwrites it.
+  const bool can_overlap = !is_cast() || (single_thread && element_bytes(in_type) >= element_bytes(out_type));
+  if (can_overlap && !in->is_buffer() && !out->is_buffer())
+    call.layout_flags = {{tensors.at(out), IR::in_use_after}, {tensors.at(in), IR::in_use_during}};
 
-  if (dynamic_alias_only || any_operand_dynamic(*this)) {
+  if (dynamic_alias_only || has_dynamic_operand(*this)) {
     const target_hardware hardware = get_target_hardware(target_of(*this));
     call.kernel_id = is_cast()            ? KERNEL_CAST_DYNAMIC
                      : dynamic_alias_only ? KERNEL_COPY_ALIAS_DYNAMIC
                                           : KERNEL_COPY_DYNAMIC;
-    if (is_cast()) call.set_parameters(cast_dynamic_params{single_thread, {}, from, to});
+    if (is_cast()) call.set_parameters(cast_dynamic_params{single_thread, {}, in_type, out_type});
     else
       call.set_parameters(copy_dynamic_params{single_thread, uint8_t(hardware.vxa_generation),
-                                              hardware.extension_class(), dropped, to});
+                                              hardware.extension_class(), dropped_axes, out_type});
   } else {
-    const loop_nest<2> nest = copy_between(view_of(*output_tensor), view_of(*input_tensor));
-    const bool widens = from == VELTDataTypeFloat16 && to == VELTDataTypeFloat32;
-    const bool narrows = from == VELTDataTypeFloat32 && to == VELTDataTypeFloat16 &&
-                         (unit == TargetUnit::SME || get_target_hardware(target_of(*this)).vxa_generation > 2);
-    call.kernel_id = !is_cast() ? kernel_for(*this, unit, copy_kernels, builder)
-                     : widens || narrows ? kernel_for(*this, unit, cast_kernels, builder) : cast_kernels.generic;
-    call.set_parameters(is_cast() ? cast_make_params(nest, single_thread, from, to)
-                                  : copy_make_params(nest, single_thread, to));
+    const loop_nest<2> nest = plan_static_copy(view_of(*out), view_of(*in));
+    const bool is_fp16_to_fp32 = in_type == VELTDataTypeFloat16 && out_type == VELTDataTypeFloat32;
+    const bool is_fp32_to_fp16 = in_type == VELTDataTypeFloat32 && out_type == VELTDataTypeFloat16 &&
+                                 (unit == TargetUnit::SME || get_target_hardware(target_of(*this)).vxa_generation > 2);
+    call.kernel_id = !is_cast()                           ? select_kernel(*this, unit, copy_kernels, builder)
+                     : is_fp16_to_fp32 || is_fp32_to_fp16 ? select_kernel(*this, unit, cast_kernels, builder)
+                                                          : cast_kernels.generic;
+    call.set_parameters(is_cast() ? cast_make_params(nest, single_thread, in_type, out_type)
+                                  : copy_make_params(nest, single_thread, out_type));
   }
   builder.add_operation(std::move(call));
   return 0;
 }
 
-copy* copy_behind(const Tensor* tensor) {
-  auto* behind = dynamic_cast<copy*>(sole_user(tensor));
-  return behind && behind->order_after().empty() ? behind : nullptr;
+copy* find_consuming_copy(const Tensor* tensor) {
+  auto* consumer = dynamic_cast<copy*>(sole_user(tensor));
+  return consumer && consumer->control_dependencies().empty() ? consumer : nullptr;
 }
 
-Tensor* narrow_weights(const Operation& op, const char* input) {
-  const Tensor* wide = op.find_input(input);
-  if (!wide || wide->is_constant() || wide->data_type != VELTDataTypeFloat32 ||
+Tensor* find_16_bit_weights(const Operation& op, const char* input_name) {
+  const Tensor* weights = op.find_input(input_name);
+  if (!weights || weights->is_constant() || weights->data_type != VELTDataTypeFloat32 ||
       !op.owner->options()->wants_small_graph() || !get_target_hardware(target_of(op)).host)
     return nullptr;
-  const auto* cast = dynamic_cast<const copy*>(op.owner->sole_producer_of(wide));
+  const auto* cast = dynamic_cast<const copy*>(op.owner->sole_producer_of(weights));
   Tensor* stored = cast ? cast->input("input") : nullptr;
-  const bool fits = stored && stored->is_constant() && is_floating(stored->data_type) &&
-                    stored->shape == wide->shape && stored->strides == wide->strides;
-  return fits ? stored : nullptr;
+  const bool has_same_layout = stored && stored->is_constant() && is_floating(stored->data_type) &&
+                               stored->shape == weights->shape && stored->strides == weights->strides;
+  return has_same_layout ? stored : nullptr;
 }
 
 }  // namespace op

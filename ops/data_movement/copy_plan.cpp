@@ -2,7 +2,7 @@
 
 #include "foundation/checked.h"
 #include "foundation/work_split.h"
-#include "kernels/data_movement/lines.h"
+#include "kernels/data_movement/segment_copy.h"
 #include "kernels/data_movement/streaming.h"
 
 #include <algorithm>
@@ -13,159 +13,173 @@
 namespace velt {
 namespace {
 
-std::byte* at(void* data, ptrdiff_t offset, size_t size) {
-  return static_cast<std::byte*>(data) + offset * static_cast<ptrdiff_t>(size);
+std::byte* element_address(void* data, ptrdiff_t index, size_t element_size) {
+  return static_cast<std::byte*>(data) + index * static_cast<ptrdiff_t>(element_size);
 }
-const std::byte* at(const void* data, ptrdiff_t offset, size_t size) {
-  return static_cast<const std::byte*>(data) + offset * static_cast<ptrdiff_t>(size);
-}
-
-// Leading runs that add to the same output elements: a piece of work holds all of them or none.
-size_t shared_rows(const loop_nest<2>& nest) {
-  size_t rows = 1;
-  for (size_t k = 0; k < nest.rank && nest.stride[0][k] == 0; ++k) rows *= nest.size[k];
-  return rows;
+const std::byte* element_address(const void* data, ptrdiff_t index, size_t element_size) {
+  return static_cast<const std::byte*>(data) + index * static_cast<ptrdiff_t>(element_size);
 }
 
-void keep_together(size_t& per_piece, size_t rows) { per_piece = (per_piece + rows - 1) / rows * rows; }
+// Returns the number of successive runs that are added to the same output elements. Chunks must not divide them.
+size_t accumulated_run_count(const loop_nest<2>& nest) {
+  size_t run_count = 1;
+  for (size_t k = 0; k < nest.rank && nest.stride[0][k] == 0; ++k) run_count *= nest.size[k];
+  return run_count;
+}
 
-// --- Matrices to turn: the output is packed along one axis, the source along another one -------------------
+void round_up_chunk(size_t& chunk_size, size_t multiple) {
+  chunk_size = (chunk_size + multiple - 1) / multiple * multiple;
+}
 
-struct turned_nest {
+// --- Transposes: input and output are contiguous along different axes -----------------------------------------------
+
+struct transpose_nest {
   loop_nest<2> batches;
-  size_t width, height;                          // along the source's packed axis, and the output's
-  size_t source_stride, destination_stride;
+  size_t width, height;                          // sizes of the axes that are contiguous in the input, and in the
+                                                 // output
+  size_t in_stride, out_stride;
 };
 
-std::optional<turned_nest> find_matrix(const loop_nest<2>& nest, const element_conversion& conversion) {
+std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const element_conversion& conversion) {
   if (nest.run_length != 1) return std::nullopt;
-  const auto packed = [&](size_t side) {
+  const auto contiguous_axis = [&](size_t operand) {
     size_t k = 0;
-    while (k < nest.rank && nest.stride[side][k] != 1) ++k;
+    while (k < nest.rank && nest.stride[operand][k] != 1) ++k;
     return k;
   };
-  const size_t x = packed(1), y = packed(0);
-  if (x == nest.rank || y == nest.rank || x == y) return std::nullopt;
-  // Rows of 16 bytes on both sides; or two to four channels on one side, packed as some pixels.
-  const size_t element = conversion.source_size(), width = nest.size[x], height = nest.size[y];
-  const size_t longer = std::max(width, height), least_pixels = 8;
-  const auto in_pixels = [&](size_t channels, ptrdiff_t stride) {
-    return std::max(element, conversion.destination_size()) <= 4 && !conversion.accumulates() && channels <= 4 &&
-           stride == static_cast<ptrdiff_t>(channels) && longer >= least_pixels;
+  const size_t in_axis = contiguous_axis(1), out_axis = contiguous_axis(0);
+  if (in_axis == nest.rank || out_axis == nest.rank || in_axis == out_axis) return std::nullopt;
+  // Both sides need rows of at least 16 bytes. The exception are images with up to four channels, whose pixels are
+  // contiguous on one side.
+  const size_t element_size = conversion.source_size(), width = nest.size[in_axis], height = nest.size[out_axis];
+  const size_t longer_side = std::max(width, height), min_pixels = 8;
+  const auto is_pixel_matrix = [&](size_t channels, ptrdiff_t stride) {
+    return std::max(element_size, conversion.destination_size()) <= 4 && !conversion.accumulates() && channels <= 4 &&
+           stride == static_cast<ptrdiff_t>(channels) && longer_side >= min_pixels;
   };
-  if (longer * element < 16) return std::nullopt;
-  if (std::min(width, height) * element < 16 && !in_pixels(width, nest.stride[1][y]) &&
-      !in_pixels(height, nest.stride[0][x]))
+  if (longer_side * element_size < 16) return std::nullopt;
+  if (std::min(width, height) * element_size < 16 && !is_pixel_matrix(width, nest.stride[1][out_axis]) &&
+      !is_pixel_matrix(height, nest.stride[0][in_axis]))
     return std::nullopt;
-  if (nest.stride[1][y] < 0 || nest.stride[0][x] <= 0) return std::nullopt;
-  // One element many times is a line.
-  if (nest.stride[1][y] == 0 && height >= 8) return std::nullopt;
-  turned_nest turned{nest, width, height, static_cast<size_t>(nest.stride[1][y]),
-                     static_cast<size_t>(nest.stride[0][x])};
-  turned.batches.remove(std::max(x, y));
-  turned.batches.remove(std::min(x, y));
-  return turned;
+  if (nest.stride[1][out_axis] < 0 || nest.stride[0][in_axis] <= 0) return std::nullopt;
+  // The copy of one element to many is faster as an inner loop.
+  if (nest.stride[1][out_axis] == 0 && height >= 8) return std::nullopt;
+  transpose_nest transpose{nest, width, height, static_cast<size_t>(nest.stride[1][out_axis]),
+                           static_cast<size_t>(nest.stride[0][in_axis])};
+  transpose.batches.remove(std::max(in_axis, out_axis));
+  transpose.batches.remove(std::min(in_axis, out_axis));
+  return transpose;
 }
 
-// Results beyond the caches are written in long stretches: wide tiles, as high as 32 pieces of work allow.
+// Returns tiles for results that exceed the caches. They are high, so that each writes long runs of the output, but
+// there are still about 32 tasks.
 tile_split split_large_tiles(size_t batches, size_t width, size_t height) {
-  constexpr size_t tile_width = 512, least_height = 1024, pieces = 32;
-  const size_t across = (width - 1) / tile_width + 1, down = pieces / (across * batches) + 1;
-  return {true, 1, tile_width, std::max(least_height, align_up((height - 1) / down + 1, size_t{64}))};
+  constexpr size_t tile_width = 512, min_tile_height = 1024, task_count = 32;
+  const size_t tiles_across = (width - 1) / tile_width + 1, tiles_down = task_count / (tiles_across * batches) + 1;
+  return {true, 1, tile_width, std::max(min_tile_height, align_up((height - 1) / tiles_down + 1, size_t{64}))};
 }
 
-void turn_matrices(const turned_nest& turned, size_t threads, void* to, const void* from,
-                   const element_conversion& conversion) {
-  const size_t batches = turned.batches.run_count();
-  const size_t row = turned.height * conversion.destination_size();
-  const bool streaming = conversion.moves_bytes() && row >= 1024 && batches * turned.width * row >= beyond_caches;
-  tile_split split = streaming && threads != 1 ? split_large_tiles(batches, turned.width, turned.height)
-                                               : split_tiles(batches, turned.width, turned.height, threads == 1);
-  keep_together(split.batches_per_block, shared_rows(turned.batches));
-  // Rows of the output that are shorter than a cache line and lie a power of two apart drive one another from the first
-  // cache before the next matrix continues them, unless they are few. Some at a time stay.
-  const bool collide = batches > 1 && turned.width > 16 && row <= 64 &&
-                       turned.destination_stride * conversion.destination_size() % 2048 == 0;
-  const auto turn = [&](range rows, size_t x, size_t y) {
-    const size_t end = std::min(turned.width, x + split.tile_rows),
-                 height = std::min(split.tile_cols, turned.height - y);
+void transpose_matrices(const transpose_nest& transpose, size_t threads, void* out, const void* in,
+                        const element_conversion& conversion) {
+  const size_t batches = transpose.batches.run_count();
+  const size_t row_bytes = transpose.height * conversion.destination_size();
+  const bool uses_streaming =
+      conversion.is_plain_copy() && row_bytes >= 1024 && batches * transpose.width * row_bytes >= cached_bytes_per_core;
+  tile_split split = uses_streaming && threads != 1
+                         ? split_large_tiles(batches, transpose.width, transpose.height)
+                         : split_tiles(batches, transpose.width, transpose.height, threads == 1);
+  round_up_chunk(split.batches_per_block, accumulated_run_count(transpose.batches));
+  // If the output has short rows at strides of a multiple of 2 KB, these map to few cache sets. They would be evicted
+  // from L1 before the next matrix continues their cache lines. So only some rows at a time are written, for all
+  // matrices.
+  const bool has_cache_conflicts = batches > 1 && transpose.width > 16 && row_bytes <= 64 &&
+                                   transpose.out_stride * conversion.destination_size() % 2048 == 0;
+  const auto transpose_tiles = [&](range batch_range, size_t x, size_t y) {
+    const size_t end = std::min(transpose.width, x + split.tile_rows),
+                 height = std::min(split.tile_cols, transpose.height - y);
     for (size_t width; x < end; x += width) {
-      width = collide ? std::min(end - x, 32 / conversion.source_size()) : end - x;
-      for_each_run(turned.batches, rows, [&](const auto& offset, size_t) {
-        conversion.tile(
-            width, height,
-            at(from, offset[1] + static_cast<ptrdiff_t>(y * turned.source_stride + x), conversion.source_size()),
-            turned.source_stride,
-            at(to, offset[0] + static_cast<ptrdiff_t>(x * turned.destination_stride + y),
-               conversion.destination_size()),
-            turned.destination_stride, streaming);
+      width = has_cache_conflicts ? std::min(end - x, 32 / conversion.source_size()) : end - x;
+      for_each_run(transpose.batches, batch_range, [&](const auto& offset, size_t) {
+        conversion.convert_transposed(width, height,
+                                      element_address(in, offset[1] + static_cast<ptrdiff_t>(y * transpose.in_stride + x),
+                                                      conversion.source_size()),
+                                      transpose.in_stride,
+                                      element_address(out, offset[0] + static_cast<ptrdiff_t>(x * transpose.out_stride + y),
+                                                      conversion.destination_size()),
+                                      transpose.out_stride, uses_streaming);
       });
     }
   };
-  if (!split.parallel) return turn({0, batches}, 0, 0);
-  const size_t across = (turned.width - 1) / split.tile_rows + 1;
-  const size_t tiles = across * ((turned.height - 1) / split.tile_cols + 1);
-  parallel_apply(tiles * ((batches - 1) / split.batches_per_block + 1), threads, [&](size_t piece, size_t) {
-    const size_t first = piece / tiles * split.batches_per_block, tile = piece % tiles;
-    turn({first, std::min(batches, first + split.batches_per_block)}, tile % across * split.tile_rows,
-         tile / across * split.tile_cols);
+  if (!split.parallel) return transpose_tiles({0, batches}, 0, 0);
+  const size_t tiles_across = (transpose.width - 1) / split.tile_rows + 1;
+  const size_t tiles = tiles_across * ((transpose.height - 1) / split.tile_cols + 1);
+  parallel_apply(tiles * ((batches - 1) / split.batches_per_block + 1), threads, [&](size_t task, size_t) {
+    const size_t first_batch = task / tiles * split.batches_per_block, tile = task % tiles;
+    transpose_tiles({first_batch, std::min(batches, first_batch + split.batches_per_block)},
+                    tile % tiles_across * split.tile_rows, tile / tiles_across * split.tile_cols);
   });
 }
 
-// --- Short runs: whole lines of them at once ----------------------------------------------------------------
+// --- Short runs: an inner loop copies many of them ------------------------------------------------------------------
 
 size_t longest_axis(const loop_nest<2>& nest) {
   return static_cast<size_t>(std::max_element(nest.size.begin(), nest.size.begin() + nest.rank) - nest.size.begin());
 }
 
 struct short_runs {
-  static constexpr size_t most_rows = 2048;
-  size_t run;                                    // elements
+  static constexpr size_t max_runs = 2048;
+  size_t run_length;                             // in elements
   const element_conversion& conversion;
 
-  // `count` runs; strides are in elements.
-  void copy_line(size_t count, std::byte* to, ptrdiff_t to_stride, const std::byte* from, ptrdiff_t from_stride) const {
-    const size_t from_size = conversion.source_size(), to_size = conversion.destination_size();
-    const ptrdiff_t from_step = from_stride * static_cast<ptrdiff_t>(from_size),
-                    to_step = to_stride * static_cast<ptrdiff_t>(to_size);
-    if (conversion.moves_bytes()) return move_line(run * from_size, count, from, from_step, to, to_step);
+  // Copies `count` runs. Strides are in elements.
+  void copy_inner_loop(size_t count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
+                       ptrdiff_t in_stride) const {
+    const size_t in_size = conversion.source_size(), out_size = conversion.destination_size();
+    const ptrdiff_t in_byte_stride = in_stride * static_cast<ptrdiff_t>(in_size),
+                    out_byte_stride = out_stride * static_cast<ptrdiff_t>(out_size);
+    if (conversion.is_plain_copy())
+      return copy_segments(run_length * in_size, count, in, in_byte_stride, out, out_byte_stride);
     constexpr size_t capacity = 512;
-    alignas(64) std::byte source[capacity * sizeof(uint64_t)], result[capacity * sizeof(uint64_t)];
-    const auto from_run = static_cast<ptrdiff_t>(run * from_size), to_run = static_cast<ptrdiff_t>(run * to_size);
-    for (size_t n; count != 0;
-         count -= n, from += static_cast<ptrdiff_t>(n) * from_step, to += static_cast<ptrdiff_t>(n) * to_step) {
-      n = std::min(capacity / run, count);
-      move_line(run * from_size, n, from, from_step, source, from_run);
-      if (conversion.accumulates()) move_line(run * to_size, n, to, to_step, result, to_run);
-      conversion.run(n * run, source, result);
-      move_line(run * to_size, n, result, to_run, to, to_step);
+    alignas(64) std::byte in_buffer[capacity * sizeof(uint64_t)], out_buffer[capacity * sizeof(uint64_t)];
+    const auto in_run_bytes = static_cast<ptrdiff_t>(run_length * in_size),
+               out_run_bytes = static_cast<ptrdiff_t>(run_length * out_size);
+    for (size_t n; count != 0; count -= n, in += static_cast<ptrdiff_t>(n) * in_byte_stride,
+                               out += static_cast<ptrdiff_t>(n) * out_byte_stride) {
+      n = std::min(capacity / run_length, count);
+      copy_segments(run_length * in_size, n, in, in_byte_stride, in_buffer, in_run_bytes);
+      if (conversion.accumulates())
+        copy_segments(run_length * out_size, n, out, out_byte_stride, out_buffer, out_run_bytes);
+      conversion.convert(n * run_length, in_buffer, out_buffer);
+      copy_segments(run_length * out_size, n, out_buffer, out_run_bytes, out, out_byte_stride);
     }
   }
 
-  // The runs of a nest as lines along dimension k; `lines` counts them in the order of the others.
-  void copy_lines(const loop_nest<2>& nest, size_t k, range lines, std::byte* to, const std::byte* from) const {
-    const auto to_size = static_cast<ptrdiff_t>(conversion.destination_size()),
-               from_size = static_cast<ptrdiff_t>(conversion.source_size());
-    loop_nest<2> others = nest;
-    others.remove(k);
-    const line_movers& move = for_this_processor(move_lines);
-    for_each_inner_loop(others, lines, [&](const auto& offset, size_t rows) {
-      std::byte* const target = to + offset[0] * to_size;
-      const std::byte* const source = from + offset[1] * from_size;
-      const ptrdiff_t to_row = others.stride[0][0], from_row = others.stride[1][0];
-      if (conversion.moves_bytes())
-        return move.rows({run * conversion.source_size(), nest.size[k], rows,
-                          {nest.stride[1][k] * from_size, from_row * from_size},
-                          {nest.stride[0][k] * to_size, to_row * to_size}},
-                         source, target);
-      for (size_t r = 0; r < rows; ++r)
-        copy_line(nest.size[k], target + static_cast<ptrdiff_t>(r) * to_row * to_size, nest.stride[0][k],
-                  source + static_cast<ptrdiff_t>(r) * from_row * from_size, nest.stride[1][k]);
+  // Copies the runs of a nest with dimension k as the inner loop. `loops` is the range of inner loops to execute, in
+  // the order of the other dimensions.
+  void copy_inner_loops(const loop_nest<2>& nest, size_t k, range loops, std::byte* out, const std::byte* in) const {
+    const auto out_size = static_cast<ptrdiff_t>(conversion.destination_size()),
+               in_size = static_cast<ptrdiff_t>(conversion.source_size());
+    loop_nest<2> outer_nest = nest;
+    outer_nest.remove(k);
+    const segment_copy_kernels& kernels = for_this_processor(segment_copy_table);
+    for_each_inner_loop(outer_nest, loops, [&](const auto& offset, size_t loop_count) {
+      std::byte* const loop_out = out + offset[0] * out_size;
+      const std::byte* const loop_in = in + offset[1] * in_size;
+      const ptrdiff_t out_row_stride = outer_nest.stride[0][0], in_row_stride = outer_nest.stride[1][0];
+      if (conversion.is_plain_copy())
+        return kernels.copy_rows({run_length * conversion.source_size(), nest.size[k], loop_count,
+                          {nest.stride[1][k] * in_size, in_row_stride * in_size},
+                          {nest.stride[0][k] * out_size, out_row_stride * out_size}},
+                                 loop_in, loop_out);
+      for (size_t r = 0; r < loop_count; ++r)
+        copy_inner_loop(nest.size[k], loop_out + static_cast<ptrdiff_t>(r) * out_row_stride * out_size,
+                        nest.stride[0][k], loop_in + static_cast<ptrdiff_t>(r) * in_row_stride * in_size,
+                        nest.stride[1][k]);
     });
   }
 
-  // Whether memory lines lie so that the first cache holds only a few of them together.
-  bool lines_collide(const loop_nest<2>& nest) const {
+  // Whether strides are multiples of 2 KB, so that many cache lines map to few cache sets.
+  bool has_cache_conflicts(const loop_nest<2>& nest) const {
     const auto size = static_cast<ptrdiff_t>(conversion.source_size());
     for (size_t k = 0; k < nest.rank; ++k)
       if (nest.size[k] >= 8 && (nest.stride[0][k] * size % 2048 == 0 || nest.stride[1][k] * size % 2048 == 0))
@@ -173,224 +187,240 @@ struct short_runs {
     return false;
   }
 
-  // Elements through a buffer, read in the order of the source and written in that of the output: lines a power of two
-  // apart would drive one another from the cache.
-  void copy_elements(const loop_nest<2>& nest, std::byte* to, const std::byte* from) const {
-    alignas(64) std::byte buffer[most_rows * sizeof(uint64_t)];
-    loop_nest<2> reading = nest, writing = nest;
-    ptrdiff_t packed = 1;
-    for (size_t k = 0; k < nest.rank; packed *= static_cast<ptrdiff_t>(nest.size[k++]))
-      reading.stride[0][k] = writing.stride[1][k] = packed;
-    std::swap(reading.stride[0], reading.stride[1]);
-    sort_by_output(reading);
-    std::swap(reading.stride[0], reading.stride[1]);
-    copy_lines(reading, 0, {0, reading.run_count() / reading.size[0]}, buffer, from);
-    merge(writing);
-    split_off_run(writing, false);
-    if (writing.rank == 0)
-      return static_cast<void>(std::memcpy(to, buffer, writing.run_length * conversion.source_size()));
-    short_runs{writing.run_length, conversion}.copy_lines(writing, 0, {0, writing.run_count() / writing.size[0]}, to,
-                                                          buffer);
+  // Copies elements by way of a buffer, which is written in the input's order and read in the output's. Otherwise,
+  // cache lines that map to the same set would evict each other.
+  void copy_through_buffer(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
+    alignas(64) std::byte buffer[max_runs * sizeof(uint64_t)];
+    loop_nest<2> read_nest = nest, write_nest = nest;
+    ptrdiff_t packed_stride = 1;
+    for (size_t k = 0; k < nest.rank; packed_stride *= static_cast<ptrdiff_t>(nest.size[k++]))
+      read_nest.stride[0][k] = write_nest.stride[1][k] = packed_stride;
+    std::swap(read_nest.stride[0], read_nest.stride[1]);
+    sort_by_output(read_nest);
+    std::swap(read_nest.stride[0], read_nest.stride[1]);
+    copy_inner_loops(read_nest, 0, {0, read_nest.run_count() / read_nest.size[0]}, buffer, in);
+    merge(write_nest);
+    split_off_run(write_nest, false);
+    if (write_nest.rank == 0)
+      return static_cast<void>(std::memcpy(out, buffer, write_nest.run_length * conversion.source_size()));
+    short_runs{write_nest.run_length, conversion}.copy_inner_loops(
+        write_nest, 0, {0, write_nest.run_count() / write_nest.size[0]}, out, buffer);
   }
 
-  // Halves the longest axis until a block and all memory lines behind it stay in the first cache, whichever way the two
-  // sides lie.
-  void copy_block(const loop_nest<2>& nest, std::byte* to, const std::byte* from) const {
+  // Halves the longest axis until all cache lines of a part fit into L1, whatever the strides of input and output are.
+  // Then copies the parts.
+  void copy_halves(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
     const size_t k = longest_axis(nest);
-    if (nest.run_count() <= most_rows) {
-      if (run == 1 && conversion.moves_bytes() && lines_collide(nest)) return copy_elements(nest, to, from);
-      return copy_lines(nest, k, {0, nest.run_count() / nest.size[k]}, to, from);
+    if (nest.run_count() <= max_runs) {
+      if (run_length == 1 && conversion.is_plain_copy() && has_cache_conflicts(nest))
+        return copy_through_buffer(nest, out, in);
+      return copy_inner_loops(nest, k, {0, nest.run_count() / nest.size[k]}, out, in);
     }
     const size_t half = nest.size[k] / 2;
-    const auto first = static_cast<ptrdiff_t>(half);
-    loop_nest<2> part = nest;
-    part.size[k] = half;
-    copy_block(part, to, from);
-    part.size[k] = nest.size[k] - half;
-    copy_block(part, at(to, nest.stride[0][k] * first, conversion.destination_size()),
-               at(from, nest.stride[1][k] * first, conversion.source_size()));
+    const auto half_offset = static_cast<ptrdiff_t>(half);
+    loop_nest<2> half_nest = nest;
+    half_nest.size[k] = half;
+    copy_halves(half_nest, out, in);
+    half_nest.size[k] = nest.size[k] - half;
+    copy_halves(half_nest, element_address(out, nest.stride[0][k] * half_offset, conversion.destination_size()),
+                element_address(in, nest.stride[1][k] * half_offset, conversion.source_size()));
   }
 };
 
-// Whether the output's order suits the source too, with lines that are worth being walked.
-bool runs_in_order(const loop_nest<2>& nest, const element_conversion& conversion) {
-  const auto step = [&](size_t k) { return std::abs(nest.stride[1][k]); };
-  const size_t bytes = conversion.moves_bytes() ? nest.run_length * conversion.source_size() : 0;
-  const bool has_blocks = bytes >= 16, has_memory_lines = bytes >= 128;      // whose order makes no difference
+// Whether the output's order is fast for the input, too, and inner loops are long enough.
+bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& conversion) {
+  const auto in_stride = [&](size_t k) { return std::abs(nest.stride[1][k]); };
+  const size_t run_bytes = conversion.is_plain_copy() ? nest.run_length * conversion.source_size() : 0;
+  const bool has_long_runs = run_bytes >= 16, has_cache_lines = run_bytes >= 128;  // then the order hardly matters
   for (size_t k = 1; k < nest.rank; ++k)
-    if (step(k) < step(0) && !has_memory_lines) return false;
-  return nest.rank == 1 || nest.size[0] >= (has_blocks ? 4 : 16);
+    if (in_stride(k) < in_stride(0) && !has_cache_lines) return false;
+  return nest.rank == 1 || nest.size[0] >= (has_long_runs ? 4 : 16);
 }
 
-void copy_short_runs(const loop_nest<2>& nest, work_split split, bool are_in_order, size_t threads, void* to,
-                     const void* from, const element_conversion& conversion) {
-  const short_runs lines{nest.run_length, conversion};
-  const size_t from_size = conversion.source_size(), to_size = conversion.destination_size(), length = nest.size[0];
-  if (are_in_order && nest.rank > 1 && length * nest.run_length < 0x1000) {           // whole lines in each piece
-    keep_together(split.rows_per_chunk, length);
-    return for_each_chunk(split, nest.run_length, threads, [&](range piece, size_t, size_t) {
-      lines.copy_lines(nest, 0, {piece.begin / length, piece.end / length}, at(to, 0, to_size), at(from, 0, from_size));
+void copy_short_runs(const loop_nest<2>& nest, work_split split, bool in_output_order, size_t threads, void* out,
+                     const void* in, const element_conversion& conversion) {
+  const short_runs runs{nest.run_length, conversion};
+  const size_t in_size = conversion.source_size(), out_size = conversion.destination_size(), inner_size = nest.size[0];
+  if (in_output_order && nest.rank > 1 && inner_size * nest.run_length < 0x1000) {    // chunks of whole inner loops
+    round_up_chunk(split.rows_per_chunk, inner_size);
+    return for_each_chunk(split, nest.run_length, threads, [&](range chunk, size_t, size_t) {
+      runs.copy_inner_loops(nest, 0, {chunk.begin / inner_size, chunk.end / inner_size},
+                            element_address(out, 0, out_size), element_address(in, 0, in_size));
     });
   }
-  if (are_in_order)
-    return for_each_chunk(split, nest.run_length, threads, [&](range piece, size_t, size_t) {
-      for_each_inner_loop(nest, piece, [&](const auto& offset, size_t count) {
-        lines.copy_line(count, at(to, offset[0], to_size), nest.stride[0][0], at(from, offset[1], from_size),
-                        nest.stride[1][0]);
+  if (in_output_order)
+    return for_each_chunk(split, nest.run_length, threads, [&](range chunk, size_t, size_t) {
+      for_each_inner_loop(nest, chunk, [&](const auto& offset, size_t count) {
+        runs.copy_inner_loop(count, element_address(out, offset[0], out_size), nest.stride[0][0],
+                             element_address(in, offset[1], in_size), nest.stride[1][0]);
       });
     });
 
-  // Threads share the longest axis.
+  // Splits the longest axis among the threads.
   const size_t k = longest_axis(nest);
-  const size_t pieces = split.parallel ? std::min(nest.size[k], nest.run_count() * nest.run_length / 0x10000 + 1) : 1;
-  parallel_apply(pieces, threads, [&](size_t i, size_t) {
-    const range share = even_chunk(nest.size[k], i, pieces);
-    const auto first = static_cast<ptrdiff_t>(share.begin);
-    loop_nest<2> part = nest;
-    part.size[k] = share.end - share.begin;
-    lines.copy_block(part, at(to, nest.stride[0][k] * first, to_size), at(from, nest.stride[1][k] * first, from_size));
+  const size_t chunk_count =
+      split.parallel ? std::min(nest.size[k], nest.run_count() * nest.run_length / 0x10000 + 1) : 1;
+  parallel_apply(chunk_count, threads, [&](size_t i, size_t) {
+    const range chunk = even_chunk(nest.size[k], i, chunk_count);
+    const auto offset = static_cast<ptrdiff_t>(chunk.begin);
+    loop_nest<2> chunk_nest = nest;
+    chunk_nest.size[k] = chunk.end - chunk.begin;
+    runs.copy_halves(chunk_nest, element_address(out, nest.stride[0][k] * offset, out_size),
+                     element_address(in, nest.stride[1][k] * offset, in_size));
   });
 }
 
-// --- Rows of a few bytes, whose elements change places ------------------------------------------------------
+// --- Permutations of the bytes in short rows ------------------------------------------------------------------------
 
-struct shuffled_nest {
-  loop_nest<2> lines;                            // of rows that follow each other
-  shuffled_rows rows;
+struct permutation_nest {
+  loop_nest<2> nest;                             // over rows, which are contiguous in the output
+  permuted_rows rows;
 };
 
-// A row is a run, and all that lies behind it in the output while there is room. Words that lie apart without more ado
-// have loops of their own.
-std::optional<shuffled_nest> find_shuffle(const loop_nest<2>& nest, const element_conversion& conversion) {
-  constexpr size_t few = 64;                     // to which the question would be a burden
-  const size_t element = conversion.source_size();
-  if (!conversion.moves_bytes() || nest.rank == 0 || nest.run_length * element > longest_shuffled ||
-      nest.run_count() < few)
+// Finds copies that `permute_rows` supports. A row consists of a run and of all dimensions that continue it in the
+// output, as long as it doesn't exceed `max_permuted_row_bytes`. Strided copies of single words are excluded, because
+// `copy_segments` has faster loops for them.
+std::optional<permutation_nest> match_permutation(const loop_nest<2>& nest, const element_conversion& conversion) {
+  constexpr size_t min_runs = 64;                // for fewer, this search would take too long
+  const size_t element_size = conversion.source_size();
+  if (!conversion.is_plain_copy() || nest.rank == 0 || nest.run_length * element_size > max_permuted_row_bytes ||
+      nest.run_count() < min_runs)
     return std::nullopt;
-  const auto size = static_cast<ptrdiff_t>(element);
-  shuffled_nest found{nest, {element, nest.run_length * element, 0, 0, {}}};
-  auto& [lines, rows] = found;
-  for (size_t i = 0; i < rows.bytes; ++i) rows.from[i] = static_cast<ptrdiff_t>(i);
-  while (lines.rank > 1 && lines.stride[0][0] * size == static_cast<ptrdiff_t>(rows.bytes) &&
-         lines.size[0] * rows.bytes <= longest_shuffled) {
-    const size_t row = rows.bytes;
-    for (; rows.bytes != lines.size[0] * row; ++rows.bytes)
-      rows.from[rows.bytes] = rows.from[rows.bytes - row] + lines.stride[1][0] * size;
-    lines.remove(0);
+  const auto signed_size = static_cast<ptrdiff_t>(element_size);
+  permutation_nest result{nest, {element_size, nest.run_length * element_size, 0, 0, {}}};
+  auto& [outer_nest, rows] = result;
+  for (size_t i = 0; i < rows.row_bytes; ++i) rows.source_offsets[i] = static_cast<ptrdiff_t>(i);
+  while (outer_nest.rank > 1 && outer_nest.stride[0][0] * signed_size == static_cast<ptrdiff_t>(rows.row_bytes) &&
+         outer_nest.size[0] * rows.row_bytes <= max_permuted_row_bytes) {
+    const size_t inner_bytes = rows.row_bytes;
+    for (; rows.row_bytes != outer_nest.size[0] * inner_bytes; ++rows.row_bytes)
+      rows.source_offsets[rows.row_bytes] =
+          rows.source_offsets[rows.row_bytes - inner_bytes] + outer_nest.stride[1][0] * signed_size;
+    outer_nest.remove(0);
   }
-  lines.run_length = rows.bytes / element;
-  rows.rows = lines.size[0], rows.step = lines.stride[1][0] * size;
-  const bool are_packed = lines.stride[0][0] * size == static_cast<ptrdiff_t>(rows.bytes),
-             are_words = lines.run_length == 1 && element > 1;
-  return are_packed && !are_words && rows.fit() ? std::optional(found) : std::nullopt;
+  outer_nest.run_length = rows.row_bytes / element_size;
+  rows.rows = outer_nest.size[0], rows.source_row_stride = outer_nest.stride[1][0] * signed_size;
+  const bool is_packed = outer_nest.stride[0][0] * signed_size == static_cast<ptrdiff_t>(rows.row_bytes),
+             is_strided_word = outer_nest.run_length == 1 && element_size > 1;
+  return is_packed && !is_strided_word && rows.is_applicable() ? std::optional(result) : std::nullopt;
 }
 
-void shuffle_elements(const shuffled_nest& found, size_t threads, void* to, const void* from, size_t size) {
-  const size_t n = found.lines.run_length, length = found.lines.size[0];
-  const auto shuffle = for_this_processor(move_lines).shuffle;
-  work_split split = refined(split_runs(found.lines.run_count(), n, threads == 1), n);
-  const bool takes_lines = found.lines.rank > 1 && length * n < 0x1000;             // whole ones in each piece
-  if (takes_lines) keep_together(split.rows_per_chunk, length);
-  loop_nest<2> lines = found.lines;
-  if (takes_lines) lines.remove(0);
-  for_each_chunk(split, n, threads, [&](range piece, size_t, size_t) {
-    if (takes_lines) piece = {piece.begin / length, piece.end / length};
-    for_each_inner_loop(lines, piece, [&](const auto& offset, size_t count) {
-      shuffled_rows rows = found.rows;
-      rows.rows = takes_lines ? length : count;
-      if (takes_lines)
-        rows.lines = count, rows.destination_line = lines.stride[0][0] * static_cast<ptrdiff_t>(size),
-        rows.source_line = lines.stride[1][0] * static_cast<ptrdiff_t>(size);
-      shuffle(rows, at(from, offset[1], size), at(to, offset[0], size));
+void permute_elements(const permutation_nest& permutation, size_t threads, void* out, const void* in,
+                      size_t element_size) {
+  const size_t row_length = permutation.nest.run_length, inner_size = permutation.nest.size[0];
+  const auto permute_rows = for_this_processor(segment_copy_table).permute_rows;
+  work_split split = refined(split_runs(permutation.nest.run_count(), row_length, threads == 1), row_length);
+  // Chunks consist of whole inner loops.
+  const bool has_whole_loops = permutation.nest.rank > 1 && inner_size * row_length < 0x1000;
+  if (has_whole_loops) round_up_chunk(split.rows_per_chunk, inner_size);
+  loop_nest<2> outer_nest = permutation.nest;
+  if (has_whole_loops) outer_nest.remove(0);
+  for_each_chunk(split, row_length, threads, [&](range chunk, size_t, size_t) {
+    if (has_whole_loops) chunk = {chunk.begin / inner_size, chunk.end / inner_size};
+    for_each_inner_loop(outer_nest, chunk, [&](const auto& offset, size_t count) {
+      permuted_rows rows = permutation.rows;
+      rows.rows = has_whole_loops ? inner_size : count;
+      if (has_whole_loops)
+        rows.batch_count = count,
+        rows.destination_batch_stride = outer_nest.stride[0][0] * static_cast<ptrdiff_t>(element_size),
+        rows.source_batch_stride = outer_nest.stride[1][0] * static_cast<ptrdiff_t>(element_size);
+      permute_rows(rows, element_address(in, offset[1], element_size), element_address(out, offset[0], element_size));
     });
   });
 }
 
-// Runs that are one word long become elements of that size, when the strides are multiples of it.
-std::optional<element_conversion> join_elements(loop_nest<2>& nest, const element_conversion& conversion) {
-  const size_t bytes = nest.run_length * conversion.source_size();
-  if (nest.run_length == 1 || !conversion.moves_bytes() || (bytes != 2 && bytes != 4 && bytes != 8))
+// If runs are as long as a 2, 4 or 8 byte word, and all strides are multiples of it, makes each run a single element of
+// that size. Returns the conversion for it.
+std::optional<element_conversion> merge_runs_into_words(loop_nest<2>& nest, const element_conversion& conversion) {
+  const size_t run_bytes = nest.run_length * conversion.source_size();
+  if (nest.run_length == 1 || !conversion.is_plain_copy() || (run_bytes != 2 && run_bytes != 4 && run_bytes != 8))
     return std::nullopt;
-  const auto run = static_cast<ptrdiff_t>(nest.run_length);
+  const auto run_length = static_cast<ptrdiff_t>(nest.run_length);
   for (const auto& strides : nest.stride)
     for (size_t k = 0; k < nest.rank; ++k)
-      if (strides[k] % run != 0) return std::nullopt;
+      if (strides[k] % run_length != 0) return std::nullopt;
   for (auto& strides : nest.stride)
-    for (size_t k = 0; k < nest.rank; ++k) strides[k] /= run;
+    for (size_t k = 0; k < nest.rank; ++k) strides[k] /= run_length;
   nest.run_length = 1;
-  const VELTDataType word = bytes == 2 ? VELTDataTypeUInt16 : bytes == 4 ? VELTDataTypeUInt32 : VELTDataTypeUInt64;
-  return element_conversion(word, word);
+  const VELTDataType word_type = run_bytes == 2   ? VELTDataTypeUInt16
+                                 : run_bytes == 4 ? VELTDataTypeUInt32
+                                                  : VELTDataTypeUInt64;
+  return element_conversion(word_type, word_type);
 }
 
 }  // namespace
 
-loop_nest<2> plan_copy(std::span<const axis> axes) {
-  loop_nest<2> nest, shared;
-  for (const axis& each : axes) {
-    if (each.size == 0) return nest = {}, nest.run_length = 0, nest;
-    if (each.size != 1) (each.to == 0 ? shared : nest).add(each.size, {each.to, each.from});
+loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
+  loop_nest<2> nest, accumulated;
+  for (const copy_axis& axis : axes) {
+    if (axis.size == 0) return nest = {}, nest.run_length = 0, nest;
+    if (axis.size != 1) (axis.out_stride == 0 ? accumulated : nest).add(axis.size, {axis.out_stride, axis.in_stride});
   }
   sort_by_output(nest);
   merge(nest);
   split_off_run(nest, false);
-  if (shared.rank == 0) return nest;
-  shared.run_length = nest.run_length;
-  for (size_t k = 0; k < nest.rank; ++k) shared.add(nest.size[k], {nest.stride[0][k], nest.stride[1][k]});
-  return shared;
+  if (accumulated.rank == 0) return nest;
+  accumulated.run_length = nest.run_length;
+  for (size_t k = 0; k < nest.rank; ++k) accumulated.add(nest.size[k], {nest.stride[0][k], nest.stride[1][k]});
+  return accumulated;
 }
 
-void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from,
+void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* in,
               const element_conversion& conversion) {
-  const size_t rows = nest.run_count();
-  if (rows == 0) return;
-  // Shorter than any search.
-  if (nest.rank == 0 && nest.run_length <= 256) return conversion.run(nest.run_length, from, to);
-  loop_nest<2> joined = nest;
-  if (const auto words = join_elements(joined, conversion)) return run_copy(joined, threads, to, from, *words);
-  if (const auto matrices = find_matrix(nest, conversion))
-    return turn_matrices(*matrices, threads, to, from, conversion);
-  if (const auto found = find_shuffle(nest, conversion); found && to != from)
-    return shuffle_elements(*found, threads, to, from, conversion.source_size());
+  const size_t run_count = nest.run_count();
+  if (run_count == 0) return;
+  // The searches below would take longer than this copy.
+  if (nest.rank == 0 && nest.run_length <= 256) return conversion.convert(nest.run_length, in, out);
+  loop_nest<2> word_nest = nest;
+  if (const auto words = merge_runs_into_words(word_nest, conversion))
+    return run_copy(word_nest, threads, out, in, *words);
+  if (const auto transpose = match_transpose(nest, conversion))
+    return transpose_matrices(*transpose, threads, out, in, conversion);
+  if (const auto permutation = match_permutation(nest, conversion); permutation && out != in)
+    return permute_elements(*permutation, threads, out, in, conversion.source_size());
 
-  const size_t shared = shared_rows(nest), from_size = conversion.source_size(),
-               to_size = conversion.destination_size();
-  work_split split = split_runs(rows, nest.run_length, threads == 1);
-  split.single_thread = threads == 1 || to == from;      // a conversion in place must not change the order
+  const size_t accumulated_runs = accumulated_run_count(nest), in_size = conversion.source_size(),
+               out_size = conversion.destination_size();
+  work_split split = split_runs(run_count, nest.run_length, threads == 1);
+  split.single_thread = threads == 1 || out == in;       // a conversion in place depends on the order
   split = refined(split, nest.run_length);
-  keep_together(split.rows_per_chunk, shared);
-  const bool are_in_order = nest.rank != 0 && runs_in_order(nest, conversion);
-  const size_t short_run = conversion.moves_bytes() && are_in_order ? longest_piece : 64;              // bytes
-  if (shared == 1 && nest.rank != 0 && nest.run_length * std::max(from_size, to_size) <= short_run && to != from)
-    return copy_short_runs(nest, split, are_in_order, threads, to, from, conversion);
+  round_up_chunk(split.rows_per_chunk, accumulated_runs);
+  const bool in_output_order = nest.rank != 0 && is_output_order_fast(nest, conversion);
+  // in bytes
+  const size_t max_short_run = conversion.is_plain_copy() && in_output_order ? max_short_segment : 64;
+  if (accumulated_runs == 1 && nest.rank != 0 && nest.run_length * std::max(in_size, out_size) <= max_short_run &&
+      out != in)
+    return copy_short_runs(nest, split, in_output_order, threads, out, in, conversion);
 
-  constexpr size_t least_streamed = size_t{1} << 16;    // bytes: the ends of shorter runs cost more than it saves
-  const bool streams = leaves_caches(rows * nest.run_length * to_size, split.parallel ? threads : 1) && to != from &&
-                       nest.run_length * to_size >= least_streamed && !conversion.accumulates();
+  constexpr size_t min_streamed_run = size_t{1} << 16;  // in bytes; shorter runs lose more at their ends than streaming
+                                                        // saves
+  const bool uses_streaming = exceeds_caches(run_count * nest.run_length * out_size, split.parallel ? threads : 1) &&
+                              out != in && nest.run_length * out_size >= min_streamed_run && !conversion.accumulates();
   parallel_runs(nest_plan<2>{nest, {}, split}, [&](const auto& offset, size_t n) {
-    const std::byte* const source = at(from, offset[1], from_size);
-    std::byte* const destination = at(to, offset[0], to_size);
-    if (!streams) return conversion.run(n, source, destination);
-    if (conversion.moves_bytes()) return stream_copy(destination, source, n * to_size);
-    stream_elements(destination, to_size, n, [&](void* results, size_t first, size_t count) {
-      conversion.run(count, source + first * from_size, results);
+    const std::byte* const run_in = element_address(in, offset[1], in_size);
+    std::byte* const destination = element_address(out, offset[0], out_size);
+    if (!uses_streaming) return conversion.convert(n, run_in, destination);
+    if (conversion.is_plain_copy()) return stream_copy(destination, run_in, n * out_size);
+    stream_elements(destination, out_size, n, [&](void* results, size_t first, size_t count) {
+      conversion.convert(count, run_in + first * in_size, results);
     });
   }, threads);
 }
 
-int run_copy(const loop_nest<2>& nest, bool single_thread, void* to, VELTDataType to_type, const void* from,
-             VELTDataType from_type) {
+int run_copy(const loop_nest<2>& nest, bool single_thread, void* out, VELTDataType out_type, const void* in,
+             VELTDataType in_type) {
   if (nest.run_count() == 0) return 0;
-  if (to_type == from_type) {
-    if (to == from && nest.stride[0] == nest.stride[1]) return 0;
-    if (element_bytes(to_type) == 0) {
+  if (out_type == in_type) {
+    if (out == in && nest.stride[0] == nest.stride[1]) return 0;
+    if (element_bytes(out_type) == 0) {
       if (nest.rank != 0) return -1;
-      std::memcpy(to, from, (nest.run_length * element_bits(to_type) + 7) / 8);
+      std::memcpy(out, in, (nest.run_length * element_bits(out_type) + 7) / 8);
       return 0;
     }
   }
-  const element_conversion conversion(from_type, to_type);
+  const element_conversion conversion(in_type, out_type);
   if (!conversion) return -1;
-  run_copy(nest, size_t{single_thread}, to, from, conversion);
+  run_copy(nest, size_t{single_thread}, out, in, conversion);
   return 0;
 }
 

@@ -19,178 +19,187 @@ namespace {
 using QEF::shape;
 namespace rules = QEF::shape_rules;
 
-// The scratch tensor of a reshape between two tensors with gaps; it stays empty when one of them is packed.
-int size_scratch(const ShapeCall& call) {
+// Sets the size of a reshape's scratch tensor, which is empty unless neither input nor output is packed.
+int deduce_scratch_size(const ShapeCall& call) {
   if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) {
-    if (call.op.output_count > 1) call.sizes(1).set(0, IR::dynamic_size);
+    if (call.op.output_count > 1) call.output_sizes(1).set(0, IR::dynamic_size);
     return 0;
   }
-  const view to = make_tensor_shape_view(call.context, call.output()),
-             from = make_tensor_shape_view(call.context, call.input());
-  const bool needed = !is_packed(to) && !is_packed(from);
-  if (call.op.output_count > 1) call.sizes(1).set(0, needed ? static_cast<int64_t>(element_count(to)) : 0);
-  else if (needed)
+  const view out = make_tensor_shape_view(call.context, call.output()),
+             in = make_tensor_shape_view(call.context, call.input());
+  const bool needs_scratch = !is_packed(out) && !is_packed(in);
+  if (call.op.output_count > 1) call.output_sizes(1).set(0, needs_scratch ? static_cast<int64_t>(element_count(out)) : 0);
+  else if (needs_scratch)
     return call.fail(
         error, "Reshape Dynamic: encountered no scratch space needed for non-contiguous inputs and outputs.");
   return 0;
 }
 
-int write_reshaped(const ShapeCall& call, const std::string& complaint, const shape& result) {
-  const int written = write_sizes(call, complaint, result);
-  return written ? written : size_scratch(call);
+int write_reshape_sizes(const ShapeCall& call, const std::string& error_text, const shape& result) {
+  const int status = write_output_shape(call, error_text, result);
+  return status ? status : deduce_scratch_size(call);
 }
 
-bool is_bound_type(VELTDataType type) {
+bool is_size_type(VELTDataType type) {
   return type == VELTDataTypeInt32 || type == VELTDataTypeInt16 || type == VELTDataTypeInt8;
 }
 
-// A vector of numbers that another operation computed; more than a tensor has dimensions do not fit.
-struct vector_values {
+// An int vector that another operation computed, with at most as many elements as a tensor can have dimensions.
+struct int_vector {
   std::array<int64_t, shape::capacity> values{};
   size_t count = 0;
-  std::span<const int64_t> all() const { return std::span(values).first(count); }
+  std::span<const int64_t> as_span() const { return std::span(values).first(count); }
 };
-std::optional<vector_values> read_vector(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  const TensorShape vector = get_tensor_shape(context, tensor);
-  if (vector.rank != 1 || vector.sizes[0] < 0 || vector.sizes[0] > static_cast<int64_t>(shape::capacity))
+std::optional<int_vector> read_vector(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const TensorShape vector_shape = get_tensor_shape(context, tensor);
+  if (vector_shape.rank != 1 || vector_shape.sizes[0] < 0 ||
+      vector_shape.sizes[0] > static_cast<int64_t>(shape::capacity))
     return std::nullopt;
-  vector_values found;
-  found.count = static_cast<size_t>(vector.sizes[0]);
-  if (found.count != 0 && !read_ints(context, tensor, std::span(found.values).first(found.count))) return std::nullopt;
-  return found;
+  int_vector result;
+  result.count = static_cast<size_t>(vector_shape.sizes[0]);
+  if (result.count != 0 && !read_ints(context, tensor, std::span(result.values).first(result.count)))
+    return std::nullopt;
+  return result;
 }
 
-int write_shape_vector(const OpCall& call, const std::string& complaint, const shape& result) {
-  if (!complaint.empty()) return call.fail(error, complaint.c_str());
-  const view to = make_tensor_view(call.context, call.output());
-  if (to.data_type != VELTDataTypeInt32 || to.rank != 1 || to.size[0] != result.rank) return -1;
-  if (result.rank != 0 && !to.data) return -1;
+int write_shape_vector(const OpCall& call, const std::string& error_text, const shape& result) {
+  if (!error_text.empty()) return call.fail(error, error_text.c_str());
+  const view out = make_tensor_view(call.context, call.output());
+  if (out.data_type != VELTDataTypeInt32 || out.rank != 1 || out.size[0] != result.rank) return -1;
+  if (result.rank != 0 && !out.data) return -1;
   for (size_t k = 0; k < result.rank; ++k)
-    static_cast<int32_t*>(to.data)[static_cast<ptrdiff_t>(k) * to.stride[0]] = size_value(result[k]);
+    static_cast<int32_t*>(out.data)[static_cast<ptrdiff_t>(k) * out.stride[0]] = encode_size(result[k]);
   return 0;
 }
 
 }  // namespace
 
-int place_view(const ShapeCall& call, const IR::SerializedTensor& tensor, const view& seen, ptrdiff_t offset) {
-  const CurrentShape current = current_shape(call.context, tensor);
-  if (current.strides) std::copy_n(seen.stride, tensor.rank, current.strides);
-  else if (!is_packed(seen)) return -1;
-  forget_plans(call.context);
+int set_view_layout(const ShapeCall& call, const IR::SerializedTensor& tensor, const view& layout, ptrdiff_t offset) {
+  const WritableShape current = writable_shape(call.context, tensor);
+  if (current.strides) std::copy_n(layout.stride, tensor.rank, current.strides);
+  else if (!is_packed(layout)) return -1;
+  invalidate_plans(call.context);
   if (has_unknown_size(call.context, tensor)) return 0;
   const bool is_empty = get_tensor_byte_size(call.context, tensor) == 0;
-  const auto first = is_empty ? 0 : checked_mul(offset, static_cast<ptrdiff_t>(element_bytes(seen.data_type)));
-  if (!first || *first < 0) return -1;
-  call.context.own_tensors[tensor.id.index()].data_offset = static_cast<uint64_t>(*first);
+  const auto byte_offset = is_empty ? 0 : checked_mul(offset, static_cast<ptrdiff_t>(element_bytes(layout.data_type)));
+  if (!byte_offset || *byte_offset < 0) return -1;
+  call.context.writable_tensors[tensor.id.index()].data_offset = static_cast<uint64_t>(*byte_offset);
   return is_view_in_bounds(call.context, tensor) ? 0 : -1;
 }
 
-bool is_placed_in(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target) {
+bool is_view_of(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target) {
   const GraphView& graph = operands.graph;
   return graph.functions[graph.subgraphs[operands.subgraph].function].has_dynamic_sizes() &&
          tensor.id.storage() == IR::Storage::view && tensor.layout != IR::Layout::mutable_version &&
          tensor.target() == target.id;
 }
 
-// --- Copies: dimensions of size 1 come and go -----------------------------------------------------------------
+// --- Copies: dimensions of size 1 are added or removed --------------------------------------------------------------
 
 namespace {
 
-// Calls f(output dimension, input dimension) for dimensions that belong together. The declared shapes differ by
-// dimensions of size 1 at most, of which an inserted one has no partner, and by those that the record drops.
-void pair_dimensions(const ShapeCall& call, uint8_t dropped, auto&& f) {
+// Calls f(output dimension, input dimension) for corresponding dimensions. Dimensions that the copy adds have none in
+// the input, and `dropped_axes` have none in the output. If `dropped_axes` is 0, the declared shapes tell which
+// dimensions of size 1 are removed.
+void for_each_matching_axis(const ShapeCall& call, uint8_t dropped_axes, auto&& f) {
   const TensorShape output = get_tensor_declared_shape(call.context, call.output());
   const TensorShape input = get_tensor_declared_shape(call.context, call.input());
-  const auto vanishes = [&](size_t i, size_t j) {
-    return dropped ? dropped >> j & 1 : input.rank > output.rank && input.sizes[j] == 1 && output.sizes[i] != 1;
+  const auto is_dropped = [&](size_t i, size_t j) {
+    return dropped_axes ? dropped_axes >> j & 1
+                        : input.rank > output.rank && input.sizes[j] == 1 && output.sizes[i] != 1;
   };
   for (size_t i = 0, j = 0; i < output.rank; ++i) {
-    while (j < input.rank && vanishes(i, j)) ++j;
-    const bool inserted =
+    while (j < input.rank && is_dropped(i, j)) ++j;
+    const bool is_inserted =
         input.rank <= output.rank && output.sizes[i] == 1 && (j >= input.rank || input.sizes[j] != 1);
-    if (!inserted && j < input.rank) f(i, j++);
+    if (!is_inserted && j < input.rank) f(i, j++);
   }
 }
 
-int deduce(const ShapeCall& call, uint8_t dropped) {
-  const int64_t* from = get_tensor_sizes(call.context, call.input());
-  OutputSizes sizes = call.sizes();
-  pair_dimensions(call, dropped, [&](size_t i, size_t j) { sizes.set(i, from[j]); });
+int deduce_matching_sizes(const ShapeCall& call, uint8_t dropped_axes) {
+  const int64_t* in_sizes = get_tensor_sizes(call.context, call.input());
+  SizeWriter sizes = call.output_sizes();
+  for_each_matching_axis(call, dropped_axes, [&](size_t i, size_t j) { sizes.set(i, in_sizes[j]); });
   return 0;
 }
 
 }  // namespace
 
-int deduce_copy_shape(const ShapeCall& call) { return deduce(call, op_params<copy_dynamic_params>(call).dropped); }
-int deduce_cast_shape(const ShapeCall& call) { return deduce(call, 0); }
+int deduce_copy_shape(const ShapeCall& call) {
+  return deduce_matching_sizes(call, op_params<copy_dynamic_params>(call).dropped);
+}
+int deduce_cast_shape(const ShapeCall& call) { return deduce_matching_sizes(call, 0); }
 
 int deduce_copy_alias_shape(const ShapeCall& call) {
-  const uint8_t dropped = op_params<copy_dynamic_params>(call).dropped;
-  deduce(call, dropped);
-  const view from = make_tensor_shape_view(call.context, call.input());
-  view seen = make_tensor_shape_view(call.context, call.output());
-  pair_dimensions(call, dropped, [&](size_t i, size_t j) { seen.stride[i] = from.stride[j]; });
-  return place_view(call, call.output(), seen, 0);
+  const uint8_t dropped_axes = op_params<copy_dynamic_params>(call).dropped;
+  deduce_matching_sizes(call, dropped_axes);
+  const view in = make_tensor_shape_view(call.context, call.input());
+  view layout = make_tensor_shape_view(call.context, call.output());
+  for_each_matching_axis(call, dropped_axes, [&](size_t i, size_t j) { layout.stride[i] = in.stride[j]; });
+  return set_view_layout(call, call.output(), layout, 0);
 }
 
-// --- Another order, other sizes ----------------------------------------------------------------------------------
+// --- Permutations and reshapes --------------------------------------------------------------------------------------
 
 int deduce_permute_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_permute_params>(call);
-  const shape from = input_sizes(call);
-  shape result = from;
-  for (size_t k = 0; k < from.rank; ++k) result[record.output_axis[k]] = from[k];
-  return write_sizes(call, {}, result);
+  const shape in = input_sizes(call);
+  shape result = in;
+  for (size_t k = 0; k < in.rank; ++k) result[record.output_axis[k]] = in[k];
+  return write_output_shape(call, {}, result);
 }
 
 int deduce_reshape_shape(const ShapeCall& call) {
-  std::array<int64_t, shape::capacity> target;
-  const std::span wanted = std::span(target).first(call.output().rank);
-  if (!is_bound_type(get_tensor_data_type(call.context, call.input(1))))
+  std::array<int64_t, shape::capacity> size_buffer;
+  const std::span target = std::span(size_buffer).first(call.output().rank);
+  if (!is_size_type(get_tensor_data_type(call.context, call.input(1))))
     return refuse("VELT: Invalid data type for tensor.");
-  if (!call.has_values(1) || has_unknown_size(call.context, call.input())) return leave_unknown(call);
-  if (!wanted.empty() && !call.ints(1, wanted)) return -1;
+  if (!call.has_input_values(1) || has_unknown_size(call.context, call.input())) return mark_sizes_unknown(call);
+  if (!target.empty() && !call.read_input_ints(1, target)) return -1;
   shape result;
-  const std::string complaint = rules::reshape(input_sizes(call), {wanted.data(), wanted.size()}, result);
-  return write_reshaped(call, complaint, result);
+  const std::string error_text = rules::reshape(input_sizes(call), {target.data(), target.size()}, result);
+  return write_reshape_sizes(call, error_text, result);
 }
 
 int deduce_reshape_alias_shape(const ShapeCall& call) {
   if (const int result = deduce_reshape_shape(call)) return result;
-  const view seen = make_tensor_shape_view(call.context, call.output());
-  const bool packed = is_packed(make_tensor_shape_view(call.context, call.input())) && is_packed(seen);
-  return packed ? place_view(call, call.output(), seen, 0) : -1;
+  const view layout = make_tensor_shape_view(call.context, call.output());
+  const bool are_packed = is_packed(make_tensor_shape_view(call.context, call.input())) && is_packed(layout);
+  return are_packed ? set_view_layout(call, call.output(), layout, 0) : -1;
 }
 
-// Sizes from begin[i] on, to end[i] or to the last one, of the i-th reference tensor: inputs 4, 5, ...
+// The result has the sizes begin[i] to end[i] (or to the last one) of reference tensor i, which is input 4 + i.
 int deduce_reshape_like_shape(const ShapeCall& call) {
   for (size_t i = 1; i < call.op.input_count; ++i)
-    if (i < 4 ? !call.has_values(i) : has_unknown_size(call.context, call.input(i))) return leave_unknown(call);
-  const auto wrong = [] { return refuse_with_errno("VELT reshape_like: Error in shape deduction."); };
-  const size_t references = call.op.input_count - 4;
-  std::vector<int64_t> begin(references), end(references), to_last(references);
-  if (references != 0 && !(call.ints(1, begin) && call.ints(2, end) && call.ints(3, to_last))) return -1;
+    if (i < 4 ? !call.has_input_values(i) : has_unknown_size(call.context, call.input(i)))
+      return mark_sizes_unknown(call);
+  const auto fail = [] { return refuse_with_errno("VELT reshape_like: Error in shape deduction."); };
+  const size_t reference_count = call.op.input_count - 4;
+  std::vector<int64_t> begin(reference_count), end(reference_count), end_masks(reference_count);
+  if (reference_count != 0 &&
+      !(call.read_input_ints(1, begin) && call.read_input_ints(2, end) && call.read_input_ints(3, end_masks)))
+    return -1;
   shape result;
-  for (size_t i = 0; i < references; ++i) {
+  for (size_t i = 0; i < reference_count; ++i) {
     const shape reference = input_sizes(call, 4 + i);
-    const int64_t last = to_last[i] ? reference.rank : end[i];
-    if (begin[i] < 0 || last > reference.rank) return wrong();
-    for (int64_t k = begin[i]; k < last; ++k)
-      if (!result.add(reference[size_t(k)])) return wrong();
+    const int64_t end_axis = end_masks[i] ? reference.rank : end[i];
+    if (begin[i] < 0 || end_axis > reference.rank) return fail();
+    for (int64_t k = begin[i]; k < end_axis; ++k)
+      if (!result.add(reference[size_t(k)])) return fail();
   }
-  if (result.rank != call.output().rank) return wrong();
-  return write_reshaped(call, rules::reshape_like(input_sizes(call), result), result);
+  if (result.rank != call.output().rank) return fail();
+  return write_reshape_sizes(call, rules::reshape_like(input_sizes(call), result), result);
 }
 
 int deduce_flatten2d_shape(const ShapeCall& call) {
   shape result;
-  const std::string complaint = rules::flatten2d(input_sizes(call), op_params<flatten2d_params>(call).axis, result);
-  return write_reshaped(call, complaint, result);
+  const std::string error_text = rules::flatten2d(input_sizes(call), op_params<flatten2d_params>(call).axis, result);
+  return write_reshape_sizes(call, error_text, result);
 }
 
-// --- Joining -------------------------------------------------------------------------------------------------------
+// --- Concatenations -------------------------------------------------------------------------------------------------
 
-static std::vector<shape> all_sizes(const ShapeCall& call) {
+static std::vector<shape> all_input_sizes(const ShapeCall& call) {
   std::vector<shape> inputs;
   for (size_t i = 0; i < call.op.input_count; ++i) inputs.push_back(input_sizes(call, i));
   return inputs;
@@ -198,40 +207,41 @@ static std::vector<shape> all_sizes(const ShapeCall& call) {
 
 int deduce_concat_shape(const ShapeCall& call) {
   const auto& record = op_params<concat_dynamic_params>(call);
-  const std::vector<shape> inputs = all_sizes(call);
+  const std::vector<shape> inputs = all_input_sizes(call);
   shape result;
-  const std::string complaint = rules::concat(inputs, record.axis, false, result);
-  if (const int written = write_sizes(call, complaint, result); written || !record.in_place) return written;
+  const std::string error_text = rules::concat(inputs, record.axis, false, result);
+  if (const int status = write_output_shape(call, error_text, result); status || !record.in_place) return status;
 
-  view whole = make_tensor_shape_view(call.context, call.output());
-  ptrdiff_t position = 0;
+  view layout = make_tensor_shape_view(call.context, call.output());
+  ptrdiff_t axis_offset = 0;
   for (size_t i = 0; i < inputs.size() && inputs[i][record.axis] >= 0; ++i) {
-    const ptrdiff_t begin = checked_mul(position, whole.stride[record.axis]).value_or(-1);
-    if (record.marks()[i] && place_view(call, call.input(i), whole, begin) != 0) return -1;
-    position += inputs[i][record.axis];
+    const ptrdiff_t offset = checked_mul(axis_offset, layout.stride[record.axis]).value_or(-1);
+    if (record.in_place_flags()[i] && set_view_layout(call, call.input(i), layout, offset) != 0) return -1;
+    axis_offset += inputs[i][record.axis];
   }
   return 0;
 }
 
 int deduce_stack_shape(const ShapeCall& call) {
   const auto axis = static_cast<int64_t>(op_params<velt_graph_stack_params>(call).axis);
-  return write_result(call, rules::stack, all_sizes(call), axis);
+  return apply_shape_rule(call, rules::stack, all_input_sizes(call), axis);
 }
 
 int deduce_sliding_windows_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_sliding_windows_params>(call);
-  return write_result(call, rules::sliding_windows, input_sizes(call), static_cast<int64_t>(record.axis), record.size,
-                      record.stride);
+  return apply_shape_rule(call, rules::sliding_windows, input_sizes(call), static_cast<int64_t>(record.axis),
+                          record.size, record.stride);
 }
 
-// --- Shapes as values ------------------------------------------------------------------------------------------------
+// --- Shapes as values -----------------------------------------------------------------------------------------------
 
 int execute_shape_deduce_reshape_op(const OpCall& call) {
-  const auto from = read_vector(call.context, call.input(0)), target = read_vector(call.context, call.input(1));
-  if (!from || !target) return -1;
+  const auto in_shape = read_vector(call.context, call.input(0)),
+             target_shape = read_vector(call.context, call.input(1));
+  if (!in_shape || !target_shape) return -1;
   shape result;
-  const std::string complaint = rules::reshape(shape::of(from->all()), target->all(), result);
-  return write_shape_vector(call, complaint, result);
+  const std::string error_text = rules::reshape(shape::of(in_shape->as_span()), target_shape->as_span(), result);
+  return write_shape_vector(call, error_text, result);
 }
 
 int execute_shape_deduce_concat_op(const OpCall& call) {
@@ -239,11 +249,11 @@ int execute_shape_deduce_concat_op(const OpCall& call) {
   for (size_t i = 0; i < call.input_count(); ++i) {
     const auto sizes = read_vector(call.context, call.input(i));
     if (!sizes) return -1;
-    inputs.push_back(shape::of(sizes->all()));
+    inputs.push_back(shape::of(sizes->as_span()));
   }
   shape result;
-  const std::string complaint = rules::concat(inputs, op_params<shape_concat_params>(call).axis, false, result);
-  return write_shape_vector(call, complaint, result);
+  const std::string error_text = rules::concat(inputs, op_params<shape_concat_params>(call).axis, false, result);
+  return write_shape_vector(call, error_text, result);
 }
 
 }  // namespace velt

@@ -1,4 +1,5 @@
-// Shapes at run time of operations that move whole tensors, and the places of tensors that are views of others.
+// Shape inference at run time for operations that copy whole tensors, and offsets and strides of views that alias
+// others.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -22,21 +23,22 @@ int deduce_sliding_windows_shape(const ShapeCall& call);
 int execute_shape_deduce_reshape_op(const OpCall& call);
 int execute_shape_deduce_concat_op(const OpCall& call);
 
-// Gives a view, whose sizes are final, the strides of `seen` and a first element that lies `offset` elements behind
-// that of the tensor it looks into. 0, or -1 when it would leave that tensor.
-int place_view(const ShapeCall& call, const IR::SerializedTensor& tensor, const view& seen, ptrdiff_t offset);
+// Sets the strides of a view to those of `layout`, and its start to `offset` elements after the start of the tensor
+// that it aliases. The view's sizes must be final. Returns 0, or -1 if the view would exceed that tensor.
+int set_view_layout(const ShapeCall& call, const IR::SerializedTensor& tensor, const view& layout, ptrdiff_t offset);
 
-// Where an operation moves nothing, the run places one of its operands inside another: it has to be a view of that,
-// with a description that can be written.
-bool is_placed_in(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target);
-// The row of such an operation: the output lies in the first input, or the second input in the output.
-template <class Record, bool places_input = false>
-constexpr KernelRow alias(KernelName name, uint8_t inputs, int (*shapes)(const ShapeCall&)) {
-  KernelRow row = kernel<Record>(name, 1, inputs, [](const OpCall&) { return 0; }, shapes);
+// Whether a tensor is a view of `target` whose strides and offset can be set at run time. Operations that alias
+// operands instead of copying require this.
+bool is_view_of(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target);
+// Returns the kernel row of such an operation. Its output is a view of the first input, or, if `aliases_input`, its
+// second input is a view of the output.
+template <class Record, bool aliases_input = false>
+constexpr KernelRow alias_kernel(KernelName name, uint8_t inputs, int (*deduce_shape)(const ShapeCall&)) {
+  KernelRow row = kernel<Record>(name, 1, inputs, [](const OpCall&) { return 0; }, deduce_shape);
   row.verify = [](const Operands& operands) {
     return verify(op_params<Record>(operands.graph, operands.op), operands) &&
-           (places_input ? is_placed_in(operands, operands.input(1), operands.output())
-                         : is_placed_in(operands, operands.output(), operands.input()));
+           (aliases_input ? is_view_of(operands, operands.input(1), operands.output())
+                          : is_view_of(operands, operands.output(), operands.input()));
   };
   row.is_alias = true;
   return row;

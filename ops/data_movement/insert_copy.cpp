@@ -6,17 +6,18 @@
 namespace velt::graph_compiler {
 
 Operation* insert_copy(Subgraph& subgraph, const copy_description& description, Tensor* input, Tensor* output) {
-  const bool from_groups = op::copy_interleave::has_groups(*input);
-  const bool to_groups = op::copy_interleave::has_groups(*output);
-  if (input->data_type != output->data_type && (from_groups || to_groups)) {
-    // Copies out of groups, and into them, change no type.
-    Tensor* between = add_clone(subgraph, *output, output->name() + (from_groups ? "_from_groups" : "_for_groups"),
-                                from_groups ? input->data_type : output->data_type);
-    insert_copy(subgraph, description, input, between);
-    return insert_copy(subgraph, description, between, output);
+  const bool is_interleaved_input = op::copy_interleave::is_interleaved(*input);
+  const bool is_interleaved_output = op::copy_interleave::is_interleaved(*output);
+  if (input->data_type != output->data_type && (is_interleaved_input || is_interleaved_output)) {
+    // Copies with an interleaved side can't convert types.
+    Tensor* intermediate =
+        add_tensor_like(subgraph, *output, output->name() + (is_interleaved_input ? "_from_groups" : "_for_groups"),
+                        is_interleaved_input ? input->data_type : output->data_type);
+    insert_copy(subgraph, description, input, intermediate);
+    return insert_copy(subgraph, description, intermediate, output);
   }
   std::unique_ptr<Operation> copy;
-  if (from_groups || to_groups) copy = std::make_unique<op::copy_interleave>();
+  if (is_interleaved_input || is_interleaved_output) copy = std::make_unique<op::copy_interleave>();
   else copy = std::make_unique<op::copy>();
   copy->kind = description.kind;
   copy->type = description.type;
@@ -27,11 +28,12 @@ Operation* insert_copy(Subgraph& subgraph, const copy_description& description, 
 }
 
 Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape,
-                          const std::string& name, bool from_new) {
-  Tensor* added = add_clone(subgraph, *tensor, name);
+                          const std::string& name, bool reads_new_tensor) {
+  Tensor* added = add_tensor_like(subgraph, *tensor, name);
   added->set_shape(std::move(shape));
-  const std::string kind = from_new ? "expand_dims" : "squeeze";
-  insert_copy(subgraph, {kind, "internal." + kind, op.location}, from_new ? added : tensor, from_new ? tensor : added)
+  const std::string kind = reads_new_tensor ? "expand_dims" : "squeeze";
+  insert_copy(subgraph, {kind, "internal." + kind, op.location}, reads_new_tensor ? added : tensor,
+              reads_new_tensor ? tensor : added)
       ->attributes = op.attributes;
   return added;
 }

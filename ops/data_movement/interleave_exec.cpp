@@ -7,63 +7,67 @@
 namespace velt {
 namespace {
 
-// Copies between sides that group the neighbours along some dimensions. Such a dimension is two: the groups, and what
-// lies in each; the last, unfinished group is a copy of its own.
-class grouped_copy {
+// Copies between interleaved layouts. An interleaved dimension is split into two: the groups, and the elements of a
+// group. If the last group is incomplete, it is copied separately.
+class interleaved_copy {
  public:
-  grouped_copy(const velt_graph_interleave_params& record, const view& to, const view& from)
-      : record_(record), to_(to), from_(from) {}
+  interleaved_copy(const velt_graph_interleave_params& record, const view& out, const view& in)
+      : record_(record), out_(out), in_(in) {}
 
-  int run(size_t k = 0, size_t count = 0, ptrdiff_t to_offset = 0, ptrdiff_t from_offset = 0) {
-    if (k == to_.rank) return copy(count, to_offset, from_offset);
-    const uint64_t to_factor = record_.output_factors[k], from_factor = record_.input_factors[k];
-    const auto factor = static_cast<ptrdiff_t>(std::max({uint64_t{1}, to_factor, from_factor}));
-    const size_t group = static_cast<size_t>(factor), groups = to_.size[k] / group, rest = to_.size[k] % group;
-    const axis inside{group, to_factor > 1 ? 1 : to_.stride[k], from_factor > 1 ? 1 : from_.stride[k]},
-        between{groups, (to_factor > 1 ? 1 : factor) * to_.stride[k], (from_factor > 1 ? 1 : factor) * from_.stride[k]};
-    if (groups != 0) {
-      axes_[count] = between;
-      if (group > 1) axes_[count + 1] = inside;
-      if (const int result = run(k + 1, count + (group > 1 ? 2 : 1), to_offset, from_offset)) return result;
+  int copy_from_axis(size_t k = 0, size_t axis_count = 0, ptrdiff_t out_offset = 0, ptrdiff_t in_offset = 0) {
+    if (k == out_.rank) return run_planned(axis_count, out_offset, in_offset);
+    const uint64_t out_factor = record_.output_factors[k], in_factor = record_.input_factors[k];
+    const auto factor = static_cast<ptrdiff_t>(std::max({uint64_t{1}, out_factor, in_factor}));
+    const size_t group_size = static_cast<size_t>(factor), group_count = out_.size[k] / group_size,
+                 last_group_size = out_.size[k] % group_size;
+    const copy_axis within_group{group_size, out_factor > 1 ? 1 : out_.stride[k], in_factor > 1 ? 1 : in_.stride[k]},
+        over_groups{group_count, (out_factor > 1 ? 1 : factor) * out_.stride[k],
+                    (in_factor > 1 ? 1 : factor) * in_.stride[k]};
+    if (group_count != 0) {
+      axes_[axis_count] = over_groups;
+      if (group_size > 1) axes_[axis_count + 1] = within_group;
+      if (const int result = copy_from_axis(k + 1, axis_count + (group_size > 1 ? 2 : 1), out_offset, in_offset))
+        return result;
     }
-    if (rest == 0) return 0;
-    axes_[count] = {rest, inside.to, inside.from};
-    const auto behind = static_cast<ptrdiff_t>(groups);
-    return run(k + 1, count + 1, to_offset + behind * between.to, from_offset + behind * between.from);
+    if (last_group_size == 0) return 0;
+    axes_[axis_count] = {last_group_size, within_group.out_stride, within_group.in_stride};
+    const auto groups_before = static_cast<ptrdiff_t>(group_count);
+    return copy_from_axis(k + 1, axis_count + 1, out_offset + groups_before * over_groups.out_stride,
+                          in_offset + groups_before * over_groups.in_stride);
   }
 
  private:
-  int copy(size_t count, ptrdiff_t to_offset, ptrdiff_t from_offset) const {
-    view to = to_, from = from_;
-    advance(to, to_offset);
-    advance(from, from_offset);
-    return run_copy(plan_copy(std::span(axes_).first(count)), record_.single_thread, to.data, to.data_type, from.data,
-                    from.data_type);
+  int run_planned(size_t axis_count, ptrdiff_t out_offset, ptrdiff_t in_offset) const {
+    view out = out_, in = in_;
+    advance(out, out_offset);
+    advance(in, in_offset);
+    return run_copy(plan_copy(std::span(axes_).first(axis_count)), record_.single_thread, out.data, out.data_type,
+                    in.data, in.data_type);
   }
 
   const velt_graph_interleave_params& record_;
-  const view &to_, &from_;
-  std::array<axis, max_rank + 1> axes_;
+  const view &out_, &in_;
+  std::array<copy_axis, max_rank + 1> axes_;
 };
 
-// Tells the strides that the output has to who left them open.
-int write_strides(const OpCall& call, const view& to) {
-  const IR::SerializedTensor& asked = resolve_mutable_version(call.context, call.input(1));
-  auto* strides = static_cast<int64_t*>(get_tensor_data(call.context, asked));
-  if (!strides || get_tensor_byte_size(call.context, asked) < static_cast<int64_t>(to.rank * sizeof *strides))
+// Writes the output's strides to the second input, if the model has left them open.
+int write_strides(const OpCall& call, const view& out) {
+  const IR::SerializedTensor& strides_input = resolve_mutable_version(call.context, call.input(1));
+  auto* strides = static_cast<int64_t*>(get_tensor_data(call.context, strides_input));
+  if (!strides || get_tensor_byte_size(call.context, strides_input) < static_cast<int64_t>(out.rank * sizeof *strides))
     return -1;
-  const bool is_unknown = op_params<velt_graph_interleave_params>(call).recompute_strides ||
-                          std::count(strides, strides + to.rank, -1) != 0;
-  if (is_unknown && asked.id.storage() != IR::Storage::constant) std::copy_n(to.stride, to.rank, strides);
+  const bool must_write = op_params<velt_graph_interleave_params>(call).recompute_strides ||
+                          std::count(strides, strides + out.rank, -1) != 0;
+  if (must_write && strides_input.id.storage() != IR::Storage::constant) std::copy_n(out.stride, out.rank, strides);
   return 0;
 }
 
 }  // namespace
 
-int execute_copy_interleave_dynamic_op(const OpCall& call, const view& to, const view& from) {
-  if (!same_sizes(to, from)) return -1;
-  if (call.input_count() > 1 && write_strides(call, to) != 0) return -1;
-  return grouped_copy(op_params<velt_graph_interleave_params>(call), to, from).run();
+int execute_copy_interleave_dynamic_op(const OpCall& call, const view& out, const view& in) {
+  if (!same_sizes(out, in)) return -1;
+  if (call.input_count() > 1 && write_strides(call, out) != 0) return -1;
+  return interleaved_copy(op_params<velt_graph_interleave_params>(call), out, in).copy_from_axis();
 }
 
 }  // namespace velt

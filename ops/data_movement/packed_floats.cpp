@@ -8,22 +8,22 @@
 
 namespace velt {
 
-packed_floats::packed_floats(const view& from, VELTDataType precision, bool single_thread)
-    : tensor_(from) {
-  if (precision == from.data_type) precision = 0;
-  if (from.data_type == VELTDataTypeFloat32 && is_packed(from) && !precision) return;
-  const size_t n = element_count(from);
+packed_floats::packed_floats(const view& source, VELTDataType precision, bool single_thread)
+    : tensor_(source) {
+  if (precision == source.data_type) precision = 0;
+  if (source.data_type == VELTDataTypeFloat32 && is_packed(source) && !precision) return;
+  const size_t n = element_count(source);
   copy_.reset(new float[n]);
   tensor_.data = copy_.get();
   tensor_.data_type = VELTDataTypeFloat32;
-  for (size_t k = from.rank, stride = 1; k-- > 0; stride *= from.size[k])
+  for (size_t k = source.rank, stride = 1; k-- > 0; stride *= source.size[k])
     tensor_.stride[k] = static_cast<ptrdiff_t>(stride);
-  run_copy(*plan_copy(tensor_, from), single_thread, tensor_.data, tensor_.data_type, from.data, from.data_type);
+  run_copy(*plan_copy(tensor_, source), single_thread, tensor_.data, tensor_.data_type, source.data, source.data_type);
   std::array<uint16_t, 512> rounded;
   for (size_t i = 0; precision && i < n; i += rounded.size()) {
-    const size_t part = std::min(rounded.size(), n - i);
-    convert_elements(part, VELTDataTypeFloat32, data() + i, precision, rounded.data());
-    convert_elements(part, precision, rounded.data(), VELTDataTypeFloat32, data() + i);
+    const size_t count = std::min(rounded.size(), n - i);
+    convert_elements(count, VELTDataTypeFloat32, data() + i, precision, rounded.data());
+    convert_elements(count, precision, rounded.data(), VELTDataTypeFloat32, data() + i);
   }
 }
 

@@ -1,4 +1,4 @@
-// Tensors of any floating type and any strides, for kernels that read packed fp32 or sum in fp32.
+// Conversion of strided floating-point tensors for kernels that read packed fp32, or accumulate in fp32.
 #pragma once
 
 #include "ops/data_movement/arrange.h"
@@ -11,11 +11,11 @@
 
 namespace velt {
 
-// The values of a tensor as packed fp32, in a copy where they are anything else.
+// The values of a tensor as packed fp32. Copies them only if the tensor has another type or other strides.
 class packed_floats {
  public:
-  // `precision`: a type of 16 bits that the values are rounded to, or 0. Throws std::bad_alloc.
-  packed_floats(const view& from, VELTDataType precision, bool single_thread);
+  // If `precision` isn't 0, values are rounded to this 16-bit type. Throws std::bad_alloc.
+  packed_floats(const view& source, VELTDataType precision, bool single_thread);
   float* data() const { return static_cast<float*>(tensor_.data); }
   const view& tensor() const { return tensor_; }
 
@@ -24,21 +24,22 @@ class packed_floats {
   std::unique_ptr<float[]> copy_;
 };
 
-// Calls f with a view whose fp32 elements start as those of `tensor` and may be added to. A tensor of 16 bits gets them
-// at the end, rounded once: sums in 16 bits soon stop growing. They lie in the order of the tensor's memory.
-template <class F> void sum_in_floats(const view& tensor, F&& f) {
+// Calls f with an fp32 view that holds the values of `tensor`, and to which f may add. The results are stored in
+// `tensor`, rounded once: sums in fp16 or bf16 would soon stop growing. The view has the dimension order of the
+// tensor's memory.
+template <class F> void accumulate_in_fp32(const view& tensor, F&& f) {
   if (tensor.data_type == VELTDataTypeFloat32) return f(tensor);
-  std::vector<uint64_t> outer(tensor.rank);        // the dimensions, outermost first
-  std::iota(outer.begin(), outer.end(), uint64_t{0});
-  std::ranges::sort(outer, std::greater(), [&](uint64_t k) { return tensor.stride[k]; });
-  view outermost_first = tensor;
+  std::vector<uint64_t> axis_order(tensor.rank);   // dimensions by descending stride
+  std::iota(axis_order.begin(), axis_order.end(), uint64_t{0});
+  std::ranges::sort(axis_order, std::greater(), [&](uint64_t k) { return tensor.stride[k]; });
+  view row_major = tensor;
   for (size_t k = 0; k < tensor.rank; ++k)
-    outermost_first.size[k] = tensor.size[outer[k]], outermost_first.stride[k] = tensor.stride[outer[k]];
-  const packed_floats sums(outermost_first, 0, true);
-  view result = sums.tensor();
-  permute(result, outer);
-  f(result);
-  run_copy(*plan_copy(outermost_first, sums.tensor()), true, tensor.data, tensor.data_type, sums.data(),
+    row_major.size[k] = tensor.size[axis_order[k]], row_major.stride[k] = tensor.stride[axis_order[k]];
+  const packed_floats sums(row_major, 0, true);
+  view fp32_view = sums.tensor();
+  permute(fp32_view, axis_order);
+  f(fp32_view);
+  run_copy(*plan_copy(row_major, sums.tensor()), true, tensor.data, tensor.data_type, sums.data(),
            VELTDataTypeFloat32);
 }
 

@@ -10,50 +10,52 @@ namespace {
 
 using op::concat, op::concat_and_slice, op::slice;
 
-// Where a state grows by what is new and is read back, the first slice of two joined tensors comes from both at once.
-slice* slice_to_join(const Tensor& whole) {
-  const OperationList& users = whole.owner->users_of(&whole);
-  const auto found = std::ranges::find_if(
-      users, [](const Operation* user) { return user->kind == "slice_by_index" || user->kind == "slice_by_size"; });
-  return found == users.end() ? nullptr : dynamic_cast<slice*>(*found);
+// Returns the first slice of a concatenation's result, or null. Both are fused, as in models that append new values to
+// a state and read a part of it back.
+slice* find_slice_to_fuse(const Tensor& concatenated) {
+  const OperationList& consumers = concatenated.owner->users_of(&concatenated);
+  const auto consumer = std::ranges::find_if(
+      consumers, [](const Operation* user) { return user->kind == "slice_by_index" || user->kind == "slice_by_size"; });
+  return consumer == consumers.end() ? nullptr : dynamic_cast<slice*>(*consumer);
 }
 
-// Only the outermost size may be unknown, and the slice takes something.
-bool has_known_rows(const concat_and_slice& both) {
-  const auto is_known = [](const auto& entry) {
+// Whether only the outermost dimensions are dynamic, and the slice isn't empty.
+bool has_static_rows(const concat_and_slice& fused) {
+  const auto is_static = [](const auto& entry) {
     return std::all_of(entry.second->shape.begin() + 1, entry.second->shape.end(), [](int64_t n) { return n >= 0; });
   };
-  const int64_t taken = both.slice_count0 + both.slice_count1;
-  return taken > 0 && taken == both.output("slice_output")->shape.back() &&
-         std::ranges::all_of(both.inputs(), is_known) && std::ranges::all_of(both.outputs(), is_known) &&
-         std::ranges::all_of(both.inputs(), [](const auto& entry) { return entry.second->is_contiguous(); });
+  const int64_t slice_length = fused.slice_count0 + fused.slice_count1;
+  return slice_length > 0 && slice_length == fused.output("slice_output")->shape.back() &&
+         std::ranges::all_of(fused.inputs(), is_static) && std::ranges::all_of(fused.outputs(), is_static) &&
+         std::ranges::all_of(fused.inputs(), [](const auto& entry) { return entry.second->is_contiguous(); });
 }
 
 PatternPointer make_concat_and_slice_pattern() {
-  const auto is_sliced = [](const Tensor& whole, PatternMatchResult& match) {
-    slice* part = slice_to_join(whole);
-    const auto* joined = producer_of<concat>(&whole);
-    const auto both = part && joined ? concat_and_slice::make(*joined, *part) : nullptr;
-    if (!both || !has_known_rows(*both)) return false;
-    match.operations.push_back(part);
-    match.record("slice_output", part->output("output"));
+  const auto has_fusible_slice = [](const Tensor& concatenated, PatternMatchResult& match) {
+    slice* sliced = find_slice_to_fuse(concatenated);
+    const auto* concatenation = producer_of<concat>(&concatenated);
+    const auto fused = sliced && concatenation ? concat_and_slice::make(*concatenation, *sliced) : nullptr;
+    if (!fused || !has_static_rows(*fused)) return false;
+    match.operations.push_back(sliced);
+    match.record("slice_output", sliced->output("output"));
     return true;
   };
-  return produced_by("concat", {}, {.predicate = is_sliced});
+  return produced_by("concat", {}, {.predicate = has_fusible_slice});
 }
 
 bool rewrite_concat_and_slice(const PatternMatchResult& match) {
-  auto* part = producer_of<slice>(match["slice_output"]);
-  auto both = concat_and_slice::make(*producer_of<concat>(match.root), *part);
-  part->owner->drop_operation(part);
-  take_root_place(match, std::move(both), "concat_and_slice");
+  auto* sliced = producer_of<slice>(match["slice_output"]);
+  auto fused = concat_and_slice::make(*producer_of<concat>(match.root), *sliced);
+  sliced->owner->drop_operation(sliced);
+  replace_root_producer(match, std::move(fused), "concat_and_slice");
   return true;
 }
 
 }  // namespace
 
 Fusions data_movement_fusions() {
-  return {{make_concat_and_slice_pattern(), rewrite_concat_and_slice, not_for<PredefinedOptimization::ZV_Conformer>}};
+  return {{make_concat_and_slice_pattern(), rewrite_concat_and_slice,
+           is_not_optimized_for<PredefinedOptimization::ZV_Conformer>}};
 }
 
 }  // namespace velt::graph_compiler

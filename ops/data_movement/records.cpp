@@ -26,28 +26,29 @@ velt_graph_copy_params make_params(const loop_nest<2>& nest, VELTDataType type, 
   return record;
 }
 
-void split(velt_graph_copy_params& record, bool single_thread) {
-  const work_split work = split_runs(record.num_contiguous_regions, record.contig_size, single_thread);
-  record.use_dispatch = work.parallel;
+void split_copy_work(velt_graph_copy_params& record, bool single_thread) {
+  const work_split split = split_runs(record.num_contiguous_regions, record.contig_size, single_thread);
+  record.use_dispatch = split.parallel;
   record.single_thread = single_thread;
-  record.regions_per_block = work.rows_per_chunk;
-  record.elements_per_block = work.columns_per_chunk;
+  record.regions_per_block = split.rows_per_chunk;
+  record.elements_per_block = split.columns_per_chunk;
 }
 
-bool is_element(VELTDataType type) { return type == 1 || find_element(type); }
+bool is_element_type(VELTDataType type) { return type == 1 || find_element(type); }
 
 }  // namespace
 
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type) {
   velt_graph_copy_params record = make_params(nest, type, 0);
-  if (element_bytes(type) != 0) split(record, single_thread);      // narrower elements move as one block of bytes
+  // smaller elements are copied as one block of bytes
+  if (element_bytes(type) != 0) split_copy_work(record, single_thread);
   return record;
 }
 
 velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type,
                                         VELTDataType dest_type) {
   velt_graph_copy_params record = make_params(nest, type, dest_type);
-  split(record, single_thread);
+  split_copy_work(record, single_thread);
   return record;
 }
 
@@ -60,10 +61,10 @@ loop_nest<2> copy_nest(const velt_graph_copy_params& record) {
   return nest;
 }
 
-// A copy into so many bytes from so many.
+// Checks a copy against the sizes of its operands.
 static bool verify_copy(const velt_graph_copy_params& r, VELTDataType dest_type, uint64_t output_bytes,
                         uint64_t input_bytes) {
-  if (r.non_contig_rank > 8 || !is_element(r.type) || !is_element(dest_type)) return false;
+  if (r.non_contig_rank > 8 || !is_element_type(r.type) || !is_element_type(dest_type)) return false;
   const loop_nest<2> nest = copy_nest(r);
   if (count_runs(nest) != r.num_contiguous_regions) return false;
   if (nest.run_count() == 0) return true;
@@ -84,7 +85,7 @@ bool fits_output(const velt_graph_copy_params& r, uint64_t offset, uint64_t outp
           is_operand_in_bounds(nest, 0, {output_bytes - *begin, element_bits(r.type)}));
 }
 
-// With a third input the offset is known only when the operation runs.
+// If there is a third input, the offset is only known, and checked, at run time.
 bool verify(const velt_graph_slice_update_params& r, const Operands& operands) {
   const VELTDataType type = r.update_copy.type;
   const uint64_t output_bytes = operands.reachable_bytes(operands.output());
@@ -103,19 +104,20 @@ bool verify(const velt_graph_slice_grad_params& r, const Operands& operands) {
 
 void dump_copy_params(const std::byte* record, std::FILE* out) {
   const auto& r = *reinterpret_cast<const velt_graph_copy_params*>(record);
-  const auto number = [](uint64_t x) { return static_cast<unsigned long long>(x); };
+  const auto to_printable = [](uint64_t x) { return static_cast<unsigned long long>(x); };
   const auto list = [&](const char* name, const uint64_t* values) {
     std::fprintf(out, "%s = {", name);
-    for (uint64_t k = 0; k < r.non_contig_rank; ++k) std::fprintf(out, "%s%llu", k == 0 ? "" : ",", number(values[k]));
+    for (uint64_t k = 0; k < r.non_contig_rank; ++k)
+      std::fprintf(out, "%s%llu", k == 0 ? "" : ",", to_printable(values[k]));
   };
   std::fprintf(out, "  params = {\n");
   std::fprintf(
       out,
       "    .use_dispatch = %c, .num_contiguous_regions = %llu, .regions_per_block = %llu, .elements_per_block = %llu\n",
-      r.use_dispatch ? 'T' : 'F', number(r.num_contiguous_regions), number(r.regions_per_block),
-      number(r.elements_per_block));
+      r.use_dispatch ? 'T' : 'F', to_printable(r.num_contiguous_regions), to_printable(r.regions_per_block),
+      to_printable(r.elements_per_block));
   std::fprintf(out, "    .type = %s, .contig_size = %llu, .non_contig_rank = %llu,\n", element_name(r.type).data(),
-               number(r.contig_size), number(r.non_contig_rank));
+               to_printable(r.contig_size), to_printable(r.non_contig_rank));
   list("    .non_contig_size", r.non_contig_size);
   list("}, .non_contig_dest_stride", r.non_contig_dest_stride);
   list("}, .non_contig_src_stride", r.non_contig_src_stride);
@@ -125,12 +127,12 @@ void dump_copy_params(const std::byte* record, std::FILE* out) {
 void split_transpose_work(velt_graph_transpose_params& r, bool single_thread) {
   r.batch_count = 1;
   for (uint64_t k = 0; k < r.batch_rank; ++k) r.batch_count *= r.batch_sizes[k];
-  const tile_split work = split_tiles(r.batch_count, r.rows, r.cols, single_thread);
-  r.use_dispatch = work.parallel;
+  const tile_split split = split_tiles(r.batch_count, r.rows, r.cols, single_thread);
+  r.use_dispatch = split.parallel;
   r.single_thread = single_thread;
-  r.batches_per_block = work.batches_per_block;
-  r.tile_rows = work.tile_rows;
-  r.tile_cols = work.tile_cols;
+  r.batches_per_block = split.batches_per_block;
+  r.tile_rows = split.tile_rows;
+  r.tile_cols = split.tile_cols;
 }
 
 loop_nest<2> copy_nest(const velt_graph_transpose_params& r) {
@@ -144,7 +146,7 @@ loop_nest<2> copy_nest(const velt_graph_transpose_params& r) {
 }
 
 bool verify(const velt_graph_transpose_params& r, const Operands& operands) {
-  if (r.batch_rank > 6 || !is_element(r.data_type) || element_bytes(r.data_type) == 0) return false;
+  if (r.batch_rank > 6 || !is_element_type(r.data_type) || element_bytes(r.data_type) == 0) return false;
   const loop_nest<2> nest = copy_nest(r);
   const auto runs = count_runs(nest);
   if (!runs) return false;

@@ -1,4 +1,4 @@
-// Parameter records of the operations that move data: written by the op classes, read by the executors.
+// Records of the operations that move data. The compiler's operations write them, and executors read them.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -55,10 +55,10 @@ enum : uint32_t {
   KERNEL_SHAPE_DEDUCE_CONCAT
 };
 
-// A copy, or a cast when it has a destination type: runs of `contig_size` elements at the positions of up to 8
-// dimensions, the fastest first. Strides count elements of their own side.
+// A copy, or a cast if `dest_type` isn't 0. It has runs of `contig_size` contiguous elements, and a loop nest of up to
+// 8 dimensions over them, innermost first. Strides are in elements of the respective tensor.
 struct velt_graph_copy_params {
-  uint8_t use_dispatch, single_thread, padding[6];       // 0 and 0: small, so the executor may choose
+  uint8_t use_dispatch, single_thread, padding[6];       // both flags 0: the copy is small, and the executor may choose
   uint64_t num_contiguous_regions;
   uint64_t regions_per_block, elements_per_block;
   VELTDataType type, dest_type;
@@ -68,7 +68,7 @@ struct velt_graph_copy_params {
 static_assert(sizeof(velt_graph_copy_params) == 248 && offsetof(velt_graph_copy_params, type) == 32 &&
               offsetof(velt_graph_copy_params, non_contig_size) == 56);
 
-// The record of a planned copy (at most 8 dimensions), and the way back.
+// Convert a planned copy of at most 8 dimensions to a record, and back.
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type);
 velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type,
                                         VELTDataType dest_type);
@@ -77,7 +77,8 @@ loop_nest<2> copy_nest(const velt_graph_copy_params& record);
 bool verify(const velt_graph_copy_params& record, const Operands& operands);
 void dump_copy_params(const std::byte* record, std::FILE* out);
 
-// Matrices of `rows` elements in the source's fastest direction and `cols` in the destination's, turned one by one.
+// Transposes a batch of matrices. `rows` is the size of the dimension that is contiguous in the source, and `cols` that
+// of the one that is contiguous in the destination.
 struct velt_graph_transpose_params {
   uint8_t use_dispatch, single_thread, padding[6];
   uint64_t batch_count, batches_per_block;
@@ -91,15 +92,15 @@ struct velt_graph_transpose_params {
 };
 static_assert(sizeof(velt_graph_transpose_params) == 280 && offsetof(velt_graph_transpose_params, batch_sizes) == 88);
 
-// Fills in the batch count and the split of a record whose other fields are set.
+// Sets the batch count and the tiles of a record whose other fields are set.
 void split_transpose_work(velt_graph_transpose_params& record, bool single_thread);
 loop_nest<2> copy_nest(const velt_graph_transpose_params& record);
 bool verify(const velt_graph_transpose_params& record, const Operands& operands);
 
-// Sizes and strides are those of the operands when the operation runs.
+// For dynamic shapes: sizes and strides are read from the operands at run time.
 struct copy_dynamic_params {
   uint8_t single_thread, matrix_unit_generation, sme_kind;
-  uint8_t dropped; // copies: bit k for dimension k of the input, of unknown size, that goes
+  uint8_t dropped; // for copies; bit k: dimension k of the input, which is dynamic, is removed
   VELTDataType type;
 };
 static_assert(sizeof(copy_dynamic_params) == 8);
@@ -114,31 +115,31 @@ struct flatten2d_params { int32_t axis; };
 
 struct velt_graph_permute_params {
   uint8_t single_thread, padding[7];
-  uint64_t output_axis[8];                       // of each input dimension
+  uint64_t output_axis[8];                       // element k: where dimension k of the input goes
 };
 static_assert(sizeof(velt_graph_permute_params) == 72);
 
-struct reverse_params { uint8_t axes, single_thread, reserved[2]; };      // bit k: dimension k
+struct reverse_params { uint8_t axes, single_thread, reserved[2]; };      // bit k of `axes`: dimension k
 
 struct velt_graph_reverse_sequence_params { int32_t seq_axis, batch_axis; };
 static_assert(sizeof(velt_graph_reverse_sequence_params) == 8);
 
-// With `in_place`, a byte per input follows: 1 when the input is a view of its place in the output.
+// If `in_place` is set, the record is followed by a byte per input: 1 if the input is a view of the output.
 struct concat_dynamic_params {
   uint32_t axis;
   uint8_t padding, single_thread, matrix_unit_generation, in_place;
-  const uint8_t* marks() const { return reinterpret_cast<const uint8_t*>(this + 1); }
+  const uint8_t* in_place_flags() const { return reinterpret_cast<const uint8_t*>(this + 1); }
 };
 static_assert(sizeof(concat_dynamic_params) == 8);
 
 struct shape_concat_params { uint32_t axis; };
 
-// The slice's rows take bytes of each input's rows. Steps lead from row to row.
+// Concatenates two inputs along the last dimension, and a slice of each. Counts, starts and steps are in bytes.
 struct velt_graph_concat_and_slice_params {
   uint64_t padding[5], rank;
   uint64_t slice_row_step, concat_row_step, input0_row_step, input0_row, input1_row_step, input1_row;
   uint64_t slice_count0, slice_start0, slice_count1, slice_start1;
-  uint64_t rows_per_index;                       // of the outermost dimension
+  uint64_t rows_per_index;                       // rows in an index of the outermost dimension
 };
 static_assert(sizeof(velt_graph_concat_and_slice_params) == 136);
 
@@ -155,46 +156,47 @@ struct velt_graph_sliding_windows_params {
 };
 static_assert(sizeof(velt_graph_sliding_windows_params) == 24);
 
-// Factors are those of the operands' layouts, 0 or 1 where neighbours lie at the dimension's stride.
+// Factors are the group sizes of the operands' interleaved layouts: 0 or 1 for dimensions without groups.
 struct velt_graph_interleave_params {
   uint8_t single_thread;
-  uint8_t to_layout;                             // the output is the side with groups
-  uint8_t recompute_strides;                     // the second input gets the output's strides, whatever it holds
+  uint8_t to_layout;                             // the output is interleaved, not the input
+  uint8_t recompute_strides;                     // always overwrites the second input with the output's strides
   uint8_t padding;
   VELTDataType type;
   uint64_t input_factors[8], output_factors[8];
 };
 static_assert(sizeof(velt_graph_interleave_params) == 136);
 
-// Bounds that are no constants come from further inputs, in the order of these fields.
+// If a bound isn't constant, it is read from a further input. These inputs have the order of the fields.
 struct velt_graph_slice_by_index_params {
   uint8_t single_thread;
   uint8_t begin_is_constant, end_is_constant, stride_is_constant, begin_mask_is_constant, end_mask_is_constant;
   uint8_t begin_mask[8], end_mask[8], squeeze_mask[8];
   uint8_t padding[2];
   int32_t begin[8], end[8], stride[8];
-  int32_t split_axis, split_index, split_count;  // one of equal pieces along an axis; -1, -1, 0 for none
+  int32_t split_axis, split_index, split_count;  // slice `split_index` of `split_count` equal ones; -1, -1, 0 if unused
 };
 static_assert(sizeof(velt_graph_slice_by_index_params) == 140 &&
               offsetof(velt_graph_slice_by_index_params, begin) == 32);
 
-// What a bound of a slice expression is: a number, the end of the axis, or number `value` of the elements or sizes of
-// another input. An end may also say that the axis goes, but for the one element where it begins.
-enum class slice_bound_kind : uint8_t { constant, whole, element, extent, squeeze };
+// The kinds of bounds in a slice expression. An omitted bound is the start or the end of the axis. Bounds from another
+// input are its element or its size with the number in `begin` or `end`. As an end, `squeeze` keeps only the element at
+// `begin`, and removes the axis.
+enum class slice_bound_kind : uint8_t { constant, omitted, input_element, input_size, squeeze };
 
 struct velt_graph_slice_expr_params {
   uint8_t single_thread, padding;
-  uint16_t begin_kind[8], end_kind[8];           // the kind in the upper byte, the number of the input in the lower one
+  uint16_t begin_kind[8], end_kind[8];           // kind in the upper byte, number of the input in the lower one
   uint8_t padding2[6];
   int64_t begin[8], end[8], stride[8];
 };
 static_assert(sizeof(velt_graph_slice_expr_params) == 232 && offsetof(velt_graph_slice_expr_params, begin) == 40);
 
-// The first copy goes to a part of the output: where that begins stands in its `dest_type`, in elements.
+// `update_copy` writes to a slice of the output, which begins at element `update_copy.dest_type`.
 struct velt_graph_slice_update_params { velt_graph_copy_params update_copy, input_copy; };
 static_assert(sizeof(velt_graph_slice_update_params) == 496);
 bool verify(const velt_graph_slice_update_params& record, const Operands& operands);
-// Whether a copy stays inside the output when it begins at an offset in elements.
+// Whether a copy stays inside the output if it begins at `offset`, in elements.
 bool fits_output(const velt_graph_copy_params& record, uint64_t offset, uint64_t output_bytes);
 
 struct velt_graph_slice_grad_params {
@@ -213,7 +215,7 @@ static_assert(sizeof(velt_graph_slice_update_dynamic_params) == 148);
 
 struct velt_graph_slice_by_size_params {
   uint8_t single_thread, begin_is_constant, size_is_constant, matrix_unit_generation;
-  int32_t begin[8], size[8];                     // a size of -1: to the end
+  int32_t begin[8], size[8];                     // a size of -1 extends to the end
 };
 static_assert(sizeof(velt_graph_slice_by_size_params) == 68);
 

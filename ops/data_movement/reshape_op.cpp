@@ -12,28 +12,28 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-loop_nest<2> reshape_between(const Tensor& to, const Tensor& from) {
-  return plan_reshape(view_of(to), view_of(from)).value();
+loop_nest<2> plan_static_reshape(const Tensor& out, const Tensor& in) {
+  return plan_reshape(view_of(out), view_of(in)).value();
 }
 
 }  // namespace
 
 int reshape_base::validate() {
-  const Tensor *from = input("input"), *to = output("output");
-  if (!is_arranged_type(to->data_type)) return invalid(*this, unsupported, type_complaints().types);
-  if (from->data_type != to->data_type) return invalid(*this, unsupported, type_complaints().match);
+  const Tensor *in = input("input"), *out = output("output");
+  if (!is_movable_type(out->data_type)) return reject(*this, unsupported, type_error_messages().unsupported);
+  if (in->data_type != out->data_type) return reject(*this, unsupported, type_error_messages().mismatch);
   return check_sizes();
 }
 
 // --- Constants -----------------------------------------------------------------------------------------------------
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reshape_base::constexpr_replace_op() const {
-  return replaced_by_copy(*this, reshape_between(*output("output"), *input("input")));
+  return replaced_by_copy(*this, plan_static_reshape(*output("output"), *input("input")));
 }
 
 // --- Sharing memory ------------------------------------------------------------------------------------------------
 
-int reshape_base::alias_kind() const { return output("output")->has_dynamic_shape() ? view_of_input : both_ways; }
+int reshape_base::alias_kind() const { return output("output")->has_dynamic_shape() ? view_of_input : both_directions; }
 
 std::unique_ptr<TensorView> reshape_base::make_alias_view(Tensor* tensor, Tensor* target) {
   if (tensor->data_size_in_bytes() != target->data_size_in_bytes() || !target->is_contiguous()) return nullptr;
@@ -47,48 +47,48 @@ void reshape_base::commit_alias(Tensor*, Tensor*, TensorView*) {
 
 TensorSet reshape_base::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
 
-// --- Code ----------------------------------------------------------------------------------------------------------
+// --- Code generation ------------------------------------------------------------------------------------------------
 
 SupportedUnits reshape_base::supported_target_units() const {
-  const Tensor *from = input("input"), *to = output("output"), *scratch = find_output("scratch");
-  if (any_operand_dynamic(*this)) return {SupportedUnits::Default, true};
-  const bool direct = !scratch || from->is_contiguous() || to->is_contiguous();
-  const size_t run = direct ? reshape_between(*to, *from).run_length
-                            : std::max(reshape_between(*scratch, *from).run_length,
-                                       reshape_between(*to, *scratch).run_length);
-  return {units_for_run(*this, run).mask, true};
+  const Tensor *in = input("input"), *out = output("output"), *scratch = find_output("scratch");
+  if (has_dynamic_operand(*this)) return {SupportedUnits::Default, true};
+  const bool is_single_copy = !scratch || in->is_contiguous() || out->is_contiguous();
+  const size_t run_length = is_single_copy ? plan_static_reshape(*out, *in).run_length
+                                           : std::max(plan_static_reshape(*scratch, *in).run_length,
+                                                      plan_static_reshape(*out, *scratch).run_length);
+  return {units_for_run(*this, run_length).mask, true};
 }
 
 bool reshape_base::needs_scratch() const {
-  const Tensor *from = input("input"), *to = output("output");
-  return to->has_dynamic_shape() || !(from->is_contiguous() || to->is_contiguous());
+  const Tensor *in = input("input"), *out = output("output");
+  return out->has_dynamic_shape() || !(in->is_contiguous() || out->is_contiguous());
 }
 
 int reshape_base::finalize_kernel(TargetUnit) {
   if (!needs_scratch()) return 0;
-  const Tensor *from = input("input"), *to = output("output");
-  auto scratch = std::make_unique<Tensor>("contiguous_scratch(for:" + to->name() + ")");
-  scratch->data_type = from->data_type;
-  scratch->set_shape({from->num_elements()});
+  const Tensor *in = input("input"), *out = output("output");
+  auto scratch = std::make_unique<Tensor>("contiguous_scratch(for:" + out->name() + ")");
+  scratch->data_type = in->data_type;
+  scratch->set_shape({in->num_elements()});
   set_output("scratch", owner->add_tensor(std::move(scratch)));
   return 0;
 }
 
 int reshape_base::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  const Tensor *from = input("input"), *to = output("output"), *scratch = find_output("scratch");
-  if (dynamic_alias_only || any_operand_dynamic(*this)) return generate_dynamic_ir(builder, tensors);
+  const Tensor *in = input("input"), *out = output("output"), *scratch = find_output("scratch");
+  if (dynamic_alias_only || has_dynamic_operand(*this)) return generate_dynamic_ir(builder, tensors);
   const auto copy = [&](const Tensor& destination, const Tensor& source) {
-    const loop_nest<2> nest = reshape_between(destination, source);
-    emit_copy(builder, *this, unit, nest, to->data_type, tensors.at(&destination), tensors.at(&source),
-              nest.run_length >= accelerator_run);
+    const loop_nest<2> nest = plan_static_reshape(destination, source);
+    emit_copy(builder, *this, unit, nest, out->data_type, tensors.at(&destination), tensors.at(&source),
+              nest.run_length >= min_accelerator_run);
   };
-  if (from->is_contiguous() || to->is_contiguous()) return copy(*to, *from), 0;
+  if (in->is_contiguous() || out->is_contiguous()) return copy(*out, *in), 0;
   if (!scratch)
-    return invalid(*this, error,
-                  "An error occurred while generating ir for reshapes with non-contiguous inputs and outputs."),
+    return reject(*this, error,
+                 "An error occurred while generating ir for reshapes with non-contiguous inputs and outputs."),
            -1;
-  copy(*scratch, *from);
-  copy(*to, *scratch);
+  copy(*scratch, *in);
+  copy(*out, *scratch);
   return 0;
 }
 
@@ -99,63 +99,66 @@ std::string reshape::to_string() const {
          (dynamic_alias_only ? " DYNAMIC_ALIAS_ONLY" : "");
 }
 
-reshape_base::complaints reshape::type_complaints() const {
+reshape_base::type_messages reshape::type_error_messages() const {
   return {"reshape only supports fp16, bf16, fp32, bool, int16, int8, uint16, uint8 and int32 operands",
           "reshape requires input and output types to match"};
 }
 
 int reshape::check_sizes() {
-  const Tensor *to = output("output"), *shape = find_input("shape");
-  if (shape && shape->num_elements() != int64_t(to->rank()))
-    return invalid(*this, unsupported, "reshape: shape vector and output shape don't match.");
-  if (!shape && any_operand_dynamic(*this))
-    return invalid(*this, error, "reshape of a tensor of unknown size needs a shape");
-  QEF::shape declared = shape_of(*to);
-  const std::string verdict = QEF::shape_rules::reshape_like(shape_of(*input("input")), declared);
-  return to->has_dynamic_shape() ? 0 : check_shape(*this, verdict, declared, *to);
+  const Tensor *out = output("output"), *shape = find_input("shape");
+  if (shape && shape->num_elements() != int64_t(out->rank()))
+    return reject(*this, unsupported, "reshape: shape vector and output shape don't match.");
+  if (!shape && has_dynamic_operand(*this))
+    return reject(*this, error, "reshape of a tensor of unknown size needs a shape");
+  QEF::shape declared = shape_of(*out);
+  const std::string error_text = QEF::shape_rules::reshape_like(shape_of(*input("input")), declared);
+  return out->has_dynamic_shape() ? 0 : check_shape(*this, error_text, declared, *out);
 }
 
-// One reshape behind another does the work of both, unless it takes sizes from the tensor between them.
-reshape* reshape::reshape_before() const {
-  Tensor* middle = input("input");
-  auto* before = sole_user(middle) == this ? dynamic_cast<reshape*>(owner->sole_producer_of(middle)) : nullptr;
-  if (!before) return nullptr;
+// Returns the reshape that produces "input", if this one can do the work of both: it must be the only consumer, and
+// must not copy sizes from its input.
+reshape* reshape::find_previous_reshape() const {
+  Tensor* intermediate = input("input");
+  auto* previous =
+      sole_user(intermediate) == this ? dynamic_cast<reshape*>(owner->sole_producer_of(intermediate)) : nullptr;
+  if (!previous) return nullptr;
   if (const Tensor* shape = find_input("shape")) {
     const auto sizes = constant_ints(shape);
-    return sizes && std::ranges::count(*sizes, 0) == 0 ? before : nullptr;
+    return sizes && std::ranges::count(*sizes, 0) == 0 ? previous : nullptr;
   }
-  return before->find_input("shape") ? nullptr : before;
+  return previous->find_input("shape") ? nullptr : previous;
 }
 
-// A fill can have the wanted shape at once, when that is known and nobody needs the other one.
-fill* reshape::fill_before() const {
-  Tensor* filled = input("input");
+// Returns the `fill` that produces "input", if it can produce the new shape directly: the shape must be constant, and
+// this operation the only consumer.
+fill* reshape::find_producing_fill() const {
+  Tensor* fill_output = input("input");
   const Tensor* shape = find_input("shape");
-  if (!shape || sole_user(filled) != this) return nullptr;
+  if (!shape || sole_user(fill_output) != this) return nullptr;
   const auto sizes = constant_ints(shape);
-  const bool known = sizes && std::ranges::all_of(*sizes, [](int64_t size) { return size > 0; });
-  return known ? dynamic_cast<fill*>(owner->sole_producer_of(filled)) : nullptr;
+  const bool is_static = sizes && std::ranges::all_of(*sizes, [](int64_t size) { return size > 0; });
+  return is_static ? dynamic_cast<fill*>(owner->sole_producer_of(fill_output)) : nullptr;
 }
 
-bool reshape::find_fusion() { return reshape_before() || fill_before(); }
+bool reshape::find_fusion() { return find_previous_reshape() || find_producing_fill(); }
 
 bool reshape::apply_fusion() {
-  if (fill* filled = fill_before()) {
+  if (fill* producer = find_producing_fill()) {
     const std::vector<int64_t> sizes = constant_ints(input("shape")).value();
-    filled->shape.assign(sizes.begin(), sizes.end());
-    if (filled->find_input("shape")) filled->remove_input("shape");
+    producer->shape.assign(sizes.begin(), sizes.end());
+    if (producer->find_input("shape")) producer->remove_input("shape");
     Tensor* result = output("output");
     owner->drop_operation(this);
-    filled->set_output("output", result);
+    producer->set_output("output", result);
     return true;
   }
-  reshape* before = reshape_before();
-  set_input("input", before->input("input"));
-  owner->drop_operation(before);
+  reshape* previous = find_previous_reshape();
+  set_input("input", previous->input("input"));
+  owner->drop_operation(previous);
   return true;
 }
 
-Operation::ShapeCompanion reshape::make_shape_deduce_op() const {
+Operation::ShapeDeduction reshape::make_shape_deduce_op() const {
   Tensor* shape = find_input("shape");
   if (!shape) return {};
   auto companion = std::make_unique<shape_deduce_reshape>();
@@ -165,10 +168,10 @@ Operation::ShapeCompanion reshape::make_shape_deduce_op() const {
 
 int reshape::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
   const auto generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
-  return emit(builder, *this, tensors,
-              dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC,
-              copy_dynamic_params{is_single_threaded(*this), generation, 0, 0, output("output")->data_type},
-              {"output", "scratch?"}, {"input", "shape"});
+  return emit_call(builder, *this, tensors,
+                   dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC,
+                   copy_dynamic_params{is_single_threaded(*this), generation, 0, 0, output("output")->data_type},
+                   {"output", "scratch?"}, {"input", "shape"});
 }
 
 // --- flatten2d -----------------------------------------------------------------------------------------------------
@@ -177,17 +180,17 @@ std::string flatten2d::to_string() const {
   return output("output")->name() + " = " + input("input")->name() + ".flatten2d(axis = " + std::to_string(axis) + ")";
 }
 
-reshape_base::complaints flatten2d::type_complaints() const {
+reshape_base::type_messages flatten2d::type_error_messages() const {
   return {"unsupported type for flatten2d", "flatten2d requires input and output types to match"};
 }
 
 int flatten2d::check_sizes() {
-  return check_result(*this, *output("output"), QEF::shape_rules::flatten2d, shape_of(*input("input")), axis);
+  return check_result_shape(*this, *output("output"), QEF::shape_rules::flatten2d, shape_of(*input("input")), axis);
 }
 
 int flatten2d::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
-  return emit(builder, *this, tensors, KERNEL_COPY_FLATTEN2D_DYNAMIC, flatten2d_params{axis}, {"output", "scratch?"},
-              {"input"});
+  return emit_call(builder, *this, tensors, KERNEL_COPY_FLATTEN2D_DYNAMIC, flatten2d_params{axis},
+                   {"output", "scratch?"}, {"input"});
 }
 
 // --- reshape_like --------------------------------------------------------------------------------------------------
@@ -200,24 +203,24 @@ TensorSet reshape_like::shape_input_names() const {
   return bound_inputs(*this, {"begins", "ends", "end_masks"});
 }
 
-reshape_base::complaints reshape_like::type_complaints() const {
+reshape_base::type_messages reshape_like::type_error_messages() const {
   return {"reshape_like only supports fp16,fp32,int32,int16,int8,uint16,uint8,bool,bf16 operands",
           "reshape_like requires input and output types to match"};
 }
 
 int reshape_like::check_sizes() {
   QEF::shape declared = shape_of(*output("output"));
-  const std::string verdict = QEF::shape_rules::reshape_like(shape_of(*input("input")), declared);
-  if (!any_operand_dynamic(*this)) return check_shape(*this, verdict, declared, *output("output"));
-  const struct { const char* name; VELTDataType type; const char* complaint; } lists[] = {
+  const std::string error_text = QEF::shape_rules::reshape_like(shape_of(*input("input")), declared);
+  if (!has_dynamic_operand(*this)) return check_shape(*this, error_text, declared, *output("output"));
+  const struct { const char* name; VELTDataType type; const char* message; } list_inputs[] = {
       {"begins", VELTDataTypeInt32, "reshape_like only supports `begins` arguments of int32 type."},
       {"ends", VELTDataTypeInt32, "reshape_like only supports `ends` arguments of int32 type."},
       {"end_masks", VELTDataTypeBoolean, "reshape_like only supports `end_masks` arguments of boolean type."}};
-  for (const auto& [name, type, complaint] : lists)
-    if (input(name)->data_type != type) return invalid(*this, unsupported, complaint);
-  for (const auto& each : lists)
-    if (input(each.name)->num_elements() != int64_t(inputs().size()) - 4)
-      return invalid(*this, unsupported, "reshape_like ");
+  for (const auto& [name, type, message] : list_inputs)
+    if (input(name)->data_type != type) return reject(*this, unsupported, message);
+  for (const auto& list : list_inputs)
+    if (input(list.name)->num_elements() != int64_t(inputs().size()) - 4)
+      return reject(*this, unsupported, "reshape_like ");
   return 0;
 }
 
@@ -231,7 +234,7 @@ int reshape_like::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap
   return 0;
 }
 
-// --- Companion -----------------------------------------------------------------------------------------------------
+// --- Shape inference at run time ------------------------------------------------------------------------------------
 
 shape_deduce_reshape::shape_deduce_reshape() {
   kind = "shape_deduce_reshape";

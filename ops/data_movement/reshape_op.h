@@ -1,4 +1,4 @@
-// Operations that give a tensor other sizes and keep the order of its elements.
+// Operations that change the shape of a tensor and keep the order of its elements.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -7,14 +7,14 @@ namespace velt::graph_compiler::op {
 
 class fill;
 
-// Reads "input", writes "output". Costs nothing where one can be a view of the other; else the elements are copied,
-// in two steps through a second output "scratch" where both have gaps.
+// Reshapes "input" to "output". If one can be a view of the other, nothing is copied. If neither is contiguous, the
+// elements are copied twice, by way of a second output "scratch".
 class reshape_base : public Operation {
  public:
-  bool dynamic_alias_only = false;   // shares memory at run time, when the shapes are known
+  bool dynamic_alias_only = false;   // shares memory at run time, once the shapes are known
 
   int validate() override;
-  bool moves_elements() const override { return true; }
+  bool forwards_elements() const override { return true; }
   bool can_partition() const override { return !needs_scratch(); }
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
 
@@ -33,58 +33,58 @@ class reshape_base : public Operation {
 
  protected:
   bool needs_scratch() const;
-  // Messages for types that are not supported, and for types that differ.
-  struct complaints { const char *types, *match; };
-  virtual complaints type_complaints() const = 0;
-  virtual int check_sizes() = 0;                 // 0, or 1 after a message
+  // Messages for unsupported types, and for an input and output of different types.
+  struct type_messages { const char *unsupported, *mismatch; };
+  virtual type_messages type_error_messages() const = 0;
+  virtual int check_sizes() = 0;                 // returns 0, or 1 after it has logged an error
   virtual int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) = 0;
 };
 
-// To the sizes of the output, or to those in the int32 vector "shape" at run time: 0 keeps a size, counted from the
-// last one, -1 takes what is left.
+// Reshapes to the output's static shape, or to the one in the int32 vector "shape" at run time. There, -1 is inferred
+// from the number of elements, and 0 copies a size of the input. Dimensions correspond from the last one backwards.
 class reshape : public reshape_base {
  public:
   std::string to_string() const override;
   bool find_fusion() override;
   bool apply_fusion() override;
-  ShapeCompanion make_shape_deduce_op() const override;
+  ShapeDeduction make_shape_deduce_op() const override;
 
  protected:
-  complaints type_complaints() const override;
+  type_messages type_error_messages() const override;
   int check_sizes() override;
   int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) override;
 
  private:
-  reshape* reshape_before() const;
-  fill* fill_before() const;
+  reshape* find_previous_reshape() const;
+  fill* find_producing_fill() const;
 };
 
-// To a matrix: the dimensions before `axis`, and those from it on.
+// Reshapes to a matrix: merges the dimensions before `axis`, and those from `axis` on.
 class flatten2d : public reshape_base {
  public:
   int32_t axis = 1;
   std::string to_string() const override;
 
  protected:
-  complaints type_complaints() const override;
+  type_messages type_error_messages() const override;
   int check_sizes() override;
   int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) override;
 };
 
-// To sizes taken from other tensors: from number begins[i] of "ref_tensor<i>" to number ends[i], or to the last one
-// where end_masks[i] is set. Bound only where sizes are unknown.
+// Reshapes to sizes of other tensors: dimensions begins[i] to ends[i] of each "ref_tensor<i>", or to its last dimension
+// if end_masks[i] is set. These inputs exist only for dynamic shapes.
 class reshape_like : public reshape_base {
  public:
   std::string to_string() const override;
   TensorSet shape_input_names() const override;
 
  protected:
-  complaints type_complaints() const override;
+  type_messages type_error_messages() const override;
   int check_sizes() override;
   int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) override;
 };
 
-// The sizes that a reshape gives to a tensor of the sizes "shape_of_input", as an int32 vector.
+// Computes the shape of a reshape's result from "shape" and the input's shape, "shape_of_input", as an int32 vector.
 class shape_deduce_reshape : public Operation {
  public:
   shape_deduce_reshape();

@@ -8,34 +8,34 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// The operation of type `Like` that does the work of `op` and takes the sizes from a tensor, not from its shape.
-template <class Like> std::unique_ptr<Like> make_like(const Operation& op, const std::string& kind) {
-  auto like = std::make_unique<Like>();
-  like->kind = kind;
-  like->type = "internal." + kind;
-  like->location = op.location;
-  like->attributes = op.attributes;
-  return like;
+// Returns a new operation that replaces `op`, but reads the shape of a reference tensor instead of a shape vector.
+template <class LikeOp> std::unique_ptr<LikeOp> make_reference_op(const Operation& op, const std::string& kind) {
+  auto result = std::make_unique<LikeOp>();
+  result->kind = kind;
+  result->type = "internal." + kind;
+  result->location = op.location;
+  result->attributes = op.attributes;
+  return result;
 }
 
-void fill_like_measured(const fill& filled, Tensor* measured) {
-  auto like = make_like<fill_like>(filled, "fill_like");
-  like->value = filled.value;
-  like->set_input("input", measured);
-  if (!filled.value) like->set_input("value", filled.input("value"));
-  replace(std::move(like), "output", filled.output("output"));
+void replace_by_fill_like(const fill& fill_op, Tensor* reference) {
+  auto replacement = make_reference_op<fill_like>(fill_op, "fill_like");
+  replacement->value = fill_op.value;
+  replacement->set_input("input", reference);
+  if (!fill_op.value) replacement->set_input("value", fill_op.input("value"));
+  replace_producer(std::move(replacement), "output", fill_op.output("output"));
 }
 
-void reshape_like_measured(const Operation& reshape, Tensor* measured) {
-  Subgraph& block = *reshape.owner;
-  auto like = make_like<reshape_like>(reshape, "reshape_like");
-  like->set_input("input", reshape.input("input"));
-  like->set_input("ref_tensor0", measured);
-  const int32_t first[] = {0};
-  like->set_input("begins", block.add_tensor(TensorConstant::make_int32("_anon_begins_name", first)));
-  like->set_input("ends", block.add_tensor(TensorConstant::make_int32("_anon_ends_name", first)));
-  like->set_input("end_masks", block.add_tensor(TensorConstant::make_bool("_anon_end_masks_name", {true})));
-  replace(std::move(like), "output", reshape.output("output"));
+void replace_by_reshape_like(const Operation& reshape_op, Tensor* reference) {
+  Subgraph& block = *reshape_op.owner;
+  auto replacement = make_reference_op<reshape_like>(reshape_op, "reshape_like");
+  replacement->set_input("input", reshape_op.input("input"));
+  replacement->set_input("ref_tensor0", reference);
+  const int32_t zero[] = {0};
+  replacement->set_input("begins", block.add_tensor(TensorConstant::make_int32("_anon_begins_name", zero)));
+  replacement->set_input("ends", block.add_tensor(TensorConstant::make_int32("_anon_ends_name", zero)));
+  replacement->set_input("end_masks", block.add_tensor(TensorConstant::make_bool("_anon_end_masks_name", {true})));
+  replace_producer(std::move(replacement), "output", reshape_op.output("output"));
 }
 
 }  // namespace
@@ -45,42 +45,43 @@ std::string shape::to_string() const { return output("output")->name() + " = sha
 int shape::validate() {
   return output("output")->data_type == VELTDataTypeInt32
              ? 0
-             : invalid(*this, unsupported, "shape only supports int32 outputs");
+             : reject(*this, unsupported, "shape only supports int32 outputs");
 }
 
 bool shape::can_constexpr_replace() const {
-  const Tensor* measured = input("input");
-  return !measured->has_dynamic_shape() && !measured->has_dynamic_strides();
+  const Tensor* in = input("input");
+  return !in->has_dynamic_shape() && !in->has_dynamic_strides();
 }
 
-std::unique_ptr<TensorConstant> shape::known_sizes(const Tensor& measured, const Tensor& result) {
-  const std::vector<int32_t> values(measured.shape.begin(), measured.shape.end());
+std::unique_ptr<TensorConstant> shape::make_size_constant(const Tensor& tensor, const Tensor& result) {
+  const std::vector<int32_t> values(tensor.shape.begin(), tensor.shape.end());
   auto constant = std::make_unique<TensorConstant>(result);
   constant->set_constant_from_bytes(std::as_bytes(std::span(values)));
   return constant;
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> shape::constexpr_replace_op() const {
-  std::unique_ptr<TensorConstant> constant = known_sizes(*input("input"), *output("output"));
+  std::unique_ptr<TensorConstant> constant = make_size_constant(*input("input"), *output("output"));
   constant->set_name("constexpr_replaced(" + constant->name() + ")");
-  return replaced_by(*this, std::move(constant));
+  return fold_to_constant(*this, std::move(constant));
 }
 
 // --- Rewrites ------------------------------------------------------------------------------------------------------
 
-std::vector<Operation*> shape::readers_of_sizes() const {
+std::vector<Operation*> shape::find_shape_consumers() const {
   const Tensor* sizes = output("output");
-  std::vector<Operation*> found;
-  if (storage_root(sizes)->is_function_output) return found;
+  std::vector<Operation*> consumers;
+  if (storage_root(sizes)->is_function_output) return consumers;
   for (Operation* user : owner->users_of(sizes))
-    if ((user->kind == "fill" || user->kind == "reshape") && user->find_input("shape") == sizes) found.push_back(user);
-  return found;
+    if ((user->kind == "fill" || user->kind == "reshape") && user->find_input("shape") == sizes)
+      consumers.push_back(user);
+  return consumers;
 }
 
 bool shape::apply_fusion() {
-  for (const Operation* reader : readers_of_sizes()) {
-    if (const auto* filled = dynamic_cast<const fill*>(reader)) fill_like_measured(*filled, input("input"));
-    else reshape_like_measured(*reader, input("input"));
+  for (const Operation* consumer : find_shape_consumers()) {
+    if (const auto* fill_op = dynamic_cast<const fill*>(consumer)) replace_by_fill_like(*fill_op, input("input"));
+    else replace_by_reshape_like(*consumer, input("input"));
   }
   return true;
 }

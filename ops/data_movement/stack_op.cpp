@@ -8,57 +8,57 @@
 
 namespace velt::graph_compiler::op {
 
-std::string stack::to_string() const { return describe_joined(*this, "stack", axis); }
+std::string stack::to_string() const { return describe_concatenation(*this, "stack", axis); }
 
 int stack::validate() {
-  const Tensor* to = output("output");
-  if (!is_floating(to->data_type) && !is_one_of(to->data_type, {VELTDataTypeInt32, VELTDataTypeBoolean}))
-    return invalid(*this, unsupported, "stack op only supports bool, int32, fp32, bf16, fp16");
+  const Tensor* out = output("output");
+  if (!is_floating(out->data_type) && !is_one_of(out->data_type, {VELTDataTypeInt32, VELTDataTypeBoolean}))
+    return reject(*this, unsupported, "stack op only supports bool, int32, fp32, bf16, fp16");
   std::vector<QEF::shape> shapes;
   for (const auto& [name, input] : inputs()) {
     if (input->rank() != inputs().begin()->second->rank())
-      return invalid(*this, error, "stack requires for all input tensors to match in shapes");
-    if (input->data_type != to->data_type)
-      return invalid(*this, error, "stack requires for input and output data types to match");
+      return reject(*this, error, "stack requires for all input tensors to match in shapes");
+    if (input->data_type != out->data_type)
+      return reject(*this, error, "stack requires for input and output data types to match");
     shapes.push_back(shape_of(*input));
   }
-  return check_result(*this, *to, QEF::shape_rules::stack, shapes, axis);
+  return check_result_shape(*this, *out, QEF::shape_rules::stack, shapes, axis);
 }
 
-// The names keep their numbers when others are gone.
-stack::place stack::place_of(std::string_view input) const {
-  place result{view_of(*output("output")), 0};
-  result.offset = take_member(result.part, size_t(axis), concat::input_number(input));
+// The number in an input's name stays its index, even if other inputs were removed.
+stack::slot stack::slot_of(std::string_view input) const {
+  slot result{view_of(*output("output")), 0};
+  result.offset = select_index(result.layout, size_t(axis), concat::input_index(input));
   return result;
 }
 
 int stack::alias_kind() const {
-  return !output("output")->has_dynamic_shape() && can_place_inputs(*this) ? into_output : no_sharing;
+  return !output("output")->has_dynamic_shape() && can_alias_inputs(*this) ? inputs_in_output : no_sharing;
 }
 
 std::unique_ptr<TensorView> stack::make_alias_view(Tensor* tensor, Tensor* target) {
-  const place place = place_of(binding_of(*this, tensor));
+  const slot slot = slot_of(find_input_name(*this, tensor));
   auto view = TensorView::make_view_of(*tensor, target);
-  view->strides = size_list(place.part.stride, place.part.stride + place.part.rank);
-  view->byte_offset += uint64_t(place.offset) * element_bytes(tensor->data_type);
+  view->strides = size_list(slot.layout.stride, slot.layout.stride + slot.layout.rank);
+  view->byte_offset += uint64_t(slot.offset) * element_bytes(tensor->data_type);
   return view;
 }
 
 void stack::commit_alias(Tensor* tensor, Tensor*, TensorView*) {
-  remove_input(std::string(binding_of(*this, tensor)));
+  remove_input(std::string(find_input_name(*this, tensor)));
   if (inputs().empty()) owner->drop_operation(this);
 }
 
 int stack::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  if (any_operand_dynamic(*this)) {
+  if (has_dynamic_operand(*this)) {
     IR::gen::Operation call = make_call(*this, tensors, KERNEL_COPY_STACK_DYNAMIC);
     call.set_parameters(velt_graph_stack_params{is_single_threaded(*this), {}, uint64_t(axis), inputs().size()});
     builder.add_operation(std::move(call));
     return 0;
   }
   for (const auto& [name, input] : inputs()) {
-    const place place = place_of(name);
-    emit_joined_part(builder, *this, tensors, unit, *input, place.part, place.offset);
+    const slot slot = slot_of(name);
+    emit_copy_into_output(builder, *this, tensors, unit, *input, slot.layout, slot.offset);
   }
   return 0;
 }

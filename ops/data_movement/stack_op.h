@@ -1,4 +1,4 @@
-// Tensors side by side along a new dimension.
+// The stack operation, which concatenates tensors along a new dimension.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,15 +6,15 @@
 
 namespace velt::graph_compiler::op {
 
-// Joins its inputs, named as those of a concat, along dimension `axis` of "output", which they lack. An input can be
-// computed right where it belongs.
+// Stacks the inputs along a new dimension `axis` of "output". Inputs are named like those of `concat`, and can be
+// computed in place as views of the output.
 class stack : public Operation {
  public:
   int64_t axis = 0;
 
   std::string to_string() const override;
   int validate() override;
-  bool moves_elements() const override { return true; }
+  bool forwards_elements() const override { return true; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
 
   int alias_kind() const override;
@@ -24,9 +24,9 @@ class stack : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  // What an input is in the output, and how many elements behind the first one it begins.
-  struct place { view part; ptrdiff_t offset; };
-  place place_of(std::string_view input) const;
+  // The part of the output that an input becomes: its sizes and strides, and its offset in elements.
+  struct slot { view layout; ptrdiff_t offset; };
+  slot slot_of(std::string_view input) const;
 };
 
 }  // namespace velt::graph_compiler::op

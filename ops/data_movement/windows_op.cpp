@@ -13,28 +13,28 @@ std::string sliding_windows::to_string() const {
 }
 
 int sliding_windows::validate() {
-  const Tensor *from = input("input"), *to = output("output");
-  const QEF::shape sizes = shape_of(*from);
-  if (axis < 0 || axis >= sizes.rank) return invalid(*this, error, "out-of-bounds axis for sliding_windows");
+  const Tensor *in = input("input"), *out = output("output");
+  const QEF::shape sizes = shape_of(*in);
+  if (axis < 0 || axis >= sizes.rank) return reject(*this, error, "out-of-bounds axis for sliding_windows");
   const int64_t length = sizes[size_t(axis)];
   if (size < 1 || (length >= 0 && length < size))
-    return invalid(*this, error, "out-of-bounds size, larger than input size at axis, for sliding_windows");
-  if (stride < 1) return invalid(*this, unsupported, "non-positive stride is not supported for sliding_windows");
-  if (from->data_type != to->data_type || element_bytes(to->data_type) == 0)
-    return invalid(*this, unsupported, "sliding_windows requires input and output types to match");
-  return check_result(*this, *to, QEF::shape_rules::sliding_windows, sizes, axis, size, stride);
+    return reject(*this, error, "out-of-bounds size, larger than input size at axis, for sliding_windows");
+  if (stride < 1) return reject(*this, unsupported, "non-positive stride is not supported for sliding_windows");
+  if (in->data_type != out->data_type || element_bytes(out->data_type) == 0)
+    return reject(*this, unsupported, "sliding_windows requires input and output types to match");
+  return check_result_shape(*this, *out, QEF::shape_rules::sliding_windows, sizes, axis, size, stride);
 }
 
 int sliding_windows::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  const Tensor *from = input("input"), *to = output("output");
-  if (any_operand_dynamic(*this))
-    return emit(builder, *this, tensors, KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC,
-                velt_graph_sliding_windows_params{is_single_threaded(*this), {}, uint64_t(axis), size, stride},
-                {"output"}, {"input"});
-  view windows = view_of(*from);
-  slide(windows, size_t(axis), size_t(size), size_t(stride));
-  emit_copy(builder, *this, unit, copy_between(view_of(*to), windows), to->data_type, tensors.at(to), tensors.at(from),
-            false);
+  const Tensor *in = input("input"), *out = output("output");
+  if (has_dynamic_operand(*this))
+    return emit_call(builder, *this, tensors, KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC,
+                     velt_graph_sliding_windows_params{is_single_threaded(*this), {}, uint64_t(axis), size, stride},
+                     {"output"}, {"input"});
+  view windows = view_of(*in);
+  unfold_windows(windows, size_t(axis), size_t(size), size_t(stride));
+  emit_copy(builder, *this, unit, plan_static_copy(view_of(*out), windows), out->data_type, tensors.at(out),
+            tensors.at(in), false);
   return 0;
 }
 

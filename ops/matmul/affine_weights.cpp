@@ -1,6 +1,6 @@
-// Products with weights that stay in 8 bits: each of their rows has a zero point and a scale.
+// Products with int8 weights, which have a zero point and a scale for each row.
 #include "graph/runtime/shape_routines.h"
-#include "kernels/quantization/block_walk.h"
+#include "kernels/quantization/blocked_loop_nest.h"
 #include "kernels/quantization/quantized_product.h"
 #include "ops/matmul/matmul_op.h"
 #include "qef/shape_rules_layers.h"
@@ -10,34 +10,37 @@
 namespace velt {
 namespace {
 
-// Operands after the outputs, which are the product and some scratch that only devices use.
+// The inputs. The outputs before them are the product and a scratch tensor that only devices use.
 enum operand : size_t { weights, x, zero_point, scale, bias, operands };
 
 int execute_matmul_with_affine_quantize_weight_op(const OpCall& call) {
-  view of[operands], out = make_tensor_view(call.context, call.output());
-  const size_t given = std::min<size_t>(call.input_count(), operands);
-  for (size_t i = 0; i < given; ++i) of[i] = make_tensor_view(call.context, call.input(i));
+  view inputs[operands], out = make_tensor_view(call.context, call.output());
+  const size_t input_count = std::min<size_t>(call.input_count(), operands);
+  for (size_t i = 0; i < input_count; ++i) inputs[i] = make_tensor_view(call.context, call.input(i));
   if (element_count(out) == 0) return 0;
-  if (!out.data || !std::all_of(of, of + given, [](const view& v) { return v.data; })) return -1;
+  if (!out.data || !std::all_of(inputs, inputs + input_count, [](const view& v) { return v.data; })) return -1;
 
   constexpr VELTDataType half_type = VELTDataTypeFloat16, byte_type = VELTDataTypeInt8;
-  const bool has_bias = given > bias;
+  const bool has_bias = input_count > bias;
   const auto is_vector = [&](const view& v, VELTDataType type) { return v.data_type == type && v.rank == 1; };
-  if (out.rank < 2 || out.data_type != half_type || of[x].rank < 2 || of[x].data_type != half_type ||
-      of[weights].rank != 2 || of[weights].data_type != byte_type || !is_vector(of[zero_point], byte_type) ||
-      !is_vector(of[scale], half_type) || (has_bias && of[bias].data_type != half_type))
+  if (out.rank < 2 || out.data_type != half_type || inputs[x].rank < 2 || inputs[x].data_type != half_type ||
+      inputs[weights].rank != 2 || inputs[weights].data_type != byte_type ||
+      !is_vector(inputs[zero_point], byte_type) || !is_vector(inputs[scale], half_type) ||
+      (has_bias && inputs[bias].data_type != half_type))
     return call.fail(error, "VELT MatMul: input/output data rank/type not supported");
 
-  const size_t n = of[weights].size[0], k = of[weights].size[1], rows = element_count(out) / out.size[out.rank - 1];
-  const bool fits = out.size[out.rank - 1] == n && of[x].size[of[x].rank - 1] == k &&
-                    element_count(of[x]) == rows * k && of[zero_point].size[0] == n && of[scale].size[0] == n &&
-                    (!has_bias || element_count(of[bias]) == n);
-  if (!fits || !is_packed(out) || !std::all_of(of, of + given, [](const view& one) { return is_packed(one); }))
+  const size_t n = inputs[weights].size[0], k = inputs[weights].size[1],
+               rows = element_count(out) / out.size[out.rank - 1];
+  const bool has_valid_shapes = out.size[out.rank - 1] == n && inputs[x].size[inputs[x].rank - 1] == k &&
+                                element_count(inputs[x]) == rows * k && inputs[zero_point].size[0] == n &&
+                                inputs[scale].size[0] == n && (!has_bias || element_count(inputs[bias]) == n);
+  if (!has_valid_shapes || !is_packed(out) ||
+      !std::all_of(inputs, inputs + input_count, [](const view& v) { return is_packed(v); }))
     return call.fail(error, "matmul op detected incompatible tensor shapes");
-  const auto halves = [](const view& v) { return static_cast<const half*>(v.data); };
-  const auto bytes = [](const view& v) { return static_cast<const int8_t*>(v.data); };
-  multiply({rows, n, k, halves(of[x]), bytes(of[weights]), bytes(of[zero_point]), halves(of[scale]), halves(of[bias]),
-            static_cast<half*>(out.data)},
+  const auto as_half = [](const view& v) { return static_cast<const half*>(v.data); };
+  const auto as_int8 = [](const view& v) { return static_cast<const int8_t*>(v.data); };
+  multiply({rows, n, k, as_half(inputs[x]), as_int8(inputs[weights]), as_int8(inputs[zero_point]),
+            as_half(inputs[scale]), as_half(inputs[bias]), static_cast<half*>(out.data)},
            op_params<affine_product_params>(call).single_thread ? 1 : 0);
   return 0;
 }
@@ -45,10 +48,10 @@ int execute_matmul_with_affine_quantize_weight_op(const OpCall& call) {
 int deduce_affine_product_shape(const ShapeCall& call) {
   const QEF::shape right = input_sizes(call, weights);
   QEF::shape result;
-  const auto problem = QEF::shape_rules::matmul(input_sizes(call, x), right, false, true, result);
-  if (const int failure = write_sizes(call, problem, result)) return failure;
+  const auto message = QEF::shape_rules::matmul(input_sizes(call, x), right, false, true, result);
+  if (const int failure = write_output_shape(call, message, result)) return failure;
   if (call.op.output_count > 1 && right.rank == 2 && right[1] >= 0)
-    call.sizes(1).set(0, right[1] * int64_t{sizeof(float)});
+    call.output_sizes(1).set(0, right[1] * int64_t{sizeof(float)});
   return 0;
 }
 

@@ -15,7 +15,7 @@ uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments query) {
                        query.c_type == VELTDataTypeFloat32;
   switch (back_end) {
     case product_back_end::intel64:
-      if (is_fp32) internal_gemm(query);                   // which refuses other types, with a message
+      if (is_fp32) internal_gemm(query);                   // logs an error for other types
       break;
     case product_back_end::neon: arm64_gemm_launcher(query); break;
     case product_back_end::sme2: sme2_gemm(query); break;
@@ -24,25 +24,26 @@ uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments query) {
   return bytes;
 }
 
-uint64_t product_scratch_size(product_back_end back_end, int32_t target, const velt_graph_matmul_params& p,
+uint64_t product_scratch_size(product_back_end back_end, int32_t target, const velt_graph_matmul_params& params,
                               StorageInfo right, StorageInfo left, const product_types& types) {
-  constexpr uint32_t sums_as_result = 3;
+  constexpr uint32_t accumulate_in_c_type = 3;
   const auto with_stride = [](StorageInfo storage, uint64_t stride) {
     if (stride) storage.row_bytes = stride * get_data_size(storage.data_type);
     return storage;
   };
-  return gemm_workspace_size(back_end, {.target = target,
-                                        .transpose_a = p.transpose_y != 0,
-                                        .transpose_b = p.transpose_x != 0,
-                                        .m = p.columns,
-                                        .n = p.rows,
-                                        .k = p.inner,
-                                        .a = with_stride(right, p.right_row_stride),
-                                        .b = with_stride(left, p.left_row_stride),
-                                        .c_type = types.out,
-                                        .ldc = p.out_row_stride,
-                                        .bias_type = back_end == product_back_end::vxa1 ? types.bias : 0,
-                                        .accumulation = p.compute_type == VELTDataTypeFloat16 ? sums_as_result : 0});
+  return gemm_workspace_size(back_end,
+                             {.target = target,
+                              .transpose_a = params.transpose_y != 0,
+                              .transpose_b = params.transpose_x != 0,
+                              .m = params.columns,
+                              .n = params.rows,
+                              .k = params.inner,
+                              .a = with_stride(right, params.right_row_stride),
+                              .b = with_stride(left, params.left_row_stride),
+                              .c_type = types.out,
+                              .ldc = params.out_row_stride,
+                              .bias_type = back_end == product_back_end::vxa1 ? types.bias : 0,
+                              .accumulation = params.compute_type == VELTDataTypeFloat16 ? accumulate_in_c_type : 0});
 }
 
 uint64_t product_scratch_size(product_back_end back_end, const velt_graph_matmul_params& params, const view& out,
@@ -66,34 +67,34 @@ product_back_end choose_back_end(const Operation& op, TargetUnit unit) {
                                                 : product_back_end::vxa3;
 }
 
-SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool fills_unit) {
+SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool is_large_enough) {
   const target_hardware hardware = get_target_hardware(target_of(op));
   uint32_t mask = SupportedUnits::Default;
-  if (hardware.matrix_extension && computed_type(op) == VELTDataTypeFloat32 &&
+  if (hardware.matrix_extension && resolve_compute_type(op) == VELTDataTypeFloat32 &&
       op.input("input0")->data_type == op.input("input1")->data_type)
     mask |= SupportedUnits::SME;
-  const bool is_unknown = m < 0 || n < 0 || k < 0;
-  if (hardware.vxa_generation > 0 && (is_unknown || fills_unit)) mask |= SupportedUnits::VXA;
+  const bool has_dynamic_size = m < 0 || n < 0 || k < 0;
+  if (hardware.vxa_generation > 0 && (has_dynamic_size || is_large_enough)) mask |= SupportedUnits::VXA;
   const auto is_large = [](int64_t a, int64_t b) { return uint64_t(a) * uint64_t(b) >= 64; };
-  if (mask != SupportedUnits::Default && (is_unknown || (is_large(n, k) && is_large(k, m))))
+  if (mask != SupportedUnits::Default && (has_dynamic_size || (is_large(n, k) && is_large(k, m))))
     mask &= ~uint32_t{SupportedUnits::Default};
   return {mask, true};
 }
 
-VELTDataType computed_type(const Operation& op) {
+VELTDataType resolve_compute_type(const Operation& op) {
   return op.compute_type ? op.compute_type : op.output("output")->data_type;
 }
 
 velt_graph_matmul_params matmul_make_params(const Operation& op, const product_dims& dims) {
-  const view right = view_of(*op.input("input1")), out = in_groups(view_of(*op.output("output")), right);
+  const view right = view_of(*op.input("input1")), out = split_column_groups(view_of(*op.output("output")), right);
   velt_graph_matmul_params params = matmul_make_params(dims, out, right, view_of(*op.input("input0")));
-  params.compute_type = computed_type(op);
+  params.compute_type = resolve_compute_type(op);
   params.single_thread = is_single_threaded(op);
   return params;
 }
 
-int64_t scratch_size_of(const Operation& op, TargetUnit unit, const product_dims& dims) {
-  if (any_operand_dynamic(op)) return scratch_at_run_time;
+int64_t operation_scratch_size(const Operation& op, TargetUnit unit, const product_dims& dims) {
+  if (has_dynamic_operand(op)) return dynamic_scratch_size;
   const Tensor *bias = op.find_input("bias"), &right = *op.input("input1"), &left = *op.input("input0");
   return static_cast<int64_t>(product_scratch_size(
       choose_back_end(op, unit), target_of(op), matmul_make_params(op, dims), right.storage_info(), left.storage_info(),
@@ -106,13 +107,13 @@ void bind_scratch(Operation& op, int64_t bytes) {
   else if (bytes) op.set_output("scratch", add_scratch(*op.owner, name, bytes));
 }
 
-void turn_constant(Operation& op, std::string_view input, int64_t row_stride) {
-  const auto& given = static_cast<const TensorConstant&>(*op.input(input));
-  auto repacked = std::make_unique<TensorConstant>(static_cast<const Tensor&>(given));
-  repacked->set_name("repacked(" + given.name() + ", for=" + op.output("output")->name() + ")");
-  repacked->set_shape({given.shape[1], given.shape[0]});
+void transpose_constant(Operation& op, std::string_view input, int64_t row_stride) {
+  const auto& weights = static_cast<const TensorConstant&>(*op.input(input));
+  auto repacked = std::make_unique<TensorConstant>(static_cast<const Tensor&>(weights));
+  repacked->set_name("repacked(" + weights.name() + ", for=" + op.output("output")->name() + ")");
+  repacked->set_shape({weights.shape[1], weights.shape[0]});
   if (row_stride) repacked->strides[0] = row_stride;
-  set_copies(*repacked, {{&given, copy_between(view_of(*repacked), transposed(view_of(given)))}});
+  set_copy_generator(*repacked, {{&weights, plan_static_copy(view_of(*repacked), transposed(view_of(weights)))}});
   op.set_input(input, op.owner->add_tensor(std::move(repacked)));
 }
 

@@ -1,5 +1,5 @@
-// Who computes a matrix product: this processor, or hardware that models are compiled for. Shared by the operations
-// that end in one.
+// Back ends of matrix products: this processor, or hardware that models are compiled for. Shared by all operations that
+// compute matrix products.
 #pragma once
 
 #include "foundation/striped_storage.h"
@@ -9,9 +9,9 @@
 
 namespace velt {
 
-// The kernels of each, for known sizes, for sizes known at run time, and the latter with dimensions in any order.
-struct product_kernels { uint32_t fixed, dynamic, strided_dynamic; };
-inline constexpr product_kernels kernels_of_product[] = {
+// The kernel ids of a back end for static sizes, for dynamic sizes, and for dynamic sizes with dimensions in any order.
+struct product_kernels { uint32_t static_sizes, dynamic_sizes, strided; };
+inline constexpr product_kernels product_kernel_table[] = {
     {KERNEL_MATMUL_INTEL64, KERNEL_MATMUL_INTEL64_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC},
     {KERNEL_MATMUL_NEON, KERNEL_MATMUL_NEON_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC},
     {KERNEL_MATMUL_VXA1, KERNEL_MATMUL_VXA1_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_VXA1_DYNAMIC},
@@ -21,38 +21,39 @@ inline constexpr product_kernels kernels_of_product[] = {
 
 struct product_types { VELTDataType out = 0, bias = 0; };
 
-// The bytes of workspace that a back end asks for, which stand in the serialized graph. The storage of both operands
-// is that of the tensors; row strides of the record hold over it.
+// Returns the size in bytes of the workspace that a back end needs. It is stored in the serialized graph. `right` and
+// `left` describe the storage of the operands; row strides of the record take precedence.
 uint64_t product_scratch_size(product_back_end back_end, int32_t target, const velt_graph_matmul_params& params,
                               StorageInfo right, StorageInfo left, const product_types& types);
-// The same for operands whose sizes are known when the graph runs.
+// Like the function above, for operand sizes that are only known at run time.
 uint64_t product_scratch_size(product_back_end back_end, const velt_graph_matmul_params& params, const view& out,
                               const view& right, const view& left, VELTDataType bias = 0);
 
-// The same for any product; `query` needs no `workspace_size`.
+// Returns the size in bytes of the workspace for any product. `query.workspace_size` may be null.
 uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments query);
 
 namespace graph_compiler {
 
 product_back_end choose_back_end(const Operation& op, TargetUnit unit);
 
-// For a product of "input0" (M x K) and "input1" (K x N). `fills_unit`: it is large enough for a VXA.
-SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool fills_unit);
+// Returns the units that can compute the product of "input0" (M x K) and "input1" (K x N). `is_large_enough`: the
+// product is large enough for a VXA.
+SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool is_large_enough);
 
-// The type that an operation computes in: that of its result, unless it says another.
-VELTDataType computed_type(const Operation& op);
+// Returns the type that an operation computes in. By default, it is the type of its result.
+VELTDataType resolve_compute_type(const Operation& op);
 
-// The record of "output" = "input0" x "input1", with known sizes.
+// Returns the record of "output" = "input0" x "input1" with static sizes.
 velt_graph_matmul_params matmul_make_params(const Operation& op, const product_dims& dims);
 
-// Binds "scratch"; 0 bytes: nothing, a negative number: known when it runs.
-inline constexpr int64_t scratch_at_run_time = std::numeric_limits<int64_t>::min();
+// Creates or resizes the output "scratch", unless `bytes` is 0. A negative size is dynamic.
+inline constexpr int64_t dynamic_scratch_size = std::numeric_limits<int64_t>::min();
 void bind_scratch(Operation& op, int64_t bytes);
-// The bytes of such a product, with any sizes.
-int64_t scratch_size_of(const Operation& op, TargetUnit unit, const product_dims& dims);
+// Returns the scratch size of a product in bytes, or `dynamic_scratch_size`.
+int64_t operation_scratch_size(const Operation& op, TargetUnit unit, const product_dims& dims);
 
-// Puts the transposed matrix in the place of a constant input. Its rows are packed, unless they have a stride.
-void turn_constant(Operation& op, std::string_view input, int64_t row_stride = 0);
+// Replaces a constant input by its transposed matrix. Rows are contiguous if `row_stride` is 0.
+void transpose_constant(Operation& op, std::string_view input, int64_t row_stride = 0);
 
 }  // namespace graph_compiler
 }  // namespace velt

@@ -22,31 +22,32 @@ std::string einsum::to_string() const {
 int einsum::validate() {
   const Tensor& out = *output("output");
   if (out.data_type != VELTDataTypeFloat16 && out.data_type != VELTDataTypeFloat32)
-    return invalid(*this, MessageLevel::unsupported, "einsum op only supports FP16, FP32 operands");
+    return reject(*this, MessageLevel::unsupported, "einsum op only supports FP16, FP32 operands");
   std::vector<QEF::shape> shapes;
   for (const auto& [name, tensor] : inputs()) {
     if (tensor->data_type != out.data_type)
-      return invalid(*this, MessageLevel::unsupported, "einsum op requires output type to match input type");
+      return reject(*this, MessageLevel::unsupported, "einsum op requires output type to match input type");
     shapes.push_back(shape_of(*tensor));
   }
-  const auto is_known = [](char c) { return (c >= 'a' && c <= 'z') || (c != 0 && std::strchr(" ,->_", c)); };
-  if (!std::ranges::all_of(equation, is_known))
-    return invalid(*this, MessageLevel::unsupported, "einsum op equation not valid");
+  const auto is_valid_char = [](char c) { return (c >= 'a' && c <= 'z') || (c != 0 && std::strchr(" ,->_", c)); };
+  if (!std::ranges::all_of(equation, is_valid_char))
+    return reject(*this, MessageLevel::unsupported, "einsum op equation not valid");
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::einsum(shapes, equation, result);
-  return check_shape(*this, verdict, result, out);
+  const std::string message = QEF::shape_rules::einsum(shapes, equation, result);
+  return check_shape(*this, message, result, out);
 }
 
 int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_einsum_params record{};
   const size_t arrow = std::min(equation.find("->"), equation.size()), comma = std::min(equation.find(','), arrow);
-  const auto write = [&](char (&subscript)[10], size_t begin, size_t end) {      // `validate` has seen its length
+  // `validate` has checked the length
+  const auto copy_subscript = [&](char (&subscript)[10], size_t begin, size_t end) {
     if (begin < end) equation.copy(subscript, std::min(end - begin, sizeof(subscript) - 1), begin);
   };
-  write(record.input0, 0, comma);
-  write(record.input1, comma + 1, arrow);
-  write(record.output, arrow + 2, equation.size());
-  record.compute_type = computed_type(*this);
+  copy_subscript(record.input0, 0, comma);
+  copy_subscript(record.input1, comma + 1, arrow);
+  copy_subscript(record.output, arrow + 2, equation.size());
+  record.compute_type = resolve_compute_type(*this);
   record.single_thread = is_single_threaded(*this);
   IR::gen::Operation call = make_call(*this, tensors, input_count == 1 ? KERNEL_EINSUM_ONE_INPUT
                                                                         : KERNEL_EINSUM_TWO_INPUT);
@@ -63,19 +64,19 @@ std::string dot_product::to_string() const {
 
 int dot_product::validate() {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
-  // bf16 comes from graphs that compute in it; the reader leaves bf16 models to matmul.
+  // The reader uses matmul for bf16 models. bf16 occurs here if a graph is converted to compute in bf16.
   for (const Tensor* tensor : {&x, &y, &out})
     if (!is_floating(tensor->data_type))
-      return invalid(*this, MessageLevel::unsupported, "dot_product only supports fp16 and fp32 operands");
-  const bool fits = x.rank() == 1 && y.rank() == 1 && out.num_elements() == 1 &&
-                    (x.shape[0] < 0 || y.shape[0] < 0 || x.shape[0] == y.shape[0]);
-  return fits ? 0 : invalid(*this, MessageLevel::error, "dot_product needs two vectors of one length");
+      return reject(*this, MessageLevel::unsupported, "dot_product only supports fp16 and fp32 operands");
+  const bool has_valid_shapes = x.rank() == 1 && y.rank() == 1 && out.num_elements() == 1 &&
+                                (x.shape[0] < 0 || y.shape[0] < 0 || x.shape[0] == y.shape[0]);
+  return has_valid_shapes ? 0 : reject(*this, MessageLevel::error, "dot_product needs two vectors of one length");
 }
 
 int dot_product::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit(builder, *this, tensors, KERNEL_DOT_PRODUCT_GENERIC,
-              velt_graph_dot_product_params{computed_type(*this), is_single_threaded(*this), {}}, {"output"},
-              {"input0", "input1"});
+  return emit_call(builder, *this, tensors, KERNEL_DOT_PRODUCT_GENERIC,
+                   velt_graph_dot_product_params{resolve_compute_type(*this), is_single_threaded(*this), {}}, {"output"},
+                   {"input0", "input1"});
 }
 
 }  // namespace velt::graph_compiler::op

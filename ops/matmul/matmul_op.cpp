@@ -11,8 +11,8 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// A bias has one value per column of the result.
-bool fits_columns(const Tensor& bias, const Tensor& output) {
+// Whether the bias has one value for each column of the output.
+bool is_valid_bias(const Tensor& bias, const Tensor& output) {
   return bias.rank() == 1 && (bias.shape[0] < 0 || output.shape.back() < 0 || bias.shape[0] == output.shape.back());
 }
 
@@ -32,28 +32,28 @@ int matmul::validate() {
   QEF::shape result;
   if (x.rank() < 2 || y.rank() < 2 ||
       !QEF::shape_rules::matmul(shape_of(x), shape_of(y), transpose_x, transpose_y, result).empty())
-    return invalid(*this, MessageLevel::error, "matmul op detected incompatible tensor shapes"), -1;
-  bool agrees = result.rank == out.rank();
-  for (size_t i = 0; agrees && i < result.rank; ++i)
-    agrees = result[i] < 0 || out.shape[i] < 0 || result[i] == out.shape[i];
-  if (!agrees) return invalid(*this, MessageLevel::error, "matmul op detected unexpected output shape"), -1;
+    return reject(*this, MessageLevel::error, "matmul op detected incompatible tensor shapes"), -1;
+  bool has_expected_shape = result.rank == out.rank();
+  for (size_t i = 0; has_expected_shape && i < result.rank; ++i)
+    has_expected_shape = result[i] < 0 || out.shape[i] < 0 || result[i] == out.shape[i];
+  if (!has_expected_shape) return reject(*this, MessageLevel::error, "matmul op detected unexpected output shape"), -1;
   if (x.strides.back() != 1 || y.strides.back() != 1)
-    return invalid(*this, MessageLevel::unsupported, "matmul op requires final dimension to have stride 1"), -1;
-  if (const Tensor* bias = find_input("bias"); bias && !(fits_columns(*bias, out) && is_floating(bias->data_type)))
-    return invalid(*this, MessageLevel::error, "matmul op detected incompatible tensor shape for bias"), -1;
+    return reject(*this, MessageLevel::unsupported, "matmul op requires final dimension to have stride 1"), -1;
+  if (const Tensor* bias = find_input("bias"); bias && !(is_valid_bias(*bias, out) && is_floating(bias->data_type)))
+    return reject(*this, MessageLevel::error, "matmul op detected incompatible tensor shape for bias"), -1;
   if (!is_floating(x.data_type) || !(int8_weights || is_floating(y.data_type)))
-    return invalid(*this, MessageLevel::unsupported, "matmul op requires input types to be FP16, BF16 or FP32"), -1;
+    return reject(*this, MessageLevel::unsupported, "matmul op requires input types to be FP16, BF16 or FP32"), -1;
   if (!is_floating(out.data_type))
-    return invalid(*this, MessageLevel::unsupported, "matmul op requires output type to be FP16, BF16 or FP32"), -1;
+    return reject(*this, MessageLevel::unsupported, "matmul op requires output type to be FP16, BF16 or FP32"), -1;
   return 0;
 }
 
 // --- Rewrites ------------------------------------------------------------------------------------------------------
 
-// In the order in which they are asked.
+// The rewrites, by descending priority.
 static constexpr struct rewrite {
-  bool (*fits)(const matmul& op);
-  bool (*apply)(matmul& op);               // false: nothing changed, and the next rewrite is asked
+  bool (*can_apply)(const matmul& op);
+  bool (*apply)(matmul& op);               // false: nothing has changed, so the next rewrite is tried
 } rewrites[] = {
     {matmul_output_cast_fusable, do_fold_output_copy},
     {matmul_has_input_siblings, do_fuse_input_mutual_matmul},
@@ -72,14 +72,15 @@ static constexpr struct rewrite {
 };
 
 bool matmul::find_fusion() {
-  return std::ranges::any_of(rewrites, [&](const rewrite& each) { return each.fits(*this); });
+  return std::ranges::any_of(rewrites, [&](const rewrite& candidate) { return candidate.can_apply(*this); });
 }
 
 bool matmul::apply_fusion() {
-  return std::ranges::any_of(rewrites, [&](const rewrite& each) { return each.fits(*this) && each.apply(*this); });
+  return std::ranges::any_of(
+      rewrites, [&](const rewrite& candidate) { return candidate.can_apply(*this) && candidate.apply(*this); });
 }
 
-// Beside weights in 8 bits, rows follow each other.
+// The kernel for int8 weights needs contiguous operands.
 bool matmul::can_use_view(const Tensor& tensor, const Tensor& view) const {
   return (!int8_weights || view.is_contiguous()) && Operation::can_use_view(tensor, view);
 }
@@ -87,15 +88,15 @@ bool matmul::can_use_view(const Tensor& tensor, const Tensor& view) const {
 // --- Kernels -------------------------------------------------------------------------------------------------------
 
 product_dims matmul::dims() const {
-  return plain_product(input("input1")->rank(), input("input0")->rank(), transpose_y, transpose_x);
+  return matmul_dims(input("input1")->rank(), input("input0")->rank(), transpose_y, transpose_x);
 }
 
 uint32_t matmul::choose_kernel_id(TargetUnit unit) const {
   if (large_n_repack)
-    return any_operand_dynamic(*this) ? KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC : KERNEL_MATMUL_LARGE_N_REPACK;
+    return has_dynamic_operand(*this) ? KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC : KERNEL_MATMUL_LARGE_N_REPACK;
   if (preset_kernel_id) return preset_kernel_id;
-  const product_kernels& kernels = kernels_of_product[size_t(choose_back_end(*this, unit))];
-  return any_operand_dynamic(*this) ? kernels.dynamic : kernels.fixed;
+  const product_kernels& kernels = product_kernel_table[size_t(choose_back_end(*this, unit))];
+  return has_dynamic_operand(*this) ? kernels.dynamic_sizes : kernels.static_sizes;
 }
 
 SupportedUnits matmul::supported_target_units() const {
@@ -123,14 +124,14 @@ int64_t matmul::scratch_bytes(TargetUnit unit) const {
   const uint32_t kernel = choose_kernel_id(unit);
   if (kernel == KERNEL_MATMUL_VXA3_GRP_INT4_V2) {
     const int64_t bytes = out.data_size_in_bytes();
-    const int64_t parts = matmul_split_count(target_of(*this), uint64_t(x.shape.back()));
-    return bytes < 0 ? scratch_at_run_time : bytes * (parts - 1);
+    const int64_t split_count = matmul_split_count(target_of(*this), uint64_t(x.shape.back()));
+    return bytes < 0 ? dynamic_scratch_size : bytes * (split_count - 1);
   }
   if (kernel == KERNEL_MATMUL_VXA3_DKM_INT3) return three_bit_lut_matvec_scratch_size(three_bit_weights());
   if (kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) return input("input1")->shape[1] * int64_t{sizeof(float)};
   if (kernel == KERNEL_MATMUL_VXA2_GRP_INT4) return out.shape.back() * x.shape.back() / int64_t(group_size_n) * 64 + 64;
   if (large_n_repack || preset_kernel_id) return 0;
-  return scratch_size_of(*this, unit, dims());
+  return operation_scratch_size(*this, unit, dims());
 }
 
 int matmul::finalize_kernel(TargetUnit unit) {
@@ -145,22 +146,23 @@ int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
                 {"input1", "input0", "qparam?", "custom_lut?", "zero_point?", "scale?", "bias?"});
   call.scratch_size = get_scratch_size(unit);
 
-  const VELTDataType computed = computed_type(*this);
+  const VELTDataType resolved_type = resolve_compute_type(*this);
   const bool single_thread = is_single_threaded(*this);
   if (kernel == KERNEL_MATMUL_VXA3_GRP_INT4_V2 || kernel == KERNEL_MATMUL_VXA2_GRP_INT4 ||
       kernel == KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3) {
     const uint32_t flags = grouped_flags | (find_input("custom_lut") ? matmul_grouped_params::has_custom_lut : 0u) |
                            (find_input("qparam") ? matmul_grouped_params::has_qparam : 0u);
-    call.set_parameters(matmul_grouped_params{computed, {}, single_thread, 4, uint16_t(group_size_n), flags});
-    const uint32_t wanted = owner->options()->get_predefined_optimizations();
-    if (!single_thread && (wanted == PredefinedOptimization::KORV || wanted == PredefinedOptimization::KORV_noint4))
+    call.set_parameters(matmul_grouped_params{resolved_type, {}, single_thread, 4, uint16_t(group_size_n), flags});
+    const uint32_t optimizations = owner->options()->get_predefined_optimizations();
+    if (!single_thread &&
+        (optimizations == PredefinedOptimization::KORV || optimizations == PredefinedOptimization::KORV_noint4))
       builder.add_function_attribute(IR::FunctionAttribute::task_runner_p_clusters);
   } else if (kernel == KERNEL_MATMUL_VXA3_DKM_INT3) {
     matmul_lut_params record{compute_type, {}, single_thread, 3, uint16_t(group_size_n), uint16_t(group_size_k), {}, 0};
     record.lut_size = int32_t(three_bit_lut_matvec_lut_size(three_bit_weights()));
     call.set_parameters(record);
-  } else if (any_operand_dynamic(*this) || kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) {
-    call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, computed, single_thread});
+  } else if (has_dynamic_operand(*this) || kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) {
+    call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, resolved_type, single_thread});
   } else {
     call.set_parameters(matmul_make_params(*this, dims()));
   }

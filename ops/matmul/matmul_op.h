@@ -1,4 +1,4 @@
-// Matrix products as operations of a graph.
+// The matrix product as an operation of a graph.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -7,25 +7,25 @@
 
 namespace velt::graph_compiler::op {
 
-// "output" = "input0" x "input1" over the last two dimensions, broadcast over the others, + "bias" in every row.
-// A rewrite may give it packed weights, a kernel that reads them, and the inputs "qparam", "custom_lut", "zero_point"
-// and "scale" of that kernel.
+// "output" = "input0" x "input1" for the last two dimensions, + "bias" in every row. The other dimensions are
+// broadcast. Rewrites may replace the weights by packed ones, choose a kernel for them, and add the inputs "qparam",
+// "custom_lut", "zero_point" and "scale" of this kernel.
 class matmul : public Operation {
  public:
-  bool transpose_x = false, transpose_y = false;      // stored as [K, M], as [N, K]
-  bool large_n_repack = false;                        // "input1" is [N / W, K, W]: groups of columns
-  bool int8_weights = false;                          // "input1" is [N, K] with a zero point and a scale for each row
-  uint32_t joined = 1;                                // how many products of the model it stands for
-  uint32_t preset_kernel_id = 0;                      // 0: chosen by the target
-  // Weights in groups with a table or a scale each.
-  uint8_t grouped_flags = 0;                          // into the record as they are
+  bool transpose_x = false, transpose_y = false;      // stored as [K, M]; stored as [N, K]
+  bool large_n_repack = false;                        // "input1" is [N / W, K, W]: groups of W columns
+  bool int8_weights = false;                          // "input1" is [N, K], with a zero point and a scale for each row
+  uint32_t product_count = 1;                         // how many products of the model were fused into this one
+  uint32_t preset_kernel_id = 0;                      // 0: determined by the target
+  // For weights in groups with a lookup table or a scale each.
+  uint8_t grouped_flags = 0;                          // copied to the record
   uint64_t group_size_n = 0, group_size_k = 0;
 
   std::string to_string() const override;
   int validate() override;
   bool can_partition() const override { return false; }
 
-  // The rewrites of rewrites/.
+  // See rewrites/.
   bool find_fusion() override;
   bool apply_fusion() override;
   bool can_use_view(const Tensor& tensor, const Tensor& view) const override;
@@ -40,7 +40,7 @@ class matmul : public Operation {
   product_dims dims() const;
   uint32_t choose_kernel_id(TargetUnit unit) const;
   three_bit_matrix three_bit_weights() const;
-  int64_t scratch_bytes(TargetUnit unit) const;        // negative: known when it runs
+  int64_t scratch_bytes(TargetUnit unit) const;        // negative: dynamic
 };
 
 }  // namespace velt::graph_compiler::op

@@ -1,4 +1,4 @@
-// What the families of matrix products share at run time.
+// Functions that several kinds of matrix products share at run time.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -13,36 +13,41 @@
 
 namespace velt {
 
-// `load_views`. False also when a few bytes stand for all elements of both factors: their sums could take years.
-bool load(const OpCall& call, std::initializer_list<view*> operands);
+// Loads operands like `load_views`. Also returns false if both factors are broadcast, because a few bytes of data could
+// then cause sums that take years.
+bool load_operands(const OpCall& call, std::initializer_list<view*> operands);
 
-// All dimensions of a tensor but the last as one, or nothing where they don't lie evenly.
+// The rows of a tensor: all dimensions but the last one, merged into one. `find_uniform_rows` returns nullopt if the
+// rows have no common stride.
 struct tensor_rows { size_t count, length; ptrdiff_t stride; };
-std::optional<tensor_rows> even_rows(const view& v);
+std::optional<tensor_rows> find_uniform_rows(const view& v);
 
-// Rows of all batch items become rows of one product when only the left operand has a batch and its rows follow on.
-void fold_rows(velt_graph_matmul_params& product);
+// Merges the batch into the rows of a single product if only the left operand has a batch, and if its rows have a
+// common stride.
+void merge_batch_into_rows(velt_graph_matmul_params& product);
 
-// How far the output, the right and the left matrix move with each of its dimensions of a batch.
-loop_nest<3> batch_of(const velt_graph_matmul_params& product);
+// Returns the loop nest of the batch, with the strides of the output, the right and the left matrix.
+loop_nest<3> batch_nest(const velt_graph_matmul_params& product);
 
-// out = left * right + beta * out, then + bias, if that has data. Answers as `gemm` does.
+// Computes out = left * right + beta * out + bias. The bias is optional. Returns the same codes as `gemm`.
 int run_product(velt_graph_matmul_params product, const view& out, const view& right, const view& left,
                 const view& bias, float beta = 0);
-// out = left * right + bias, with sums in the order of fully connected layers.
-int run_as_layers(const velt_graph_matmul_params& product, const view& out, const view& right, const view& left,
-                  const view& bias);
+// Computes out = left * right + bias, with the order of additions of fully connected layers.
+int run_as_fully_connected(const velt_graph_matmul_params& product, const view& out, const view& right,
+                           const view& left, const view& bias);
 
-// As `contract`. Where nothing is summed, it is an elementwise product plus 0, with the same results.
-int multiply_and_sum(const contraction_terms& terms, void* out, const void* a, const void* b, size_t threads);
+// Computes a contraction like `contract`. If there is nothing to sum, uses the faster elementwise a * b + 0, which has
+// the same results.
+int contract_or_multiply(const contraction_params& params, void* out, const void* a, const void* b, size_t threads);
 
-// For `verify`: whether output 0 and the first three inputs are of fp32, fp16 or bf16, and the third one, a bias, has
-// at least one dimension and no more than it may have.
-bool all_floating(const Operands& operands, size_t most_bias_rank = 1);
+// For `verify`: whether output 0 and the first three inputs are fp32, fp16 or bf16. The third input, a bias, must have
+// 1 to `max_bias_rank` dimensions.
+bool has_float_operands(const Operands& operands, size_t max_bias_rank = 1);
 
-// The products that an operation runs, with the sizes that its operands have now: items that share the right matrix may
-// have become rows of one. Nothing for an operation that is no plain product of this processor, or whose operands don't
-// fit each other.
-std::optional<velt_graph_matmul_params> find_product(const GraphInternal& context, const IR::SerializedOperationV3& op);
+// Returns the record of a product for the current operand sizes. Batch items that share the right matrix may have been
+// merged into rows. Returns nullopt if the operation isn't a matrix product for this processor, or if operand sizes
+// don't match.
+std::optional<velt_graph_matmul_params> resolve_product(const GraphInternal& context,
+                                                        const IR::SerializedOperationV3& op);
 
 }  // namespace velt

@@ -4,7 +4,7 @@
 
 namespace velt {
 
-product_dims plain_product(size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x) {
+product_dims matmul_dims(size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x) {
   const size_t out_rank = std::max(right_rank, left_rank);
   const auto from_end = [](size_t rank, size_t i) { return static_cast<int64_t>(rank) - static_cast<int64_t>(i); };
   product_dims dims{};
@@ -22,7 +22,7 @@ product_dims plain_product(size_t right_rank, size_t left_rank, bool transpose_y
   return dims;
 }
 
-view in_groups(const view& out, const view& right) {
+view split_column_groups(const view& out, const view& right) {
   if (out.rank != 2 || right.rank != 3 || checked_mul(right.size[0], right.size[2]) != out.size[1]) return out;
   view grouped = out;
   grouped.rank = 3;
@@ -37,29 +37,29 @@ view in_groups(const view& out, const view& right) {
 
 velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view& out, const view& right,
                                             const view& left) {
-  const auto stride = [](const view& v, int64_t one, int64_t other) {      // of the two, the one between rows
-    return static_cast<uint64_t>(v.stride[std::min(one, other)]);
+  const auto row_stride = [](const view& v, int64_t dim, int64_t other_dim) {  // of the outer one of both dimensions
+    return static_cast<uint64_t>(v.stride[std::min(dim, other_dim)]);
   };
   const auto batch_stride = [](const view& v, int64_t dimension) {
     return dimension < 0 || v.size[dimension] == 1 ? 0 : static_cast<uint64_t>(v.stride[dimension]);
   };
-  velt_graph_matmul_params p{};
-  p.columns = out.size[dims.out_column];
-  p.rows = out.size[dims.out_row];
-  p.inner = left.size[dims.left_inner];
-  p.right_row_stride = stride(right, dims.right_column, dims.right_inner);
-  p.left_row_stride = stride(left, dims.left_row, dims.left_inner);
-  p.out_row_stride = stride(out, dims.out_row, dims.out_column);
-  p.transpose_y = dims.right_column < dims.right_inner;
-  p.transpose_x = dims.left_inner < dims.left_row;
-  p.batch_rank = out.rank - 2;
-  for (size_t i = 0; i < p.batch_rank; ++i) {
-    p.batch_size[i] = out.size[dims.out_batch[i]];
-    p.right_batch_stride[i] = batch_stride(right, dims.right_batch[i]);
-    p.left_batch_stride[i] = batch_stride(left, dims.left_batch[i]);
-    p.out_batch_stride[i] = static_cast<uint64_t>(out.stride[dims.out_batch[i]]);
+  velt_graph_matmul_params params{};
+  params.columns = out.size[dims.out_column];
+  params.rows = out.size[dims.out_row];
+  params.inner = left.size[dims.left_inner];
+  params.right_row_stride = row_stride(right, dims.right_column, dims.right_inner);
+  params.left_row_stride = row_stride(left, dims.left_row, dims.left_inner);
+  params.out_row_stride = row_stride(out, dims.out_row, dims.out_column);
+  params.transpose_y = dims.right_column < dims.right_inner;
+  params.transpose_x = dims.left_inner < dims.left_row;
+  params.batch_rank = out.rank - 2;
+  for (size_t i = 0; i < params.batch_rank; ++i) {
+    params.batch_size[i] = out.size[dims.out_batch[i]];
+    params.right_batch_stride[i] = batch_stride(right, dims.right_batch[i]);
+    params.left_batch_stride[i] = batch_stride(left, dims.left_batch[i]);
+    params.out_batch_stride[i] = static_cast<uint64_t>(out.stride[dims.out_batch[i]]);
   }
-  return p;
+  return params;
 }
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The parameter records of matrix products in the serialized graph.
+// Parameter records of matrix products in serialized graphs.
 #pragma once
 
 #include "foundation/view.h"
@@ -27,14 +27,15 @@ enum : uint32_t {
   KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL = 0x1d71
 };
 
-// A product of known sizes, in column-major terms: the right matrix comes first. Strides count elements.
+// A product with static sizes. Operands are in column-major order: the right matrix comes first. Strides are in
+// elements.
 struct velt_graph_matmul_params {
   uint64_t columns, rows, inner;                       // N, M, K
   uint64_t right_row_stride, left_row_stride, out_row_stride;
   uint8_t transpose_y, transpose_x, reserved[6];
   uint64_t batch_rank;
   uint64_t batch_size[8];
-  uint64_t right_batch_stride[8], left_batch_stride[8], out_batch_stride[8];   // 0 where an operand is broadcast
+  uint64_t right_batch_stride[8], left_batch_stride[8], out_batch_stride[8];   // 0 if an operand is broadcast
   VELTDataType compute_type;
   uint8_t single_thread, reserved_end[3];
 };
@@ -47,10 +48,10 @@ struct matmul_dynamic_params {
 };
 static_assert(sizeof(matmul_dynamic_params) == 12);
 
-// The same for weights of 8 bits.
+// The same record for int8 weights.
 struct affine_product_params : matmul_dynamic_params {};
 
-// Weights in groups with a table or a scale each.
+// For weights in groups with a lookup table or a scale each.
 struct matmul_grouped_params {
   enum : uint32_t { has_custom_lut = 2, has_qparam = 4 };
   VELTDataType compute_type;
@@ -61,25 +62,26 @@ struct matmul_grouped_params {
 };
 static_assert(sizeof(matmul_grouped_params) == 24);
 
-// Weights of 3 bits that index tables, one for each block of group_size_n x group_size_k of them.
+// For weights that are 3-bit indices into lookup tables. There is a table for each block of group_size_n x group_size_k
+// weights.
 struct matmul_lut_params {
   VELTDataType compute_type;
   uint32_t reserved[3];
   uint8_t single_thread, weight_bits;
   uint16_t group_size_n, group_size_k, reserved_end;
-  int32_t lut_size;                                    // bytes
+  int32_t lut_size;                                    // in bytes
 };
 static_assert(sizeof(matmul_lut_params) == 28);
 
-// Which dimensions of the operands are rows, columns and summed ones; the others are the batch, in one order for all
-// three. A batch dimension that an operand doesn't have is -1.
+// The dimensions of the operands that are rows, columns, and summed over. All others are batch dimensions, in the same
+// order for all operands. -1 stands for a batch dimension that an operand lacks.
 struct product_dims {
   int64_t left_row, left_inner, left_batch[8];
   int64_t right_column, right_inner, right_batch[8];
   int64_t out_row, out_column, out_batch[8];
 };
 
-// A product whose operands lie in any order of dimensions.
+// A product whose operands have their dimensions in any order.
 struct velt_graph_strided_matmul_params {
   product_dims dims;
   VELTDataType compute_type;
@@ -87,7 +89,7 @@ struct velt_graph_strided_matmul_params {
 };
 static_assert(sizeof(velt_graph_strided_matmul_params) == 248);
 
-// Einsum: a letter per dimension, each text ends with a 0. With one value, `input1` is empty.
+// Einsum subscripts: a letter for each dimension, terminated by 0. With a single input, `input1` is empty.
 struct velt_graph_einsum_params {
   char input0[10], input1[10], output[10], reserved[34];
   VELTDataType compute_type;
@@ -101,14 +103,16 @@ struct velt_graph_dot_product_params {
 };
 static_assert(sizeof(velt_graph_dot_product_params) == 8);
 
-// The last two dimensions, with batches aligned from the right. The result has those of the longer operand.
-product_dims plain_product(size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x);
+// Returns the dimensions of an ordinary product: matrices in the last two dimensions, and batch dimensions aligned from
+// the right. The output has the rank of the operand with more dimensions.
+product_dims matmul_dims(size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x);
 
-// A result whose right matrix is stored in groups of columns, [groups, K, columns of each], with its columns in the
-// same groups; any other as it is.
-view in_groups(const view& out, const view& right);
+// If the right matrix is stored in groups of columns, [groups, K, columns per group], splits the columns of the output
+// in the same way. Otherwise returns `out`.
+view split_column_groups(const view& out, const view& right);
 
-// Sizes and strides of a product from its operands. One of the two matrix dimensions of each has stride 1.
+// Returns the record for the sizes and strides of the operands. One of the two matrix dimensions of each operand must
+// have stride 1.
 velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view& out, const view& right,
                                             const view& left);
 

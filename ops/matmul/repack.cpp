@@ -1,4 +1,4 @@
-// Constant operands in the order in which the target's kernels read them, so that nothing is reordered when it runs.
+// Packs constant operands at compile time, in the layout that the kernels of the target read.
 #include "graph/compiler/subgraph.h"
 #include "kernels/conversion/descriptor_conversion.h"
 #include "ops/matmul/back_end.h"
@@ -11,51 +11,53 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Every matrix of a constant from one storage into another.
-struct repacking final : ComparableRecord<repacking> {
-  StorageInfo from, to;
+// Converts every matrix of a constant from one layout to another.
+struct repack_record final : ComparableRecord<repack_record> {
+  StorageInfo in, out;
   bool is_transposed = false;
-  bool operator==(const repacking&) const = default;
+  bool operator==(const repack_record&) const = default;
 };
 
 bool generate_repacked(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                        const GeneratorRecord* record) {
-  const auto& r = *static_cast<const repacking*>(record);
-  const size_t outer = output.rank() - 2, size = tensor_storage_byte_size(output);
-  const auto rows = static_cast<size_t>(output.shape[outer]), columns = static_cast<size_t>(output.shape[outer + 1]);
-  size_t matrices = 1;
-  for (size_t i = 0; i < outer; ++i) matrices *= static_cast<size_t>(output.shape[i]);
-  std::memset(output.data, 0, size);                     // stripes end in padding
-  const auto copy = choose_element_convert_copy(r.is_transposed, r.from, r.to);
-  for (size_t i = 0; i < matrices; ++i)
-    copy(columns, rows, inputs[0].data + i * (tensor_storage_byte_size(inputs[0]) / matrices),
-         output.data + i * (size / matrices), r.from, r.to);
+  const auto& r = *static_cast<const repack_record*>(record);
+  const size_t batch_rank = output.rank() - 2, size = tensor_storage_byte_size(output);
+  const auto rows = static_cast<size_t>(output.shape[batch_rank]),
+             columns = static_cast<size_t>(output.shape[batch_rank + 1]);
+  size_t matrix_count = 1;
+  for (size_t i = 0; i < batch_rank; ++i) matrix_count *= static_cast<size_t>(output.shape[i]);
+  std::memset(output.data, 0, size);                     // stripes are padded
+  const auto copy = choose_element_convert_copy(r.is_transposed, r.in, r.out);
+  for (size_t i = 0; i < matrix_count; ++i)
+    copy(columns, rows, inputs[0].data + i * (tensor_storage_byte_size(inputs[0]) / matrix_count),
+         output.data + i * (size / matrix_count), r.in, r.out);
   return true;
 }
 
-// The operand with K as its first matrix dimension, in the storage that the back end packs it into; false when it lies
-// there already or cannot be packed now.
+// Replaces a constant operand by one in the layout of the back end, with K as its first matrix dimension. Returns false
+// if the operand already has this layout or can't be packed at compile time.
 bool repack(matmul& op, const char* binding, uint64_t row_stride, bool is_transposed, const StorageInfo& packed) {
   const Tensor& operand = *op.input(binding);
   if (!operand.is_constant() || operand.data_type != packed.data_type || operand.num_elements() == 0) return false;
-  auto record = std::make_shared<repacking>();
+  auto record = std::make_shared<repack_record>();
   const uint32_t bytes = element_bytes(operand.data_type);
-  record->from = {operand.data_type, row_stride * bytes, bytes, 1};
-  record->to = packed;
+  record->in = {operand.data_type, row_stride * bytes, bytes, 1};
+  record->out = packed;
   record->is_transposed = is_transposed;
-  if (!choose_element_convert_copy(is_transposed, record->from, packed)) return false;
-  std::unique_ptr<Tensor> like = operand.plain_copy();
-  like->set_name("repacked(" + operand.name() + ", for=" + op.output("output")->name() + ")");
+  if (!choose_element_convert_copy(is_transposed, record->in, packed)) return false;
+  std::unique_ptr<Tensor> prototype = operand.plain_copy();
+  prototype->set_name("repacked(" + operand.name() + ", for=" + op.output("output")->name() + ")");
   size_list shape = operand.shape;
   if (is_transposed) std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
-  like->set_shape(std::move(shape));
-  auto constant = std::make_unique<TensorConstantStriped>(*like, packed);
+  prototype->set_shape(std::move(shape));
+  auto constant = std::make_unique<TensorConstantStriped>(*prototype, packed);
   constant->set_generator(generate_repacked, {static_cast<const TensorConstant&>(operand).source}, std::move(record));
   op.set_input(binding, op.owner->add_tensor(std::move(constant)));
   return true;
 }
 
-gemm_packing_layout packing_for(product_back_end back_end, const matmul& op, const velt_graph_matmul_params& params) {
+gemm_packing_layout choose_packing(product_back_end back_end, const matmul& op,
+                                   const velt_graph_matmul_params& params) {
   const Tensor &x = *op.input("input0"), &y = *op.input("input1");
   if (back_end == product_back_end::sme2)
     return sme2_gemm_packing(y.data_type, x.data_type, params.columns, params.rows);
@@ -72,14 +74,14 @@ int matmul::repack_data(TargetUnit unit) {
   const Tensor& weights = *input("input1");
   if (owner->options()->get_predefined_optimizations() == PredefinedOptimization::tts_nlp && transpose_y &&
       weights.is_constant() && weights.rank() == 2) {
-    turn_constant(*this, "input1");
+    transpose_constant(*this, "input1");
     transpose_y = false;
   }
 
   const product_back_end back_end = choose_back_end(*this, unit);
-  if (preset_kernel_id || large_n_repack || any_operand_dynamic(*this) || back_end < product_back_end::vxa1) return 0;
+  if (preset_kernel_id || large_n_repack || has_dynamic_operand(*this) || back_end < product_back_end::vxa1) return 0;
   const velt_graph_matmul_params params = matmul_make_params(*this, dims());
-  const gemm_packing_layout packing = packing_for(back_end, *this, params);
+  const gemm_packing_layout packing = choose_packing(back_end, *this, params);
   if (repack(*this, "input0", params.left_row_stride, !transpose_x, packing.b)) transpose_x = true;
   if (repack(*this, "input1", params.right_row_stride, transpose_y, packing.a)) transpose_y = false;
   bind_scratch(*this, scratch_bytes(unit));

@@ -13,15 +13,15 @@ std::string strided_matmul::to_string() const {
 int strided_matmul::validate() {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
   if (out.rank() != x.rank() || out.rank() != y.rank())
-    return invalid(*this, MessageLevel::error, "strided matmul op expect inputs and output have the same rank"), -1;
+    return reject(*this, MessageLevel::error, "strided matmul op expect inputs and output have the same rank"), -1;
   if (x.strides.back() != 1 || y.strides.back() != 1)
-    return invalid(*this, MessageLevel::unsupported, "strided matmul op requires final dimension to have stride 1"), -1;
+    return reject(*this, MessageLevel::unsupported, "strided matmul op requires final dimension to have stride 1"), -1;
   const struct { const Tensor& tensor; const char* operand; } operands[] = {
       {x, "input0 types"}, {y, "input1 types"}, {out, "output type"}};
   for (const auto& [tensor, operand] : operands)
     if (!is_floating(tensor.data_type))
-      return invalid(*this, MessageLevel::unsupported,
-                    "strided matmul op requires " + std::string(operand) + " to be FP16, BF16 or FP32"), -1;
+      return reject(*this, MessageLevel::unsupported,
+                   "strided matmul op requires " + std::string(operand) + " to be FP16, BF16 or FP32"), -1;
   return 0;
 }
 
@@ -33,18 +33,18 @@ SupportedUnits strided_matmul::supported_target_units() const {
 }
 
 int strided_matmul::finalize_kernel(TargetUnit unit) {
-  bind_scratch(*this, scratch_size_of(*this, unit, dims));
+  bind_scratch(*this, operation_scratch_size(*this, unit, dims));
   return 0;
 }
 
 int strided_matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  const product_kernels& kernels = kernels_of_product[static_cast<size_t>(choose_back_end(*this, unit))];
-  const auto write = [&](uint32_t kernel, const auto& record) {
-    return emit(builder, *this, tensors, kernel, record, {"output", "scratch?"}, {"input1", "input0"});
+  const product_kernels& kernels = product_kernel_table[static_cast<size_t>(choose_back_end(*this, unit))];
+  const auto emit_kernel = [&](uint32_t kernel, const auto& record) {
+    return emit_call(builder, *this, tensors, kernel, record, {"output", "scratch?"}, {"input1", "input0"});
   };
-  if (!any_operand_dynamic(*this)) return write(kernels.fixed, matmul_make_params(*this, dims));
-  return write(kernels.strided_dynamic,
-               velt_graph_strided_matmul_params{dims, computed_type(*this), is_single_threaded(*this), {}});
+  if (!has_dynamic_operand(*this)) return emit_kernel(kernels.static_sizes, matmul_make_params(*this, dims));
+  return emit_kernel(kernels.strided, velt_graph_strided_matmul_params{
+                                          dims, resolve_compute_type(*this), is_single_threaded(*this), {}});
 }
 
 }  // namespace velt::graph_compiler::op

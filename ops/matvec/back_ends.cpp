@@ -9,76 +9,78 @@ namespace {
 
 using enum product_back_end;
 constexpr VELTDataType float16 = VELTDataTypeFloat16, float32 = VELTDataTypeFloat32;
-constexpr uint64_t least_line = 64, most_weights = 0x1000000;        // bytes that matrix hardware is used for
+constexpr uint64_t min_row_bytes = 64, max_weight_bytes = 0x1000000;  // limits of matrix hardware
 
-matvec_types all(VELTDataType type, bool has_bias = true) { return {type, type, type, has_bias ? type : 0}; }
+matvec_types uniform_types(VELTDataType type, bool has_bias = true) { return {type, type, type, has_bias ? type : 0}; }
 
-matvec_types types_on(const matvec_types& given, product_back_end back_end) {
-  const VELTDataType computed = matvec_compute_type(given);
-  const bool has_bias = given.bias != 0;
+matvec_types operand_types(const matvec_types& types, product_back_end back_end) {
+  const VELTDataType compute_type = matvec_compute_type(types);
+  const bool has_bias = types.bias != 0;
   if (back_end == sme2) {
-    const auto like_matrix = [&](VELTDataType type) { return type == given.matrix ? type : computed; };
-    return {given.matrix, given.matrix, like_matrix(given.output), like_matrix(given.bias)};
+    const auto matrix_or_compute_type = [&](VELTDataType type) { return type == types.matrix ? type : compute_type; };
+    return {types.matrix, types.matrix, matrix_or_compute_type(types.output), matrix_or_compute_type(types.bias)};
   }
-  if (back_end == neon) {                         // also for a bias that is missing
+  if (back_end == neon) {                         // sets the type of a missing bias, too
     for (const VELTDataType type : {float32, float16})
-      if (computed == type || given.output == type) return all(type);
-    return given;
+      if (compute_type == type || types.output == type) return uniform_types(type);
+    return types;
   }
-  if (back_end != vxa3) return all(computed, has_bias);
-  if (computed == float16) return all(float16, has_bias);
-  if (computed != float32) return given;
-  if (given.vector != given.matrix) return all(float32, has_bias);
-  const auto like_vector = [&](VELTDataType type) { return type == given.vector ? type : float32; };
-  return {given.vector, given.matrix, like_vector(given.output), has_bias ? like_vector(given.bias) : 0};
+  if (back_end != vxa3) return uniform_types(compute_type, has_bias);
+  if (compute_type == float16) return uniform_types(float16, has_bias);
+  if (compute_type != float32) return types;
+  if (types.vector != types.matrix) return uniform_types(float32, has_bias);
+  const auto vector_or_fp32_type = [&](VELTDataType type) { return type == types.vector ? type : float32; };
+  return {types.vector, types.matrix, vector_or_fp32_type(types.output),
+          has_bias ? vector_or_fp32_type(types.bias) : 0};
 }
 
 }  // namespace
 
-product_back_end matvec_back_end_of(uint32_t kernel) {
-  constexpr product_back_end by_pair[] = {sme2, neon, vxa3, vxa2, vxa1};
-  return by_pair[(kernel - KERNEL_MATVEC_SME2) / 2];
+product_back_end matvec_back_end(uint32_t kernel) {
+  constexpr product_back_end back_ends[] = {sme2, neon, vxa3, vxa2, vxa1};
+  return back_ends[(kernel - KERNEL_MATVEC_SME2) / 2];
 }
 
-VELTDataType matvec_compute_type(const matvec_types& t) {
-  if (t.compute) return t.compute;
-  if (t.vector != t.matrix || t.output == VELTDataTypeBFloat16) return float32;
-  return get_data_size(t.output) < get_data_size(t.vector) ? float32 : t.output;
+VELTDataType matvec_compute_type(const matvec_types& types) {
+  if (types.compute) return types.compute;
+  if (types.vector != types.matrix || types.output == VELTDataTypeBFloat16) return float32;
+  return get_data_size(types.output) < get_data_size(types.vector) ? float32 : types.output;
 }
 
 matvec_operand_config matvec_type_config(const matvec_types& types, product_back_end back_end) {
-  struct blocks { uint32_t vector, matrix, output, bias; };
-  const blocks block = back_end == neon   ? blocks{128, 128, 128, 128}
-                       : back_end == vxa1 ? blocks{64, 64, 64, 64}
-                       : back_end == sme2 ? blocks{256, 256, 256, 256}
-                                          : blocks{64, 256, 64, 256};
-  const matvec_types used = types_on(types, back_end);
-  return {{used.vector, 0, block.vector, 1},
-          {used.matrix, 0, block.matrix, 1},
-          {used.output, 0, block.output, 1},
-          {used.bias, 0, block.bias, 1}};
+  struct alignments { uint32_t vector, matrix, output, bias; };
+  const alignments alignment = back_end == neon   ? alignments{128, 128, 128, 128}
+                               : back_end == vxa1 ? alignments{64, 64, 64, 64}
+                               : back_end == sme2 ? alignments{256, 256, 256, 256}
+                                                  : alignments{64, 256, 64, 256};
+  const matvec_types operands = operand_types(types, back_end);
+  return {{operands.vector, 0, alignment.vector, 1},
+          {operands.matrix, 0, alignment.matrix, 1},
+          {operands.output, 0, alignment.output, 1},
+          {operands.bias, 0, alignment.bias, 1}};
 }
 
 uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& types, product_back_end back_end) {
   const auto [rows, n, k, row_major] = sizes;
-  const uint64_t weights = k * n * get_data_size(types.matrix);
-  if (k * get_data_size(types.vector) < least_line || n * get_data_size(types.output) < least_line ||
-      weights > most_weights || (row_major && back_end != sme2))
+  const uint64_t weight_bytes = k * n * get_data_size(types.matrix);
+  if (k * get_data_size(types.vector) < min_row_bytes || n * get_data_size(types.output) < min_row_bytes ||
+      weight_bytes > max_weight_bytes || (row_major && back_end != sme2))
     back_end = neon;
-  const bool pads_lines = back_end != neon && back_end != sme2;
+  const bool pads_rows = back_end != neon && back_end != sme2;
   const matvec_operand_config config = matvec_type_config(types, back_end);
 
-  uint64_t bytes = 0;                          // of the operands that have to change their type
-  const auto add = [&](VELTDataType type, const StorageInfo& as, uint64_t length, uint64_t lines) {
-    if (type == as.data_type) return;
-    const uint64_t line = length * get_data_size(as.data_type);
-    bytes += (pads_lines ? align_up(line, uint64_t{as.alignment}) : line) * lines;
+  uint64_t bytes = 0;                          // of operands that are converted to another type
+  const auto add_converted_operand = [&](VELTDataType type, const StorageInfo& storage, uint64_t row_length,
+                                         uint64_t row_count) {
+    if (type == storage.data_type) return;
+    const uint64_t row_bytes = row_length * get_data_size(storage.data_type);
+    bytes += (pads_rows ? align_up(row_bytes, uint64_t{storage.alignment}) : row_bytes) * row_count;
   };
-  add(types.matrix, config.matrix, n, k);
-  add(types.vector, config.vector, k, rows);
-  add(types.output, config.output, n, rows);
-  add(types.bias, config.bias, n, 1);
-  if (back_end == sme2 && row_major) bytes += weights;               // transposed
+  add_converted_operand(types.matrix, config.matrix, n, k);
+  add_converted_operand(types.vector, config.vector, k, rows);
+  add_converted_operand(types.output, config.output, n, rows);
+  add_converted_operand(types.bias, config.bias, n, 1);
+  if (back_end == sme2 && row_major) bytes += weight_bytes;          // a transposed copy
   if (back_end == vxa1) bytes += k * 64;
   return bytes;
 }

@@ -1,4 +1,4 @@
-// What a product of a matrix with a few rows computes.
+// The arguments of a matrix-vector product, for other operations that fuse it.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -13,12 +13,13 @@ namespace velt {
 struct matvec_layer {
   view x, w, bias, y;
   VELTActivation activation;
-  bool single_thread, is_sparse, equal_sums;
-  loop_nest<3> each;                             // where rows don't lie evenly: places of single ones, in y, w and x
+  bool single_thread, is_sparse, uniform_sums;
+  // If rows have no common stride: iterates over single rows, with strides in y, w and x.
+  loop_nest<3> row_nest;
 };
 
-// Nothing for other operations, for sparse weights, for rows that lie unevenly, for operands that don't fit each other,
-// and where there is nothing to compute.
-std::optional<matvec_layer> find_layer(const OpCall& call);
+// Returns nullopt for other operations, for sparse weights, if rows have no common stride, for operands with
+// mismatching sizes, and if the output is empty.
+std::optional<matvec_layer> load_matvec_layer(const OpCall& call);
 
 }  // namespace velt

@@ -11,7 +11,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-uint64_t bytes_of(uint64_t elements, const Tensor& tensor) { return elements * get_data_size(tensor.data_type); }
+uint64_t byte_count(uint64_t elements, const Tensor& tensor) { return elements * get_data_size(tensor.data_type); }
 
 }  // namespace
 
@@ -24,23 +24,24 @@ std::string matvec::to_string() const {
 
 int matvec::validate() {
   const Tensor &w = *input("matrix"), &x = *input("vector"), &out = *output("output");
-  const auto fail = [&](uint32_t level, const char* text) { return invalid(*this, level, text), -1; };
+  const auto fail = [&](uint32_t level, const char* text) { return reject(*this, level, text), -1; };
   if (w.has_dynamic_shape()) return fail(MessageLevel::unsupported, "matvec op does not support dynamic shaped matrix");
-  const char* shapes = "matvec op detected unexpected tensor shapes";
-  if (w.rank() != 2) return fail(MessageLevel::error, shapes);
+  const char* shape_error = "matvec op detected unexpected tensor shapes";
+  if (w.rank() != 2) return fail(MessageLevel::error, shape_error);
   if (x.rank() == 0 || out.rank() == 0)
     return fail(MessageLevel::error, "matvec op requires vector and output with ranks >= 1");
-  const auto differ = [](int64_t a, int64_t b) { return a >= 0 && b >= 0 && a != b; };
-  bool fits =
-      x.rank() == out.rank() && !differ(x.shape.back(), inner_size()) && !differ(out.shape.back(), outer_size());
-  for (size_t i = 0; fits && i + 1 < x.rank(); ++i) fits = !differ(x.shape[i], out.shape[i]);
-  if (!fits) return fail(MessageLevel::error, shapes);
+  const auto is_mismatch = [](int64_t a, int64_t b) { return a >= 0 && b >= 0 && a != b; };
+  bool has_valid_shapes = x.rank() == out.rank() && !is_mismatch(x.shape.back(), inner_size()) &&
+                          !is_mismatch(out.shape.back(), outer_size());
+  for (size_t i = 0; has_valid_shapes && i + 1 < x.rank(); ++i)
+    has_valid_shapes = !is_mismatch(x.shape[i], out.shape[i]);
+  if (!has_valid_shapes) return fail(MessageLevel::error, shape_error);
   if (w.strides[1] != 1 || x.strides.back() != 1)
     return fail(MessageLevel::unsupported, "matvec op requires final dimension to have stride 1");
   if (const Tensor* bias = find_input("bias");
-      bias && (bias->rank() != 1 || differ(bias->shape[0], outer_size()) || !is_floating(bias->data_type)))
+      bias && (bias->rank() != 1 || is_mismatch(bias->shape[0], outer_size()) || !is_floating(bias->data_type)))
     return fail(MessageLevel::error, "matvec op detected incompatible tensor shape for bias");
-  // bf16 comes from graphs that compute in it; the reader leaves bf16 models to matmul.
+  // The reader uses matmul for bf16 models. bf16 occurs here if a graph is converted to compute in bf16.
   if (!is_floating(w.data_type) || !is_floating(x.data_type))
     return fail(MessageLevel::unsupported, "matvec op requires input types to be FP16 or FP32");
   if (!is_floating(out.data_type))
@@ -48,7 +49,7 @@ int matvec::validate() {
   return 0;
 }
 
-// A block doesn't tell its sizes.
+// Sparse blocks have no shape, so the sizes are those of the vector and the output.
 int64_t matvec::inner_size() const {
   return encoding ? input("vector")->shape.back() : input("matrix")->shape[transpose ? 0 : 1];
 }
@@ -67,15 +68,15 @@ matvec_types matvec::types() const {
           bias ? bias->data_type : 0, compute_type};
 }
 
-// --- The target's hardware --------------------------------------------------------------------------
+// --- Target hardware --------------------------------------------------------------------------------
 
 SupportedUnits matvec::supported_target_units() const {
-  constexpr uint64_t least_line = 64, most_weights = 0xffffff;
+  constexpr uint64_t min_row_bytes = 64, max_weight_bytes = 0xffffff;
   const Tensor &x = *input("vector"), &w = *input("matrix"), &out = *output("output");
   const uint64_t k = static_cast<uint64_t>(inner_size()), n = static_cast<uint64_t>(outer_size());
-  if (bytes_of(k, x) < least_line || bytes_of(n, out) < least_line || bytes_of(k * n, w) > most_weights)
+  if (byte_count(k, x) < min_row_bytes || byte_count(n, out) < min_row_bytes || byte_count(k * n, w) > max_weight_bytes)
     return {SupportedUnits::Default, true};
-  uint32_t units = accelerators_of(*this);
+  uint32_t units = available_accelerators(*this);
   if (matvec_compute_type(types()) != VELTDataTypeFloat32 || x.data_type != w.data_type) units &= ~SupportedUnits::SME;
   return {units ? units : SupportedUnits::Default, true};
 }
@@ -87,20 +88,21 @@ uint32_t matvec::kernel_for(TargetUnit unit) const {
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (unit == TargetUnit::VXA && hardware.vxa_generation > 0)
     return KERNEL_MATVEC_VXA1 - 2 * static_cast<uint32_t>(std::min(hardware.vxa_generation, 3) - 1) + dynamic;
-  const matvec_types used = types();
+  const matvec_types operand_types = types();
   const bool has_kernel = unit == TargetUnit::SME && hardware.matrix_extension >= 0x20000000 &&
-                          matvec_compute_type(used) == VELTDataTypeFloat32 && used.vector == used.matrix;
+                          matvec_compute_type(operand_types) == VELTDataTypeFloat32 &&
+                          operand_types.vector == operand_types.matrix;
   return has_kernel ? KERNEL_MATVEC_SME2 + dynamic : KERNEL_MATVEC_GENERIC;
 }
 
-// The weights get the layout that the back end wants, which decides the workspace. Hosts need none.
+// Packs the weights for the back end, and then reserves the workspace. Hosts need none.
 int matvec::repack_data(TargetUnit unit) {
-  encode_pruned_weights();
+  replace_pruned_weights();
   if (encoding) return 0;
   const uint32_t kernel = kernel_for(unit);
-  if (const Tensor& weights = *input("matrix"); weights.is_constant() && is_better_turned()) {
-    const uint64_t line = line_bytes(kernel, static_cast<uint64_t>(weights.shape[0]));
-    turn_constant(*this, "matrix", static_cast<int64_t>(line / get_data_size(weights.data_type)));
+  if (const Tensor& weights = *input("matrix"); weights.is_constant() && should_transpose_weights()) {
+    const uint64_t row_bytes = padded_row_bytes(kernel, static_cast<uint64_t>(weights.shape[0]));
+    transpose_constant(*this, "matrix", static_cast<int64_t>(row_bytes / get_data_size(weights.data_type)));
     transpose = !transpose;
   }
   if (kernel == KERNEL_MATVEC_GENERIC || runs_on_host() || recurrent_kernel()) return 0;
@@ -111,30 +113,31 @@ int matvec::repack_data(TargetUnit unit) {
                        .k = static_cast<uint64_t>(inner_size()),
                        .row_major = !transpose};
     for (size_t i = 0; i + 1 < x.rank(); ++i) sizes.rows *= static_cast<uint64_t>(x.shape[i]);
-    bytes = static_cast<int64_t>(matvec_scratch_size(sizes, types(), matvec_back_end_of(kernel)));
+    bytes = static_cast<int64_t>(matvec_scratch_size(sizes, types(), matvec_back_end(kernel)));
   }
   bind_scratch(*this, bytes);
   return 0;
 }
 
-// Hosts are faster with [N, K], devices want [K, N]. A small graph doesn't store what others read in another order.
-bool matvec::is_better_turned() const {
-  const auto multiplies = [](const Operation* user) { return dynamic_cast<const matvec*>(user) != nullptr; };
+// Hosts are faster with [N, K], and devices need [K, N]. In a small graph, hosts don't transpose weights that other
+// operations also read, since both copies would be stored.
+bool matvec::should_transpose_weights() const {
+  const auto is_matvec = [](const Operation* user) { return dynamic_cast<const matvec*>(user) != nullptr; };
   if (!runs_on_host()) return !transpose && !keep_layout;
   return transpose && (!owner->options()->wants_small_graph() ||
-                       std::ranges::all_of(owner->users_of(input("matrix")), multiplies));
+                       std::ranges::all_of(owner->users_of(input("matrix")), is_matvec));
 }
 
-// The bytes of a line of `count` weights, as the back end wants them.
-uint64_t matvec::line_bytes(uint32_t kernel, uint64_t count) const {
+// Returns the size in bytes of a row of `count` weights, with the padding that the back end requires.
+uint64_t matvec::padded_row_bytes(uint32_t kernel, uint64_t count) const {
   const Tensor& weights = *input("matrix");
   const uint64_t size = get_data_size(weights.data_type);
   if (runs_on_host()) return count * size;
   if (kernel == KERNEL_MATVEC_GENERIC)
     return align_up(count * size, uint64_t{weights.required_alignment(owner->options()->wants_small_graph())});
-  const StorageInfo wanted = matvec_type_config(types(), matvec_back_end_of(kernel)).matrix;
-  const uint64_t computed = get_data_size(wanted.data_type);
-  return align_up(count * computed, uint64_t{wanted.alignment}) / computed * size;
+  const StorageInfo storage = matvec_type_config(types(), matvec_back_end(kernel)).matrix;
+  const uint64_t element_size = get_data_size(storage.data_type);
+  return align_up(count * element_size, uint64_t{storage.alignment}) / element_size * size;
 }
 
 int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
@@ -144,7 +147,7 @@ int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   call.scratch_size = get_scratch_size(unit);
   const uint8_t single_thread = is_single_threaded(*this);
   const matvec_variant_dynamic_params product{compute_type, 0, 0, 0, single_thread, find_input("bias") != nullptr,
-                                              !transpose, equal_sums, {}};
+                                              !transpose, uniform_sums, {}};
   if (kernel == KERNEL_MATVEC_GENERIC || encoding)
     call.set_parameters(
         velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, encoding != 0, !transpose, 0});

@@ -8,18 +8,19 @@ namespace velt::graph_compiler::op {
 
 class affine_dequantize;
 
-// "output" = "matrix" x "vector" for one row of "vector" or a few, + "bias".
+// "output" = "matrix" x "vector" for each row of "vector", + "bias".
 class matvec : public Operation {
  public:
-  bool transpose = false;                             // the matrix is [K, N], else [N, K] as layers have it
-  bool keep_layout = false;                           // the matrix stays as it lies: another copy would be too large
-  bool equal_sums = false;                            // as if the matrix were [K, N], which rounds some N differently
-  uint32_t encoding = 0;                              // of the block of sparse weights that the matrix is; 0: dense
-  uint32_t joined = 1;                                // how many products of the model it stands for
-  // What it does at once in recurrent networks, for which some devices have kernels.
+  bool transpose = false;                             // the matrix is [K, N], otherwise [N, K] as in layers
+  bool keep_layout = false;                           // don't store the matrix in another layout: it is too large
+  bool uniform_sums = false;                          // round all N as if the matrix were [K, N]
+  uint32_t encoding = 0;                              // id of the sparse block that the matrix is; 0: dense
+  uint32_t product_count = 1;                         // how many products of the model were fused into this one
+  // Operations of recurrent networks that are fused with the product. Some devices have kernels for them.
   enum path : uint8_t { product_only, dense_with_bias, sparse_chain, sparse_with_bias } compute_path = product_only;
 
-  // To be called once when a model's operation is complete: adds the operations that its target needs around it.
+  // Adds the operations that the target needs before and after the product. Call this once after creating the
+  // operation.
   void prepare_constants();
 
   std::string to_string() const override;
@@ -39,28 +40,33 @@ class matvec : public Operation {
   uint32_t kernel_for(TargetUnit unit) const;
   bool has_dynamic_size() const;
   bool runs_on_host() const;
-  bool is_better_turned() const;
-  uint64_t line_bytes(uint32_t kernel, uint64_t count) const;
-  std::vector<std::byte> encoded_weights() const;     // nothing for weights that are as dense as others
-  void encode_pruned_weights();
+  bool should_transpose_weights() const;
+  uint64_t padded_row_bytes(uint32_t kernel, uint64_t count) const;
+  std::vector<std::byte> make_sparse_block() const;   // empty if the weights aren't sparse
+  void replace_pruned_weights();
   void split_bias();
   const affine_dequantize* int8_weights() const;
-  void become_matmul(const affine_dequantize& affine);
-  void transpose_at_run_time();
-  Operation* output_cast() const;
-  matvec* sibling() const;
-  bool has_same_kind(const matvec& other) const;
-  bool pays_to_join(const matvec& other) const;
-  void join(matvec& other);
-  // The operations behind a product that a path does as well: what is added becomes its bias, and it writes the result
-  // of the last one. Both are null when it does nothing more.
-  struct recurrent_step { path taken = product_only; Tensor* bias = nullptr; const Operation* last = nullptr; };
-  recurrent_step find_recurrent_step() const;
-  void take(const recurrent_step& step);
+  void replace_with_matmul(const affine_dequantize& affine);
+  void insert_transpose();
+  Operation* find_output_cast() const;
+  matvec* find_fusable_sibling() const;
+  bool is_same_kind(const matvec& other) const;
+  bool is_fusion_faster(const matvec& other) const;
+  void fuse(matvec& other);
+  // The consumers that a kernel can fuse with the product. `bias` is what they add, and `last_op` writes the result.
+  // Both are null if there are no consumers to fuse.
+  struct recurrent_fusion {
+    path compute_path = product_only;
+    Tensor* bias = nullptr;
+    const Operation* last_op = nullptr;
+  };
+  recurrent_fusion find_recurrent_fusion() const;
+  void apply_recurrent_fusion(const recurrent_fusion& fusion);
   uint32_t recurrent_kernel() const;                  // 0: none
 };
 
-// An operand, or the result `out` itself, in one dimension, and the copy between the two; all sizes are known.
-Tensor* as_vector(Subgraph& subgraph, const Operation& op, Tensor* tensor, const Tensor* out);
+// Reshapes an operand to one dimension. For the result `out`, returns a new vector that is reshaped to `out`. All sizes
+// must be known.
+Tensor* reshape_to_vector(Subgraph& subgraph, const Operation& op, Tensor* tensor, const Tensor* out);
 
 }  // namespace velt::graph_compiler::op

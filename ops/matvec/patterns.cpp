@@ -12,8 +12,9 @@ bool is_row(const Tensor& tensor, PatternMatchResult&) {
   return tensor.rank() > 0 && std::all_of(tensor.shape.begin(), tensor.shape.end() - 1, [](auto n) { return n == 1; });
 }
 
-// The sum of every row, where vector and rows are equally long: a row or a vector of one element would be repeated.
-bool sums_products_of_rows(const Tensor& sum, PatternMatchResult& match) {
+// Whether `sum` adds up each row of the product, and vector and rows have the same length. If one of them had a single
+// element, it would be broadcast.
+bool is_row_sum(const Tensor& sum, PatternMatchResult& match) {
   const auto& op = *producer_of<op::reduce>(&sum);
   const Tensor &vector = *match["vector"], &matrix = *match["matrix"];
   const VELTDataType type = matrix.data_type;
@@ -22,30 +23,30 @@ bool sums_products_of_rows(const Tensor& sum, PatternMatchResult& match) {
          sum.data_type == type && (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16);
 }
 
-// sum(vector * matrix), whose matrix is constant.
+// Matches sum(vector * matrix) with a constant matrix.
 PatternPointer make_matvec_pattern() {
   const auto vector = make_any_pattern("vector", is_row);
   const auto matrix = make_constant_rank_k_pattern(2, "matrix");
-  const auto product = either_way("mul", vector, matrix);
-  return produced_by("reduce_sum", {{"input", product}}, {.predicate = sums_products_of_rows});
+  const auto product = commutative_op("mul", vector, matrix);
+  return produced_by("reduce_sum", {{"input", product}}, {.predicate = is_row_sum});
 }
 
 bool rewrite_matvec(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   Operation& sum = *block.sole_producer_of(match.root);
   auto product = std::make_unique<op::matvec>();
-  product->set_input("vector", op::as_vector(block, sum, match["vector"], match.root));
+  product->set_input("vector", op::reshape_to_vector(block, sum, match["vector"], match.root));
   product->set_input("matrix", match["matrix"]);
   if (match.root->rank() == 1) {
     product->set_output("output", match.root);
-    take_root_place(match, std::move(product), "matvec");
+    replace_root_producer(match, std::move(product), "matvec");
     return true;
   }
   product->kind = "matvec";
   product->type = "internal.matvec";
   product->location = sum.location;
   block.drop_operation(&sum);
-  product->set_output("output", op::as_vector(block, sum, match.root, match.root));
+  product->set_output("output", op::reshape_to_vector(block, sum, match.root, match.root));
   block.add_operation(std::move(product));
   return true;
 }

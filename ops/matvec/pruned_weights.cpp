@@ -1,6 +1,6 @@
-// Constant weights that were pruned become a block that holds only the others.
+// Converts constant weights that were pruned to sparse blocks, which only store the remaining weights.
 #include "foundation/filter.h"
-#include "kernels/sparse_weights/block.h"
+#include "kernels/sparse_weights/buffer.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 #include "ops/matvec/matvec_op.h"
 #include "ops/sparse_weights/encoded_constant.h"
@@ -10,19 +10,19 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-bool has_mark(const Tensor& weights, const char* mark) { return weights.attribute_strings->contains(mark); }
+bool has_attribute(const Tensor& weights, const char* name) { return weights.attribute_strings->contains(name); }
 
-// The rows that a layer will see: a guess where nobody knows.
-int64_t foreseen_rows(const Tensor& weights, const Tensor& out) {
+// Returns the number of rows per call. If it is dynamic, attributes of the weights may give an estimate.
+int64_t expected_rows(const Tensor& weights, const Tensor& out) {
   const int64_t rows = out.rank() < 2 ? 1 : out.shape[out.rank() - 2];
   if (rows >= 0) return rows;
-  return has_mark(weights, "large_batch_size") ? 256 : has_mark(weights, "small_batch_size") ? 2 : rows;
+  return has_attribute(weights, "large_batch_size") ? 256 : has_attribute(weights, "small_batch_size") ? 2 : rows;
 }
 
 }  // namespace
 
-// Weights that only carry the mark, and are as dense as others, stay as they are.
-std::vector<std::byte> matvec::encoded_weights() const {
+// Returns the sparse block, or nothing if the weights aren't pruned or conversion doesn't pay.
+std::vector<std::byte> matvec::make_sparse_block() const {
   const Tensor& weights = *input("matrix");
   if (encoding || !weights.is_constant() || !are_pruned(weights)) return {};
   std::vector<std::byte> values = static_cast<const TensorConstant&>(weights).source->materialize();
@@ -35,8 +35,9 @@ std::vector<std::byte> matvec::encoded_weights() const {
     matrix.stride[i] = static_cast<size_t>(weights.strides[1 - i]);
   }
   filter_parameters parameters{};
-  if (compute_type == 0 || is_fp16_or_bf16(compute_type)) parameters.flags = narrow_sums;      // fp16 weights stay fp16
-  const auto rows = static_cast<size_t>(foreseen_rows(weights, *output("output")));
+  // keep fp16 weights in fp16
+  if (compute_type == 0 || is_fp16_or_bf16(compute_type)) parameters.flags = narrow_sums;
+  const auto rows = static_cast<size_t>(expected_rows(weights, *output("output")));
   const sparse_request request{.batch_size = rows, .parameters = &parameters, .is_trial = true};
   if (values.empty() || sparsify_weights(&matrix, &block, request) != 0) return {};
   const auto* const begin = static_cast<const std::byte*>(block.data);
@@ -45,11 +46,11 @@ std::vector<std::byte> matvec::encoded_weights() const {
   return encoded;
 }
 
-void matvec::encode_pruned_weights() {
-  std::vector<std::byte> block = encoded_weights();
+void matvec::replace_pruned_weights() {
+  std::vector<std::byte> block = make_sparse_block();
   if (block.empty()) return;
   const auto& dense = static_cast<const TensorConstant&>(*input("matrix"));
-  encoding = block_reader(block).id();
+  encoding = buffer_reader(block).id();
   set_input("matrix", owner->add_tensor(make_encoded_constant(
                           dense, "velt_fc_sparse_opaque(" + dense.name() + ", for=" + output("output")->name() + ")",
                           std::move(block))));

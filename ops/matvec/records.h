@@ -1,4 +1,4 @@
-// The parameter records of matrix-vector products in the serialized graph.
+// Parameter records of matrix-vector products in serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -9,7 +9,7 @@ namespace velt {
 
 enum : uint32_t {
   KERNEL_MATVEC_GENERIC = 0xb00,
-  KERNEL_MATVEC_SME2 = 0xb60,            // from here on two for each back end: for known sizes, and for any
+  KERNEL_MATVEC_SME2 = 0xb60,            // two for each back end: static and dynamic sizes
   KERNEL_MATVEC_SME2_DYNAMIC,
   KERNEL_MATVEC_NEON, KERNEL_MATVEC_NEON_DYNAMIC,
   KERNEL_MATVEC_VXA3, KERNEL_MATVEC_VXA3_DYNAMIC,
@@ -25,17 +25,17 @@ struct velt_graph_matvec_params {
   VELTDataType compute_type;
   VELTActivationFunction activation;
   float alpha, beta;
-  uint8_t single_thread, sparse, keep_layout, reserved;   // keep_layout: the matrix is [N, K], else [K, N]
+  uint8_t single_thread, sparse, keep_layout, reserved;   // keep_layout: the matrix is [N, K], otherwise [K, N]
 };
 static_assert(sizeof(velt_graph_matvec_params) == 20);
 
-// Of the kernels for one back end; sizes that are known when it is compiled have a longer record.
+// For the kernels of a single back end. With static sizes, the record is longer.
 struct matvec_variant_dynamic_params {
   VELTDataType compute_type;
   VELTActivationFunction activation;
   float alpha, beta;
-  uint8_t single_thread, has_bias, row_major;                      // row_major: the matrix is [N, K], else [K, N]
-  uint8_t equal_sums, reserved[16];                                // equal_sums: of all N, as if it were [K, N]
+  uint8_t single_thread, has_bias, row_major;                      // row_major: the matrix is [N, K], otherwise [K, N]
+  uint8_t equal_sums, reserved[16];                                // equal_sums: round all N as if it were [K, N]
 };
 static_assert(sizeof(matvec_variant_dynamic_params) == 36);
 

@@ -1,10 +1,10 @@
-// What a matrix-vector product does with its neighbours.
+// Fusions and other rewrites of matrix-vector products.
 #include "foundation/target.h"
 #include "ops/arithmetic/binary_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/insert_copy.h"
 #include "ops/data_movement/permute_op.h"
-#include "ops/matmul/join.h"
+#include "ops/matmul/horizontal_fusion.h"
 #include "ops/matmul/matmul_op.h"
 #include "ops/matvec/matvec_op.h"
 #include "ops/quantization/affine_dequantize_op.h"
@@ -13,7 +13,7 @@
 
 namespace velt::graph_compiler::op {
 
-Tensor* as_vector(Subgraph& subgraph, const Operation& op, Tensor* tensor, const Tensor* out) {
+Tensor* reshape_to_vector(Subgraph& subgraph, const Operation& op, Tensor* tensor, const Tensor* out) {
   if (tensor->rank() == 1) return tensor;
   const bool is_result = tensor == out;
   const std::string name = (is_result ? "pre_expand(of:" : "squeeze(of:") + std::string(tensor->name()) +
@@ -23,35 +23,36 @@ Tensor* as_vector(Subgraph& subgraph, const Operation& op, Tensor* tensor, const
 
 bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this)).host; }
 
-// --- When it is read ----------------------------------------------------------------------------------
+// --- When the operation is created --------------------------------------------------------------------
 
 void matvec::prepare_constants() {
   const Tensor* bias = find_input("bias");
   if (runs_on_host() && bias && bias->data_type != VELTDataTypeFloat32) split_bias();
-  // Hosts read weights in either order, and those in 8 bits may stay as they are.
+  // Hosts support both layouts. Weights that are stored as int8 aren't transposed, either.
   if (!runs_on_host() && !input("matrix")->is_constant() && !transpose && !keep_layout && !int8_weights())
-    transpose_at_run_time();
+    insert_transpose();
 }
 
-// The bias becomes an addition of its own, in the output's type: the product is rounded before.
+// Replaces the bias by an addition in the type of the output. The product is rounded before.
 void matvec::split_bias() {
   Tensor *out = output("output"), *bias = input("bias");
   if (bias->data_type != out->data_type) {
-    Tensor* cast = add_clone(*owner, *bias, "cast(" + bias->name() + ", for=matvec_bias)", out->data_type);
+    Tensor* cast = add_tensor_like(*owner, *bias, "cast(" + bias->name() + ", for=matvec_bias)", out->data_type);
     insert_copy(*owner, {"cast", "internal.cast", location}, bias, cast);
     bias = cast;
   }
-  Tensor* product = add_clone(*owner, *out, "pre_bias(" + out->name() + ")");
+  Tensor* product = add_tensor_like(*owner, *out, "pre_bias(" + out->name() + ")");
   remove_input("bias");
   set_output("output", product);
-  auto add = make_internal<binary_arithmetic>("add", location, "add");
+  auto add = make_internal_op<binary_arithmetic>("add", location, "add");
   add->set_input("input0", product);
   add->set_input("input1", bias);
   add->set_output("output", out);
   owner->add_operation(std::move(add));
 }
 
-// The operation that restores the matrix, where a small graph is to keep it in 8 bits.
+// Returns the operation that dequantizes the matrix, if the graph should be small and keep int8 weights. Otherwise
+// null.
 const affine_dequantize* matvec::int8_weights() const {
   const GraphOptionsInternal& options = *owner->options();
   const Tensor *matrix = input("matrix"), *out = output("output");
@@ -63,109 +64,112 @@ const affine_dequantize* matvec::int8_weights() const {
   return affine && affine->has_int8_rows() ? affine : nullptr;
 }
 
-void matvec::become_matmul(const affine_dequantize& affine) {
+void matvec::replace_with_matmul(const affine_dequantize& affine) {
   if (find_input("bias")) split_bias();
   Tensor *vector = input("vector"), *out = output("output");
-  auto product = make_internal<matmul>("matmul", location);
+  auto product = make_internal_op<matmul>("matmul", location);
   product->transpose_y = product->int8_weights = true;
   product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
   product->set_input("input1", affine.input("quantized_data"));
   for (const char* name : {"zero_point", "scale"}) product->set_input(name, affine.input(name));
-  // A single vector is a matrix of one row.
+  // A vector becomes a matrix with one row.
   Subgraph& block = *owner;
-  const auto as_matrix = [&](Tensor* tensor, bool is_result) {
+  const auto reshape_to_matrix = [&](Tensor* tensor, bool is_result) {
     return tensor->rank() > 1 ? tensor
                               : add_reshaped_copy(block, *this, tensor, {1, tensor->shape[0]},
                                              "pre_expand(of:" + std::string(tensor->name()), is_result);
   };
-  product->set_input("input0", as_matrix(vector, false));
+  product->set_input("input0", reshape_to_matrix(vector, false));
   block.drop_operation(this);
-  product->set_output("output", as_matrix(out, true));
+  product->set_output("output", reshape_to_matrix(out, true));
   block.add_operation(std::move(product));
 }
 
-void matvec::transpose_at_run_time() {
-  Tensor* given = input("matrix");
-  set_input("matrix", add_transposed(*owner, *this, given,
-                                     "transposed(" + given->name() + ", for=" + output("output")->name() + ")"));
+void matvec::insert_transpose() {
+  Tensor* matrix = input("matrix");
+  set_input("matrix", add_transpose(*owner, *this, matrix,
+                                    "transposed(" + matrix->name() + ", for=" + output("output")->name() + ")"));
   transpose = true;
 }
 
-// --- Later --------------------------------------------------------------------------------------------
+// --- Fusions ------------------------------------------------------------------------------------------
 
 bool matvec::find_fusion() {
-  return int8_weights() || output_cast() || narrow_weights(*this, "matrix") || sibling() || find_recurrent_step().taken;
+  return int8_weights() || find_output_cast() || find_16_bit_weights(*this, "matrix") || find_fusable_sibling() ||
+         find_recurrent_fusion().compute_path;
 }
 
 bool matvec::apply_fusion() {
-  // Not when it is read: the model may still be widened to fp32, which the product with weights in 8 bits doesn't know.
-  if (const auto* affine = int8_weights()) return become_matmul(*affine), true;
-  if (Operation* cast = output_cast()) {
-    Tensor* wide = cast->output("output");
+  // This can't be done when the operation is created: the model may still be converted to fp32, which the product with
+  // int8 weights doesn't support.
+  if (const auto* affine = int8_weights()) return replace_with_matmul(*affine), true;
+  if (Operation* cast = find_output_cast()) {
+    Tensor* fp32_output = cast->output("output");
     owner->drop_operation(cast);
-    set_output("output", wide);
+    set_output("output", fp32_output);
     return true;
   }
-  if (Tensor* stored = narrow_weights(*this, "matrix")) return set_input("matrix", stored), true;
-  if (matvec* other = sibling()) return join(*other), true;
-  return take(find_recurrent_step()), true;
+  if (Tensor* stored = find_16_bit_weights(*this, "matrix")) return set_input("matrix", stored), true;
+  if (matvec* other = find_fusable_sibling()) return fuse(*other), true;
+  return apply_recurrent_fusion(find_recurrent_fusion()), true;
 }
 
-// A cast to fp32 that alone reads the output: the product is fp32 before it is rounded.
-Operation* matvec::output_cast() const {
+// Returns a cast to fp32 that is the only consumer of the output, or null. The product is computed in fp32 anyway.
+Operation* matvec::find_output_cast() const {
   const Tensor* out = output("output");
   if (out->data_type == VELTDataTypeFloat32 || compute_path == dense_with_bias) return nullptr;
-  copy* cast = copy_behind(out);
+  copy* cast = find_consuming_copy(out);
   if (!cast) return nullptr;
-  const Tensor* wide = cast->output("output");
-  const bool fits = wide->data_type == VELTDataTypeFloat32 && wide->is_contiguous() &&
-                    (wide->shape == out->shape || !(wide->has_dynamic_shape() || out->has_dynamic_shape()));
-  return fits ? cast : nullptr;
+  const Tensor* fp32_output = cast->output("output");
+  const bool is_supported =
+      fp32_output->data_type == VELTDataTypeFloat32 && fp32_output->is_contiguous() &&
+      (fp32_output->shape == out->shape || !(fp32_output->has_dynamic_shape() || out->has_dynamic_shape()));
+  return is_supported ? cast : nullptr;
 }
 
 namespace {
 
-bool is_row_result(const Tensor& out) {
+bool is_single_matrix(const Tensor& out) {
   return out.rank() >= 2 && std::all_of(out.shape.begin(), out.shape.end() - 2, [](int64_t n) { return n == 1; });
 }
 
 }  // namespace
 
-// Another product of the same rows, whose weights are of the same kind: both become one product.
-matvec* matvec::sibling() const {
-  if (!is_row_result(*output("output"))) return nullptr;
+// Returns another product with the same vector and weights of the same kind, to be fused with this one, or null.
+matvec* matvec::find_fusable_sibling() const {
+  if (!is_single_matrix(*output("output"))) return nullptr;
   return find_sibling(*this, "vector", [&](const matvec& other) {
-    return has_same_kind(other) && (!runs_on_host() || pays_to_join(other));
+    return is_same_kind(other) && (!runs_on_host() || is_fusion_faster(other));
   });
 }
 
-bool matvec::has_same_kind(const matvec& other) const {
-  const auto fit = [](const Tensor* a, const Tensor* b) {
+bool matvec::is_same_kind(const matvec& other) const {
+  const auto is_compatible = [](const Tensor* a, const Tensor* b) {
     return a && b ? a != b && a->data_type == b->data_type : a == b;
   };
-  const Tensor *w = input("matrix"), *their_w = other.input("matrix"), *out = output("output"),
-               *their_out = other.output("output");
-  return fit(w, their_w) && fit(out, their_out) &&
-         fit(find_input("bias"), other.find_input("bias")) && w->is_constant() == their_w->is_constant() &&
-         *w->attribute_strings == *their_w->attribute_strings && inner_size() == other.inner_size() &&
-         out->rank() == their_out->rank() && is_row_result(*their_out) && transpose == other.transpose &&
+  const Tensor *w = input("matrix"), *other_w = other.input("matrix"), *out = output("output"),
+               *other_out = other.output("output");
+  return is_compatible(w, other_w) && is_compatible(out, other_out) &&
+         is_compatible(find_input("bias"), other.find_input("bias")) && w->is_constant() == other_w->is_constant() &&
+         *w->attribute_strings == *other_w->attribute_strings && inner_size() == other.inner_size() &&
+         out->rank() == other_out->rank() && is_single_matrix(*other_out) && transpose == other.transpose &&
          keep_layout == other.keep_layout && compute_type == other.compute_type && !compute_path && !other.compute_path;
 }
 
-// Hosts lose when what is no constant has to be copied together at every run.
-bool matvec::pays_to_join(const matvec& other) const {
+// On hosts, fusing products only pays for constants: other operands would have to be concatenated at every execution.
+bool matvec::is_fusion_faster(const matvec& other) const {
   const auto is_constant = [](const Operation& op, const char* name) {
     const Tensor* tensor = op.find_input(name);
     return !tensor || tensor->is_constant();
   };
   for (const char* name : {"matrix", "bias"})
     if (!is_constant(*this, name) || !is_constant(other, name)) return false;
-  return op::pays_to_join(*input("matrix"), *other.input("matrix"));
+  return op::is_sibling_fusion_faster(*input("matrix"), *other.input("matrix"));
 }
 
-void matvec::join(matvec& other) {
-  joined += other.joined;
-  join_products(*this, other, transpose ? 1 : 0, {"matvec", "matrix", "matrix"});
+void matvec::fuse(matvec& other) {
+  product_count += other.product_count;
+  fuse_siblings(*this, other, transpose ? 1 : 0, {"matvec", "matrix", "matrix"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -1,4 +1,4 @@
-// Samples, and for each of them the list of its nearest ones.
+// A set of samples, with a list of the nearest neighbors of each sample.
 #pragma once
 
 #include "foundation/memory.h"
@@ -7,11 +7,12 @@
 
 namespace velt {
 
-// Lists grow with the samples: an update computes only distances from samples that have come since the last one.
-// Everything is fp32 inside; halves are rounded where they would be. One block of memory holds it all.
+// Samples can be added later: an update only computes the distances between new samples and all samples. Elements and
+// distances are kept in fp32. For fp16 samples, results are rounded like those of fp16 arithmetic. The object and its
+// arrays are in one block of memory.
 class neighbor_lists {
  public:
-  // Null, after a message, for a store that cannot be made.
+  // Returns null after a message if the arguments are invalid or there isn't enough memory.
   static neighbor_lists* create(uint32_t capacity, uint32_t features, uint32_t k, VELTDataType type,
                                 const filter_parameters* parameters);
   static void destroy(neighbor_lists* lists);
@@ -22,19 +23,19 @@ class neighbor_lists {
  private:
   neighbor_lists() = default;
   void update();
-  void compare(size_t first, size_t count, size_t pending);
-  void offer(size_t sample, float distance, size_t neighbor);
+  void compare_chunk(size_t first, size_t count, size_t first_query);
+  void insert_neighbor(size_t sample, float distance, size_t neighbor);
 
   size_t capacity_, features_, k_, stride_;
-  size_t count_ = 0, listed_ = 0;
+  size_t count_ = 0, updated_count_ = 0;
   VELTDataType type_;
   kept_filter_parameters parameters_;
 
   float* samples_;        // [features][stride]
-  float* last_;           // [capacity]: the greatest distance of each list
+  float* max_distances_;  // [capacity]: the largest distance in each list
   float* distances_;      // [capacity][k], ascending
-  int32_t* indices_;      // [capacity][k], -1 where a list ends
-  float* compared_;       // [features][compared_samples]
+  int32_t* indices_;      // [capacity][k], -1 after the end of a list
+  float* queries_;        // [features][queries_per_pass]
 };
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The kernels of normalizations, and what their records must say.
+// Kernel rows and record checks of normalizations.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "ops/normalization/normalization_exec.h"
@@ -7,26 +7,27 @@
 namespace velt {
 namespace {
 
-bool is_applicable(const fused_activation& activation) {
+bool is_supported_activation(const fused_activation& activation) {
   return activation.function == VELTActivationFunctionIdentity || is_graph_activation(activation.function);
 }
 
-// Whether operands behind the fixed ones are those of a normalization, all of one type but epsilon.
-bool fits(const Operands& operands, const fused_activation& activation, float epsilon, size_t fixed) {
+// Whether the operands after the required ones are those of a normalization. All but epsilon must have the same type.
+bool has_valid_operands(const Operands& operands, const fused_activation& activation, float epsilon,
+                        size_t required_inputs) {
   const IR::SerializedTensor &out = operands.output(), &in = operands.input();
   const VELTDataType type = operands.type_of(out);
   const bool has_epsilon = epsilon < 0;
-  if (operands.output_count() != 1 || operands.input_count() < fixed + has_epsilon ||
-      operands.input_count() > fixed + has_epsilon + 3)
+  if (operands.output_count() != 1 || operands.input_count() < required_inputs + has_epsilon ||
+      operands.input_count() > required_inputs + has_epsilon + 3)
     return false;
   if ((type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16) || out.rank != in.rank || out.rank > max_rank ||
-      epsilon != epsilon || !is_applicable(activation))
+      epsilon != epsilon || !is_supported_activation(activation))
     return false;
-  const norm_inputs inputs = find_norm_inputs(operands.input_count(), fixed, has_epsilon);
+  const norm_inputs inputs = find_norm_inputs(operands.input_count(), required_inputs, has_epsilon);
   for (size_t i = 0; i < operands.input_count(); ++i) {
-    const VELTDataType given = operands.type_of(operands.input(i));
+    const VELTDataType input_type = operands.type_of(operands.input(i));
     const bool is_epsilon = has_epsilon && i == inputs.epsilon;
-    if (operands.input(i).rank > max_rank || (is_epsilon ? !is_floating(given) : given != type)) return false;
+    if (operands.input(i).rank > max_rank || (is_epsilon ? !is_floating(input_type) : input_type != type)) return false;
   }
   return true;
 }
@@ -34,25 +35,26 @@ bool fits(const Operands& operands, const fused_activation& activation, float ep
 }  // namespace
 
 bool verify(const velt_graph_batchnorm_params& record, const Operands& operands) {
-  return fits(operands, record.activation, 0, 3) && operands.output().rank >= 2;
+  return has_valid_operands(operands, record.activation, 0, 3) && operands.output().rank >= 2;
 }
 
 bool verify(const velt_graph_norm_params& record, const Operands& operands) {
-  return fits(operands, record.activation, record.epsilon, 1) && operands.output().rank >= 2;
+  return has_valid_operands(operands, record.activation, record.epsilon, 1) && operands.output().rank >= 2;
 }
 
 bool verify(const velt_graph_layernorm_params& record, const Operands& operands) {
-  return fits(operands, record.activation, record.epsilon, 1) && record.axis <= operands.output().rank;
+  return has_valid_operands(operands, record.activation, record.epsilon, 1) && record.axis <= operands.output().rank;
 }
 
 bool verify(const velt_graph_layernorm_v2_params& record, const Operands& operands) {
-  return fits(operands, record.activation, record.epsilon, 1) && record.axes_mask >> operands.output().rank == 0;
+  return has_valid_operands(operands, record.activation, record.epsilon, 1) &&
+         record.axes_mask >> operands.output().rank == 0;
 }
 
-// Output and input alike, of one floating type, and then so many numbers or a scale.
-static bool fits_by_squares(const Operands& operands, size_t inputs) {
+// Whether input and output have the same floating-point type and rank, and the number of inputs is right.
+static bool has_valid_l2_operands(const Operands& operands, size_t input_count) {
   const VELTDataType type = operands.type_of(operands.output());
-  return operands.output_count() == 1 && operands.input_count() == inputs && is_floating(type) &&
+  return operands.output_count() == 1 && operands.input_count() == input_count && is_floating(type) &&
          operands.type_of(operands.input()) == type && operands.output().rank == operands.input().rank &&
          operands.output().rank <= max_rank;
 }
@@ -63,14 +65,14 @@ bool verify(const velt_graph_spatial_norm_params& record, const Operands& operan
       record.mode == spatial_norm_mode::rms_norm || record.mode == spatial_norm_mode::written_rms_norm;
   if (!(record.epsilon == record.epsilon)) return false;
   if (record.mode == spatial_norm_mode::l2_norm)
-    return fits_by_squares(operands, record.epsilon < 0 ? 2 : 1) && rank >= 3 && record.axis == rank - 3;
-  return is_rms && record.epsilon >= 0 && fits_by_squares(operands, 2) &&
+    return has_valid_l2_operands(operands, record.epsilon < 0 ? 2 : 1) && rank >= 3 && record.axis == rank - 3;
+  return is_rms && record.epsilon >= 0 && has_valid_l2_operands(operands, 2) &&
          rank >= 1 && record.axis == rank - 1 && operands.input(1).rank <= max_rank &&
          operands.type_of(operands.input(1)) == operands.type_of(operands.output());
 }
 
 bool verify(const velt_graph_local_response_norm_params& record, const Operands& operands) {
-  return fits_by_squares(operands, operands.input_count() == 1 ? 1 : 4) && operands.output().rank >= 2 &&
+  return has_valid_l2_operands(operands, operands.input_count() == 1 ? 1 : 4) && operands.output().rank >= 2 &&
          record.size >= 1;
 }
 
@@ -80,34 +82,36 @@ using norm = velt_graph_norm_params;
 using layer_norm = velt_graph_layernorm_params;
 using layer_norm_v2 = velt_graph_layernorm_v2_params;
 
-constexpr norm_traits single{.single_thread = true}, train{.unbiased = true},
-    train_single{.single_thread = true, .unbiased = true}, channel{.unbiased = true, .adds_epsilon_to_deviation = true},
-    channel_single{.single_thread = true, .unbiased = true, .adds_epsilon_to_deviation = true};
+constexpr norm_traits single_threaded{.single_thread = true}, training{.unbiased = true},
+    single_threaded_training{.single_thread = true, .unbiased = true},
+    channel_traits{.unbiased = true, .adds_epsilon_to_deviation = true},
+    single_threaded_channel{.single_thread = true, .unbiased = true, .adds_epsilon_to_deviation = true};
 
 template <class Record, auto execute, norm_traits traits = norm_traits{}>
-constexpr KernelRow row(KernelName name, uint8_t inputs = 1) {
-  return kernel<Record>(name, 1, inputs, run_norm<execute, traits>, deduce_same_shape);
+constexpr KernelRow norm_kernel(KernelName name, uint8_t min_inputs = 1) {
+  return kernel<Record>(name, 1, min_inputs, run_norm<execute, traits>, deduce_same_shape);
 }
 
 constexpr KernelRow rows[] = {
-    in_place(row<velt_graph_batchnorm_params, execute_batchnorm_op>(named<KERNEL_BATCHNORM>, 3)),
-    in_place(row<velt_graph_batchnorm_params, execute_batchnorm_op, single>(named<KERNEL_BATCHNORM_ST>, 3)),
-    row<norm, execute_instancenorm_op>(named<KERNEL_INSTANCENORM>),
-    row<norm, execute_instancenorm_op, single>(named<KERNEL_INSTANCENORM_ST>),
-    row<layer_norm, execute_layernorm_op>(named<KERNEL_LAYERNORM>),
-    row<layer_norm, execute_layernorm_op, single>(named<KERNEL_LAYERNORM_ST>),
-    row<layer_norm, execute_layernorm_op, train>(named<KERNEL_LAYERNORM_TRAIN>),
-    row<layer_norm, execute_layernorm_op, train_single>(named<KERNEL_LAYERNORM_TRAIN_ST>),
-    row<layer_norm_v2, execute_layernorm_v2_op>(named<KERNEL_LAYERNORM_V2>),
-    row<layer_norm_v2, execute_layernorm_v2_op, single>(named<KERNEL_LAYERNORM_V2_ST>),
-    row<layer_norm_v2, execute_layernorm_v2_op, train>(named<KERNEL_LAYERNORM_V2_TRAIN>),
-    row<layer_norm_v2, execute_layernorm_v2_op, train_single>(named<KERNEL_LAYERNORM_V2_TRAIN_ST>),
-    row<norm, execute_channelnorm_op, channel>(named<KERNEL_CHANNELNORM>),
-    row<norm, execute_channelnorm_op, channel_single>(named<KERNEL_CHANNELNORM_ST>),
-    row<norm, execute_channelnorm_op>(named<KERNEL_CHANNELNORM_V2>),
-    row<norm, execute_channelnorm_op, single>(named<KERNEL_CHANNELNORM_V2_ST>),
-    row<norm, execute_channelnorm_op>(named<KERNEL_CHANNELNORM_V2_SME2>),
-    row<norm, execute_channelnorm_op, single>(named<KERNEL_CHANNELNORM_V2_ST_SME2>),
+    in_place(norm_kernel<velt_graph_batchnorm_params, execute_batchnorm_op>(named<KERNEL_BATCHNORM>, 3)),
+    in_place(
+        norm_kernel<velt_graph_batchnorm_params, execute_batchnorm_op, single_threaded>(named<KERNEL_BATCHNORM_ST>, 3)),
+    norm_kernel<norm, execute_instancenorm_op>(named<KERNEL_INSTANCENORM>),
+    norm_kernel<norm, execute_instancenorm_op, single_threaded>(named<KERNEL_INSTANCENORM_ST>),
+    norm_kernel<layer_norm, execute_layernorm_op>(named<KERNEL_LAYERNORM>),
+    norm_kernel<layer_norm, execute_layernorm_op, single_threaded>(named<KERNEL_LAYERNORM_ST>),
+    norm_kernel<layer_norm, execute_layernorm_op, training>(named<KERNEL_LAYERNORM_TRAIN>),
+    norm_kernel<layer_norm, execute_layernorm_op, single_threaded_training>(named<KERNEL_LAYERNORM_TRAIN_ST>),
+    norm_kernel<layer_norm_v2, execute_layernorm_v2_op>(named<KERNEL_LAYERNORM_V2>),
+    norm_kernel<layer_norm_v2, execute_layernorm_v2_op, single_threaded>(named<KERNEL_LAYERNORM_V2_ST>),
+    norm_kernel<layer_norm_v2, execute_layernorm_v2_op, training>(named<KERNEL_LAYERNORM_V2_TRAIN>),
+    norm_kernel<layer_norm_v2, execute_layernorm_v2_op, single_threaded_training>(named<KERNEL_LAYERNORM_V2_TRAIN_ST>),
+    norm_kernel<norm, execute_channelnorm_op, channel_traits>(named<KERNEL_CHANNELNORM>),
+    norm_kernel<norm, execute_channelnorm_op, single_threaded_channel>(named<KERNEL_CHANNELNORM_ST>),
+    norm_kernel<norm, execute_channelnorm_op>(named<KERNEL_CHANNELNORM_V2>),
+    norm_kernel<norm, execute_channelnorm_op, single_threaded>(named<KERNEL_CHANNELNORM_V2_ST>),
+    norm_kernel<norm, execute_channelnorm_op>(named<KERNEL_CHANNELNORM_V2_SME2>),
+    norm_kernel<norm, execute_channelnorm_op, single_threaded>(named<KERNEL_CHANNELNORM_V2_ST_SME2>),
     kernel<velt_graph_spatial_norm_params>(named<KERNEL_SPATIAL_NORM>, 1, 1, execute_spatial_norm_op,
                                            deduce_same_shape),
     kernel<velt_graph_local_response_norm_params>(named<KERNEL_LOCAL_RESPONSE_NORM>, 1, 1,

@@ -2,7 +2,7 @@
 
 #include "foundation/loop_nest.h"
 #include "foundation/work_split.h"
-#include "kernels/normalization/by_squares.h"
+#include "kernels/normalization/l2_norm.h"
 #include "kernels/normalization/normalization.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/normalization/records.h"
@@ -17,84 +17,88 @@ namespace {
 constexpr uint32_t channels = 1u << 1;
 constexpr uint32_t dimensions_from(size_t axis) { return ~uint32_t{0} << axis; }
 
-// Whether the dimensions behind the first one lie densely, as far as the first stride tells.
-bool seems_packed(const view& v) {
+// Whether all dimensions but the first one are contiguous, judging by the first stride.
+bool has_contiguous_stride(const view& v) {
   ptrdiff_t inner = 1;
   for (size_t k = 1; k < v.rank; ++k) inner *= static_cast<ptrdiff_t>(v.size[k]);
   return v.rank == 0 || v.stride[0] == inner;
 }
 
-// Shapes a parameter like x. It has a value for each position along the dimensions of `along`, or one for all; its own
-// shape does not matter as long as its elements lie evenly.
-bool spread(view& parameter, const view& x, uint32_t along) {
-  loop_nest<1> elements;
-  for (size_t k = parameter.rank; k-- > 0;) elements.add(parameter.size[k], {parameter.stride[k]});
+// Gives a parameter the shape of x. It has one value for all elements, or one for each position along the dimensions
+// whose bits are set in `varying_dimensions`. Its own shape doesn't matter as long as its elements have a constant
+// stride. Returns false if their number is wrong.
+bool broadcast_parameter(view& parameter, const view& x, uint32_t varying_dimensions) {
+  loop_nest<1> nest;
+  for (size_t k = parameter.rank; k-- > 0;) nest.add(parameter.size[k], {parameter.stride[k]});
   const size_t count = element_count(parameter);
-  drop_units(elements);
-  merge(elements);
-  if (elements.rank > 1) return false;
-  ptrdiff_t step = elements.rank ? elements.stride[0][0] : 0;
+  drop_units(nest);
+  merge(nest);
+  if (nest.rank > 1) return false;
+  ptrdiff_t stride = nest.rank ? nest.stride[0][0] : 0;
   size_t positions = 1;
   parameter.rank = x.rank;
   for (size_t k = x.rank; k-- > 0;) {
-    const bool varies = along >> k & 1;
+    const bool varies = varying_dimensions >> k & 1;
     parameter.size[k] = x.size[k];
-    parameter.stride[k] = varies && count > 1 ? step * static_cast<ptrdiff_t>(positions) : 0;
+    parameter.stride[k] = varies && count > 1 ? stride * static_cast<ptrdiff_t>(positions) : 0;
     if (varies) positions *= x.size[k];
   }
   return count == 1 || count == positions;
 }
 
-// Whether an output has the sizes of its input. Runs of results are written at once: where an element repeats, there is
-// no place for them.
-bool are_alike(const view& out, const view& x) {
+// Whether the output has the sizes of x, and doesn't broadcast elements: runs of results couldn't be stored there.
+bool has_valid_output(const view& out, const view& x) {
   for (size_t k = 0; k < out.rank; ++k)
     if (out.size[k] > 1 && out.stride[k] == 0 && element_count(out) != 0) return false;
   return same_sizes(out, x);
 }
 
-// The operands of a normalization. Behind `fixed` inputs stand the optional ones, and epsilon if the record's is
-// negative.
+// Loads the operands of a normalization. The optional inputs follow the required ones. Epsilon is an input if the
+// record has a negative one.
 class norm_call {
  public:
-  norm_call(const OpCall& call, float epsilon, size_t fixed)
-      : call_(call), inputs_(find_norm_inputs(call.input_count(), fixed, epsilon < 0)), epsilon_(epsilon) {
-    const auto place = [](size_t input) { return input ? 1 + input : 0; };
-    places_ = {1, 0, place(inputs_.gamma), place(inputs_.beta), place(inputs_.addend)};
-    if (fixed == 3) places_[at_mean] = place(1), places_[at_inverse] = place(2);
+  norm_call(const OpCall& call, float epsilon, size_t required_inputs)
+      : call_(call), inputs_(find_norm_inputs(call.input_count(), required_inputs, epsilon < 0)), epsilon_(epsilon) {
+    const auto operand_index = [](size_t input) { return input ? 1 + input : 0; };
+    operand_indices_ = {1, 0, operand_index(inputs_.gamma), operand_index(inputs_.beta), operand_index(inputs_.addend)};
+    if (required_inputs == 3)
+      operand_indices_[norm_mean] = operand_index(1), operand_indices_[norm_inverse] = operand_index(2);
   }
 
-  // Gamma, beta and given statistics vary along the dimensions of `along`. False when something does not fit.
-  bool load(normalization_tensors& tensors, uint32_t along) const {
+  // Loads the shapes. Gamma, beta and given statistics vary along `varying_dimensions`. Returns false if shapes don't
+  // match.
+  bool load(normalization_tensors& tensors, uint32_t varying_dimensions) const {
     std::array<view, 8> operands;
     if (!load_shapes(call_, std::span(operands).first(1 + call_.input_count()))) return false;
     for (size_t i = 0; i < norm_operands; ++i)
-      if (has(i)) tensors[i] = operands[places_[i]];
-    const view& x = tensors[at_x];
-    for (const size_t i : {at_gamma, at_beta, at_mean, at_inverse})
-      if (has(i) && !spread(tensors[i], x, along)) return false;
-    return are_alike(tensors[at_out], x) && (!has(at_addend) || same_sizes(tensors[at_addend], x));
+      if (has_operand(i)) tensors[i] = operands[operand_indices_[i]];
+    const view& x = tensors[norm_x];
+    for (const size_t i : {norm_gamma, norm_beta, norm_mean, norm_inverse})
+      if (has_operand(i) && !broadcast_parameter(tensors[i], x, varying_dimensions)) return false;
+    return has_valid_output(tensors[norm_out], x) && (!has_operand(norm_addend) || same_sizes(tensors[norm_addend], x));
   }
-  // Where they lie now, and the epsilon. False when there is no such place.
-  bool find(normalization_data& data, float& epsilon) const {
+  // Loads the data pointers and epsilon. Returns false if a tensor has no data.
+  bool load_data(normalization_data& data, float& epsilon) const {
     for (size_t i = 0; i < norm_operands; ++i)
-      if (has(i) && !(data[i] = call_.data(places_[i]))) return false;
-    const std::optional<float> given =
+      if (has_operand(i) && !(data[i] = call_.data(operand_indices_[i]))) return false;
+    const std::optional<float> value =
         inputs_.epsilon ? get_tensor_scalar_as_float(call_.context, call_.input(inputs_.epsilon)) : epsilon_;
-    epsilon = given.value_or(0);
-    return given.has_value();
+    epsilon = value.value_or(0);
+    return value.has_value();
   }
 
  private:
-  bool has(size_t tensor) const { return tensor == at_out || places_[tensor] != 0; }
+  bool has_operand(size_t tensor) const { return tensor == norm_out || operand_indices_[tensor] != 0; }
 
   const OpCall& call_;
   const norm_inputs inputs_;
   const float epsilon_;
-  std::array<size_t, norm_operands> places_;     // of the tensors among the operands; 0 for the output and missing ones
+  // For each operand of the normalization, the index among those of the operation. 0 for the output and for missing
+  // ones.
+  std::array<size_t, norm_operands> operand_indices_;
 };
 
-normalization describe(const OpCall& call, norm_traits traits, const fused_activation& activation) {
+normalization make_settings(const OpCall& call, norm_traits traits, const fused_activation& activation) {
   return {.type = get_tensor_data_type(call.context, call.output()),
           .unbiased = traits.unbiased,
           .adds_epsilon_to_deviation = traits.adds_epsilon_to_deviation,
@@ -102,83 +106,95 @@ normalization describe(const OpCall& call, norm_traits traits, const fused_activ
           .threads = traits.single_thread ? size_t{1} : 0};
 }
 
-// Kernels want many groups side by side. Some tensors have only a few, again and again: x, y and z of the neighbours of
-// each of many points. Then some items, here points, are copied at a time, so that the groups of all of them lie side
-// by side; they are normalized there and copied back.
-constexpr size_t most_turned = 8192;             // elements
+// Kernels are fast for many adjacent groups. Some tensors have only a few, but for many items: for example x, y and z
+// of the neighbors of each point. Then a block of items, here points, is transposed into a buffer, so that the groups
+// of all items are adjacent. It is normalized there and copied back.
+constexpr size_t max_transposed_elements = 8192;
 
-bool are_worth_turning(const axis_plan<norm_operands>& plan, const normalization_data& data) {
+bool should_transpose(const axis_plan<norm_operands>& plan, const normalization_data& data) {
   const loop_nest<norm_operands>&groups = plan.groups, &members = plan.members;
-  const auto row = static_cast<ptrdiff_t>(groups.run_length), item = row * static_cast<ptrdiff_t>(members.size[0]);
-  const auto is_packed = [&](size_t i) { return members.stride[i][0] == row && groups.stride[i][0] == item; };
-  return row > 1 && row <= 16 && groups.rank == 1 && members.rank == 1 && groups.size[0] >= 16 &&
-         item <= ptrdiff_t{most_turned / 16} && is_packed(at_x) && is_packed(at_out) && !data[at_addend] &&
-         groups.stride[at_gamma][0] == 0 && groups.stride[at_beta][0] == 0;
+  const auto row_length = static_cast<ptrdiff_t>(groups.run_length),
+             item_length = row_length * static_cast<ptrdiff_t>(members.size[0]);
+  const auto is_packed = [&](size_t i) {
+    return members.stride[i][0] == row_length && groups.stride[i][0] == item_length;
+  };
+  return row_length > 1 && row_length <= 16 && groups.rank == 1 && members.rank == 1 && groups.size[0] >= 16 &&
+         item_length <= ptrdiff_t{max_transposed_elements / 16} && is_packed(norm_x) && is_packed(norm_out) &&
+         !data[norm_addend] && groups.stride[norm_gamma][0] == 0 && groups.stride[norm_beta][0] == 0;
 }
 
-void normalize_turned(normalization how, const normalized_groups& all, const normalization_data& data) {
-  const loop_nest<norm_operands>&groups = all.plan().groups, &members = all.plan().members;
-  const size_t row = groups.run_length, lines = members.size[0], items = groups.size[0], item = row * lines,
-               together = most_turned / item / 16 * 16;
-  const work_split split = split_groups((items - 1) / together + 1, 1, together * item, how.threads == 1);
-  const size_t threads = std::exchange(how.threads, 1);
-  // Whether a sum has four parts depends on the groups that lie side by side. The last of five never has.
-  const bool in_four_parts = how.sums_in_four_parts && row >= 4;
-  const size_t alike = in_four_parts && row == 5 ? 4 : row;
-  const auto normalize_some = [&](size_t first, size_t count) {
-    alignas(64) float memory[most_turned];
-    const auto step = static_cast<ptrdiff_t>(item), width = static_cast<ptrdiff_t>(count);
-    const auto place = [&](size_t i) { return element_ptr(data[i], how.type, static_cast<ptrdiff_t>(first) * step); };
-    const auto normalize_columns = [&](size_t column, size_t columns, bool sums_in_four_parts) {
-      const auto tensor = [&](void* of, ptrdiff_t to_line, ptrdiff_t to_group, ptrdiff_t to_item) {
-        return view{.rank = 3, .size = {lines, columns, count}, .stride = {to_line, to_group, to_item},
-                    .data = element_ptr(of, how.type, static_cast<ptrdiff_t>(column) * to_group)};
-      };
-      const auto parameter = [&](size_t i) {
-        return tensor(data[i], members.stride[i][0], all.is_fixed(i) ? 0 : 1, 0);
-      };
-      const view x = tensor(memory, static_cast<ptrdiff_t>(row) * width, width, 1);
-      normalization own = how;
-      own.sums_in_four_parts = sums_in_four_parts;
-      normalize(own, {x, x, parameter(at_gamma), parameter(at_beta)}, 1);
+void normalize_transposed(normalization settings, const normalized_groups& normalized, const normalization_data& data) {
+  const loop_nest<norm_operands>&groups = normalized.plan().groups, &members = normalized.plan().members;
+  const size_t row_length = groups.run_length, row_count = members.size[0], items = groups.size[0],
+               item_length = row_length * row_count, items_per_block = max_transposed_elements / item_length / 16 * 16;
+  const work_split split =
+      split_groups((items - 1) / items_per_block + 1, 1, items_per_block * item_length, settings.threads == 1);
+  const size_t threads = std::exchange(settings.threads, 1);
+  // Whether sums have four parts depends on the number of adjacent groups. The last of five groups never has.
+  const bool has_four_partial_sums = settings.four_partial_sums && row_length >= 4;
+  const size_t uniform_columns = has_four_partial_sums && row_length == 5 ? 4 : row_length;
+  const auto normalize_block = [&](size_t first_item, size_t item_count) {
+    alignas(64) float buffer[max_transposed_elements];
+    const auto source_item_stride = static_cast<ptrdiff_t>(item_length),
+               group_stride = static_cast<ptrdiff_t>(item_count);
+    const auto block_ptr = [&](size_t i) {
+      return element_ptr(data[i], settings.type, static_cast<ptrdiff_t>(first_item) * source_item_stride);
     };
-    const axis there[] = {{count, 1, step}, {item, width, 1}}, back[] = {{count, step, 1}, {item, 1, width}};
-    run_copy(plan_copy(there), true, memory, how.type, place(at_x), how.type);
-    normalize_columns(0, alike, in_four_parts);
-    if (alike != row) normalize_columns(alike, row - alike, false);
-    run_copy(plan_copy(back), true, place(at_out), how.type, memory, how.type);
+    const auto normalize_columns = [&](size_t column, size_t columns, bool four_partial_sums) {
+      const auto make_view = [&](void* base, ptrdiff_t row_stride, ptrdiff_t column_stride, ptrdiff_t item_stride) {
+        return view{.rank = 3,
+                    .size = {row_count, columns, item_count},
+                    .stride = {row_stride, column_stride, item_stride},
+                    .data = element_ptr(base, settings.type, static_cast<ptrdiff_t>(column) * column_stride)};
+      };
+      const auto make_parameter = [&](size_t i) {
+        return make_view(data[i], members.stride[i][0], normalized.is_broadcast(i) ? 0 : 1, 0);
+      };
+      const view x = make_view(buffer, static_cast<ptrdiff_t>(row_length) * group_stride, group_stride, 1);
+      normalization column_settings = settings;
+      column_settings.four_partial_sums = four_partial_sums;
+      normalize(column_settings, {x, x, make_parameter(norm_gamma), make_parameter(norm_beta)}, 1);
+    };
+    const copy_axis transposed_axes[] = {{item_count, 1, source_item_stride}, {item_length, group_stride, 1}},
+               original_axes[] = {{item_count, source_item_stride, 1}, {item_length, 1, group_stride}};
+    run_copy(plan_copy(transposed_axes), true, buffer, settings.type, block_ptr(norm_x), settings.type);
+    normalize_columns(0, uniform_columns, has_four_partial_sums);
+    if (uniform_columns != row_length) normalize_columns(uniform_columns, row_length - uniform_columns, false);
+    run_copy(plan_copy(original_axes), true, block_ptr(norm_out), settings.type, buffer, settings.type);
   };
   for_each_chunk(split, 1, threads, [&](range blocks, size_t, size_t) {
-    for (size_t i = blocks.begin * together; i < std::min(items, blocks.end * together); i += together)
-      normalize_some(i, std::min(together, items - i));
+    for (size_t i = blocks.begin * items_per_block; i < std::min(items, blocks.end * items_per_block);
+         i += items_per_block)
+      normalize_block(i, std::min(items_per_block, items - i));
   });
 }
 
-// Groups cover some dimensions; gamma and beta vary `along` others or the same. `set_order(how, x, out)` tells in which
-// order this kind of normalization adds up x, and where it rounds.
+// Normalizes groups that cover the dimensions `covered`. Gamma and beta vary along `varying_dimensions`.
+// `set_order(settings, x, out)` sets the order of additions and the rounding of this kind of normalization.
 template <class Record, class F>
-int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, uint32_t along, F&& set_order) {
-  struct sized_norm {
-    normalization how;
+int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, uint32_t varying_dimensions,
+                     F&& set_order) {
+  struct norm_plan {
+    normalization settings;
     normalized_groups groups;
   };
   const Record& record = op_params<Record>(call);
   const norm_call norm(call, record.epsilon, 1);
-  const SizedPlan<sized_norm> sized(call, [&](sized_norm& made) {
+  const CachedPlan<norm_plan> plan(call, [&](norm_plan& new_plan) {
     normalization_tensors tensors;
-    if (!norm.load(tensors, along)) return false;
-    made.how = describe(call, traits, record.activation);
-    set_order(made.how, tensors[at_x], tensors[at_out]);
-    made.groups = {tensors, covered, made.how.sums_in_four_parts};
+    if (!norm.load(tensors, varying_dimensions)) return false;
+    new_plan.settings = make_settings(call, traits, record.activation);
+    set_order(new_plan.settings, tensors[norm_x], tensors[norm_out]);
+    new_plan.groups = {tensors, covered, new_plan.settings.four_partial_sums};
     return true;
   });
-  if (!sized) return -1;
-  if (sized->groups.elements() == 0) return 0;
-  normalization how = sized->how;
+  if (!plan) return -1;
+  if (plan->groups.total_elements() == 0) return 0;
+  normalization settings = plan->settings;
   normalization_data data{};
-  if (!norm.find(data, how.epsilon)) return -1;
-  if (are_worth_turning(sized->groups.plan(), data)) normalize_turned(how, sized->groups, data);
-  else normalize(how, sized->groups, data);
+  if (!norm.load_data(data, settings.epsilon)) return -1;
+  if (should_transpose(plan->groups.plan(), data)) normalize_transposed(settings, plan->groups, data);
+  else normalize(settings, plan->groups, data);
   return 0;
 }
 
@@ -186,35 +202,35 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, u
 
 int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
   const norm_call norm(call, 0, 3);
-  const SizedPlan<normalized_lines> lines(call, [&](normalized_lines& made) {
+  const CachedPlan<normalization_plan> plan(call, [&](normalization_plan& new_plan) {
     normalization_tensors tensors;
     if (!norm.load(tensors, channels)) return false;
-    made = plan_normalization_by(tensors, traits.single_thread ? 1 : 0);
+    new_plan = plan_with_statistics(tensors, traits.single_thread ? 1 : 0);
     return true;
   });
-  if (!lines) return -1;
-  if (lines->elements() == 0) return 0;
-  normalization how = describe(call, traits, op_params<velt_graph_batchnorm_params>(call).activation);
+  if (!plan) return -1;
+  if (plan->elements() == 0) return 0;
+  normalization settings = make_settings(call, traits, op_params<velt_graph_batchnorm_params>(call).activation);
   normalization_data data{};
-  if (!norm.find(data, how.epsilon)) return -1;
-  normalize_by(how, *lines, data);
+  if (!norm.load_data(data, settings.epsilon)) return -1;
+  normalize_with_statistics(settings, *plan, data);
   return 0;
 }
 
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call) {
   const norm_call norm(call, 0, 3);
-  normalization how = describe(call, {}, op_params<velt_graph_batchnorm_params>(call).activation);
+  normalization settings = make_settings(call, {}, op_params<velt_graph_batchnorm_params>(call).activation);
   normalization_tensors tensors;
   normalization_data data{};
-  if (!norm.load(tensors, channels) || !norm.find(data, how.epsilon)) return std::nullopt;
-  const bool has_addend = data[at_addend];
-  if (!is_packed(tensors[at_x]) || !is_packed(tensors[at_out]) ||
-      (has_addend && (how.activation.function != 0 || !is_packed(tensors[at_addend]))))
+  if (!norm.load(tensors, channels) || !norm.load_data(data, settings.epsilon)) return std::nullopt;
+  const bool has_addend = data[norm_addend];
+  if (!is_packed(tensors[norm_x]) || !is_packed(tensors[norm_out]) ||
+      (has_addend && (settings.activation.function != 0 || !is_packed(tensors[norm_addend]))))
     return std::nullopt;
-  for (const size_t i : {at_mean, at_inverse, at_gamma, at_beta})
+  for (const size_t i : {norm_mean, norm_inverse, norm_gamma, norm_beta})
     if (data[i] && tensors[i].size[1] > 1 && tensors[i].stride[1] != 1) return std::nullopt;
-  return channel_normalization{how.type,      data[at_mean],   data[at_inverse], data[at_gamma],
-                               data[at_beta], data[at_addend], how.activation};
+  return channel_normalization{settings.type,      data[norm_mean],   data[norm_inverse], data[norm_gamma],
+                               data[norm_beta], data[norm_addend], settings.activation};
 }
 
 int execute_instancenorm_op(const OpCall& call, norm_traits traits) {
@@ -222,81 +238,81 @@ int execute_instancenorm_op(const OpCall& call, norm_traits traits) {
 }
 
 int execute_channelnorm_op(const OpCall& call, norm_traits traits) {
-  const auto set_order = [](normalization& how, const view& x, const view& out) {
-    how.rounds_before_addend = x.stride[1] != 1 || out.stride[1] != 1 || x.stride[0] != out.stride[0];
-    how.sums_in_four_parts = true;
+  const auto set_order = [](normalization& settings, const view& x, const view& out) {
+    settings.rounds_before_addend = x.stride[1] != 1 || out.stride[1] != 1 || x.stride[0] != out.stride[0];
+    settings.four_partial_sums = true;
   };
   return normalize_groups<velt_graph_norm_params>(call, traits, channels, channels, set_order);
 }
 
 int execute_layernorm_op(const OpCall& call, norm_traits traits) {
   const uint32_t axes = dimensions_from(op_params<velt_graph_layernorm_params>(call).axis);
-  const auto set_order = [](normalization& how, const view& x, const view& out) {
-    how.rounds_before_addend = !seems_packed(x) || !seems_packed(out);
+  const auto set_order = [](normalization& settings, const view& x, const view& out) {
+    settings.rounds_before_addend = !has_contiguous_stride(x) || !has_contiguous_stride(out);
   };
   return normalize_groups<velt_graph_layernorm_params>(call, traits, axes, axes, set_order);
 }
 
 int execute_layernorm_v2_op(const OpCall& call, norm_traits traits) {
   const uint32_t axes = op_params<velt_graph_layernorm_v2_params>(call).axes_mask;
-  const auto set_order = [=](normalization& how, const view& x, const view& out) {
-    const bool are_neighbours = axes && std::has_single_bit((axes >> std::countr_zero(axes)) + 1);
-    how.rounds_before_addend = true;
-    how.sums_in_four_parts = are_neighbours && seems_packed(x) && seems_packed(out);
+  const auto set_order = [=](normalization& settings, const view& x, const view& out) {
+    const bool are_adjacent = axes && std::has_single_bit((axes >> std::countr_zero(axes)) + 1);
+    settings.rounds_before_addend = true;
+    settings.four_partial_sums = are_adjacent && has_contiguous_stride(x) && has_contiguous_stride(out);
   };
   return normalize_groups<velt_graph_layernorm_v2_params>(call, traits, axes, axes, set_order);
 }
 
-// --- By sums of squares ---------------------------------------------------------------------------------
+// --- L2, RMS and local response normalization -----------------------------------------------------------
 
 int execute_spatial_norm_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_spatial_norm_params>(call);
   const bool is_rms = record.mode != spatial_norm_mode::l2_norm,
-             is_written = record.mode == spatial_norm_mode::written_rms_norm;
-  struct sized_norm {
-    spatial_norm how;
-    squares_plan plan;
+             rounds_each_step = record.mode == spatial_norm_mode::written_rms_norm;
+  struct l2_norm_settings {
+    spatial_norm settings;
+    l2_norm_plan plan;
   };
-  const SizedPlan<sized_norm> sized(call, [&](sized_norm& made) {
+  const CachedPlan<l2_norm_settings> cached(call, [&](l2_norm_settings& planned) {
     std::array<view, 3> operands;
     auto& [out, x, scale] = operands;
-    if (!load_shapes(call, std::span(operands).first(is_rms ? 3 : 2)) || !are_alike(out, x)) return false;
-    if (is_rms && (scale.rank > 1 || !spread(scale, x, 1u << record.axis)))
+    if (!load_shapes(call, std::span(operands).first(is_rms ? 3 : 2)) || !has_valid_output(out, x)) return false;
+    if (is_rms && (scale.rank > 1 || !broadcast_parameter(scale, x, 1u << record.axis)))
       return call.fail(error, "RMS Norm: Incorrect shape for the scalar tensor.") == 0;
-    made.how = {record.epsilon, is_rms, is_written, record.root_epsilon,
-                is_written || (seems_packed(x) && seems_packed(out)),
-                keeps_to_one_thread<velt_graph_spatial_norm_params>(call)};
-    made.plan = plan_squares(x, out, scale, dimensions_from(record.axis));
+    planned.settings = {record.epsilon, is_rms, rounds_each_step, record.root_epsilon,
+                        rounds_each_step || (has_contiguous_stride(x) && has_contiguous_stride(out)),
+                        keeps_to_one_thread<velt_graph_spatial_norm_params>(call)};
+    planned.plan = plan_l2_norm(x, out, scale, dimensions_from(record.axis));
     return true;
   });
-  if (!sized) return -1;
-  spatial_norm how = sized->how;
-  if (how.epsilon < 0) {
-    const std::optional<float> given = get_tensor_scalar_as_float(call.context, call.input(1));
-    if (!given) return -1;
-    how.epsilon = *given;
+  if (!cached) return -1;
+  spatial_norm settings = cached->settings;
+  if (settings.epsilon < 0) {
+    const std::optional<float> epsilon = get_tensor_scalar_as_float(call.context, call.input(1));
+    if (!epsilon) return -1;
+    settings.epsilon = *epsilon;
   }
-  if (sized->plan.elements() == 0) return 0;
+  if (cached->plan.total_elements() == 0) return 0;
   void *const out = call.data(0), *const x = call.data(1), *const scale = is_rms ? call.data(2) : nullptr;
   if (!out || !x || (is_rms && !scale)) return -1;
-  normalize_by_squares(how, sized->plan, get_tensor_data_type(call.context, call.input()), x, out, scale);
+  apply_l2_norm(settings, cached->plan, get_tensor_data_type(call.context, call.input()), x, out, scale);
   return 0;
 }
 
 int execute_local_response_norm_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_local_response_norm_params>(call);
-  local_response how{record.size, record.alpha, record.beta, record.k,
-                     keeps_to_one_thread<velt_graph_local_response_norm_params>(call)};
+  local_response settings{record.size, record.alpha, record.beta, record.k,
+                          keeps_to_one_thread<velt_graph_local_response_norm_params>(call)};
   std::array<view, 2> operands;
   const auto& [out, x] = operands;
-  if (!load_views(call, operands) || !are_alike(out, x)) return -1;
+  if (!load_views(call, operands) || !has_valid_output(out, x)) return -1;
   if (call.input_count() > 1)
-    for (size_t i = 1; float* number : {&how.alpha, &how.beta, &how.k}) {
-      const std::optional<float> given = get_tensor_scalar_as_float(call.context, call.input(i++));
-      if (!given) return -1;
-      *number = *given;
+    for (size_t i = 1; float* parameter : {&settings.alpha, &settings.beta, &settings.k}) {
+      const std::optional<float> value = get_tensor_scalar_as_float(call.context, call.input(i++));
+      if (!value) return -1;
+      *parameter = *value;
     }
-  normalize_by_neighbours(how, x, out);
+  apply_local_response_norm(settings, x, out);
   return 0;
 }
 

@@ -13,9 +13,10 @@ namespace velt::graph_compiler::op {
 namespace {
 
 struct kernel_ids { uint32_t id, single_thread_id; };
-// In the order of `norm_kind`. Layer normalizations have other kernels for axes that are not the last ones.
-struct norm_row { std::string_view name; kernel_ids kernels, for_any_axes = {}; };
-constexpr norm_row rows[] = {
+// The kernels of a kind, in the order of `norm_kind`. Layer normalization has separate kernels for axes that aren't the
+// last ones.
+struct norm_kernels { std::string_view name; kernel_ids for_last_axes, for_any_axes = {}; };
+constexpr norm_kernels norm_kernel_table[] = {
     {"batch_norm", {KERNEL_BATCHNORM, KERNEL_BATCHNORM_ST}},
     {"instance_norm", {KERNEL_INSTANCENORM, KERNEL_INSTANCENORM_ST}},
     {"layer_norm", {KERNEL_LAYERNORM, KERNEL_LAYERNORM_ST}, {KERNEL_LAYERNORM_V2, KERNEL_LAYERNORM_V2_ST}},
@@ -26,15 +27,15 @@ constexpr norm_row rows[] = {
 };
 constexpr kernel_ids matrix_extension_kernels = {KERNEL_CHANNELNORM_V2_SME2, KERNEL_CHANNELNORM_V2_ST_SME2};
 
-const norm_row& row_of(norm_kind kind) { return rows[static_cast<size_t>(kind)]; }
-uint32_t id_for(const Operation& op, const kernel_ids& ids) {
+const norm_kernels& kernels_for(norm_kind kind) { return norm_kernel_table[static_cast<size_t>(kind)]; }
+uint32_t choose_kernel_id(const Operation& op, const kernel_ids& ids) {
   return is_single_threaded(op) ? ids.single_thread_id : ids.id;
 }
 
 bool is_supported(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; }
 
-// The same elements in the same places.
-bool lies_like(const Tensor& a, const Tensor& b) {
+// Whether tensors have the same type, static shape and strides.
+bool has_same_layout(const Tensor& a, const Tensor& b) {
   return a.data_type == b.data_type && a.shape == b.shape && a.strides == b.strides && !a.has_dynamic_shape() &&
          !a.has_dynamic_strides();
 }
@@ -42,9 +43,10 @@ bool lies_like(const Tensor& a, const Tensor& b) {
 }  // namespace
 
 normalization::normalization(std::string_view name)
-    : norm(static_cast<norm_kind>(std::ranges::find(rows, name, &norm_row::name) - rows)) {}
+    : norm(static_cast<norm_kind>(std::ranges::find(norm_kernel_table, name, &norm_kernels::name) -
+                                  norm_kernel_table)) {}
 
-std::string normalization::name() const { return std::string(row_of(norm).name); }
+std::string normalization::name() const { return std::string(kernels_for(norm).name); }
 
 std::string normalization::to_string() const {
   std::string text = output("output")->name() + " = " + name() + "(input=" + input("input")->name();
@@ -56,21 +58,21 @@ std::string normalization::to_string() const {
 int normalization::validate() {
   const VELTDataType type = output("output")->data_type;
   if (!is_supported(type))
-    return invalid(*this, MessageLevel::unsupported, "normalization op only supports fp32, fp16");
+    return reject(*this, MessageLevel::unsupported, "normalization op only supports fp32, fp16");
   for (const auto& [binding, tensor] : inputs()) {
     if (binding == "input" && tensor->data_type != type)
-      return invalid(*this, MessageLevel::unsupported, "normalization op requires input and output types to match");
+      return reject(*this, MessageLevel::unsupported, "normalization op requires input and output types to match");
     if (!is_supported(tensor->data_type))
-      return invalid(*this, MessageLevel::unsupported, "normalization op only supports {FP16, FP32} parameters");
+      return reject(*this, MessageLevel::unsupported, "normalization op only supports {FP16, FP32} parameters");
   }
-  if (!(epsilon >= 0)) return invalid(*this, MessageLevel::error, name() + ": epsilon is negative or not a number");
-  if (const int refusal = validate_parameters()) return refusal;
+  if (!(epsilon >= 0)) return reject(*this, MessageLevel::error, name() + ": epsilon is negative or not a number");
+  if (const int status = validate_parameters()) return status;
   return check_shapes();
 }
 
 namespace {
 
-// The shapes of some inputs: those that are not bound come as null.
+// The shapes of some inputs. [i] is null if input i isn't bound.
 template <size_t N> struct input_shapes {
   std::array<std::optional<QEF::shape>, N> shapes;
 
@@ -84,16 +86,16 @@ template <size_t N> struct input_shapes {
 }  // namespace
 
 int normalization::check_shapes() const {
-  const input_shapes<5> given(*this, {"input", "gamma", "beta", "mean", "variance"});
+  const input_shapes<5> shapes(*this, {"input", "gamma", "beta", "mean", "variance"});
   QEF::shape result;
-  const std::string verdict =
+  const std::string message =
       norm == norm_kind::batch
-          ? QEF::shape_rules::batch_norm(*given[0], *given[3], *given[4], given[1], given[2], result)
-          : QEF::shape_rules::instance_norm(*given[0], given[1], given[2], result);
-  return check_shape(*this, verdict, result, *output("output"));
+          ? QEF::shape_rules::batch_norm(*shapes[0], *shapes[3], *shapes[4], shapes[1], shapes[2], result)
+          : QEF::shape_rules::instance_norm(*shapes[0], shapes[1], shapes[2], result);
+  return check_shape(*this, message, result, *output("output"));
 }
 
-// Parameters are read one after another.
+// Kernels need contiguous parameters.
 bool normalization::can_use_view(const Tensor& tensor, const Tensor& view) const {
   for (const char* parameter : {"mean", "rsqrtvar", "variance", "gamma", "beta"})
     if (find_input(parameter) == &tensor) return view.is_contiguous();
@@ -103,16 +105,17 @@ bool normalization::can_use_view(const Tensor& tensor, const Tensor& view) const
 SupportedUnits normalization::supported_target_units() const {
   if (norm != norm_kind::channel_v2) return {};
   const Tensor& out = *output("output");
-  const bool extension = get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000 &&
-                         out.data_type == VELTDataTypeFloat16 && out.rank() && out.shape.back() == 128;
-  return {SupportedUnits::Default | (extension ? SupportedUnits::SME : 0u), true};
+  const bool has_matrix_extension = get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000 &&
+                                    out.data_type == VELTDataTypeFloat16 && out.rank() && out.shape.back() == 128;
+  return {SupportedUnits::Default | (has_matrix_extension ? SupportedUnits::SME : 0u), true};
 }
 
-// --- Code ---------------------------------------------------------------------------------------------
+// --- Code generation ----------------------------------------------------------------------------------
 
 void normalization::set_kernel(IR::gen::Operation& call, TargetUnit unit) const {
-  const bool extension = norm == norm_kind::channel_v2 && unit == TargetUnit::SME;
-  call.kernel_id = id_for(*this, extension ? matrix_extension_kernels : row_of(norm).kernels);
+  const bool uses_matrix_extension = norm == norm_kind::channel_v2 && unit == TargetUnit::SME;
+  call.kernel_id =
+      choose_kernel_id(*this, uses_matrix_extension ? matrix_extension_kernels : kernels_for(norm).for_last_axes);
   if (norm == norm_kind::batch) call.set_parameters(velt_graph_batchnorm_params{fused_activation(activation)});
   else call.set_parameters(velt_graph_norm_params{stored_epsilon(), fused_activation(activation)});
 }
@@ -123,13 +126,13 @@ int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tenso
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
   };
   for (const char* name : {"mean", "rsqrtvar", "beta", "gamma"}) add_input(name);
-  if (norm != norm_kind::batch) add_input("epsilon");  // else it is part of "rsqrtvar"
+  if (norm != norm_kind::batch) add_input("epsilon");  // part of "rsqrtvar" otherwise
   add_input("addend");
   set_kernel(call, unit);
   if (norm != norm_kind::channel && norm != norm_kind::channel_v2) {
     call.layout_flags[call.outputs[0]] = IR::in_use_after;
     const Tensor* addend = find_input("addend");
-    if (addend && activation.function == 0 && lies_like(*addend, *output("output")))
+    if (addend && activation.function == 0 && has_same_layout(*addend, *output("output")))
       call.layout_flags[tensors.at(addend)] = IR::in_use_during;
   }
   builder.add_operation(std::move(call));
@@ -138,33 +141,33 @@ int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tenso
 
 // --- Layer normalization ------------------------------------------------------------------------------
 
-std::string layer_norm::print_axes() const { return ", axes=" + listed(axes); }
+std::string layer_norm::print_axes() const { return ", axes=" + format_list(axes); }
 
 int layer_norm::check_shapes() const {
-  const input_shapes<3> given(*this, {"input", "gamma", "beta"});
+  const input_shapes<3> shapes(*this, {"input", "gamma", "beta"});
   QEF::shape result;
-  const std::string verdict =
-      QEF::shape_rules::layer_norm(*given[0], given[1], given[2], std::span<const uint64_t>(axes), result);
-  return check_shape(*this, verdict, result, *output("output"));
+  const std::string message =
+      QEF::shape_rules::layer_norm(*shapes[0], shapes[1], shapes[2], std::span<const uint64_t>(axes), result);
+  return check_shape(*this, message, result, *output("output"));
 }
 
 void layer_norm::set_kernel(IR::gen::Operation& call, TargetUnit) const {
   const Tensor& in = *input("input");
-  const size_t first = in.rank() - axes.size();
-  if (!axes.empty() && axes.front() != first) {
+  const size_t first_axis = in.rank() - axes.size();
+  if (!axes.empty() && axes.front() != first_axis) {
     velt_graph_layernorm_v2_params record{0, stored_epsilon(), fused_activation(activation)};
     for (const uint64_t axis : axes) record.axes_mask |= 1u << axis;
-    call.kernel_id = id_for(*this, row_of(norm).for_any_axes);
+    call.kernel_id = choose_kernel_id(*this, kernels_for(norm).for_any_axes);
     return call.set_parameters(record);
   }
-  velt_graph_layernorm_params record{1, 1, static_cast<uint32_t>(first), 0, 0, {}, stored_epsilon(),
+  velt_graph_layernorm_params record{1, 1, static_cast<uint32_t>(first_axis), 0, 0, {}, stored_epsilon(),
                                      fused_activation(activation)};
   for (size_t k = 0; k < in.rank(); ++k) {
-    const bool is_outer = k < first, is_dynamic = in.shape[k] < 0;
+    const bool is_outer = k < first_axis, is_dynamic = in.shape[k] < 0;
     (is_outer ? record.outer_dynamic : record.inner_dynamic) |= is_dynamic;
     if (!is_dynamic) (is_outer ? record.outer : record.inner) *= static_cast<uint64_t>(in.shape[k]);
   }
-  call.kernel_id = id_for(*this, row_of(norm).kernels);
+  call.kernel_id = choose_kernel_id(*this, kernels_for(norm).for_last_axes);
   call.set_parameters(record);
 }
 

@@ -1,4 +1,4 @@
-// Normalizations that models write out.
+// Fusions of separate operations that together compute a normalization.
 #include "graph/compiler/fusion.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/arithmetic/unary_op.h"
@@ -12,26 +12,26 @@
 namespace velt::graph_compiler {
 namespace {
 
-// What an epsilon adds: a single number that is not negative.
+// Returns epsilon if it is a non-negative scalar constant.
 std::optional<float> read_epsilon(const PatternMatchResult& match) {
   const std::optional<float> epsilon = scalar_constant(match["epsilon"]);
   return epsilon && *epsilon >= 0 ? epsilon : std::nullopt;
 }
 
-// A model that is narrowed to fp16 computes in fp32 from the squares to the root.
-PatternPointer cast_if(bool narrowed, PatternPointer of) {
-  return narrowed ? produced_by("cast", {{"input", std::move(of)}}) : of;
+// If a model is converted to fp16, everything from the squares to the root is still computed in fp32.
+PatternPointer cast_if(bool narrowed, PatternPointer pattern) {
+  return narrowed ? produced_by("cast", {{"input", std::move(pattern)}}) : pattern;
 }
 
 // --- Over the channels, dimension 1 ------------------------------------------------------------------
 
-bool is_over_channels(const Tensor& mean, PatternMatchResult&) {
+bool reduces_channels(const Tensor& mean, PatternMatchResult&) {
   const auto* op = producer_of<op::reduce>(&mean);
   return op && op->keep_dims && mean.rank() > 2 && op->axes == std::vector<int64_t>{1};
 }
 
 // Whether a parameter has one value for each channel of x, or one for all.
-bool is_for_channels(const Tensor& parameter, const Tensor& x) {
+bool is_per_channel(const Tensor& parameter, const Tensor& x) {
   if (parameter.rank() > x.rank() || parameter.data_type != x.data_type) return false;
   const size_t missing = x.rank() - parameter.rank();
   for (size_t k = 0; k < parameter.rank(); ++k)
@@ -44,32 +44,32 @@ bool is_channel_norm(const Tensor& result, PatternMatchResult& match) {
                *correction = match.find("bessel_correction_factor");
   const auto n = static_cast<double>(x.shape[1]);
   return result.shape == x.shape && result.data_type == x.data_type && x.data_type != VELTDataTypeBFloat16 &&
-         read_epsilon(match) && (!gamma || (is_for_channels(*gamma, x) && is_for_channels(*beta, x))) &&
+         read_epsilon(match) && (!gamma || (is_per_channel(*gamma, x) && is_per_channel(*beta, x))) &&
          (!correction || (n > 1 && is_constant(*correction, static_cast<float>(std::sqrt(n / (n - 1))))));
 }
 
-// (x - mean) [* gamma] / deviation [+ beta]. The deviation is sqrt(variance + epsilon), or sqrt(variance) corrected for
-// its small sample, + epsilon.
+// Matches (x - mean) [* gamma] / deviation [+ beta]. The deviation is sqrt(variance + epsilon) or, with Bessel's
+// correction, sqrt(variance) * sqrt(n / (n - 1)) + epsilon.
 PatternPointer make_channel_norm_pattern(bool affine, bool epsilon_in_sqrt, bool narrowed) {
   const auto x = make_any_pattern("input"), epsilon = make_constant_pattern("epsilon");
-  const auto channel_mean = [](PatternPointer of) {
-    return produced_by("reduce_mean", {{"input", std::move(of)}}, {.predicate = is_over_channels});
+  const auto channel_mean = [](PatternPointer pattern) {
+    return produced_by("reduce_mean", {{"input", std::move(pattern)}}, {.predicate = reduces_channels});
   };
-  const auto square_root = [narrowed](PatternPointer of) {
-    return cast_if(narrowed, produced_by("sqrt", {{"input", std::move(of)}}));
+  const auto square_root = [narrowed](PatternPointer pattern) {
+    return cast_if(narrowed, produced_by("sqrt", {{"input", std::move(pattern)}}));
   };
   const auto centered = produced_by("sub", {{"input0", x}, {"input1", channel_mean(x)}});
   const auto variance = channel_mean(produced_by("square", {{"input", cast_if(narrowed, centered)}}));
   const auto deviation =
       epsilon_in_sqrt
-          ? square_root(either_way("add", variance, epsilon))
-          : either_way("add", either_way("mul", square_root(variance),
+          ? square_root(commutative_op("add", variance, epsilon))
+          : commutative_op("add", commutative_op("mul", square_root(variance),
                                          make_constant_pattern("bessel_correction_factor")), epsilon);
   if (!affine)
     return produced_by("real_div", {{"input0", centered}, {"input1", deviation}}, {.predicate = is_channel_norm});
-  const auto scaled = either_way("mul", centered, make_constant_pattern("gamma"));
-  return either_way("add", produced_by("real_div", {{"input0", scaled}, {"input1", deviation}}),
-                    make_constant_pattern("beta"), {.predicate = is_channel_norm});
+  const auto scaled = commutative_op("mul", centered, make_constant_pattern("gamma"));
+  return commutative_op("add", produced_by("real_div", {{"input0", scaled}, {"input1", deviation}}),
+                        make_constant_pattern("beta"), {.predicate = is_channel_norm});
 }
 
 bool rewrite_channel_norm(const PatternMatchResult& match) {
@@ -80,7 +80,7 @@ bool rewrite_channel_norm(const PatternMatchResult& match) {
   norm->epsilon = *read_epsilon(match);
   if (!match["epsilon"]->is_inline_constant()) norm->set_input("epsilon", match["epsilon"]);
   norm->set_output("output", match.root);
-  take_root_place(match, std::move(norm), kind);
+  replace_root_producer(match, std::move(norm), kind);
   return true;
 }
 
@@ -95,14 +95,14 @@ bool is_layer_norm(const Tensor& result, PatternMatchResult& match) {
 }
 
 PatternPointer make_layer_norm_mixed_type_pattern(bool narrowed) {
-  const auto mean = [](PatternPointer of, std::string_view name) {
-    return produced_by("reduce_mean", {{"input", std::move(of)}}, {.name = name});
+  const auto mean = [](PatternPointer pattern, std::string_view name) {
+    return produced_by("reduce_mean", {{"input", std::move(pattern)}}, {.name = name});
   };
-  const auto square = [](PatternPointer of) { return produced_by("square", {{"input", std::move(of)}}); };
+  const auto square = [](PatternPointer pattern) { return produced_by("square", {{"input", std::move(pattern)}}); };
   const auto x = cast_if(!narrowed, make_any_pattern("input"));
   const auto centered = cast_if(!narrowed, produced_by("sub", {{"input0", x}, {"input1", mean(x, "mean")}}));
   const auto squares = narrowed ? square(cast_if(true, centered)) : cast_if(true, square(centered));
-  const auto sum = either_way("add", mean(squares, "variance"), make_constant_pattern("epsilon"));
+  const auto sum = commutative_op("add", mean(squares, "variance"), make_constant_pattern("epsilon"));
   const auto deviation = cast_if(narrowed, produced_by("sqrt", {{"input", sum}}));
   return produced_by("real_div", {{"input0", centered}, {"input1", deviation}}, {.predicate = is_layer_norm});
 }
@@ -113,27 +113,27 @@ bool rewrite_layer_norm_mixed_type(const PatternMatchResult& match) {
   norm->set_output("output", match.root);
   norm->epsilon = *read_epsilon(match);
   std::ranges::copy(producer_of<op::reduce>(match["mean"])->axes, std::back_inserter(norm->axes));
-  take_root_place(match, std::move(norm), "layer_norm");
+  replace_root_producer(match, std::move(norm), "layer_norm");
   return true;
 }
 
-// --- By the mean of squares --------------------------------------------------------------------------
+// --- RMS normalization -------------------------------------------------------------------------------
 
-bool is_over_last(const Tensor& mean, PatternMatchResult&) {
+bool reduces_last_dimension(const Tensor& mean, PatternMatchResult&) {
   const auto* op = producer_of<op::reduce>(&mean);
   const auto is_one = [](int64_t size) { return size == 1; };
   return op && op->axes == std::vector{static_cast<int64_t>(op->input("input")->rank()) - 1} &&
          (op->keep_dims || std::ranges::all_of(mean.shape, is_one));
 }
 
-// Whether a scale has a value for each element of a row, or one for all.
-bool is_for_last(const Tensor& scale, const Tensor& x) {
+// Whether a scale has one value for each element of a row, or one for all.
+bool is_per_element(const Tensor& scale, const Tensor& x) {
   return scale.rank() == 1 && (scale.shape[0] == 1 || scale.shape[0] == x.shape.back());
 }
 
-// What is added to the mean, and then by the root itself.
-struct rms_epsilons { float added, of_root; };
-rms_epsilons epsilons_of(const PatternMatchResult& match) {
+// Epsilon as a term that is added to the mean, and as an attribute of the rsqrt operator.
+struct rms_epsilons { float mean_epsilon, root_epsilon; };
+rms_epsilons read_rms_epsilons(const PatternMatchResult& match) {
   return {match.find("epsilon") ? read_epsilon(match).value_or(NAN) : 0,
           producer_of<op::unary_arithmetic>(match["rsqrt_root"])->epsilon};
 }
@@ -141,79 +141,83 @@ rms_epsilons epsilons_of(const PatternMatchResult& match) {
 bool is_rms_norm(const Tensor& result, PatternMatchResult& match) {
   const Tensor &x = *match["input"], &scale = *match["scale"], *epsilon = match.find("epsilon");
   const auto* root = producer_of<op::unary_arithmetic>(match["rsqrt_root"]);
-  if (!is_for_last(scale, x) || scale.data_type != x.data_type || result.data_type != x.data_type ||
+  if (!is_per_element(scale, x) || scale.data_type != x.data_type || result.data_type != x.data_type ||
       result.shape != x.shape || !root || root->find_input("epsilon") || (epsilon && !epsilon->is_inline_constant()))
     return false;
-  const auto [added, of_root] = epsilons_of(match);
-  return added + of_root >= 0;
+  const auto [mean_epsilon, root_epsilon] = read_rms_epsilons(match);
+  return mean_epsilon + root_epsilon >= 0;
 }
 
-// Rows of fp32 whose squares one thread adds, as it does the elements of a mean.
-bool keeps_its_bits(const Tensor& result, PatternMatchResult& match) {
-  constexpr int64_t shared_row = 1 << 17;
+// Whether the fused operation returns the same bits. This requires fp32 and rows that a single thread sums up, like the
+// mean does.
+bool is_bit_identical_rms_norm(const Tensor& result, PatternMatchResult& match) {
+  constexpr int64_t min_parallel_row = 1 << 17;
   return is_rms_norm(result, match) && result.data_type == VELTDataTypeFloat32 && result.shape.back() > 0 &&
-         result.shape.back() < shared_row;
+         result.shape.back() < min_parallel_row;
 }
 
-// x * rsqrt(mean(x * x) [+ epsilon]) * scale.
+// Matches x * rsqrt(mean(x * x) [+ epsilon]) * scale.
 PatternPointer make_rms_norm_pattern(bool adds_epsilon, bool narrowed, PatternPredicate predicate) {
   const auto x = make_any_pattern("input");
   const auto mean = produced_by("reduce_mean", {{"input", produced_by("square", {{"input", cast_if(narrowed, x)}})}},
-                                {.predicate = is_over_last});
-  const auto sum = adds_epsilon ? either_way("add", mean, make_constant_pattern("epsilon")) : mean;
+                                {.predicate = reduces_last_dimension});
+  const auto sum = adds_epsilon ? commutative_op("add", mean, make_constant_pattern("epsilon")) : mean;
   const auto root = cast_if(narrowed, produced_by("rsqrt", {{"input", sum}}, {.name = "rsqrt_root"}));
-  return either_way("mul", either_way("mul", x, root), make_constant_pattern("scale"), {.predicate = predicate});
+  return commutative_op("mul", commutative_op("mul", x, root), make_constant_pattern("scale"),
+                        {.predicate = predicate});
 }
 
-bool become_rms_norm(const PatternMatchResult& match, std::string_view name, rms_epsilons epsilons) {
+bool replace_with_rms_norm(const PatternMatchResult& match, std::string_view name, rms_epsilons epsilons) {
   auto norm = std::make_unique<op::spatial_norm>(name);
   norm->set_input("input", match["input"]);
   norm->set_input("scale", match["scale"]);
   norm->set_output("output", match.root);
-  norm->epsilon = epsilons.added;
-  norm->root_epsilon = epsilons.of_root;
-  take_root_place(match, std::move(norm), "rms_norm");
+  norm->epsilon = epsilons.mean_epsilon;
+  norm->root_epsilon = epsilons.root_epsilon;
+  replace_root_producer(match, std::move(norm), "rms_norm");
   return true;
 }
 bool rewrite_rms_norm(const PatternMatchResult& match) {
-  const auto [added, of_root] = epsilons_of(match);
-  return become_rms_norm(match, "rms_norm", {added + of_root, 0});
+  const auto [mean_epsilon, root_epsilon] = read_rms_epsilons(match);
+  return replace_with_rms_norm(match, "rms_norm", {mean_epsilon + root_epsilon, 0});
 }
 bool rewrite_written_rms_norm(const PatternMatchResult& match) {
-  return become_rms_norm(match, "written_rms_norm", epsilons_of(match));
+  return replace_with_rms_norm(match, "written_rms_norm", read_rms_epsilons(match));
 }
 
-// Whether a factor is the root of n, as precisely as the type writes it down.
-bool is_root_of(float factor, float n, VELTDataType type) {
-  const float unit = type == VELTDataTypeFloat32 ? 0x1p-22f : type == VELTDataTypeFloat16 ? 0x1p-10f : 0x1p-7f;
-  return std::fabs(factor - std::sqrt(n)) <= unit * std::sqrt(n);
+// Whether x is the square root of n, within the precision of the type.
+bool is_square_root(float x, float n, VELTDataType type) {
+  const float tolerance = type == VELTDataTypeFloat32 ? 0x1p-22f : type == VELTDataTypeFloat16 ? 0x1p-10f : 0x1p-7f;
+  return std::fabs(x - std::sqrt(n)) <= tolerance * std::sqrt(n);
 }
 
-// The normalization adds its epsilon where this bounds the length: that shows next to the bound, so it has to be so
-// small that only rows of zeros come near it.
-bool is_scaled_direction(const Tensor& result, PatternMatchResult& match) {
-  constexpr float largest_bound = 1.02e-6f;      // 1e-6 in any type
+// The fused operation adds epsilon instead of limiting the length from below. The results differ if the length is close
+// to the limit, so this must be so small that only rows of zeros come near it.
+bool is_scaled_l2_norm(const Tensor& result, PatternMatchResult& match) {
+  constexpr float max_bound = 1.02e-6f;          // 1e-6, rounded to any type
   const Tensor &x = *match["input"], &scale = *match["scale"];
   const std::optional<float> bound = scalar_constant(match["bound"]), factor = scalar_constant(match["factor"]);
   return producer_of<op::reduce>(match["length"])->keep_dims && is_floating(x.data_type) &&
-         match["bound"]->rank() == 0 && bound && *bound >= 0 && *bound <= largest_bound && factor &&
-         is_root_of(*factor, static_cast<float>(x.shape.back()), x.data_type) &&
-         (scale.rank() == 0 || is_for_last(scale, x)) && scale.data_type == x.data_type && result.shape == x.shape;
+         match["bound"]->rank() == 0 && bound && *bound >= 0 && *bound <= max_bound && factor &&
+         is_square_root(*factor, static_cast<float>(x.shape.back()), x.data_type) &&
+         (scale.rank() == 0 || is_per_element(scale, x)) && scale.data_type == x.data_type && result.shape == x.shape;
 }
 
-// x / max(length of x, bound) * root of its size * scale.
-PatternPointer make_scaled_direction_pattern() {
+// Matches x / max(length of x, bound) * sqrt(number of elements) * scale.
+PatternPointer make_scaled_l2_norm_pattern() {
   const auto x = make_any_pattern("input");
-  const auto length = produced_by("reduce_l2_norm", {{"input", x}}, {.name = "length", .predicate = is_over_last});
-  const auto bounded = either_way("maximum", length, make_constant_pattern("bound"));
-  const auto direction = produced_by("real_div", {{"input0", x}, {"input1", bounded}});
-  return either_way("mul", either_way("mul", direction, make_constant_pattern("factor")), make_any_pattern("scale"),
-                    {.predicate = is_scaled_direction});
+  const auto length =
+      produced_by("reduce_l2_norm", {{"input", x}}, {.name = "length", .predicate = reduces_last_dimension});
+  const auto bounded = commutative_op("maximum", length, make_constant_pattern("bound"));
+  const auto unit_vector = produced_by("real_div", {{"input0", x}, {"input1", bounded}});
+  return commutative_op("mul", commutative_op("mul", unit_vector, make_constant_pattern("factor")),
+                        make_any_pattern("scale"), {.predicate = is_scaled_l2_norm});
 }
 
-bool rewrite_scaled_direction(const PatternMatchResult& match) {
+bool rewrite_scaled_l2_norm(const PatternMatchResult& match) {
   const float bound = *scalar_constant(match["bound"]);
-  return become_rms_norm(match, "rms_norm", {bound * bound / static_cast<float>(match["input"]->shape.back()), 0});
+  return replace_with_rms_norm(match, "rms_norm",
+                               {bound * bound / static_cast<float>(match["input"]->shape.back()), 0});
 }
 
 bool is_narrowed(const Function& function) { return function.options()->downconvert_mode != 0; }
@@ -224,19 +228,20 @@ bool is_any(const Function&) { return true; }
 Fusions normalization_fusions() {
   Fusions fusions;
   for (const bool narrowed : {false, true}) {
-    const auto wanted = narrowed ? is_narrowed : is_any;
+    const auto condition = narrowed ? is_narrowed : is_any;
     for (const bool epsilon_in_sqrt : {false, true})
       for (const bool affine : {false, true})
-        fusions.push_back({make_channel_norm_pattern(affine, epsilon_in_sqrt, narrowed), rewrite_channel_norm, wanted});
-    fusions.push_back({make_layer_norm_mixed_type_pattern(narrowed), rewrite_layer_norm_mixed_type, wanted});
+        fusions.push_back(
+            {make_channel_norm_pattern(affine, epsilon_in_sqrt, narrowed), rewrite_channel_norm, condition});
+    fusions.push_back({make_layer_norm_mixed_type_pattern(narrowed), rewrite_layer_norm_mixed_type, condition});
   }
   fusions.push_back({make_rms_norm_pattern(true, false, is_rms_norm), rewrite_rms_norm,
-                     only_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
+                     is_optimized_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
   fusions.push_back({make_rms_norm_pattern(true, true, is_rms_norm), rewrite_rms_norm, is_narrowed});
   for (const bool adds_epsilon : {false, true})
-    fusions.push_back({make_rms_norm_pattern(adds_epsilon, false, keeps_its_bits), rewrite_written_rms_norm,
-                       not_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
-  fusions.push_back({make_scaled_direction_pattern(), rewrite_scaled_direction});
+    fusions.push_back({make_rms_norm_pattern(adds_epsilon, false, is_bit_identical_rms_norm), rewrite_written_rms_norm,
+                       is_not_optimized_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
+  fusions.push_back({make_scaled_l2_norm_pattern(), rewrite_scaled_l2_norm});
   return fusions;
 }
 

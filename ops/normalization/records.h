@@ -1,4 +1,4 @@
-// The parameter records of normalizations in the serialized graph.
+// Parameter records of normalizations in serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -9,7 +9,7 @@
 
 namespace velt {
 
-enum : uint32_t {          // ST: for a single thread
+enum : uint32_t {          // ST: single-threaded
   KERNEL_BATCHNORM = 0x900, KERNEL_INSTANCENORM,
   KERNEL_LAYERNORM, KERNEL_CHANNELNORM, KERNEL_CHANNELNORM_V2,
   KERNEL_SPATIAL_NORM, KERNEL_LAYERNORM_TRAIN, KERNEL_LOCAL_RESPONSE_NORM,
@@ -20,18 +20,18 @@ enum : uint32_t {          // ST: for a single thread
   KERNEL_CHANNELNORM_V2_SME2, KERNEL_CHANNELNORM_V2_ST_SME2
 };
 
-// An activation that a normalization applies to its result: code 0 for none.
+// An activation that a normalization applies to its result. Function 0: none.
 struct fused_activation {
   VELTActivationFunction function = 0;
   float alpha = 0, beta = 0;
 
   fused_activation() = default;
-  explicit fused_activation(const VELTActivation& from)
-      : function(from.function), alpha(from.alpha), beta(from.beta) {}
+  explicit fused_activation(const VELTActivation& activation)
+      : function(activation.function), alpha(activation.alpha), beta(activation.beta) {}
   VELTActivation get() const { return {function, alpha, beta, {}}; }
 };
 
-// A negative epsilon stands in an operand.
+// A negative epsilon means that epsilon is an input.
 struct velt_graph_batchnorm_params { fused_activation activation; };
 static_assert(sizeof(velt_graph_batchnorm_params) == 12);
 
@@ -41,9 +41,9 @@ struct velt_graph_norm_params {
 };
 static_assert(sizeof(velt_graph_norm_params) == 16);
 
-// For the dimensions from `axis` on. Executors count `outer` and `inner` themselves.
+// Groups cover the dimensions from `axis` on. Executors compute `outer` and `inner` themselves.
 struct velt_graph_layernorm_params {
-  uint64_t outer, inner;                 // positions before the axis, and from it on
+  uint64_t outer, inner;                 // number of positions before `axis`, and from it on
   uint32_t axis;
   uint8_t outer_dynamic, inner_dynamic, reserved[2];
   float epsilon;
@@ -51,7 +51,7 @@ struct velt_graph_layernorm_params {
 };
 static_assert(sizeof(velt_graph_layernorm_params) == 40);
 
-// For any dimensions.
+// Groups cover any dimensions.
 struct velt_graph_layernorm_v2_params {
   uint32_t axes_mask;
   float epsilon;
@@ -59,16 +59,16 @@ struct velt_graph_layernorm_v2_params {
 };
 static_assert(sizeof(velt_graph_layernorm_v2_params) == 20);
 
-// The last one is an `rms_norm` that gives the same bits as the operations whose place it takes, unless reductions add
-// up the squares in double precision: more than 512 that lie close together.
+// written_rms_norm is an rms_norm with the same bits as the separate operations that it replaces. The exception are
+// sums of more than 512 squares of similar size, which a reduction would add in double precision.
 enum class spatial_norm_mode : uint32_t { unspecified, l2_norm, rms_norm, written_rms_norm };
 
-// For the dimensions from `axis` on, which the mode determines.
+// Groups cover the dimensions from `axis` on, which depends on the mode.
 struct velt_graph_spatial_norm_params {
   spatial_norm_mode mode;
   float epsilon;
   uint32_t axis;
-  float root_epsilon = 0;                // of a written_rms_norm, added after the other one
+  float root_epsilon = 0;                // for written_rms_norm: added after `epsilon`
 };
 static_assert(sizeof(velt_graph_spatial_norm_params) == 16);
 
@@ -78,17 +78,17 @@ struct velt_graph_local_response_norm_params {
 };
 static_assert(sizeof(velt_graph_local_response_norm_params) == 16);
 
-// Where the optional inputs of a normalization stand behind the fixed ones; 0 for those that are missing. Gamma and
-// beta come together; epsilon stands there when the record has a negative one.
+// The indices of the optional inputs, which follow the required ones; 0 for missing inputs. There are always both gamma
+// and beta, or neither. Epsilon is an input if the record has a negative one.
 struct norm_inputs { size_t beta = 0, gamma = 0, epsilon = 0, addend = 0; };
-constexpr norm_inputs find_norm_inputs(size_t count, size_t fixed, bool has_epsilon) {
-  const size_t extras = count - fixed - has_epsilon;
-  norm_inputs found;
-  size_t next = fixed;
-  if (extras >= 2) found.beta = next++, found.gamma = next++;
-  if (has_epsilon) found.epsilon = next++;
-  if (extras % 2) found.addend = next;
-  return found;
+constexpr norm_inputs find_norm_inputs(size_t count, size_t required_count, bool has_epsilon) {
+  const size_t optional_count = count - required_count - has_epsilon;
+  norm_inputs inputs;
+  size_t next_index = required_count;
+  if (optional_count >= 2) inputs.beta = next_index++, inputs.gamma = next_index++;
+  if (has_epsilon) inputs.epsilon = next_index++;
+  if (optional_count % 2) inputs.addend = next_index;
+  return inputs;
 }
 
 bool verify(const velt_graph_batchnorm_params& record, const Operands& operands);

@@ -1,4 +1,4 @@
-// What a normalization does with its neighbours: an activation, a residual and two transposes become part of it.
+// Fusions of normalizations with an activation, a residual addition, and a pair of transposes.
 #include "graph/compiler/rewrite.h"
 #include "ops/activation/activation_op.h"
 #include "ops/arithmetic/binary_op.h"
@@ -9,36 +9,36 @@
 
 namespace velt::graph_compiler::op {
 
-// The kernels apply the activation first and add then.
-Operation* normalization::activation_behind() const {
+// Kernels apply the activation before they add the addend.
+Operation* normalization::find_activation() const {
   const Tensor& out = *output("output");
   if (find_input("addend") || activation.function != 0) return nullptr;
-  auto* user = dynamic_cast<elementwise_activation*>(sole_user(&out));
-  if (!user || user->has_parameter_inputs()) return nullptr;
-  const Tensor& result = *user->output("output");
-  return result.is_contiguous() && result.shape == out.shape && result.data_type == out.data_type ? user : nullptr;
+  auto* consumer = dynamic_cast<elementwise_activation*>(sole_user(&out));
+  if (!consumer || consumer->has_parameter_inputs()) return nullptr;
+  const Tensor& result = *consumer->output("output");
+  return result.is_contiguous() && result.shape == out.shape && result.data_type == out.data_type ? consumer : nullptr;
 }
 
-Operation* normalization::sum_behind() const {
+Operation* normalization::find_addition() const {
   const Tensor& out = *output("output");
   if (find_input("addend")) return nullptr;
-  auto* user = dynamic_cast<binary_arithmetic*>(sole_user(&out));
-  if (!user || user->function != VELTArithmeticAdd || out.has_dynamic_shape()) return nullptr;
-  for (const Tensor* tensor : {user->input("input0"), user->input("input1"), user->output("output")})
+  auto* consumer = dynamic_cast<binary_arithmetic*>(sole_user(&out));
+  if (!consumer || consumer->function != VELTArithmeticAdd || out.has_dynamic_shape()) return nullptr;
+  for (const Tensor* tensor : {consumer->input("input0"), consumer->input("input1"), consumer->output("output")})
     if (tensor->shape != out.shape || tensor->data_type != out.data_type) return nullptr;
-  return user;
+  return consumer;
 }
 
 bool normalization::apply_fusion() {
-  if (const auto* user = static_cast<const elementwise_activation*>(activation_behind())) {
-    activation = user->fused();
-    owner->take_over_output(user->output("output"), this, "output");
+  if (const auto* consumer = static_cast<const elementwise_activation*>(find_activation())) {
+    activation = consumer->to_activation();
+    owner->take_over_output(consumer->output("output"), this, "output");
     return true;
   }
-  if (const Operation* sum = sum_behind()) {
-    Tensor* first = sum->input("input0");
-    set_input("addend", first == output("output") ? sum->input("input1") : first);
-    owner->take_over_output(sum->output("output"), this, "output");
+  if (const Operation* addition = find_addition()) {
+    Tensor* first = addition->input("input0");
+    set_input("addend", first == output("output") ? addition->input("input1") : first);
+    owner->take_over_output(addition->output("output"), this, "output");
     return true;
   }
   return false;
@@ -60,31 +60,34 @@ bool are_inverse(const std::vector<int64_t>& a, const std::vector<int64_t>& b) {
   return true;
 }
 
-// The axes of a transposed tensor, in the tensor before.
-std::vector<uint64_t> axes_before(const permute& transpose, const std::vector<uint64_t>& axes) {
-  std::vector<uint64_t> before;
-  for (const uint64_t axis : axes) before.push_back(uint64_t(transpose.perm[axis]));
-  return before;
+// Returns the axes of the tensor before the transpose that correspond to axes after it.
+std::vector<uint64_t> axes_before_transpose(const permute& transpose, const std::vector<uint64_t>& axes) {
+  std::vector<uint64_t> original_axes;
+  for (const uint64_t axis : axes) original_axes.push_back(uint64_t(transpose.perm[axis]));
+  return original_axes;
 }
 
 }  // namespace
 
 bool layer_norm::is_between_transposes() const {
-  const permute *before = as_transpose(owner->sole_producer_of(input("input"))),
-                *behind = as_transpose(sole_user(output("output")));
-  if (!before || !behind || !are_inverse(before->perm, behind->perm) || find_input("addend")) return false;
-  // Gamma and beta keep their order.
-  return (!find_input("gamma") && !find_input("beta")) || std::ranges::is_sorted(axes_before(*before, axes));
+  const permute *first_transpose = as_transpose(owner->sole_producer_of(input("input"))),
+                *second_transpose = as_transpose(sole_user(output("output")));
+  if (!first_transpose || !second_transpose || !are_inverse(first_transpose->perm, second_transpose->perm) ||
+      find_input("addend"))
+    return false;
+  // Gamma and beta aren't transposed, so the order of the axes must not change.
+  return (!find_input("gamma") && !find_input("beta")) ||
+         std::ranges::is_sorted(axes_before_transpose(*first_transpose, axes));
 }
 
 bool layer_norm::apply_fusion() {
   if (normalization::apply_fusion()) return true;
-  const permute& before = *as_transpose(owner->sole_producer_of(input("input")));
-  const Operation* behind = sole_user(output("output"));
-  axes = axes_before(before, axes);
+  const permute& first_transpose = *as_transpose(owner->sole_producer_of(input("input")));
+  const Operation* second_transpose = sole_user(output("output"));
+  axes = axes_before_transpose(first_transpose, axes);
   std::ranges::sort(axes);
-  set_input("input", before.input("input"));
-  owner->take_over_output(behind->output("output"), this, "output");
+  set_input("input", first_transpose.input("input"));
+  owner->take_over_output(second_transpose->output("output"), this, "output");
   return true;
 }
 

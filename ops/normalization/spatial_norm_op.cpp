@@ -8,7 +8,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-spatial_norm_mode mode_of(std::string_view name) {
+spatial_norm_mode get_mode(std::string_view name) {
   return name == "l2_norm"            ? spatial_norm_mode::l2_norm
          : name == "rms_norm"         ? spatial_norm_mode::rms_norm
          : name == "written_rms_norm" ? spatial_norm_mode::written_rms_norm
@@ -19,7 +19,7 @@ spatial_norm_mode mode_of(std::string_view name) {
 
 // --- L2 and RMS ---------------------------------------------------------------------------------------
 
-spatial_norm::spatial_norm(std::string_view name) : mode(mode_of(name)) {}
+spatial_norm::spatial_norm(std::string_view name) : mode(get_mode(name)) {}
 
 std::string spatial_norm::to_string() const {
   return output("output")->name() + (mode == spatial_norm_mode::l2_norm ? " = l2_norm(" : " = rms_norm(") +
@@ -28,22 +28,22 @@ std::string spatial_norm::to_string() const {
 
 int spatial_norm::validate() {
   const VELTDataType type = output("output")->data_type;
-  if (!is_floating(type)) return invalid(*this, MessageLevel::unsupported, "l2_norm op only supports bf16, fp32, fp16");
+  if (!is_floating(type)) return reject(*this, MessageLevel::unsupported, "l2_norm op only supports bf16, fp32, fp16");
   const Tensor* scale = find_input("scale");
   if (input("input")->data_type != type || (scale && scale->data_type != type))
-    return invalid(*this, MessageLevel::unsupported,
-                  "L2-normalization op requires all input parameters types to match output type.");
-  if (!(epsilon >= 0)) return invalid(*this, MessageLevel::error, kind + ": epsilon is negative or not a number");
+    return reject(*this, MessageLevel::unsupported,
+                 "L2-normalization op requires all input parameters types to match output type.");
+  if (!(epsilon >= 0)) return reject(*this, MessageLevel::error, kind + ": epsilon is negative or not a number");
   return check_same_shape(*this);
 }
 
-// Rows whose elements lie apart are summed in another order.
+// Rows that aren't contiguous are summed in another order.
 bool spatial_norm::can_use_view(const Tensor& tensor, const Tensor& view) const {
   return (mode != spatial_norm_mode::written_rms_norm || view.is_contiguous()) && Operation::can_use_view(tensor, view);
 }
 
 int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const auto fail = [&](const char* text) { return -invalid(*this, MessageLevel::error, text); };
+  const auto fail = [&](const char* text) { return -reject(*this, MessageLevel::error, text); };
   const size_t rank = input("input")->rank();
   if (mode == spatial_norm_mode::unspecified)
     return fail("spatial_norm::generate_ir: Cannot generate IR for unspecified spatial norm op.");
@@ -70,13 +70,13 @@ std::string local_response_norm::to_string() const {
 int local_response_norm::validate() {
   const VELTDataType type = output("output")->data_type;
   if (!is_floating(type))
-    return invalid(*this, MessageLevel::unsupported, "normalization op only supports bf16, fp32, fp16");
+    return reject(*this, MessageLevel::unsupported, "normalization op only supports bf16, fp32, fp16");
   if (input("input")->data_type != type)
-    return invalid(*this, MessageLevel::unsupported,
-                  "normalization op requires all input parameter types to match output type");
+    return reject(*this, MessageLevel::unsupported,
+                 "normalization op requires all input parameter types to match output type");
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::local_response_norm(shape_of(*input("input")), size, result);
-  return check_shape(*this, verdict, result, *output("output"));
+  const std::string message = QEF::shape_rules::local_response_norm(shape_of(*input("input")), size, result);
+  return check_shape(*this, message, result, *output("output"));
 }
 
 int local_response_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

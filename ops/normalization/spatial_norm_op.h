@@ -6,9 +6,12 @@
 
 namespace velt::graph_compiler::op {
 
-// l2_norm: x / sqrt(sum of squares + epsilon) over the last three dimensions. rms_norm: x / sqrt(mean of squares +
-// epsilon) * "scale" over the last one; written_rms_norm: the same, rounded like the operations that models write.
-// "epsilon" is bound where weights are kept apart from the graph.
+// The mode depends on the name:
+// - l2_norm: x / sqrt(sum of squares + epsilon) over the last three dimensions;
+// - rms_norm: x / sqrt(mean of squares + epsilon) * "scale" over the last dimension;
+// - written_rms_norm: the same, but rounded like the separate operations that it replaces.
+//
+// "epsilon" is an input if weights are stored separately from the graph.
 class spatial_norm : public Operation {
  public:
   explicit spatial_norm(std::string_view name);
@@ -22,11 +25,11 @@ class spatial_norm : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// x / (k + alpha * mean of squares over neighbouring channels) ^ beta. Alpha, beta and k are bound where weights are
-// kept apart.
+// x / (k + alpha * mean of squares over adjacent channels) ^ beta. Alpha, beta and k are inputs if weights are stored
+// separately from the graph.
 class local_response_norm : public Operation {
  public:
-  int32_t size = 0;                      // neighbours, counting the channel itself
+  int32_t size = 0;                      // number of channels in the window
   float alpha = 1e-4f, beta = 0.75f, k = 1;
 
   std::string to_string() const override;

@@ -13,33 +13,34 @@ pool::pool(const std::string& name) : function(*std::ranges::find(pooling_functi
 
 std::string pool::to_string() const {
   return output("output")->name() + " = " + std::string(function.name) + "(" + input("input")->name() +
-         ", kernel_size=" + listed(std::span(kernel_sizes).first(2)) +
-         ", kernel_stride=" + listed(std::span(strides).first(2)) + ", pad=" + listed(std::span(pads).first(4)) + ")";
+         ", kernel_size=" + format_list(std::span(kernel_sizes).first(2)) +
+         ", kernel_stride=" + format_list(std::span(strides).first(2)) +
+         ", pad=" + format_list(std::span(pads).first(4)) + ")";
 }
 
 int pool::validate() {
-  const Tensor *from = input("input"), *to = output("output");
-  const VELTDataType type = to->data_type;
-  if (from->data_type != type || !can_pool(type, type))
-    return invalid(*this, unsupported, "pool op only supports fp32, fp16");
-  const QEF::shape sizes = shape_of(*from);
-  if (sizes.rank < 3 || sizes.rank > 5) return invalid(*this, error, "pool op needs 3 to 5 dimensions");
-  const size_t spatial = sizes.rank - size_t{2};
-  QEF::shape result = shape_of(*to);
-  const std::string verdict =
-      QEF::shape_rules::pool(sizes, {kernel_sizes, spatial}, {strides, spatial}, pad_mode ? "same" : "custom",
-                             {pads, 2 * spatial}, ceil_mode, result);
-  return check_shape(*this, verdict, result, *to);
+  const Tensor *in = input("input"), *out = output("output");
+  const VELTDataType type = out->data_type;
+  if (in->data_type != type || !can_pool(type, type))
+    return reject(*this, unsupported, "pool op only supports fp32, fp16");
+  const QEF::shape in_shape = shape_of(*in);
+  if (in_shape.rank < 3 || in_shape.rank > 5) return reject(*this, error, "pool op needs 3 to 5 dimensions");
+  const size_t spatial_rank = in_shape.rank - size_t{2};
+  QEF::shape result = shape_of(*out);
+  const std::string message =
+      QEF::shape_rules::pool(in_shape, {kernel_sizes, spatial_rank}, {strides, spatial_rank},
+                             pad_mode ? "same" : "custom", {pads, 2 * spatial_rank}, ceil_mode, result);
+  return check_shape(*this, message, result, *out);
 }
 
 int pool::finalize_kernel(TargetUnit) {
-  const Tensor *from = input("input"), *to = output("output");
-  if (from->rank() != 4) return 0;
-  const bool is_unknown = from->has_dynamic_shape() || to->has_dynamic_shape();
-  const int64_t bytes = is_unknown ? IR::dynamic_size
-                                   : pool_scratch_bytes(to->data_type, to->shape[3],
+  const Tensor *in = input("input"), *out = output("output");
+  if (in->rank() != 4) return 0;
+  const bool is_dynamic = in->has_dynamic_shape() || out->has_dynamic_shape();
+  const int64_t bytes = is_dynamic ? IR::dynamic_size
+                                   : pool_scratch_bytes(out->data_type, out->shape[3],
                                                         {kernel_sizes[0], kernel_sizes[1]}, {strides[0], strides[1]});
-  if (bytes) set_output("scratch", add_scratch(*owner, "scratch(for:" + to->name() + ")", bytes));
+  if (bytes) set_output("scratch", add_scratch(*owner, "scratch(for:" + out->name() + ")", bytes));
   return 0;
 }
 
@@ -50,13 +51,14 @@ template <size_t N> int pool::emit_pool(IR::gen::Builder& builder, const TensorM
   std::copy_n(pads, 2 * N, record.pads);
   record.ceil_mode = ceil_mode;
   record.include_padding = include_padding;
-  const size_list& sizes = input("input")->shape;
-  // No pads give no results where there are no elements.
-  const bool has_no_pads = std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size <= 0; });
-  record.pad_mode = function.keeps_pad_mode || has_no_pads ? pad_mode : 0;
+  const size_list& in_shape = input("input")->shape;
+  // If a size is dynamic, the pads aren't known yet. If it is 0, the window wouldn't fit with explicit pads. In both
+  // cases, the record needs the mode.
+  const bool needs_pad_mode = std::any_of(in_shape.begin() + 2, in_shape.end(), [](int64_t size) { return size <= 0; });
+  record.pad_mode = function.stores_pad_mode || needs_pad_mode ? pad_mode : 0;
   record.single_thread = is_single_threaded(*this);
   record.minimum_compute_type = compute_type;
-  return emit(builder, *this, tensors, function.kernels[N == 3], record, {"output", "scratch?"}, {"input"});
+  return emit_call(builder, *this, tensors, function.kernels[N == 3], record, {"output", "scratch?"}, {"input"});
 }
 
 int pool::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -1,4 +1,4 @@
-// The parameter records of pools in the serialized graph.
+// Records of pools in serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -13,16 +13,16 @@ enum PoolingKernel : uint32_t {
   KERNEL_3D_AVGPOOL
 };
 
-// Where an image has fewer spatial dimensions than the record, the last entries mean nothing.
+// If an image has fewer spatial dimensions than the record, the last entries of the arrays are ignored.
 template <size_t N> struct pool_params {
   static constexpr size_t dimensions = N;
   uint64_t window[N], step[N];
-  uint64_t pads[2 * N];                  // in front and behind, for each dimension
+  uint64_t pads[2 * N];                  // before and after each dimension
   uint8_t ceil_mode;
-  uint8_t include_padding;               // averages divide by the whole window
-  uint8_t pad_mode;                      // `window_padding`; the pads above are for `pads_given`
+  uint8_t include_padding;               // averages divide by the size of the whole window
+  uint8_t pad_mode;                      // a `window_padding`; `pads` are only used for `pads_given`
   uint8_t single_thread;
-  VELTDataType minimum_compute_type;     // sums are always taken in fp32
+  VELTDataType minimum_compute_type;     // ignored: sums are always fp32
 };
 using velt_graph_pool_params = pool_params<2>;
 using velt_graph_pool3d_params = pool_params<3>;
@@ -31,14 +31,15 @@ static_assert(sizeof(velt_graph_pool_params) == 72 && sizeof(velt_graph_pool3d_p
 bool verify(const velt_graph_pool_params& record, const Operands& operands);
 bool verify(const velt_graph_pool3d_params& record, const Operands& operands);
 
-// Bytes to work in that graphs set aside for small square windows over rows of `width` outputs.
+// Returns the size of the scratch tensor that graphs contain for small square windows, in bytes. `width` is the number
+// of outputs in a row.
 constexpr int64_t pool_scratch_bytes(VELTDataType type, int64_t width, const uint64_t (&window)[2],
                                      const uint64_t (&step)[2]) {
-  constexpr int64_t halves[3][2] = {{4, 2}, {6, 4}, {8, 8}};
+  constexpr int64_t row_counts[3][2] = {{4, 2}, {6, 4}, {8, 8}};
   const bool is_small = window[0] == window[1] && step[0] == step[1] && window[0] >= 2 && window[0] <= 4 &&
                         step[0] >= 1 && step[0] <= 2;
   if (!is_small || width < 8) return 0;
-  return halves[window[0] - 2][step[0] - 1] * width * (type == VELTDataTypeFloat16 ? 2 : 8);
+  return row_counts[window[0] - 2][step[0] - 1] * width * (type == VELTDataTypeFloat16 ? 2 : 8);
 }
 
 }  // namespace velt

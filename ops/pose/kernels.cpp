@@ -1,4 +1,4 @@
-// The kernel of the pose network. It has no parameters: everything comes from its operands.
+// The kernel of the pose network. It has no parameters: all sizes come from its operands.
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/arrange.h"
@@ -12,21 +12,22 @@ namespace {
 
 enum operand : size_t { new_y, new_h, new_c, scratch, weights, c, h, x, operand_count };
 
-// The network's sizes, when all operands have the elements that it touches, and no others.
+// Returns the sizes of the network, or nullopt if an operand has an unexpected type, layout or number of elements.
 std::optional<pose_sizes> read_sizes(const std::array<view, operand_count>& views) {
-  constexpr size_t most = 1 << 20;               // products of three stay far from overflowing
+  constexpr size_t max_size = 1 << 20;           // so that products of three sizes don't overflow
   for (const size_t i : {x, h, new_y})
-    if (views[i].rank != 3 || views[i].size[2] == 0 || views[i].size[2] > most) return std::nullopt;
+    if (views[i].rank != 3 || views[i].size[2] == 0 || views[i].size[2] > max_size) return std::nullopt;
   const pose_sizes sizes = {views[x].size[2], views[weights].rank ? views[weights].size[0] : 0, views[h].size[2],
                             views[new_y].size[2]};
-  if (sizes.w == 0 || sizes.w % 64 != 0 || sizes.w > 4 * sizes.h) return std::nullopt;
-  const size_t states = 2 * sizes.h;
-  const size_t needed[operand_count] = {sizes.o, states, states, 8 * sizes.h, pose_layout(sizes).end,
-                                        states,  states, sizes.x};
+  if (sizes.hidden == 0 || sizes.hidden % 64 != 0 || sizes.hidden > 4 * sizes.state) return std::nullopt;
+  const size_t states = 2 * sizes.state;
+  const size_t expected_counts[operand_count] = {sizes.output, states, states, 8 * sizes.state, pose_layout(sizes).end,
+                                                 states,  states, sizes.input};
   for (size_t i = 0; i < operand_count; ++i) {
     const size_t count = checked_element_count(views[i]).value_or(0);
-    const bool has_room = i == scratch || i == weights ? count >= needed[i] : count == needed[i];     // for one step
-    if (views[i].data_type != VELTDataTypeFloat32 || !is_packed(views[i]) || !has_room) return std::nullopt;
+    const bool has_expected_count =
+        i == scratch || i == weights ? count >= expected_counts[i] : count == expected_counts[i];  // for one time step
+    if (views[i].data_type != VELTDataTypeFloat32 || !is_packed(views[i]) || !has_expected_count) return std::nullopt;
   }
   return sizes;
 }
@@ -35,7 +36,7 @@ bool verify(const Operands& operands) {
   std::array<view, operand_count> views;
   for (size_t i = 0; i < operand_count; ++i) {
     const IR::SerializedTensor& tensor = operands[i];
-    if (!operands.is_static(tensor)) return true;      // the run will tell
+    if (!operands.is_static(tensor)) return true;      // sizes are checked at execution
     views[i] = make_tensor_shape_view(operands.graph, tensor);
   }
   return read_sizes(views).has_value();
@@ -45,20 +46,20 @@ int execute_vio_pose_op(const OpCall& call) {
   std::array<view, operand_count> views;
   const auto sizes = load_views(call, views) ? read_sizes(views) : std::nullopt;
   if (!sizes) return call.fail(error, "VELT Pose Execute: wrong size");
-  const auto floats = [&](size_t i) { return static_cast<float*>(views[i].data); };
-  return run_pose(pose_layout(*sizes), floats(weights),
-                  {floats(x), floats(h), floats(c), floats(new_y), floats(new_h), floats(new_c),
-                   {floats(scratch), floats(scratch) + 4 * sizes->h}});
+  const auto float_data = [&](size_t i) { return static_cast<float*>(views[i].data); };
+  return run_pose(pose_layout(*sizes), float_data(weights),
+                  {float_data(x), float_data(h), float_data(c), float_data(new_y), float_data(new_h), float_data(new_c),
+                   {float_data(scratch), float_data(scratch) + 4 * sizes->state}});
 }
 
-// Sizes that a model leaves open are those of the old states, and of the input.
+// Deduces sizes that a model leaves unknown: those of new states from the old states, and those of y from x.
 int deduce_pose_shapes(const ShapeCall& call) {
   for (const size_t i : {new_h, new_c})
-    if (const int status = write_sizes(call, {}, input_sizes(call, h - weights), i)) return status;
+    if (const int status = write_output_shape(call, {}, input_sizes(call, h - weights), i)) return status;
   QEF::shape y = input_sizes(call, x - weights);
   if (y.rank != 3 || call.output().rank != 3) return -1;
   y[2] = get_tensor_declared_sizes(call.context, call.output())[2];
-  return write_sizes(call, {}, y);
+  return write_output_shape(call, {}, y);
 }
 
 constexpr KernelRow rows[] = {

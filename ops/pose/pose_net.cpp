@@ -12,24 +12,25 @@ namespace {
 enum tensor_index : size_t { encoder_0 = 0, encoder_2 = 2, decoder_1 = 4, decoder_3 = 6, decoder_5 = 8, cell_1 = 10,
                              cell_2 = 13 };
 
-class pose_run {
+class pose_network {
  public:
-  pose_run(const pose_layout& layout, const float* tensors, const pose_step& step)
+  pose_network(const pose_layout& layout, const float* tensors, const pose_step& step)
       : layout_(layout), tensors_(tensors), step_(step) {}
 
   bool run() const {
     const auto [a, b] = step_.scratch;
-    const size_t h = layout_.sizes.h;
-    return dense(encoder_0, step_.x, a, VELTActivationFunctionReLU) &&
-           dense(encoder_2, a, b, VELTActivationFunctionReLU) && advance(cell_1, b, 0) &&
-           advance(cell_2, step_.h_out, h) && dense(decoder_1, step_.h_out + h, a, VELTActivationFunctionReLU) &&
-           dense(decoder_3, a, b, VELTActivationFunctionReLU) &&
-           dense(decoder_5, b, step_.y, VELTActivationFunctionIdentity);
+    const size_t state_size = layout_.sizes.state;
+    return run_dense(encoder_0, step_.x, a, VELTActivationFunctionReLU) &&
+           run_dense(encoder_2, a, b, VELTActivationFunctionReLU) && run_cell(cell_1, b, 0) &&
+           run_cell(cell_2, step_.h_out, state_size) &&
+           run_dense(decoder_1, step_.h_out + state_size, a, VELTActivationFunctionReLU) &&
+           run_dense(decoder_3, a, b, VELTActivationFunctionReLU) &&
+           run_dense(decoder_5, b, step_.y, VELTActivationFunctionIdentity);
   }
 
  private:
-  bool dense(size_t bias, const float* in, float* out, VELTActivationFunction function) const {
-    return multiply(bias + 1, tensors_ + layout_.place[bias], in, out, function);
+  bool run_dense(size_t bias, const float* in, float* out, VELTActivationFunction function) const {
+    return multiply(bias + 1, tensors_ + layout_.offset[bias], in, out, function);
   }
 
   bool multiply(size_t matrix, const float* bias, const float* in, float* out, VELTActivationFunction function) const {
@@ -37,25 +38,26 @@ class pose_run {
     const size_t k = layout_.sizes[pose_tensors[matrix].inputs], n = layout_.sizes[pose_tensors[matrix].outputs];
     VELTActivation activation{};
     activation.function = function;
-    const view weights = matrix_view(tensors_ + layout_.place[matrix], VELTDataTypeFloat32, k, n,
-                                   static_cast<ptrdiff_t>(layout_.row[matrix]), 1);
+    const view weights = matrix_view(tensors_ + layout_.offset[matrix], VELTDataTypeFloat32, k, n,
+                                   static_cast<ptrdiff_t>(layout_.row_stride[matrix]), 1);
     return fully_connected(vector(in, k), weights, vector(bias, n), vector(out, n), activation, 1) == 0;
   }
 
-  // A cell whose state begins at `unit` of the state vectors. The gates: input, forget, output, candidate.
-  bool advance(size_t cell, const float* in, size_t unit) const {
-    const auto [from_input, gates] = step_.scratch;
-    const size_t n = layout_.sizes.h;
-    if (!multiply(cell + 1, tensors_ + layout_.place[cell], in, from_input, VELTActivationFunctionIdentity) ||
-        !multiply(cell + 2, from_input, step_.h_in + unit, gates, VELTActivationFunctionIdentity))
+  // Runs an LSTM cell whose state begins at `first_unit` of the state vectors. The gates are in the order input,
+  // forget, output, candidate.
+  bool run_cell(size_t cell, const float* in, size_t first_unit) const {
+    const auto [input_sums, gates] = step_.scratch;
+    const size_t n = layout_.sizes.state;
+    if (!multiply(cell + 1, tensors_ + layout_.offset[cell], in, input_sums, VELTActivationFunctionIdentity) ||
+        !multiply(cell + 2, input_sums, step_.h_in + first_unit, gates, VELTActivationFunctionIdentity))
       return false;
     VELTActivation sigmoid{}, tanh{};
     sigmoid.function = VELTActivationFunctionSigmoid, tanh.function = VELTActivationFunctionTanh;
-    const lstm_cell rule = {
+    const lstm_cell lstm = {
         {.input = 0, .forget = 1, .output = 2, .candidate = 3}, {sigmoid, sigmoid, sigmoid, tanh}, tanh};
-    const cell_row row = {n, n, gates, nullptr, step_.h_out + unit, step_.c_out + unit};
-    std::copy_n(step_.c_in + unit, n, row.c);
-    rule.update(row, forgetful()), rule.finish(row, forgetful());
+    const cell_row row = {n, n, gates, nullptr, step_.h_out + first_unit, step_.c_out + first_unit};
+    std::copy_n(step_.c_in + first_unit, n, row.c);
+    lstm.update_cell(row, without_cache()), lstm.update_state(row, without_cache());
     return true;
   }
 
@@ -66,16 +68,16 @@ class pose_run {
 
 }  // namespace
 
-void pose_layout::pack(const float* const (&given)[pose_tensor_count], float* to) const {
+void pose_layout::pack(const float* const (&tensors)[pose_tensor_count], float* out) const {
   for (size_t i = 0; i < pose_tensor_count; ++i) {
     const size_t inputs = sizes[pose_tensors[i].inputs], outputs = sizes[pose_tensors[i].outputs];
     for (size_t k = 0; k < inputs; ++k)
-      for (size_t o = 0; o < outputs; ++o) to[place[i] + k * row[i] + o] = given[i][o * inputs + k];
+      for (size_t o = 0; o < outputs; ++o) out[offset[i] + k * row_stride[i] + o] = tensors[i][o * inputs + k];
   }
 }
 
 int run_pose(const pose_layout& layout, const float* tensors, const pose_step& step) {
-  return pose_run(layout, tensors, step).run() ? 0 : refuse("VELT Pose Execute: failed to run layer");
+  return pose_network(layout, tensors, step).run() ? 0 : refuse("VELT Pose Execute: failed to run layer");
 }
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// The pose network: an encoder, two LSTM cells and a decoder, which take a step at a time. A caller's blob and an
-// operation of a graph run it in the same way.
+// The pose network: an encoder, two LSTM cells and a decoder, which process one time step at a time. It is used by the
+// C functions, with weights in a caller's memory block (blob), and by an operation of a graph.
 #pragma once
 
 #include <cstddef>
@@ -10,68 +10,81 @@ namespace velt {
 
 enum : uint32_t { KERNEL_VIO_POSE = 0x1d60 };
 
-// What a dimension of a tensor counts: nothing, or the values of the input, of a layer in the encoder and decoder, of a
-// cell's state, of the output, or of a cell's four gates.
-enum class pose_side : uint8_t { none, x, w, h, o, gates };
+// What the size of a tensor's dimension is: the number of inputs, of units of a hidden layer in the encoder and
+// decoder, of units of an LSTM cell, of outputs, or of the four gates of all units. `none` is for missing dimensions,
+// whose size is 1.
+enum class pose_dimension : uint8_t { none, input, hidden, state, output, gates };
 
 struct pose_sizes {
-  size_t x, w, h, o;
+  size_t input, hidden, state, output;
   bool operator==(const pose_sizes&) const = default;
-  constexpr size_t operator[](pose_side side) const {
-    const size_t sizes[] = {1, x, w, h, o, 4 * h};
-    return sizes[static_cast<size_t>(side)];
+  constexpr size_t operator[](pose_dimension dimension) const {
+    const size_t sizes[] = {1, input, hidden, state, output, 4 * state};
+    return sizes[static_cast<size_t>(dimension)];
   }
 };
 
-// The tensors in the order in which callers give them: biases, and matrices with a row for each output.
+// The tensors in the order of the C functions' parameters: biases, and matrices with a row for each output.
 struct pose_tensor {
   const char* name;
-  pose_side outputs, inputs = pose_side::none;
+  pose_dimension outputs, inputs = pose_dimension::none;
 };
 inline constexpr pose_tensor pose_tensors[] = {
-    {"encoder_0_bias", pose_side::w},     {"encoder_0_weight", pose_side::w, pose_side::x},
-    {"encoder_2_bias", pose_side::w},     {"encoder_2_weight", pose_side::w, pose_side::w},
-    {"decoder_1_bias", pose_side::w},     {"decoder_1_weight", pose_side::w, pose_side::h},
-    {"decoder_3_bias", pose_side::w},     {"decoder_3_weight", pose_side::w, pose_side::w},
-    {"decoder_5_bias", pose_side::o},     {"decoder_5_weight", pose_side::o, pose_side::w},
-    {"concat_0", pose_side::gates},       {"concat_1", pose_side::gates, pose_side::w},
-    {"concat_2", pose_side::gates, pose_side::h}, {"concat_3", pose_side::gates},
-    {"concat_4", pose_side::gates, pose_side::h}, {"concat_5", pose_side::gates, pose_side::h},
+    {"encoder_0_bias", pose_dimension::hidden},
+    {"encoder_0_weight", pose_dimension::hidden, pose_dimension::input},
+    {"encoder_2_bias", pose_dimension::hidden},
+    {"encoder_2_weight", pose_dimension::hidden, pose_dimension::hidden},
+    {"decoder_1_bias", pose_dimension::hidden},
+    {"decoder_1_weight", pose_dimension::hidden, pose_dimension::state},
+    {"decoder_3_bias", pose_dimension::hidden},
+    {"decoder_3_weight", pose_dimension::hidden, pose_dimension::hidden},
+    {"decoder_5_bias", pose_dimension::output},
+    {"decoder_5_weight", pose_dimension::output, pose_dimension::hidden},
+    {"concat_0", pose_dimension::gates},
+    {"concat_1", pose_dimension::gates, pose_dimension::hidden},
+    {"concat_2", pose_dimension::gates, pose_dimension::state},
+    {"concat_3", pose_dimension::gates},
+    {"concat_4", pose_dimension::gates, pose_dimension::state},
+    {"concat_5", pose_dimension::gates, pose_dimension::state},
 };
 inline constexpr size_t pose_tensor_count = std::size(pose_tensors);
 
-// Where the network keeps them, in floats: one behind the other, matrices with a row for each input.
+// The offsets of the packed tensors, in floats. They are consecutive, and matrices have a row for each input.
 struct pose_layout {
   pose_sizes sizes;
-  size_t place[pose_tensor_count], row[pose_tensor_count], end;
+  size_t offset[pose_tensor_count], row_stride[pose_tensor_count], end;
 
-  // `last_bias` is the room for the bias of the last layer.
-  constexpr pose_layout(const pose_sizes& sizes, size_t first, size_t last_bias) : sizes(sizes), place(), row(), end() {
-    end = first;
+  // `last_bias_size` is the size that is reserved for the bias of the last layer.
+  constexpr pose_layout(const pose_sizes& sizes, size_t begin, size_t last_bias_size)
+      : sizes(sizes), offset(), row_stride(), end() {
+    end = begin;
     for (size_t i = 0; i < pose_tensor_count; ++i) {
       const auto& [name, outputs, inputs] = pose_tensors[i];
-      place[i] = end;
-      row[i] = outputs == pose_side::o ? row_of(sizes.o) : sizes[outputs];
-      end += outputs == pose_side::o && inputs == pose_side::none ? last_bias : sizes[inputs] * row[i];
+      offset[i] = end;
+      row_stride[i] = outputs == pose_dimension::output ? padded_row_size(sizes.output) : sizes[outputs];
+      end += outputs == pose_dimension::output && inputs == pose_dimension::none ? last_bias_size
+                                                                                 : sizes[inputs] * row_stride[i];
     }
   }
-  // As a constant of a graph, which ends in four words for other machines.
-  constexpr explicit pose_layout(const pose_sizes& sizes) : pose_layout(sizes, 0, row_of(sizes.o)) { end += 4; }
-  static constexpr size_t row_of(size_t outputs) { return (outputs + 63) / 64 * 64; }
+  // The layout of a constant in a graph. It ends with four words that only the VXA uses.
+  constexpr explicit pose_layout(const pose_sizes& sizes) : pose_layout(sizes, 0, padded_row_size(sizes.output)) {
+    end += 4;
+  }
+  static constexpr size_t padded_row_size(size_t outputs) { return (outputs + 63) / 64 * 64; }
 
-  // Turns what callers give into what the network reads. What lies between the rows stays as it is.
-  void pack(const float* const (&given)[pose_tensor_count], float* to) const;
+  // Transposes the matrices and copies the biases into the layout. The padding between rows isn't written.
+  void pack(const float* const (&tensors)[pose_tensor_count], float* out) const;
 };
 
-// The vectors of a step: `h` and `c` have the states of both cells, and may be the same before and after. The scratch
-// vectors have room for the gates of a cell.
+// The vectors of a time step. `h` and `c` have the states of both cells, and outputs may be the same vectors as inputs.
+// Each scratch vector has the size of a cell's gates.
 struct pose_step {
   const float *x, *h_in, *c_in;
   float *y, *h_out, *c_out;
   float* scratch[2];
 };
 
-// 0, or -1 after a message. The layers keep to the calling thread.
+// Returns 0, or -1 after a message. All layers run on the calling thread.
 int run_pose(const pose_layout& layout, const float* tensors, const pose_step& step);
 
 }  // namespace velt

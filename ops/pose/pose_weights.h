@@ -1,4 +1,4 @@
-// The pose network in a graph: one operation, and one constant that holds all of its tensors.
+// The weights of the pose network in a graph, whose operation has one constant with all tensors.
 #pragma once
 
 #include "graph/compiler/tensor.h"
@@ -6,8 +6,8 @@
 
 namespace velt::graph_compiler {
 
-// Made of the sixteen tensors when it is written.
+// Returns a constant that is generated from the sixteen tensors when the graph is written.
 std::unique_ptr<TensorConstant> make_pose_weights(const pose_sizes& sizes,
-                                                  std::vector<ConstantSource::pointer> tensors, bool is_marked);
+                                                  std::vector<ConstantSource::pointer> tensors, bool has_vxa_marker);
 
 }  // namespace velt::graph_compiler

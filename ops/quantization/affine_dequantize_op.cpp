@@ -12,27 +12,27 @@ bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VEL
 
 }  // namespace
 
-const char* complaint_about(VELTDataType output, VELTDataType data, VELTDataType zero_point) {
+const char* find_type_error(VELTDataType output, VELTDataType data, VELTDataType zero_point) {
   if (output != VELTDataTypeFloat16 && output != VELTDataTypeFloat32)
     return "Unsupported output data type, only {fp32, fp16} supported";
   if (!is_byte(data)) return "Unsupported input data type, only {int8, uint8} supported";
-  // A model in half precision brings its zero points in that type.
+  // The zero points are floats if the model uses half precision.
   if (zero_point != data && !is_floating(zero_point))
     return "Unsupported zero point data type, only {float, uint8} supported with uint8 input";
   return nullptr;
 }
 
 void set_dequantized(TensorConstant& constant, const affine_weights& weights, uint64_t axis) {
-  auto how = std::make_shared<dequantization>();
-  how->blocks = per_channel_blocks(axis);
+  auto parameters = std::make_shared<dequantization>();
+  parameters->blocks = per_channel_blocks(axis);
   constant.set_generator(generate_dequantized,
-                         {weights.quantized_data.source, weights.scale.source, weights.zero_point.source}, how);
+                         {weights.quantized_data.source, weights.scale.source, weights.zero_point.source}, parameters);
 }
 
-std::unique_ptr<Operation> affine_dequantize::restore_again() const {
-  auto again = make_internal<affine_dequantize>(kind, location);
-  again->axis = axis;
-  return again;
+std::unique_ptr<Operation> affine_dequantize::clone_decompression() const {
+  auto copy = make_internal_op<affine_dequantize>(kind, location);
+  copy->axis = axis;
+  return copy;
 }
 
 std::string affine_dequantize::to_string() const {
@@ -43,10 +43,10 @@ std::string affine_dequantize::to_string() const {
 int affine_dequantize::validate() {
   const Tensor& out = *output("output");
   if (out.has_dynamic_shape())
-    return invalid(*this, error, "affine_dequantize should output a const Tensor with known shape");
+    return reject(*this, error, "affine_dequantize should output a const Tensor with known shape");
   const char* const complaint =
-      complaint_about(out.data_type, input("quantized_data")->data_type, input("zero_point")->data_type);
-  return complaint ? invalid(*this, error, complaint) : 0;
+      find_type_error(out.data_type, input("quantized_data")->data_type, input("zero_point")->data_type);
+  return complaint ? reject(*this, error, complaint) : 0;
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> affine_dequantize::constexpr_replace_op() const {
@@ -55,12 +55,12 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> affine_dequantize
     return static_cast<const TensorConstant&>(*input(name));
   };
   set_dequantized(*constant, {operand("quantized_data"), operand("scale"), operand("zero_point")}, axis);
-  return replaced_by(*this, std::move(constant));
+  return fold_to_constant(*this, std::move(constant));
 }
 
 template <class Record>
-static int emit_affine(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel,
-                       const Record& record) {
+static int add_affine_call(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel,
+                           const Record& record) {
   IR::gen::Operation call = make_call(op, tensors, kernel, {"output"}, {"quantized_data", "zero_point", "scale"});
   set_record(call, op, record);
   builder.add_operation(std::move(call));
@@ -68,14 +68,15 @@ static int emit_affine(IR::gen::Builder& builder, const Operation& op, const Ten
 }
 
 int affine_dequantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit_affine(builder, *this, tensors, KERNEL_AFFINE_DEQUANTIZE,
-                     affine_dequantize_params{input("scale")->rank() == 0, static_cast<int64_t>(axis)});
+  return add_affine_call(builder, *this, tensors, KERNEL_AFFINE_DEQUANTIZE,
+                         affine_dequantize_params{input("scale")->rank() == 0, static_cast<int64_t>(axis)});
 }
 
 int affine_dequantize_weights_repack::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit_affine(builder, *this, tensors,
-                     convolution_format ? KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK : KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK,
-                     affine_dequantize_repack_params{axis, 0, convolution_format, 0});
+  return add_affine_call(
+      builder, *this, tensors,
+      convolution_format ? KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK : KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK,
+      affine_dequantize_repack_params{axis, 0, convolution_format, 0});
 }
 
 void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type,
@@ -105,13 +106,13 @@ bool affine_dequantize::has_int8_rows() const {
 void affine_dequantize::transpose_quantized_data() {
   const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));
   Tensor& out = *output("output");
-  const auto other_way_round = [](const size_list& shape) { return size_list{shape[1], shape[0]}; };
+  const auto swap_dimensions = [](const size_list& shape) { return size_list{shape[1], shape[0]}; };
   auto constant = std::make_unique<TensorConstant>(data);
   constant->set_name("internal_transposed(" + std::string(data.name()) + ")");
-  constant->set_shape(other_way_round(data.shape));
-  set_copies(*constant, {{&data, copy_between(view_of(*constant), transposed(view_of(data)))}});
+  constant->set_shape(swap_dimensions(data.shape));
+  set_copy_generator(*constant, {{&data, plan_static_copy(view_of(*constant), transposed(view_of(data)))}});
   out.set_name("internal_transposed(" + std::string(out.name()) + ")");
-  out.set_shape(other_way_round(out.shape));
+  out.set_shape(swap_dimensions(out.shape));
   axis = axis == 0;
   set_input("quantized_data", owner->add_tensor(std::move(constant)));
 }

@@ -1,5 +1,5 @@
-// Which kernel quantizes or dequantizes. It says how scales and zero points are applied; the operands' types say the
-// rest.
+// Selects the kernel that quantizes or dequantizes a tensor. Kernels differ by how they apply scales and zero points.
+// They get the types from the operands.
 #pragma once
 
 #include "foundation/element.h"
@@ -9,48 +9,53 @@ namespace velt {
 
 struct quantization_case {
   bool is_dequantize = false;
-  bool kbit_style = false;                       // to 4 bits, with scales that it finds; else to 8 bits
+  bool kbit_style = false;                       // quantizes to 4 bits and computes the scales, or to 8 bits
   quantization_scheme scheme{};
   VELTDataType in = 0, out = 0;
-  VELTDataType zero_point = 0;                   // 0: there is none
-  bool has_table = false;                        // of 16 entries
-  // Where blocks are longer than one element, or scales of channels differ.
-  enum { nowhere, along_one_axis, along_several_axes } blocks = nowhere;
-  bool has_long_blocks = false;                  // along that axis, and more than one
+  VELTDataType zero_point = 0;                   // 0: no zero point
+  bool has_table = false;                        // whether there is a table of 16 entries
+  // The axes along which blocks have more than one element, or channels have different scales.
+  enum { not_blocked, along_one_axis, along_several_axes } blocks = not_blocked;
+  bool has_long_blocks = false;                  // whether there are several such blocks along that axis
 };
 
-// 0 when there is none.
-constexpr uint32_t select_quantization_kernel(const quantization_case& of) {
+// Returns the id of a kernel, or 0 if none supports these arguments.
+constexpr uint32_t select_quantization_kernel(const quantization_case& args) {
   using enum quantization_scheme;
-  const auto by_scheme = [&](uint32_t first) { return first + 16 * (static_cast<uint32_t>(of.scheme) - 1); };
+  const auto kernel_of_scheme = [&](uint32_t first) { return first + 16 * (static_cast<uint32_t>(args.scheme) - 1); };
   const auto is_nibble = [](VELTDataType type) { return type == VELTDataTypeInt4 || type == VELTDataTypeUInt4; };
   const auto is_byte = [](VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; };
-  const bool has_several = of.blocks == quantization_case::along_several_axes, looks_up = of.scheme == symmetric_lut;
-  if (looks_up && !of.has_table) return 0;
+  const bool has_several_axes = args.blocks == quantization_case::along_several_axes,
+             uses_table = args.scheme == symmetric_lut;
+  if (uses_table && !args.has_table) return 0;
 
-  if (!of.is_dequantize) {
-    const VELTDataType partner = of.kbit_style ? of.in : of.out;
-    if (!is_floating(of.in) || !(of.kbit_style ? is_nibble(of.out) : is_byte(of.out)) || has_several ||
-        (of.zero_point && of.zero_point != partner))
+  if (!args.is_dequantize) {
+    const VELTDataType zero_point_type = args.kbit_style ? args.in : args.out;
+    if (!is_floating(args.in) || !(args.kbit_style ? is_nibble(args.out) : is_byte(args.out)) || has_several_axes ||
+        (args.zero_point && args.zero_point != zero_point_type))
       return 0;
-    return by_scheme(of.kbit_style ? KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT : KERNEL_KBIT_QUANTIZE_8BIT);
+    return kernel_of_scheme(args.kbit_style ? KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT : KERNEL_KBIT_QUANTIZE_8BIT);
   }
 
-  const bool fits_types = is_floating(of.out) && (is_floating(of.in) || is_byte(of.in) || is_nibble(of.in)) &&
-                          (!of.zero_point || of.zero_point == of.in || of.zero_point == of.out);
-  if (!fits_types) return 0;
-  if (looks_up) return is_nibble(of.in) && !has_several ? KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT : uint32_t{0};
-  if (is_byte(of.in) && !has_several && !of.has_long_blocks && (!of.zero_point || of.zero_point == of.in)) {
-    if (of.scheme == symmetric_full) return KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8;
-    if (of.scheme == asymmetric_integer_zero_point) return KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8;
+  const bool are_types_supported = is_floating(args.out) &&
+                                   (is_floating(args.in) || is_byte(args.in) || is_nibble(args.in)) &&
+                                   (!args.zero_point || args.zero_point == args.in || args.zero_point == args.out);
+  if (!are_types_supported) return 0;
+  if (uses_table)
+    return is_nibble(args.in) && !has_several_axes ? KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT : uint32_t{0};
+  if (is_byte(args.in) && !has_several_axes && !args.has_long_blocks &&
+      (!args.zero_point || args.zero_point == args.in)) {
+    if (args.scheme == symmetric_full) return KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8;
+    if (args.scheme == asymmetric_integer_zero_point) return KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8;
   }
-  if (is_nibble(of.in) && (!of.zero_point || of.zero_point == of.out)) {
-    if (has_several) {
-      if (of.scheme == symmetric_full) return KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT;
-      if (of.scheme == asymmetric_scale_outside) return KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT;
-      return of.scheme == asymmetric ? uint32_t{0} : KERNEL_DEQUANTIZE_GENERIC;
+  if (is_nibble(args.in) && (!args.zero_point || args.zero_point == args.out)) {
+    if (has_several_axes) {
+      if (args.scheme == symmetric_full) return KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT;
+      if (args.scheme == asymmetric_scale_outside) return KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT;
+      return args.scheme == asymmetric ? uint32_t{0} : KERNEL_DEQUANTIZE_GENERIC;
     }
-    if (of.scheme != asymmetric_integer_zero_point) return by_scheme(KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT);
+    if (args.scheme != asymmetric_integer_zero_point)
+      return kernel_of_scheme(KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT);
   }
   return KERNEL_DEQUANTIZE_GENERIC;
 }

@@ -10,8 +10,8 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-bool generate_dense(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                    const GeneratorRecord*) {
+bool generate_depalettized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                           const GeneratorRecord*) {
   return depalettize(view_of(output), view_of(inputs[0]), view_of(inputs[1])) == 0;
 }
 bool generate_expanded(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
@@ -23,7 +23,7 @@ ConstantSource::pointer source_of(const Operation& op, const char* name) {
   return static_cast<const TensorConstant*>(op.input(name))->source;
 }
 
-// Kernels by the bits of an index; 0: none.
+// Kernel ids by the number of bits of an index; 0: not supported.
 constexpr uint32_t depalettize_kernels[9] = {0,
                                              KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC,
                                              KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC,
@@ -36,15 +36,15 @@ constexpr uint32_t depalettize_kernels[9] = {0,
 
 }  // namespace
 
-// --- Palettes --------------------------------------------------------------------------------------------------------
+// --- Palettized weights ----------------------------------------------------------------------------------------------
 
-std::unique_ptr<Operation> block_depalettize::restore_again() const {
-  // Rows whose indices begin within a byte are only restored together.
-  const Tensor& of = input("lut")->rank() == 1 ? *output("output") : *input("input");
-  if (of.num_elements() / of.shape[0] * int64_t(index_bits()) % 8 != 0) return nullptr;
-  auto again = make_internal<block_depalettize>(kind, location);
-  again->block_sizes = block_sizes, again->vector_axis = vector_axis;
-  return again;
+std::unique_ptr<Operation> block_depalettize::clone_decompression() const {
+  // A row can't be decompressed on its own if its first index doesn't begin at a byte.
+  const Tensor& indexed = input("lut")->rank() == 1 ? *output("output") : *input("input");
+  if (indexed.num_elements() / indexed.shape[0] * int64_t(index_bits()) % 8 != 0) return nullptr;
+  auto copy = make_internal_op<block_depalettize>(kind, location);
+  copy->block_sizes = block_sizes, copy->vector_axis = vector_axis;
+  return copy;
 }
 
 std::string block_depalettize::to_string() const {
@@ -63,69 +63,70 @@ int block_depalettize::validate() {
   const Tensor &indices = *input("input"), &table = *input("lut"), &out = *output("output");
   constexpr VELTDataType tables[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16, VELTDataTypeInt8,
                                      VELTDataTypeUInt8};
-  const auto has = [](VELTDataType type, std::span<const VELTDataType> types) {
+  const auto contains = [](VELTDataType type, std::span<const VELTDataType> types) {
     return std::ranges::find(types, type) != types.end();
   };
-  if (table.data_type != out.data_type) return invalid(*this, unsupported, "lut type must match output type");
-  if (!has(table.data_type, tables)) return invalid(*this, unsupported, "unsupported lut data type");
+  if (table.data_type != out.data_type) return reject(*this, unsupported, "lut type must match output type");
+  if (!contains(table.data_type, tables)) return reject(*this, unsupported, "unsupported lut data type");
   const uint32_t bits = element_bits(indices.data_type);
   if ((indices.data_type & 0x40000) == 0 || bits > 8 || depalettize_kernels[bits] == 0)
-    return invalid(*this, unsupported, "unsupported indices data type");
+    return reject(*this, unsupported, "unsupported indices data type");
   if (vector_axis != -1 && uint64_t(vector_axis) >= indices.rank())
-    return invalid(*this, unsupported, "vector_axis is out of range");
-  return table.rank() == 1 ? check_stream() : check_blocks();
+    return reject(*this, unsupported, "vector_axis is out of range");
+  return table.rank() == 1 ? check_single_table() : check_block_tables();
 }
 
-int block_depalettize::check_stream() {
+int block_depalettize::check_single_table() {
   const Tensor &indices = *input("input"), &out = *output("output");
   const auto entries = uint64_t(input("lut")->shape[0]);
   if (out.has_dynamic_shape())
-    return invalid(*this, error, "constexpr_lut_to_dense should output a const Tensor with known shape");
-  if (!std::has_single_bit(entries)) return invalid(*this, error, "LUT size must be power of 2");
+    return reject(*this, error, "constexpr_lut_to_dense should output a const Tensor with known shape");
+  if (!std::has_single_bit(entries)) return reject(*this, error, "LUT size must be power of 2");
   const uint64_t bits = index_bits(), count = uint64_t(out.num_elements());
   if (bits > 8 || bits == 3 || depalettize_kernels[bits] == 0)
-    return invalid(*this, error, "Received unsupported palettization bits. Only { 1, 2, 4, 6, 8 } - bit palettization "
-                                "supported.");
+    return reject(*this, error, "Received unsupported palettization bits. Only { 1, 2, 4, 6, 8 } - bit palettization "
+                               "supported.");
   if (indices.rank() != 1 || uint64_t(indices.data_size_in_bytes()) != count / 8 * bits + (count % 8 * bits + 7) / 8)
-    return invalid(*this, error, "Shape mismatch in indices. Indices must be one-dimensional and satisfy "
-                                "input_size_in_bytes == ceil(output_count * nbits / 8).");
+    return reject(*this, error, "Shape mismatch in indices. Indices must be one-dimensional and satisfy "
+                               "input_size_in_bytes == ceil(output_count * nbits / 8).");
   return 0;
 }
 
-int block_depalettize::check_blocks() {
+int block_depalettize::check_block_tables() {
   const Tensor &indices = *input("input"), &table = *input("lut"), &out = *output("output");
   const size_t rank = indices.rank();
   const uint64_t bits = index_bits();
-  if (out.rank() != rank) return invalid(*this, unsupported, "output rank != input rank");
-  if (table.rank() != rank + 2) return invalid(*this, unsupported, "lut rank != input rank + 2");
-  const int64_t entries = table.shape[rank], vector = table.shape[rank + 1];
+  if (out.rank() != rank) return reject(*this, unsupported, "output rank != input rank");
+  if (table.rank() != rank + 2) return reject(*this, unsupported, "lut rank != input rank + 2");
+  const int64_t entries = table.shape[rank], vector_length = table.shape[rank + 1];
   if (entries != int64_t{1} << bits)
-    return invalid(*this, unsupported, "lut.shape[-2] (num_palettes=" + std::to_string(entries) +
+    return reject(*this, unsupported, "lut.shape[-2] (num_palettes=" + std::to_string(entries) +
                                           ") does not match range of indices data type (uint" + std::to_string(bits) +
                                           ")");
-  if (vector_axis == -1 && vector != 1)
-    return invalid(*this, unsupported, "vector_axis must be supplied if lut.shape[-1] != 1");
+  if (vector_axis == -1 && vector_length != 1)
+    return reject(*this, unsupported, "vector_axis must be supplied if lut.shape[-1] != 1");
   for (size_t k = 0; k < rank; ++k) {
-    const int64_t factor = int64_t(k) == vector_axis ? vector : 1;
-    if (indices.shape[k] < 0 || factor < 0) continue;              // the run compares
+    const int64_t factor = int64_t(k) == vector_axis ? vector_length : 1;
+    if (indices.shape[k] < 0 || factor < 0) continue;              // checked at run time
     if (const int64_t expected = indices.shape[k] * factor; out.shape[k] != expected)
-      return invalid(*this, unsupported, "output->size[" + std::to_string(k) + "]=" + std::to_string(out.shape[k]) +
+      return reject(*this, unsupported, "output->size[" + std::to_string(k) + "]=" + std::to_string(out.shape[k]) +
                                             " != expected_output_size=" + std::to_string(expected));
   }
   return 0;
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> block_depalettize::constexpr_replace_op() const {
-  return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_dense, {"input", "lut"});
+  return fold_to_constant(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_depalettized,
+                          {"input", "lut"});
 }
 
 int block_depalettize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   block_depalettize_params record{is_single_threaded(*this), uint8_t(vector_axis == -1 ? 0 : vector_axis), {}, {}};
   std::copy_n(block_sizes.begin(), std::min(block_sizes.size(), std::size(record.block_sizes)), record.block_sizes);
-  return emit(builder, *this, tensors, depalettize_kernels[index_bits()], record, {"output"}, {"input", "lut"});
+  return emit_call(builder, *this, tensors, depalettize_kernels[index_bits()], record, {"output"}, {"input", "lut"});
 }
 
-// --- Bitmaps ---------------------------------------------------------------------------------------------------------
+// --- Sparse weights --------------------------------------------------------------------------------------------------
 
 std::string sparse_to_dense::to_string() const {
   return std::string(output("output")->name()) + " = constexpr_sparse_to_dense()";
@@ -136,26 +137,26 @@ int sparse_to_dense::validate() {
                                     VELTDataTypeUInt4,   VELTDataTypeInt8,    VELTDataTypeUInt8};
   const Tensor& out = *output("output");
   if (out.has_dynamic_shape())
-    return invalid(*this, error, "constexpr_sparse_to_dense should output a const Tensor with known shape");
+    return reject(*this, error, "constexpr_sparse_to_dense should output a const Tensor with known shape");
   if (std::ranges::find(types, out.data_type) == std::end(types))
-    return invalid(*this, error, "Unsupported output data type, only {fp32, fp16, bf16, int4, uint4, int8, uint8} "
-                                "supported");
+    return reject(*this, error, "Unsupported output data type, only {fp32, fp16, bf16, int4, uint4, int8, uint8} "
+                               "supported");
   if (input("nonzero_data")->data_type != out.data_type)
-    return invalid(*this, error, "nonzero_data type does not match output type");
-  // Where the data is written, nobody knows any more whose it was.
+    return reject(*this, error, "nonzero_data type does not match output type");
+  // Check this here: when the constant is written, an error couldn't name the operation any more.
   if (input("mask")->is_constant()) {
     const std::vector<std::byte> mask = source_of(*this, "mask")->materialize();
     const size_t values = element_count(view_of(*input("nonzero_data"))),
                  n = std::min(static_cast<size_t>(out.num_elements()), 8 * mask.size()),
-                 set = count_set_bits(reinterpret_cast<const uint8_t*>(mask.data()), n);
-    if (set > values)
-      return invalid(*this, error, "constexpr_sparse_to_dense: mask has " + std::to_string(set) +
+                 set_bits = count_set_bits(reinterpret_cast<const uint8_t*>(mask.data()), n);
+    if (set_bits > values)
+      return reject(*this, error, "constexpr_sparse_to_dense: mask has " + std::to_string(set_bits) +
                                        " bits set, nonzero_data " + std::to_string(values) + " values");
   }
   return 0;
 }
 
-// It has no kernel, but its operands may turn out to be computed.
+// There is no kernel for this, so it is folded as soon as both operands are constant.
 bool sparse_to_dense::must_constexpr_replace() const {
   return input("nonzero_data")->is_constant() && input("mask")->is_constant();
 }
@@ -164,11 +165,11 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> sparse_to_dense::
   auto constant = std::make_unique<TensorConstant>(*output("output"));
   constant->attribute_strings = output("output")->attribute_strings;
   constant->set_generator(generate_expanded, {source_of(*this, "nonzero_data"), source_of(*this, "mask")});
-  return replaced_by(*this, std::move(constant));
+  return fold_to_constant(*this, std::move(constant));
 }
 
 int sparse_to_dense::generate_ir(IR::gen::Builder&, const TensorMap&, TargetUnit) {
-  return invalid(*this, error, "constexpr_sparse_to_dense should not be in VELT IR");
+  return reject(*this, error, "constexpr_sparse_to_dense should not be in VELT IR");
 }
 
 }  // namespace velt::graph_compiler::op

@@ -1,7 +1,7 @@
-// Weights that are restored for a single product with a few rows. Each thread restores those of some columns of the
-// product at a time, and multiplies them while its caches have them. The workspace has room for all weights: each
-// thread takes a part of it, and nothing else is touched. Elements and the order of sums are the same, so that results
-// are the same bits.
+// Fuses the decompression of weights with the matrix product or gather that reads them. For products with few rows,
+// each thread decompresses the weights of some columns and multiplies them while they are in its caches. The workspace
+// has enough memory for all weights, but only a small part of it is used for each thread. Results are bit-identical to
+// those without fusion, since sums are added in the same order.
 #include "foundation/config.h"
 #include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
@@ -27,210 +27,240 @@
 namespace velt {
 namespace {
 
-constexpr size_t most_rows = 64;                     // more are worth restoring everything first
-constexpr size_t long_row = 1024;                    // elements: finding one takes no longer than restoring it
-constexpr size_t small_part = 1 << 17, large_part = 1 << 19;   // bytes: products arrange their rows for each part
+constexpr size_t max_rows = 64;                      // for more rows, decompressing all weights first is faster
+constexpr size_t elements_per_lookup = 1024;         // a lookup takes as long as decompressing this many elements
+// Matrix products repack the other operand for each chunk, so chunks shouldn't be smaller.
+constexpr size_t min_chunk_bytes = 1 << 17, max_chunk_bytes = 1 << 19;
 
-// Weights that can be restored row by row: single ones in any order, or some neighbours from a multiple of `sharing`
-// on, since so many share their scales or a palette. `restore` answers 0 for success.
-struct stored_weights {
-  view all;                                          // where they are once all are restored
-  size_t sharing;
-  std::function<int(size_t rows, std::span<const row_destination> parts)> restore;
-  const dequantizer* bytes = nullptr;                // what it restores, if these are codes of 8 bits
+// Weights that can be decompressed row by row. `rows_per_block` rows share scales or a palette: a call can decompress
+// several rows only if the first one is a multiple of this number. `decompress` writes `rows` contiguous rows to each
+// destination, and returns 0 on success.
+struct compressed_weights {
+  view decompressed;                                 // memory for all decompressed weights
+  size_t rows_per_block;
+  std::function<int(size_t rows, std::span<const row_destination> destinations)> decompress;
+  const dequantizer* byte_codes = nullptr;           // the same weights, if they are quantized to 8 bits
 
-  bool restore_rows(range rows, void* to) const {
-    const row_destination part{rows.begin, to};
-    return restore(rows.end - rows.begin, {&part, 1}) == 0;
+  bool decompress_rows(range rows, void* out) const {
+    const row_destination destination{rows.begin, out};
+    return decompress(rows.end - rows.begin, {&destination, 1}) == 0;
   }
 };
 
-// Whether a product takes the weights as rows, one for each column.
-bool reads_rows(const view& weights, size_t columns, size_t inner, size_t stride) {
+// Whether a matrix product reads the weights row by row, one row for each column of the result.
+bool has_row_layout(const view& weights, size_t columns, size_t inner, size_t stride) {
   return weights.size[0] == columns && weights.size[1] == inner && stride == inner;
 }
 
 bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
 
-// The scales or zero points of some rows as floats, `blocks` of them for each. False where rows have none of their own.
-bool read_factors(const dequantizer& of, const view& factors, range rows, size_t blocks, float* out) {
-  const auto strides = strides_over_blocks(factors, of.out, of.blocks);
-  const element_conversion widen(factors.data_type, VELTDataTypeFloat32);
+// Converts the scales or zero points of some rows to fp32, `blocks` for each row. Returns false if rows don't have
+// scales of their own.
+bool read_scales(const dequantizer& source, const view& scales, range rows, size_t blocks, float* out) {
+  const auto strides = strides_over_blocks(scales, source.out, source.blocks);
+  const element_conversion to_fp32(scales.data_type, VELTDataTypeFloat32);
   const size_t count = (rows.end - rows.begin) * blocks;
-  if (!strides || !widen) return false;
-  if (element_count(factors) == 1) {
-    widen.run(1, factors.data, out);
+  if (!strides || !to_fp32) return false;
+  if (element_count(scales) == 1) {
+    to_fp32.convert(1, scales.data, out);
     std::fill_n(out, count, *out);
     return true;
   }
-  const auto [row, block] = std::pair((*strides)[0], (*strides)[1]);
-  if (of.blocks[0] != 1 || row != static_cast<ptrdiff_t>(blocks) || (blocks > 1 && block != 1)) return false;
-  widen.run(count, element_ptr(factors, static_cast<ptrdiff_t>(rows.begin) * row), out);
+  const auto [row_stride, block_stride] = std::pair((*strides)[0], (*strides)[1]);
+  if (source.blocks[0] != 1 || row_stride != static_cast<ptrdiff_t>(blocks) || (blocks > 1 && block_stride != 1))
+    return false;
+  to_fp32.convert(count, element_ptr(scales, static_cast<ptrdiff_t>(rows.begin) * row_stride), out);
   return true;
 }
 
-// Some rows of weights in bytes that a product may read where they lie, with factors in `room`, which has that of the
-// restored rows. Nothing where they have to be restored.
-struct coded_rows { view codes; weight_scales factors; };
-std::optional<coded_rows> read_codes(const stored_weights& weights, range rows, void* room) {
-  if (!weights.bytes || rows.begin == rows.end) return {};
-  const dequantizer& of = *weights.bytes;
-  const VELTDataType type = of.out.data_type;
-  const size_t inner = of.out.size[1], length = of.blocks[1] == 0 ? inner : std::min<size_t>(of.blocks[1], inner),
+// Rows of weights that a matrix product can read without decompressing them. Their scales are stored in `buffer`, which
+// has the size of the decompressed rows. `find_codes` returns nullopt if the rows must be decompressed.
+struct quantized_rows { view codes; weight_scales scales; };
+std::optional<quantized_rows> find_codes(const compressed_weights& weights, range rows, void* buffer) {
+  if (!weights.byte_codes || rows.begin == rows.end) return {};
+  const dequantizer& source = *weights.byte_codes;
+  const VELTDataType type = source.out.data_type;
+  const size_t inner = source.out.size[1],
+               block_length = source.blocks[1] == 0 ? inner : std::min<size_t>(source.blocks[1], inner),
                count = rows.end - rows.begin;
-  const bool has_whole_zeros = !of.zero.data || is_byte(of.zero.data_type);
-  const bool holds_floats = reinterpret_cast<uintptr_t>(room) % alignof(float) == 0;     // a stranger's may not
-  if (!holds_floats || length < 8 || inner % length != 0 || !same_sizes(of.codes, of.out) ||
-      (is_fp16_or_bf16(type) && (of.scale.data_type != type || !has_whole_zeros)))
+  const bool has_integer_zeros = !source.zero.data || is_byte(source.zero.data_type);
+  // Memory from callers may not be aligned.
+  const bool is_aligned = reinterpret_cast<uintptr_t>(buffer) % alignof(float) == 0;
+  if (!is_aligned || block_length < 8 || inner % block_length != 0 || !same_sizes(source.codes, source.out) ||
+      (is_fp16_or_bf16(type) && (source.scale.data_type != type || !has_integer_zeros)))
     return {};
-  const size_t blocks = inner / length;
-  auto *const scales = static_cast<float*>(room), *const zeros = of.zero.data ? scales + count * blocks : nullptr;
-  if (!read_factors(of, of.scale, rows, blocks, scales) || (zeros && !read_factors(of, of.zero, rows, blocks, zeros)))
+  const size_t blocks = inner / block_length;
+  auto *const scales = static_cast<float*>(buffer), *const zeros = source.zero.data ? scales + count * blocks : nullptr;
+  if (!read_scales(source, source.scale, rows, blocks, scales) ||
+      (zeros && !read_scales(source, source.zero, rows, blocks, zeros)))
     return {};
-  view codes = of.codes;
+  view codes = source.codes;
   codes.size[0] = count;
   codes.data = element_ptr(codes, static_cast<ptrdiff_t>(rows.begin) * codes.stride[0]);
-  return coded_rows{codes, {scales, zeros, length, type}};
+  return quantized_rows{codes, {scales, zeros, block_length, type}};
 }
 
-// Calls multiply(columns, room, codes) for all columns, which are rows of the weights, and restored into the room. For a
-// multiple of `alike` columns (0: none), whose sums have one order, it gets codes first: nonzero if it can't read them.
-// False, perhaps with some columns computed, where a call fails. Threads take several parts.
-template <class F> bool multiply_in_parts(const stored_weights& stored, size_t threads, size_t alike, F&& multiply) {
-  constexpr size_t group = 16;                       // of columns, wherever a product is cut: sums have one order
-  const view& weights = stored.all;
-  // Each thread has about eight parts, so that the last ones end together.
-  const size_t columns = weights.size[0], row = weights.size[1] * element_bytes(weights.data_type),
-               unit = std::lcm(group, stored.sharing), share = columns / (8 * thread_count_for(threads)),
-               together = std::max(std::clamp(share, small_part / row, large_part / row) / unit, size_t{1}) * unit;
-  threads = std::min(thread_count_for(threads), columns / together);
+// Calls multiply(columns, buffer, codes) for all columns of the result, on several threads. They correspond to rows of
+// the weights. First passes codes without decompressing them, for a multiple of `code_column_multiple` columns, whose
+// sums are added in the same order (0: never). If `multiply` returns a nonzero value, it can't read codes, so the
+// columns are decompressed. Returns false if a call fails; then some columns may have been written.
+template <class F>
+bool multiply_in_chunks(const compressed_weights& compressed, size_t threads, size_t code_column_multiple,
+                        F&& multiply) {
+  // Products can be split at multiples of this without changing the order of sums.
+  constexpr size_t column_group = 16;
+  const view& weights = compressed.decompressed;
+  // Each thread gets about eight chunks, so that all threads finish at about the same time.
+  const size_t columns = weights.size[0], row_bytes = weights.size[1] * element_bytes(weights.data_type),
+               unit = std::lcm(column_group, compressed.rows_per_block),
+               target_columns = columns / (8 * thread_count_for(threads)),
+               chunk_columns =
+                   std::max(std::clamp(target_columns, min_chunk_bytes / row_bytes, max_chunk_bytes / row_bytes) / unit,
+                            size_t{1}) *
+                   unit;
+  threads = std::min(thread_count_for(threads), columns / chunk_columns);
   if (threads == 0) return false;
-  std::atomic<bool> is_done = true;
-  parallel_apply((columns - 1) / together + 1, threads, [&](size_t i, size_t thread) {
-    range some{i * together, std::min(columns, (i + 1) * together)};
-    void* const room = static_cast<std::byte*>(weights.data) + thread * together * row;
-    const range first{some.begin, alike == 0 ? some.begin : some.end - (some.end - some.begin) % alike};
-    if (const auto codes = read_codes(stored, first, room); codes && multiply(first, room, &*codes) == 0)
-      some.begin = first.end;
-    if (some.begin != some.end && !(stored.restore_rows(some, room) && multiply(some, room, nullptr) == 0))
-      is_done = false;
+  std::atomic<bool> has_succeeded = true;
+  parallel_apply((columns - 1) / chunk_columns + 1, threads, [&](size_t i, size_t thread) {
+    range columns_of_chunk{i * chunk_columns, std::min(columns, (i + 1) * chunk_columns)};
+    void* const buffer = static_cast<std::byte*>(weights.data) + thread * chunk_columns * row_bytes;
+    const range code_columns{
+        columns_of_chunk.begin,
+        code_column_multiple == 0
+            ? columns_of_chunk.begin
+            : columns_of_chunk.end - (columns_of_chunk.end - columns_of_chunk.begin) % code_column_multiple};
+    if (const auto codes = find_codes(compressed, code_columns, buffer);
+        codes && multiply(code_columns, buffer, &*codes) == 0)
+      columns_of_chunk.begin = code_columns.end;
+    if (columns_of_chunk.begin != columns_of_chunk.end &&
+        !(compressed.decompress_rows(columns_of_chunk, buffer) && multiply(columns_of_chunk, buffer, nullptr) == 0))
+      has_succeeded = false;
   });
-  return is_done;
+  return has_succeeded;
 }
 
-bool multiply_layer(const stored_weights& weights, const OpCall& product) {
-  const auto found = find_layer(product);
-  if (!found || found->x.size[1] > most_rows || is_softmax(found->activation.function) || found->w.stride[0] != 1 ||
-      !reads_rows(weights.all, found->w.size[1], found->w.size[0], static_cast<size_t>(found->w.stride[1])))
+bool multiply_layer(const compressed_weights& weights, const OpCall& product) {
+  const auto layer = load_matvec_layer(product);
+  if (!layer || layer->x.size[1] > max_rows || is_softmax(layer->activation.function) || layer->w.stride[0] != 1 ||
+      !has_row_layout(weights.decompressed, layer->w.size[1], layer->w.size[0],
+                      static_cast<size_t>(layer->w.stride[1])))
     return false;
-  const auto multiply = [&](range columns, void* restored, const coded_rows* coded) {
-    view w = found->w, y = found->y, bias = found->bias;
-    w.data = restored;
+  const auto multiply = [&](range columns, void* decompressed, const quantized_rows* quantized) {
+    view w = layer->w, y = layer->y, bias = layer->bias;
+    w.data = decompressed;
     w.size[1] = y.size[0] = columns.end - columns.begin;
-    for (view* each : {&y, &bias})
-      if (each->data) advance(*each, static_cast<ptrdiff_t>(columns.begin) * each->stride[0]);
-    return coded ? fully_connected(found->x, transposed(coded->codes), coded->factors, bias, y, found->activation, 1)
-                 : fully_connected(found->x, w, bias, y, found->activation, 1, found->equal_sums);
+    for (view* vector : {&y, &bias})
+      if (vector->data) advance(*vector, static_cast<ptrdiff_t>(columns.begin) * vector->stride[0]);
+    return quantized ? fully_connected(layer->x, transposed(quantized->codes), quantized->scales, bias, y,
+                                       layer->activation, 1)
+                     : fully_connected(layer->x, w, bias, y, layer->activation, 1, layer->uniform_sums);
   };
-  const size_t alike = found->equal_sums ? 1 : 4;
-  return multiply_in_parts(weights, found->single_thread, found->x.size[1] == 1 ? alike : 0, multiply);
+  const size_t column_multiple = layer->uniform_sums ? 1 : 4;
+  return multiply_in_chunks(weights, layer->single_thread, layer->x.size[1] == 1 ? column_multiple : 0, multiply);
 }
 
-bool multiply_matrices(const stored_weights& weights, const OpCall& product) {
-  const auto found = find_product(product.context, product.op);
+bool multiply_matrices(const compressed_weights& weights, const OpCall& product) {
+  const auto matmul = resolve_product(product.context, product.op);
   view out, right, left, bias;
-  if (!found || found->rows > most_rows || found->batch_rank != 0 || !found->transpose_y ||
-      !reads_rows(weights.all, found->columns, found->inner, found->right_row_stride) ||
-      !load(product, {&out, &right, &left, &bias}) || (bias.data && (bias.rank != 1 || bias.size[0] != found->columns)))
+  if (!matmul || matmul->rows > max_rows || matmul->batch_rank != 0 || !matmul->transpose_y ||
+      !has_row_layout(weights.decompressed, matmul->columns, matmul->inner, matmul->right_row_stride) ||
+      !load_operands(product, {&out, &right, &left, &bias}) ||
+      (bias.data && (bias.rank != 1 || bias.size[0] != matmul->columns)))
     return false;
-  const view row = matrix_view(left.data, left.data_type, found->inner, 1,
-                             found->transpose_x ? static_cast<ptrdiff_t>(found->left_row_stride) : 1, 0);
-  const auto multiply = [&](range columns, void* restored, const coded_rows* coded) {
-    velt_graph_matmul_params part = *found;
-    part.columns = columns.end - columns.begin;
-    part.single_thread = 1;
-    view results = out, some = right, values = bias;
-    some.data = restored;
-    advance(results, static_cast<ptrdiff_t>(columns.begin));
-    if (bias.data) advance(values, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
-    return coded ? dequantizing_gemv(coded->codes, coded->factors, row, results, values)
-                 : run_product(part, results, some, left, values);
+  const view row = matrix_view(left.data, left.data_type, matmul->inner, 1,
+                             matmul->transpose_x ? static_cast<ptrdiff_t>(matmul->left_row_stride) : 1, 0);
+  const auto multiply = [&](range columns, void* decompressed, const quantized_rows* quantized) {
+    velt_graph_matmul_params params = *matmul;
+    params.columns = columns.end - columns.begin;
+    params.single_thread = 1;
+    view out_part = out, weights_part = right, bias_part = bias;
+    weights_part.data = decompressed;
+    advance(out_part, static_cast<ptrdiff_t>(columns.begin));
+    if (bias.data) advance(bias_part, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
+    return quantized ? dequantizing_gemv(quantized->codes, quantized->scales, row, out_part, bias_part)
+                     : run_product(params, out_part, weights_part, left, bias_part);
   };
-  return multiply_in_parts(weights, found->single_thread, found->rows == 1 ? 8 : 0, multiply);
+  return multiply_in_chunks(weights, matmul->single_thread, matmul->rows == 1 ? 8 : 0, multiply);
 }
 
-// Takes the place of a gather that looks up rows of a table, or some of several matrices: only these are restored,
-// where they are wanted. False, perhaps with some of them written, where that is not possible.
-bool look_up_rows(const stored_weights& stored, const OpCall& gather) {
-  const view& table = stored.all;
-  const indexed_operands of = read_gather(gather);
-  if (!of.access || !of.packed.data || !of.indices.data || of.packed.data_type != table.data_type ||
-      element_count(of.indices) > std::max(table.size[0] / 4, element_count(table) / long_row))
+// Replaces a gather that looks up rows of an embedding table, or some of several matrices. Decompresses only these
+// rows, directly to the output. Returns false if this isn't possible; then some rows may have been written.
+bool gather_rows(const compressed_weights& weights, const OpCall& gather) {
+  const view& table = weights.decompressed;
+  const indexed_operands operands = read_gather(gather);
+  if (!operands.access || !operands.gathered.data || !operands.indices.data ||
+      operands.gathered.data_type != table.data_type ||
+      element_count(operands.indices) > std::max(table.size[0] / 4, element_count(table) / elements_per_lookup))
     return false;
-  const auto slice = of.access->slice_axes();
-  if (of.access->component_count != 1 || of.access->components[0].size != table.size[0] ||
+  const auto slice = operands.access->slice_axes();
+  if (operands.access->component_count != 1 || operands.access->components[0].size != table.size[0] ||
       slice.size() + 1 != table.rank)
     return false;
-  size_t row = 1;                                    // which has to lie in one piece
-  for (size_t k = slice.size(); k-- > 0; row *= slice[k].size)
-    if (slice[k].size != 1 && slice[k].to != static_cast<ptrdiff_t>(row)) return false;
-  struct named_rows final : slice_mover {
-    view to;
-    ptrdiff_t row = 1;                               // elements: the stride of a single row may be anything
-    mutable std::vector<row_destination> all;
-    void move(const named_places& places) const override {
-      places.for_each([&](const index_place& place) {
-        all.push_back({static_cast<size_t>(place[indexed_side] / row), element_ptr(to, place[packed_side])});
+  size_t row_length = 1;                             // must be contiguous
+  for (size_t k = slice.size(); k-- > 0; row_length *= slice[k].size)
+    if (slice[k].size != 1 && slice[k].out_stride != static_cast<ptrdiff_t>(row_length)) return false;
+  struct row_collector final : slice_visitor {
+    view out;
+    // In elements. The stride isn't used, since it can have any value if there is only one row.
+    ptrdiff_t row_length = 1;
+    mutable std::vector<row_destination> destinations;
+    void visit(const resolved_indices& places) const override {
+      places.for_each([&](const slice_offsets& place) {
+        destinations.push_back(
+            {static_cast<size_t>(place[indexed_side] / row_length), element_ptr(out, place[gathered_side])});
       });
     }
   } rows;
-  rows.to = of.packed, rows.row = static_cast<ptrdiff_t>(row);
-  rows.all.reserve(element_count(of.indices));
-  if (for_each_index(*of.access, of.indices, of.rule, rows) != 0) return false;
+  rows.out = operands.gathered, rows.row_length = static_cast<ptrdiff_t>(row_length);
+  rows.destinations.reserve(element_count(operands.indices));
+  if (for_each_index(*operands.access, operands.indices, operands.rule, rows) != 0) return false;
   const auto& record = op_params<velt_graph_gather_params>(gather);
   const size_t threads = available_threads(thread_count_for(record.single_thread)),
-               shares = threads == 1 || element_count(of.packed) < min_parallel_elements
-                            ? 1
-                            : std::min(rows.all.size(), 4 * threads);
-  std::atomic<bool> is_done = true;
-  parallel_apply(shares, threads, [&](size_t i, size_t) {
-    const range some = even_chunk(rows.all.size(), i, shares);
-    if (stored.restore(1, std::span(rows.all).subspan(some.begin, some.end - some.begin)) != 0) is_done = false;
+               task_count = threads == 1 || element_count(operands.gathered) < min_parallel_elements
+                                ? 1
+                                : std::min(rows.destinations.size(), 4 * threads);
+  std::atomic<bool> has_succeeded = true;
+  parallel_apply(task_count, threads, [&](size_t i, size_t) {
+    const range chunk = even_chunk(rows.destinations.size(), i, task_count);
+    if (weights.decompress(1, std::span(rows.destinations).subspan(chunk.begin, chunk.end - chunk.begin)) != 0)
+      has_succeeded = false;
   });
-  return is_done;
+  return has_succeeded;
 }
 
-// Some rows of a tensor whose rows have whole bytes.
-view rows_of(view tensor, range rows) {
+// Returns some rows of a tensor whose rows consist of whole bytes.
+view slice_rows(view tensor, range rows) {
   const size_t bits = element_bits(tensor.data_type);
   tensor.data = static_cast<std::byte*>(tensor.data) + rows.begin * static_cast<size_t>(tensor.stride[0]) * bits / 8;
   tensor.size[0] = rows.end - rows.begin;
   return tensor;
 }
 
-// Each palette serves the same number of rows. The views have to outlive the result.
-std::optional<stored_weights> find_palettes(const view& out, const view& codes, const view& table) {
+// Returns palettized weights if each palette applies to the same number of rows. The result refers to the views.
+std::optional<compressed_weights> make_palettized_weights(const view& out, const view& codes, const view& table) {
   const size_t row_bits = static_cast<size_t>(codes.stride[0]) * element_bits(codes.data_type);
   if (!out.data || element_count(out) == 0 || !codes.data || !table.data || !is_packed(out) || !is_packed(codes) ||
       codes.rank != out.rank || codes.size[0] != out.size[0] || table.rank != codes.rank + 2 || table.size[0] == 0 ||
       codes.size[0] % table.size[0] != 0 || row_bits % 8 != 0)
     return {};
-  const size_t sharing = codes.size[0] / table.size[0];
-  const auto restore = [&, sharing](size_t count, std::span<const row_destination> parts) {
-    const auto fails = [&](const row_destination& part) {
-      const range rows{part.first, part.first + count}, tables{rows.begin / sharing, (rows.end - 1) / sharing + 1};
-      view some = rows_of(out, rows);
-      some.data = part.out;
-      return depalettize(some, rows_of(codes, rows), rows_of(table, tables)) != 0;
+  const size_t rows_per_block = codes.size[0] / table.size[0];
+  const auto decompress = [&, rows_per_block](size_t count, std::span<const row_destination> destinations) {
+    const auto has_failed = [&](const row_destination& destination) {
+      const range rows{destination.first, destination.first + count},
+          tables{rows.begin / rows_per_block, (rows.end - 1) / rows_per_block + 1};
+      view out_rows = slice_rows(out, rows);
+      out_rows.data = destination.out;
+      return depalettize(out_rows, slice_rows(codes, rows), slice_rows(table, tables)) != 0;
     };
-    return std::ranges::any_of(parts, fails) ? -1 : 0;
+    return std::ranges::any_of(destinations, has_failed) ? -1 : 0;
   };
-  return stored_weights{out, table.size[0] == 1 ? 1 : sharing, restore};
+  return compressed_weights{out, table.size[0] == 1 ? 1 : rows_per_block, decompress};
 }
 
-// Results may lie where the codes are, since these are not wanted any more.
-bool lie_apart(const view& results, std::initializer_list<view> operands) {
-  return std::ranges::none_of(operands, [&](const view& operand) { return overlap(results, operand); });
+// Whether the results don't overlap the operands. The memory planner may reuse the memory of the codes for them,
+// because the codes aren't needed after the decompression.
+bool are_disjoint(const view& results, std::initializer_list<view> operands) {
+  return std::ranges::none_of(operands, [&](const view& operand) { return may_overlap(results, operand); });
 }
 
 }  // namespace
@@ -238,17 +268,17 @@ bool lie_apart(const view& results, std::initializer_list<view> operands) {
 size_t run_fused_dequantization(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
   const IR::SerializedTensor& weights = call.output();
   if (behind.empty() || behind[0].input_count < 2 || weights.rank < 2) return 0;
-  const OpCall product{call.context, behind[0], call.scratch};
-  const bool is_layer = product.input(1).id == weights.id;
-  if (product.input(is_layer).id != weights.id || !is_read_once(call.context, weights, call.op, 2)) return 0;
-  const bool is_table = behind[0].kernel_id == KERNEL_GATHER;
-  if (is_table ? is_layer : weights.rank != 2) return 0;             // a table may also name places
-  const view results = make_tensor_view(call.context, product.output());
-  const auto run = [&](const stored_weights& stored) -> size_t {
-    const bool is_done = is_table   ? look_up_rows(stored, product)
-                         : is_layer ? multiply_layer(stored, product)
-                                    : multiply_matrices(stored, product);
-    return is_done ? 2 : 0;
+  const OpCall consumer{call.context, behind[0], call.scratch};
+  const bool is_layer = consumer.input(1).id == weights.id;
+  if (consumer.input(is_layer).id != weights.id || !can_elide_result(call.context, weights, call.op, 2)) return 0;
+  const bool is_gather = behind[0].kernel_id == KERNEL_GATHER;
+  if (is_gather ? is_layer : weights.rank != 2) return 0;            // the table must be the first operand
+  const view results = make_tensor_view(call.context, consumer.output());
+  const auto run_fused = [&](const compressed_weights& compressed) -> size_t {
+    const bool has_succeeded = is_gather   ? gather_rows(compressed, consumer)
+                               : is_layer ? multiply_layer(compressed, consumer)
+                                          : multiply_matrices(compressed, consumer);
+    return has_succeeded ? 2 : 0;
   };
   if (call.op.kernel_id >= KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC &&
       call.op.kernel_id <= KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC) {
@@ -256,17 +286,17 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
     view codes = make_tensor_view(call.context, call.input()), table = make_tensor_view(call.context, call.input(1));
     if (table.rank == 1)
       if (const auto read = view_as_palettized(out, codes, table)) codes = read->indices, table = read->table;
-    const auto palettes = find_palettes(out, codes, table);
-    return palettes && lie_apart(results, {codes, table}) ? run(*palettes) : 0;
+    const auto palettes = make_palettized_weights(out, codes, table);
+    return palettes && are_disjoint(results, {codes, table}) ? run_fused(*palettes) : 0;
   }
-  const dequantizer work = read_dequantizer(call);
-  if (!work.out.data || element_count(work.out) == 0 || !is_packed(work.out) ||
-      !lie_apart(results, {work.codes, work.scale, work.zero, work.table}))
+  const dequantizer source = read_dequantizer(call);
+  if (!source.out.data || element_count(source.out) == 0 || !is_packed(source.out) ||
+      !are_disjoint(results, {source.codes, source.scale, source.zero, source.table}))
     return 0;
-  const size_t block = work.blocks[0];
-  return run({work.out, block < work.out.size[0] ? std::max(block, size_t{1}) : 1,
-              [&](auto... rows) { return dequantize_rows(work, rows...); },
-              is_byte(work.codes.data_type) ? &work : nullptr});
+  const size_t block = source.blocks[0];
+  return run_fused({source.out, block < source.out.size[0] ? std::max(block, size_t{1}) : 1,
+                    [&](auto... rows) { return dequantize_rows(source, rows...); },
+                    is_byte(source.codes.data_type) ? &source : nullptr});
 }
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The kernels that quantize, and that decode what was quantized.
+// Kernel rows of operations that quantize, dequantize or decompress tensors.
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/quantization/block_quantizer.h"
@@ -16,95 +16,96 @@ namespace {
 view optional_view(const OpCall& call, size_t input) {
   return input < call.input_count() ? make_tensor_view(call.context, call.input(input)) : view{};
 }
-// Whether an operand that is there has no data.
+// Whether one of the first `inputs` operands exists, but has no data.
 bool lacks_data(const OpCall& call, size_t inputs) {
   for (size_t i = 0; i < std::min(inputs, call.input_count()); ++i)
     if (!make_tensor_view(call.context, call.input(i)).data) return true;
   return false;
 }
 
-block_sizes blocks_of(const kbit_quantize_params& record) {
+block_sizes read_block_sizes(const kbit_quantize_params& record) {
   block_sizes blocks;
   blocks.fill(record.block_size == 1 ? 0 : 1);
   if (record.axis < blocks.size()) blocks[record.axis] = record.block_size == no_blocks ? 0 : record.block_size;
   return blocks;
 }
-block_sizes blocks_of(const dequantize_nd_params& record) {
+block_sizes read_block_sizes(const dequantize_nd_params& record) {
   block_sizes blocks;
   std::ranges::copy(record.block_sizes, blocks.begin());
   return blocks;
 }
 
-// --- To floats -------------------------------------------------------------------------------------------------------
+// --- Dequantization --------------------------------------------------------------------------------------------------
 
-struct decoding {
-  const char* complaint = nullptr;       // about another type of the output
-  bool has_nibbles = true;               // bytes of a model hold two codes
+struct decoding_rule {
+  const char* type_error = nullptr;      // message for unsupported output types
+  bool has_nibbles = true;               // a byte contains two codes of 4 bits
   enum { subtract, add, look_up } rule = subtract;
 };
 
-constexpr decoding decoding_of(uint32_t kernel) {
+constexpr decoding_rule find_decoding_rule(uint32_t kernel) {
   switch (kernel) {
     case KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT:
-      return {"execute_kbit_dequantize_asymmetric_int4_op encountered unsupported", true, decoding::add};
+      return {"execute_kbit_dequantize_asymmetric_int4_op encountered unsupported", true, decoding_rule::add};
     case KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT:
       return {"execute_kbit_dequantize_asymmetric_int4_op encountered unsupported"};
     case KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT: case KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT:
       return {"execute_kbit_dequantize_symmetric_int4_op encountered unsupported"};
-    case KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT: return {nullptr, true, decoding::look_up};
+    case KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT: return {nullptr, true, decoding_rule::look_up};
     case KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT:
       return {"execute_kbit_dequantize_nd_asymmetric_scale_outside_4bit_op encountered unsupported"};
     case KERNEL_DEQUANTIZE_GENERIC: return {"execute_dequantize_generic_op encountered unsupported output", false};
-    default: return {nullptr, false};                  // of whole bytes
+    default: return {nullptr, false};                  // codes of 8 bits
   }
 }
 
-template <class Record> dequantizer read_work(const OpCall& call) {
-  const decoding how = decoding_of(call.op.kernel_id);
+template <class Record> dequantizer make_dequantizer(const OpCall& call) {
+  const decoding_rule decoding = find_decoding_rule(call.op.kernel_id);
   const view codes = optional_view(call, 0);
-  dequantizer work{.out = make_tensor_view(call.context, call.output()),
-                   .codes = how.has_nibbles ? as_nibbles(codes) : codes, .scale = optional_view(call, 1),
-                   .zero = optional_view(call, 2), .table = {}, .blocks = blocks_of(op_params<Record>(call)),
-                   .adds_zero = how.rule == decoding::add};
-  if (how.rule == decoding::look_up) work.table = optional_view(call, call.input_count() - 1), work.zero = {};
-  // With these rules codes have no sign, whatever their type says.
-  if (how.rule != decoding::subtract && work.codes.data_type == VELTDataTypeInt4)
-    work.codes.data_type = VELTDataTypeUInt4;
-  return work;
+  dequantizer args{.out = make_tensor_view(call.context, call.output()),
+                   .codes = decoding.has_nibbles ? as_nibbles(codes) : codes, .scale = optional_view(call, 1),
+                   .zero = optional_view(call, 2), .table = {}, .blocks = read_block_sizes(op_params<Record>(call)),
+                   .adds_zero = decoding.rule == decoding_rule::add};
+  if (decoding.rule == decoding_rule::look_up) args.table = optional_view(call, call.input_count() - 1), args.zero = {};
+  // These rules use unsigned codes, even if the type of the operand is signed.
+  if (decoding.rule != decoding_rule::subtract && args.codes.data_type == VELTDataTypeInt4)
+    args.codes.data_type = VELTDataTypeUInt4;
+  return args;
 }
 
 template <class Record> int dequantize_op(const OpCall& call) {
   const view out = make_tensor_view(call.context, call.output());
   if (element_count(out) == 0) return 0;
   if (!out.data || lacks_data(call, 4)) return -1;
-  if (const char* const complaint = decoding_of(call.op.kernel_id).complaint; complaint && !is_floating(out.data_type))
-    return call.fail(error, "%s type 0x%x", complaint, out.data_type);
-  return dequantize(read_work<Record>(call), keeps_to_one_thread<Record>(call));
+  if (const char* const type_error = find_decoding_rule(call.op.kernel_id).type_error;
+      type_error && !is_floating(out.data_type))
+    return call.fail(error, "%s type 0x%x", type_error, out.data_type);
+  return dequantize(make_dequantizer<Record>(call), keeps_to_one_thread<Record>(call));
 }
 
-// As many floats as there are codes.
-int deduce_shape_of_codes(const ShapeCall& call) {
+// The output has an element for each code, and a byte may contain two codes.
+int deduce_unpacked_shape(const ShapeCall& call) {
   QEF::shape sizes = input_sizes(call);
   const bool is_packed = element_bits(get_tensor_shape(call.context, call.input()).data_type) == 8;
   if (is_packed && sizes.rank > 0 && sizes[sizes.rank - size_t{1}] > 0) sizes[sizes.rank - size_t{1}] *= 2;
-  OutputSizes result = call.sizes();
+  SizeWriter result = call.output_sizes();
   for (size_t k = 0; k < std::min<size_t>(result.rank(), sizes.rank); ++k) result.set(k, sizes[k]);
   return 0;
 }
 
-template <class Record> constexpr KernelRow decodes(KernelName name, uint8_t inputs) {
+template <class Record> constexpr KernelRow dequantize_kernel(KernelName name, uint8_t inputs) {
   return fused(run_fused_dequantization,
                 kernel<Record>(name, 1, inputs, dequantize_op<Record>,
-                               decoding_of(name.id).has_nibbles ? deduce_shape_of_codes : deduce_same_shape));
+                               find_decoding_rule(name.id).has_nibbles ? deduce_unpacked_shape : deduce_same_shape));
 }
 
-// --- To codes --------------------------------------------------------------------------------------------------------
+// --- Quantization ----------------------------------------------------------------------------------------------------
 
 int quantize_op(const OpCall& call) {
   if (lacks_data(call, 3)) return -1;
   return quantize({.codes = make_tensor_view(call.context, call.output()), .in = optional_view(call, 0),
                    .scale = optional_view(call, 1), .zero = optional_view(call, 2),
-                   .blocks = blocks_of(op_params<kbit_quantize_params>(call))},
+                   .blocks = read_block_sizes(op_params<kbit_quantize_params>(call))},
                   keeps_to_one_thread<kbit_quantize_params>(call));
 }
 
@@ -117,7 +118,7 @@ template <bool has_table> int quantize_blocks_op(const OpCall& call) {
                           .scale = make_tensor_view(call.context, call.output(1)),
                           .zero = has_table ? view{} : make_tensor_view(call.context, call.output(2)), .in = in,
                           .table = has_table ? optional_view(call, 1) : view{}, .axis = record.axis,
-                          .block = record.block_size == no_blocks ? 0 : record.block_size});
+                          .block_size = record.block_size == no_blocks ? 0 : record.block_size});
 }
 
 int deduce_block_shapes(const ShapeCall& call) {
@@ -126,19 +127,19 @@ int deduce_block_shapes(const ShapeCall& call) {
   QEF::shape results[3];
   const auto complaint = QEF::shape_rules::kbit_quantize(input_sizes(call), 4, group, record.axis, results);
   for (size_t i = 0; i < call.op.output_count && i < 3; ++i)
-    if (write_sizes(call, complaint, results[i], i) != 0) return -1;
+    if (write_output_shape(call, complaint, results[i], i) != 0) return -1;
   return 0;
 }
 
-template <bool has_table> constexpr KernelRow finds_scales(KernelName name) {
+template <bool has_table> constexpr KernelRow quantize_blocks_kernel(KernelName name) {
   return kernel<kbit_quantize_params>(name, has_table ? 2 : 3, has_table ? 2 : 1, quantize_blocks_op<has_table>,
                                       deduce_block_shapes);
 }
 
-// --- Weights ---------------------------------------------------------------------------------------------------------
+// --- Affine dequantization and palettes ------------------------------------------------------------------------------
 
-// Their operands: codes, zero points, scales.
-dequantizer affine_work(const OpCall& call, uint64_t axis) {
+// The operands are codes, zero points and scales.
+dequantizer make_affine_dequantizer(const OpCall& call, uint64_t axis) {
   return {.out = make_tensor_view(call.context, call.output()), .codes = optional_view(call, 0),
           .scale = optional_view(call, 2), .zero = optional_view(call, 1), .table = {},
           .blocks = per_channel_blocks(axis)};
@@ -146,12 +147,12 @@ dequantizer affine_work(const OpCall& call, uint64_t axis) {
 
 template <class Record> int affine_dequantize_op(const OpCall& call) {
   if (lacks_data(call, 3)) return -1;
-  return dequantize(affine_work(call, static_cast<uint64_t>(op_params<Record>(call).axis)),
+  return dequantize(make_affine_dequantizer(call, static_cast<uint64_t>(op_params<Record>(call).axis)),
                     keeps_to_one_thread<Record>(call));
 }
 
-// Output channels that lie side by side where convolutions read repacked weights.
-constexpr size_t channels_side_by_side(uint32_t format, size_t channels) {
+// Returns how many output channels are interleaved in weights that are repacked for convolutions.
+constexpr size_t channels_per_group(uint32_t format, size_t channels) {
   switch (format) {
     case 1: case 2: case 257: case 258: return channels == 1 ? 1 : 32;
     case 7: case 11: case 263: case 267: return channels == 1 ? 1 : 64;
@@ -162,43 +163,50 @@ constexpr size_t channels_side_by_side(uint32_t format, size_t channels) {
   }
 }
 
-// Groups of channels, and in each of them the weights of one place after another. The last group may be cut; its places
-// for missing channels stay as they are.
+// Dequantizes weights that are repacked for convolutions. They consist of groups of channels. In a group, the weights
+// with the same index in each channel are contiguous. The last group may have fewer channels; its padding isn't
+// written.
 int affine_dequantize_conv_op(const OpCall& call) {
   if (lacks_data(call, 3)) return -1;
-  const dequantizer work = affine_work(call, 0);
-  const size_t given = work.codes.rank > 0 ? work.codes.size[0] : 0, factors = element_count(work.scale);
-  const bool has_one = work.scale.rank == 0;
-  const size_t side = channels_side_by_side(op_params<affine_dequantize_repack_params>(call).repack_format, given);
-  const size_t channels = has_one ? given : std::min(given, factors), count = element_count(work.codes);
+  const dequantizer args = make_affine_dequantizer(call, 0);
+  const size_t channel_count = args.codes.rank > 0 ? args.codes.size[0] : 0, scale_count = element_count(args.scale);
+  const bool has_single_scale = args.scale.rank == 0;
+  const size_t group_size =
+      channels_per_group(op_params<affine_dequantize_repack_params>(call).repack_format, channel_count);
+  const size_t channels = has_single_scale ? channel_count : std::min(channel_count, scale_count),
+               count = element_count(args.codes);
   if (channels == 0 || count == 0) return 0;
-  const size_t places = count / given, whole = channels / side, rest = channels % side;
-  const size_t needed = whole * places * side + (rest ? (places - 1) * side + rest : 0);
-  for (const view* operand : {&work.out, &work.codes, &work.scale, &work.zero})
+  const size_t weights_per_channel = count / channel_count, full_groups = channels / group_size,
+               remaining_channels = channels % group_size;
+  const size_t required_count = full_groups * weights_per_channel * group_size +
+                                (remaining_channels ? (weights_per_channel - 1) * group_size + remaining_channels : 0);
+  for (const view* operand : {&args.out, &args.codes, &args.scale, &args.zero})
     if (!operand->data || !is_packed(*operand)) return -1;
-  if (count < needed || element_count(work.out) < needed ||
-      (work.zero.rank != 0 && element_count(work.zero) < channels))
+  if (count < required_count || element_count(args.out) < required_count ||
+      (args.zero.rank != 0 && element_count(args.zero) < channels))
     return -1;
-  // Sizes are groups, places and channels; each channel has its own factors.
-  const auto run = [&](size_t first_group, size_t groups, size_t width) {
-    dequantizer part = work;
-    part.blocks = {1, 0, 1};
-    for (view* v : {&part.out, &part.codes}) {
+  // Treats some groups as a tensor [groups, weights of a channel, channels]. Each channel has its own scale and zero
+  // point.
+  const auto dequantize_groups = [&](size_t first_group, size_t groups, size_t width) {
+    dequantizer group_args = args;
+    group_args.blocks = {1, 0, 1};
+    for (view* v : {&group_args.out, &group_args.codes}) {
       v->rank = 3;
-      v->size[0] = groups, v->size[1] = places, v->size[2] = width;
-      v->stride[0] = static_cast<ptrdiff_t>(places * side), v->stride[1] = static_cast<ptrdiff_t>(side);
+      v->size[0] = groups, v->size[1] = weights_per_channel, v->size[2] = width;
+      v->stride[0] = static_cast<ptrdiff_t>(weights_per_channel * group_size),
+      v->stride[1] = static_cast<ptrdiff_t>(group_size);
       v->stride[2] = 1;
-      v->data = element_ptr(*v, first_group * places * side);
+      v->data = element_ptr(*v, first_group * weights_per_channel * group_size);
     }
-    for (view* v : {&part.scale, &part.zero}) {
+    for (view* v : {&group_args.scale, &group_args.zero}) {
       if (v->rank == 0) continue;
       v->rank = 1, v->size[0] = groups * width, v->stride[0] = 1;
-      v->data = element_ptr(*v, first_group * side);
+      v->data = element_ptr(*v, first_group * group_size);
     }
-    return dequantize(part);
+    return dequantize(group_args);
   };
-  if (whole && run(0, whole, side) != 0) return -1;
-  return rest ? run(whole, 1, rest) : 0;
+  if (full_groups && dequantize_groups(0, full_groups, group_size) != 0) return -1;
+  return remaining_channels ? dequantize_groups(full_groups, 1, remaining_channels) : 0;
 }
 
 int depalettize_op(const OpCall& call) {
@@ -207,25 +215,25 @@ int depalettize_op(const OpCall& call) {
 
 int deduce_dense_shape(const ShapeCall& call) {
   const QEF::shape table = input_sizes(call, 1);
-  if (table.rank < 2) return 0;                  // one table for all: the size is stated
+  if (table.rank < 2) return 0;                  // with a single table, the output has a static shape
   const bool has_vectors = table[table.rank - size_t{1}] > 1;
   const int64_t axis = op_params<block_depalettize_params>(call).vector_axis;
   QEF::shape result;
   const auto complaint = QEF::shape_rules::constexpr_lut_to_dense(
       input_sizes(call), table, has_vectors ? std::optional(axis) : std::nullopt, result);
-  return write_sizes(call, complaint, result);
+  return write_output_shape(call, complaint, result);
 }
 
 }  // namespace
 
 dequantizer read_dequantizer(const OpCall& call) {
   if (call.op.kernel_id == KERNEL_AFFINE_DEQUANTIZE)
-    return affine_work(call, static_cast<uint64_t>(op_params<affine_dequantize_params>(call).axis));
-  return call.op.kernel_id < KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT ? read_work<kbit_quantize_params>(call)
-                                                                 : read_work<dequantize_nd_params>(call);
+    return make_affine_dequantizer(call, static_cast<uint64_t>(op_params<affine_dequantize_params>(call).axis));
+  return call.op.kernel_id < KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT ? make_dequantizer<kbit_quantize_params>(call)
+                                                                 : make_dequantizer<dequantize_nd_params>(call);
 }
 
-// The kernels compare sizes and types when they run.
+// The executors check sizes and types.
 static bool verify(const kbit_quantize_params& record, const Operands& operands) {
   return record.axis < operands.input().rank || (record.block_size == no_blocks && operands.input().rank == 0);
 }
@@ -236,11 +244,11 @@ static bool verify(const block_depalettize_params&, const Operands&) { return tr
 
 namespace {
 
-constexpr KernelRow depalettizes(KernelName name) {
+constexpr KernelRow depalettize_kernel(KernelName name) {
   return fused(run_fused_dequantization,
                 kernel<block_depalettize_params>(name, 1, 2, depalettize_op, deduce_dense_shape));
 }
-template <class Record> constexpr KernelRow restores(KernelName name, int (*execute)(const OpCall&)) {
+template <class Record> constexpr KernelRow affine_dequantize_kernel(KernelName name, int (*execute)(const OpCall&)) {
   return kernel<Record>(name, 1, 3, execute);
 }
 
@@ -251,31 +259,31 @@ using repacked = affine_dequantize_repack_params;
 
 constexpr KernelRow rows[] = {
     fused(run_fused_dequantization,
-           restores<affine>(named<KERNEL_AFFINE_DEQUANTIZE>, affine_dequantize_op<affine>)),
-    restores<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>, affine_dequantize_op<repacked>),
-    restores<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK>, affine_dequantize_conv_op),
-    finds_scales<false>(named<KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT>),
-    finds_scales<true>(named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT>),
+           affine_dequantize_kernel<affine>(named<KERNEL_AFFINE_DEQUANTIZE>, affine_dequantize_op<affine>)),
+    affine_dequantize_kernel<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>, affine_dequantize_op<repacked>),
+    affine_dequantize_kernel<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK>, affine_dequantize_conv_op),
+    quantize_blocks_kernel<false>(named<KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT>),
+    quantize_blocks_kernel<true>(named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT>),
     {named<KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_PZ_4BIT>},
     {named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_FULL_4BIT>},
     {named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_RESTRICT_4BIT>},
-    decodes<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT>, 3),
-    decodes<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT>, 2),
-    decodes<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT>, 3),
-    decodes<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
+    dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT>, 3),
+    dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT>, 2),
+    dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT>, 3),
+    dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
     kernel<kbit>(named<KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8>, 1, 2, quantize_op, deduce_same_shape),
     kernel<kbit>(named<KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8>, 1, 3, quantize_op, deduce_same_shape),
-    decodes<kbit>(named<KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8>, 2),
-    decodes<kbit>(named<KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8>, 3),
-    depalettizes(named<KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC>),
-    depalettizes(named<KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC>),
-    depalettizes(named<KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC>),
-    depalettizes(named<KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC>),
-    depalettizes(named<KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC>),
-    depalettizes(named<KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC>),
-    decodes<nd>(named<KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT>, 2),
-    decodes<nd>(named<KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
-    decodes<nd>(named<KERNEL_DEQUANTIZE_GENERIC>, 2),
+    dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8>, 2),
+    dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8>, 3),
+    depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC>),
+    depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC>),
+    depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC>),
+    depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC>),
+    depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC>),
+    depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC>),
+    dequantize_kernel<nd>(named<KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT>, 2),
+    dequantize_kernel<nd>(named<KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
+    dequantize_kernel<nd>(named<KERNEL_DEQUANTIZE_GENERIC>, 2),
 };
 
 }  // namespace

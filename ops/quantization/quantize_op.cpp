@@ -21,21 +21,21 @@ constexpr const char* scheme_words[] = {"",
 
 bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                           const GeneratorRecord* record) {
-  const auto& how = *static_cast<const dequantization*>(record);
+  const auto& parameters = *static_cast<const dequantization*>(record);
   const view codes = view_of(inputs[0]);
-  return dequantize({.out = view_of(output), .codes = how.has_packed_nibbles ? as_nibbles(codes) : codes,
+  return dequantize({.out = view_of(output), .codes = parameters.has_packed_nibbles ? as_nibbles(codes) : codes,
                      .scale = view_of(inputs[1]), .zero = inputs.size() > 2 ? view_of(inputs[2]) : view{},
-                     .table = {}, .blocks = how.blocks}) == 0;
+                     .table = {}, .blocks = parameters.blocks}) == 0;
 }
 
 quantize::quantize(const std::string& name)
     : is_dequantize(name == "dequantize" || name == "kbit_dequantize" || name == "constexpr_blockwise_shift_scale"),
       kbit_style(name != "dequantize" && name != "quantize") {}
 
-std::unique_ptr<Operation> quantize::restore_again() const {
-  auto again = make_internal<quantize>(kind, location, std::string(kind));
-  again->scheme = scheme, again->block_sizes = block_sizes, again->packed_bits = packed_bits;
-  return again;
+std::unique_ptr<Operation> quantize::clone_decompression() const {
+  auto copy = make_internal_op<quantize>(kind, location, std::string(kind));
+  copy->scheme = scheme, copy->block_sizes = block_sizes, copy->packed_bits = packed_bits;
+  return copy;
 }
 
 bool quantize::has_zero_point() const {
@@ -43,21 +43,21 @@ bool quantize::has_zero_point() const {
   return scheme != symmetric_full && scheme != symmetric_restricted && scheme != symmetric_lut;
 }
 
-Tensor* quantize::find_factor(std::string_view name) const {
+Tensor* quantize::find_operand(std::string_view name) const {
   Tensor* const result = find_output(name);
   return result ? result : find_input(name);
 }
 
-std::optional<quantize::blocked> quantize::blocked_axis() const {
+std::optional<quantize::axis_blocks> quantize::blocked_axis() const {
   const Tensor& tensor = floats();
-  std::optional<blocked> found;
+  std::optional<axis_blocks> result;
   for (size_t k = 0; k < block_sizes.size(); ++k) {
     const int64_t size = tensor.shape[k], block = block_sizes[k] == 0 ? size : block_sizes[k];
     if (block == (kbit_style ? 1 : size)) continue;
-    if (found) return {};
-    found = {k, block < 0 ? 0 : static_cast<uint32_t>(block)};
+    if (result) return {};
+    result = {k, block < 0 ? 0 : static_cast<uint32_t>(block)};
   }
-  return found;
+  return result;
 }
 
 bool quantize::is_blocked() const {
@@ -72,56 +72,58 @@ VELTDataType quantize::code_type() const {
 }
 
 uint32_t quantize::select_kernel() const {
-  const Tensor *const zero = find_factor("zero_point"), *const table = find_input("custom_lut");
+  const Tensor *const zero = find_operand("zero_point"), *const table = find_input("custom_lut");
   const auto axis = blocked_axis();
-  const VELTDataType numbers = floats().data_type;
-  // One scale serves all where every block covers its axis.
+  const VELTDataType float_type = floats().data_type;
+  // There is a single scale if each block covers its whole dimension.
   const bool has_one_scale = block_sizes.empty() || (!is_dequantize && !is_blocked());
   return select_quantization_kernel({.is_dequantize = is_dequantize,
                                      .kbit_style = kbit_style,
                                      .scheme = scheme,
-                                     .in = is_dequantize ? code_type() : numbers,
-                                     .out = is_dequantize ? numbers : code_type(),
+                                     .in = is_dequantize ? code_type() : float_type,
+                                     .out = is_dequantize ? float_type : code_type(),
                                      .zero_point = zero ? zero->data_type : VELTDataType{0},
                                      .has_table = table && table->num_elements() == 16 && is_floating(table->data_type),
                                      .blocks = axis            ? quantization_case::along_one_axis
-                                               : has_one_scale ? quantization_case::nowhere
+                                               : has_one_scale ? quantization_case::not_blocked
                                                                : quantization_case::along_several_axes,
                                      .has_long_blocks = axis && axis->block_size != 1 && is_blocked()});
 }
 
 std::string quantize::blocks_text() const {
-  return block_sizes.empty() ? std::string() : ", blocksize=" + listed(block_sizes);
+  return block_sizes.empty() ? std::string() : ", blocksize=" + format_list(block_sizes);
 }
 
 std::string quantize::to_string() const {
-  const auto named = [&](const char* label, const char* name) {
-    const Tensor* const tensor = find_factor(name);
+  const auto format_operand = [&](const char* label, const char* name) {
+    const Tensor* const tensor = find_operand(name);
     return tensor ? label + std::string(tensor->name()) : std::string();
   };
   const std::string out(output("output")->name()), in = "x=" + std::string(input("input")->name());
   if (!is_dequantize && kbit_style)
-    return "[ " + out + named(", ", "scale") + named(", ", "zero_point") + "] = kbit_quantize(" + in + blocks_text() +
-           named(", custom_lut=", "custom_lut") + ", scheme=" + scheme_words[static_cast<size_t>(scheme)] + ")";
+    return "[ " + out + format_operand(", ", "scale") + format_operand(", ", "zero_point") + "] = kbit_quantize(" + in +
+           blocks_text() + format_operand(", custom_lut=", "custom_lut") +
+           ", scheme=" + scheme_words[static_cast<size_t>(scheme)] + ")";
   return out + (kbit_style ? " = kbit_dequantize(" : is_dequantize ? " = dequantize(" : " = quantize(") + in +
-         named(", scale=", "scale") + named(", zero_point=", "zero_point") + blocks_text() +
-         named(", custom_lut=", "custom_lut") + ")";
+         format_operand(", scale=", "scale") + format_operand(", zero_point=", "zero_point") + blocks_text() +
+         format_operand(", custom_lut=", "custom_lut") + ")";
 }
 
 int quantize::validate() {
   if (select_kernel() == 0 || block_sizes.size() > max_rank)
-    return invalid(*this, unsupported, "unsupported (de)quantization operation");
-  const char* const limit = can_fold(*this) || must_constexpr_replace() ? nullptr : limit_of_kernel();
-  return limit ? invalid(*this, unsupported, limit) : 0;
+    return reject(*this, unsupported, "unsupported (de)quantization operation");
+  const char* const limit = can_fold(*this) || must_constexpr_replace() ? nullptr : find_kernel_limit();
+  return limit ? reject(*this, unsupported, limit) : 0;
 }
 
-const char* quantize::limit_of_kernel() const {
-  if (get_target_hardware(target_of(*this)).host) return nullptr;            // they take any blocks here
+const char* quantize::find_kernel_limit() const {
+  // The kernels of this library support any blocks.
+  if (get_target_hardware(target_of(*this)).host) return nullptr;
   const Tensor& in = *input("input");
   using enum quantization_scheme;
   if ((scheme == symmetric_full || scheme == asymmetric_scale_outside) && block_sizes.size() == in.rank())
     for (size_t k = 0; k < in.rank(); ++k) {
-      // Codes in bytes are fewer than they seem, and lie closer.
+      // A byte contains several packed codes, so sizes and strides of codes differ from those of the tensor.
       const bool is_packed = packed_bits != 0 && k + 1 == in.rank();
       const int64_t size = is_packed && in.shape[k] >= 0 ? in.shape[k] * 8 / packed_bits : in.shape[k];
       const int64_t block = block_sizes[k] == 0 ? size : block_sizes[k];
@@ -132,8 +134,8 @@ const char* quantize::limit_of_kernel() const {
     }
   const uint32_t kernel = select_kernel();
   const bool has_8_bits = kernel >= KERNEL_KBIT_QUANTIZE_8BIT && kernel <= KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8,
-             takes_any_rank = has_8_bits || kernel == KERNEL_DEQUANTIZE_GENERIC;
-  if (!takes_any_rank && std::ranges::count_if(block_sizes, [](uint32_t size) { return size != 1; }) > 2)
+             supports_any_rank = has_8_bits || kernel == KERNEL_DEQUANTIZE_GENERIC;
+  if (!supports_any_rank && std::ranges::count_if(block_sizes, [](uint32_t size) { return size != 1; }) > 2)
     return "VELT currently only supports (de)quantization with blocks of rank 1 or 2";
   return nullptr;
 }
@@ -145,15 +147,15 @@ bool quantize::can_constexpr_replace() const {
 
 bool quantize::must_constexpr_replace() const {
   const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
-  return std::ranges::all_of(inputs(), is_constant) && can_constexpr_replace() && limit_of_kernel();
+  return std::ranges::all_of(inputs(), is_constant) && can_constexpr_replace() && find_kernel_limit();
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> quantize::constexpr_replace_op() const {
-  auto how = std::make_shared<dequantization>();
-  std::ranges::copy(block_sizes, how->blocks.begin());
-  how->has_packed_nibbles = packed_bits == 4;
-  return replaced_by(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_dequantized,
-                     {"input", "scale", "zero_point"}, std::move(how));
+  auto parameters = std::make_shared<dequantization>();
+  std::ranges::copy(block_sizes, parameters->blocks.begin());
+  parameters->has_packed_nibbles = packed_bits == 4;
+  return fold_to_constant(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_dequantized,
+                          {"input", "scale", "zero_point"}, std::move(parameters));
 }
 
 int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -1,4 +1,4 @@
-// Tensors quantized, and back.
+// Quantizes and dequantizes tensors.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -7,48 +7,50 @@
 
 namespace velt::graph_compiler::op {
 
-// Five operators of models. "input" and "output" are floats on one side and codes on the other; "scale", and perhaps
-// "zero_point", are results where the operation finds them itself, and else operands. "custom_lut" is an operand.
+// Implements five operators. One of "input" and "output" contains floats and the other one codes. "scale" and
+// "zero_point" are outputs if the operation computes them, otherwise inputs. "zero_point" is optional. "custom_lut" is
+// an input.
 class quantize : public Operation {
  public:
   const bool is_dequantize;
-  const bool kbit_style;                         // 4 bits, or blocks: what `block_sizes` lists is longer than 1
+  const bool kbit_style;                         // quantizes to 4 bits, or has blocks of several elements
   quantization_scheme scheme = quantization_scheme::symmetric_full;
-  // Elements that share a scale, for each dimension of the floats; 0: all along this dimension. Empty: all of the
-  // tensor.
+  // How many elements share a scale along each dimension. 0: all elements along this dimension. An empty list: the
+  // whole tensor.
   std::vector<uint32_t> block_sizes;
-  // Of codes that a model packs into bytes, which other operations may move; 0: codes have the tensor's own type.
+  // Number of bits of a code if the model packs several codes in a byte, so that other operations can copy them. 0:
+  // codes have the type of the tensor.
   uint32_t packed_bits = 0;
 
   explicit quantize(const std::string& canonical_name);
 
-  bool has_zero_point() const;                   // whether the scheme has one
-  struct blocked { uint64_t axis; uint32_t block_size; };
-  // The one dimension with blocks, or with scales of its own; nothing when there is none, or more than one.
-  std::optional<blocked> blocked_axis() const;
+  bool has_zero_point() const;                   // depends on the scheme
+  struct axis_blocks { uint64_t axis; uint32_t block_size; };
+  // Returns the dimension that has blocks or scales of its own, or nullopt if there is none or more than one.
+  std::optional<axis_blocks> blocked_axis() const;
   bool is_blocked() const;                       // whether there is more than one block
   VELTDataType code_type() const;
-  uint32_t select_kernel() const;                // 0: none for these operands
+  uint32_t select_kernel() const;                // or 0 if no kernel supports these operands
 
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
-  bool restores_weights() const override { return is_dequantize; }
-  std::unique_ptr<Operation> restore_again() const override;
+  bool decompresses_weights() const override { return is_dequantize; }
+  std::unique_ptr<Operation> clone_decompression() const override;
   bool can_constexpr_replace() const override;
-  bool must_constexpr_replace() const override;          // constants that no kernel restores at run time
+  bool must_constexpr_replace() const override;          // true for constants that no kernel can dequantize at run time
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
   const Tensor& floats() const { return *(is_dequantize ? output("output") : input("input")); }
   const Tensor& codes() const { return *(is_dequantize ? input("input") : output("output")); }
-  Tensor* find_factor(std::string_view name) const;      // an output or an input, or null
+  Tensor* find_operand(std::string_view name) const;     // returns an output, an input or null
   std::string blocks_text() const;
-  const char* limit_of_kernel() const;                   // why none takes these blocks when the graph runs, or null
+  const char* find_kernel_limit() const;                 // why no kernel supports these blocks, or null
 };
 
-// How constants are restored from codes, scales and perhaps zero points.
+// The parameters for dequantizing constants. The inputs of the generator are codes, scales and optional zero points.
 struct dequantization final : ComparableRecord<dequantization> {
   block_sizes blocks{};
   bool has_packed_nibbles = false;

@@ -1,4 +1,4 @@
-// What an operation restores that takes codes, scales, and perhaps zero points or a table.
+// Reads the arguments of operations that dequantize.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -6,7 +6,7 @@
 
 namespace velt {
 
-// For all kernels but those of repacked weights. Operands without data have none here either.
+// Supports all kernels except those with repacked weights. Operands without data also have none in the result.
 dequantizer read_dequantizer(const OpCall& call);
 
 }  // namespace velt

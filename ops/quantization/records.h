@@ -8,7 +8,7 @@ enum : uint32_t {
   KERNEL_AFFINE_DEQUANTIZE = 0x1580,
   KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK = 0x1581,
   KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK = 0x1582,
-  // The number of a scheme adds 16 for each after the first.
+  // The ids of further schemes follow in steps of 16.
   KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT = 0x1e04,
   KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_PZ_4BIT = 0x1e14,
   KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_FULL_4BIT = 0x1e24,
@@ -18,7 +18,7 @@ enum : uint32_t {
   KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT = 0x1ea4,
   KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT = 0x1ec4,
   KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT = 0x1ee4,
-  KERNEL_KBIT_QUANTIZE_8BIT = 0x1f08,              // of no scheme in use
+  KERNEL_KBIT_QUANTIZE_8BIT = 0x1f08,              // not used by any scheme
   KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8 = 0x1f28,
   KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8 = 0x1f58,
   KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8 = 0x1fa8,
@@ -34,48 +34,48 @@ enum : uint32_t {
   KERNEL_DEQUANTIZE_GENERIC = 0x2300,
 };
 
-// The numbers stand in kernel ids.
+// The values are part of kernel ids.
 enum class quantization_scheme : uint8_t {
-  asymmetric = 1,                  // codes * scale + zero point, which is a block's least value
+  asymmetric = 1,                  // codes * scale + zero point; the zero point is the minimum of a block
   asymmetric_preserve_zero,
   symmetric_full,                  // codes * scale
   symmetric_restricted,
   symmetric_lut,                   // table[codes] * scale
   asymmetric_integer_zero_point,   // (codes - zero point) * scale
-  asymmetric_scale_outside         // the same
+  asymmetric_scale_outside         // the same formula
 };
 
-// A block length that means the whole dimension; in `kbit_quantize_params` 0 does too.
+// A block length for the whole dimension. In `kbit_quantize_params`, 0 has the same meaning.
 inline constexpr uint32_t no_blocks = ~uint32_t{0};
 
-// Elements that share a scale along `axis`; elsewhere each has its own. With a block size of 1, it is the other way
-// round: the places along `axis` have a scale each.
+// `block_size` elements along `axis` share a scale; along other dimensions, each element has its own. With a block size
+// of 1 this is reversed: each index along `axis` has a scale, which all elements with this index share.
 struct kbit_quantize_params {
   uint32_t block_size, axis;
 };
 static_assert(sizeof(kbit_quantize_params) == 8);
 
-// Elements that share a scale along each dimension; 0: all of them.
+// How many elements share a scale along each dimension; 0: all.
 struct dequantize_nd_params {
   uint32_t block_sizes[8];
 };
 static_assert(sizeof(dequantize_nd_params) == 32);
 
-// What a device needs to know of palettes; the kernels here see it in the operands.
+// Parameters for other devices. The kernels of this library get them from the operands.
 struct block_depalettize_params {
   uint8_t is_single_threaded, vector_axis, unused[2];
-  uint32_t block_sizes[8];                       // indices that share a palette, along each dimension
+  uint32_t block_sizes[8];                       // indices that share a table, along each dimension
 };
 static_assert(sizeof(block_depalettize_params) == 36);
 
-// Scales and zero points for each place along `axis`, or one for all.
+// There is a scale and a zero point for each index along `axis`, or one for all elements.
 struct affine_dequantize_params {
   uint64_t has_one_scale;
   int64_t axis;
 };
 static_assert(sizeof(affine_dequantize_params) == 16);
 
-// The same for weights that lie as a product or a convolution reads them.
+// Parameters for weights that are repacked for a matrix product or a convolution.
 struct affine_dequantize_repack_params {
   uint64_t axis, unused;
   uint32_t repack_format, padding;

@@ -1,6 +1,6 @@
 #include "foundation/element.h"
 #include "foundation/message.h"
-#include "kernels/random/values.h"
+#include "kernels/random/random_kernels.h"
 #include "ops/random/fill_rows.h"
 #include "ops/random/generator.h"
 
@@ -10,29 +10,29 @@
 namespace velt {
 namespace {
 
-struct integer_rule {
+struct integer_filler {
   uint64_t low, count;                         // modulo 2^64
-  size_t size;                                 // bytes of an element
-  bool must_run_in_order;                      // values may be thrown away: nobody knows how many words they take
+  size_t size;                                 // of an element, in bytes
+  bool must_run_in_order;                      // because rejected values make the number of random words unpredictable
 
-  uint64_t words(uint64_t n) const { return n * size / 64 * 16 + n % (64 / size) * (size == 8 ? 2 : 1); }
+  uint64_t count_words(uint64_t n) const { return n * size / 64 * 16 + n % (64 / size) * (size == 8 ? 2 : 1); }
 
-  void write(random_stream& stream, size_t n, void* out) const {
+  void fill(random_stream& stream, size_t n, void* out) const {
     for_this_processor(random_table).integers[std::countr_zero(size)](stream, n, low, count, out);
   }
 };
 
-template <class T> bool clip(int64_t& low, int64_t& high) {
-  constexpr int64_t least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
-  const int64_t low_given = low, high_given = high;
-  low = std::clamp(low, least, most);
-  high = std::clamp(high, least, most);
+template <class T> bool clip_range(int64_t& low, int64_t& high) {
+  constexpr int64_t min = std::numeric_limits<T>::min(), max = std::numeric_limits<T>::max();
+  const int64_t initial_low = low, initial_high = high;
+  low = std::clamp(low, min, max);
+  high = std::clamp(high, min, max);
   return low < high || log_error("VELT Random Fill Uniform Integer:%s range (%d, %d) is empty\n",
-                                low != low_given || high != high_given ? " (clipped)" : "", static_cast<int>(low),
+                                low != initial_low || high != initial_high ? " (clipped)" : "", static_cast<int>(low),
                                 static_cast<int>(high));
 }
 
-bool check_long(VELTDataType type, int64_t& low, int64_t high) {
+bool check_64_bit_range(VELTDataType type, int64_t& low, int64_t high) {
   if (low >= high)
     return log_error("VELT Random Fill Uniform Integer: range (%lld, %lld) is empty\n", static_cast<long long>(low),
                     static_cast<long long>(high));
@@ -44,14 +44,14 @@ bool check_long(VELTDataType type, int64_t& low, int64_t high) {
 
 bool check_range(VELTDataType type, int64_t& low, int64_t& high) {
   switch (type) {
-    case VELTDataTypeInt8: return clip<int8_t>(low, high);
-    case VELTDataTypeUInt8: return clip<uint8_t>(low, high);
-    case VELTDataTypeInt16: return clip<int16_t>(low, high);
-    case VELTDataTypeUInt16: return clip<uint16_t>(low, high);
-    case VELTDataTypeInt32: return clip<int32_t>(low, high);
-    case VELTDataTypeUInt32: return clip<uint32_t>(low, high);
+    case VELTDataTypeInt8: return clip_range<int8_t>(low, high);
+    case VELTDataTypeUInt8: return clip_range<uint8_t>(low, high);
+    case VELTDataTypeInt16: return clip_range<int16_t>(low, high);
+    case VELTDataTypeUInt16: return clip_range<uint16_t>(low, high);
+    case VELTDataTypeInt32: return clip_range<int32_t>(low, high);
+    case VELTDataTypeUInt32: return clip_range<uint32_t>(low, high);
     case VELTDataTypeInt64:
-    case VELTDataTypeUInt64: return check_long(type, low, high);
+    case VELTDataTypeUInt64: return check_64_bit_range(type, low, high);
     default: return log_error("VELT Random Fill Uniform Integer: Unsupported data type");
   }
 }
@@ -63,10 +63,10 @@ int random_fill_uniform_int(random_generator& generator, const VELTNDArrayDescri
   if (ndarray_to_canonical(out, tensor) != 0 || !tensor.data)
     return refuse_with_errno("VELT Random Fill Uniform Integer: Invalid descriptor");
   if (!check_range(tensor.data_type, low, high)) return -1;
-  const std::lock_guard held(generator.lock);
+  const std::lock_guard guard(generator.lock);
   const uint64_t first = static_cast<uint64_t>(low), count = static_cast<uint64_t>(high) - first;
   fill_rows(generator.stream, tensor, thread_count_of(generator.parameters),
-            integer_rule{first, count, element_bytes(tensor.data_type), !std::has_single_bit(count)});
+            integer_filler{first, count, element_bytes(tensor.data_type), !std::has_single_bit(count)});
   return 0;
 }
 

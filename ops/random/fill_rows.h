@@ -1,5 +1,5 @@
-// How random fills are cut into pieces: each goes on at the word where a single run through the tensor would be, so
-// that the result depends on no number of threads.
+// Fills tensors with random values, on several threads. Each chunk skips to the words that it would get on a single
+// thread, so results don't depend on the number of threads.
 #pragma once
 
 #include "foundation/filter.h"
@@ -11,34 +11,35 @@
 
 namespace velt {
 
-// Rows of a tensor, the last dimension outside of them counting fastest.
-inline loop_nest<1> random_rows(const view& out) {
+// Returns a nest over the rows of a tensor, which are its contiguous runs. The last of the other dimensions is the
+// innermost one.
+inline loop_nest<1> make_row_nest(const view& out) {
   loop_nest<1> nest = canonical_split_contiguous(out);
   std::reverse(nest.size.begin(), nest.size.begin() + nest.rank);
   std::reverse(nest.stride[0].begin(), nest.stride[0].begin() + nest.rank);
   return nest;
 }
 
-// A rule says how many words the first n elements of a row take (`words`), and writes elements (`write`). Rows may be
-// cut at multiples of 64 elements, unless it `must_run_in_order`.
-template <class Rule> void fill_rows(random_stream& stream, const view& out, size_t threads, const Rule& rule) {
-  constexpr size_t usual_piece = 16384;
-  const loop_nest<1> nest = random_rows(out);
+// Fills all rows of a tensor. `filler.count_words(n)` returns how many words the first n elements of a row use, and
+// `filler.fill` writes elements. Rows are split at multiples of 64 elements, unless `must_run_in_order` is set.
+template <class Filler> void fill_rows(random_stream& stream, const view& out, size_t threads, const Filler& filler) {
+  constexpr size_t default_chunk_size = 16384;
+  const loop_nest<1> nest = make_row_nest(out);
   const size_t rows = nest.run_count(), length = nest.run_length;
   if (rows == 0) return;
   work_split split = undivided(rows, length);
-  if (!rule.must_run_in_order && threads != 1 && rows * length > usual_piece)
-    split = {true, rows, std::max<size_t>(1, usual_piece / length), std::min(length, usual_piece)};
-  random_stream last = stream;
-  for_each_chunk(split, length, threads, [&](range some, size_t first, size_t count) {
-    random_stream own = stream;
-    own.skip(some.begin * rule.words(length) + rule.words(first));
-    for_each_run(nest, some, [&](const auto& row, size_t) {
-      rule.write(own, count, element_ptr(out, row[0] + static_cast<ptrdiff_t>(first)));
+  if (!filler.must_run_in_order && threads != 1 && rows * length > default_chunk_size)
+    split = {true, rows, std::max<size_t>(1, default_chunk_size / length), std::min(length, default_chunk_size)};
+  random_stream final_stream = stream;
+  for_each_chunk(split, length, threads, [&](range chunk_rows, size_t first, size_t count) {
+    random_stream chunk_stream = stream;
+    chunk_stream.skip(chunk_rows.begin * filler.count_words(length) + filler.count_words(first));
+    for_each_run(nest, chunk_rows, [&](const auto& row, size_t) {
+      filler.fill(chunk_stream, count, element_ptr(out, row[0] + static_cast<ptrdiff_t>(first)));
     });
-    if (some.end == rows && first + count == length) last = own;
+    if (chunk_rows.end == rows && first + count == length) final_stream = chunk_stream;
   });
-  stream = last;
+  stream = final_stream;
 }
 
 }  // namespace velt

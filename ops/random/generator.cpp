@@ -23,14 +23,14 @@ void destroy_random_generator(random_generator* generator) {
 }
 
 int get_random_state(random_generator& generator, size_t size, void* state) {
-  const std::lock_guard held(generator.lock);
+  const std::lock_guard guard(generator.lock);
   if (size < generator.stream.state_size()) return -1;
   generator.stream.get_state(state);
   return 0;
 }
 
 int set_random_state(random_generator& generator, size_t size, const void* state) {
-  const std::lock_guard held(generator.lock);
+  const std::lock_guard guard(generator.lock);
   return size >= generator.stream.state_size() && generator.stream.set_state(state) ? 0 : -1;
 }
 

@@ -1,4 +1,4 @@
-// A caller's generator, and what it fills.
+// Random generators of callers, and functions that fill tensors with random values.
 #pragma once
 
 #include "foundation/memory.h"
@@ -14,33 +14,36 @@ namespace velt {
 struct random_generator {
   random_stream stream;
   kept_filter_parameters parameters;
-  std::mutex lock;                             // held by every call that reads or moves the stream
+  std::mutex lock;                             // locked by all calls that use the stream
 };
 
-// Null after a message.
+// Logs an error and returns null on failure.
 random_generator* create_random_generator(VELTRandomGeneratorMethod method, uint64_t seed,
                                           const filter_parameters* parameters);
-void destroy_random_generator(random_generator* generator);          // null is ignored
+void destroy_random_generator(random_generator* generator);          // ignores null
 int get_random_state(random_generator& generator, size_t size, void* state);
 int set_random_state(random_generator& generator, size_t size, const void* state);
 
-// The codes stand in records.
+// The values are stored in records of operations.
 enum class random_distribution : uint8_t { uniform, normal, categorical, bernoulli, undefined };
 
-// All fills: 0, or -1 after a message, with nothing written and nothing drawn.
+// The functions that fill tensors return 0. On an error, they log it and return -1, without writing values or advancing
+// the stream.
 struct float_distribution {
   random_distribution kind;
-  float first = 0, second = 0;                 // low and high; mean and deviation; probability
-  bool may_be_constant = false;                // a range of one number, no deviation
+  float first = 0, second = 0;                 // low and high; mean and standard deviation; or probability
+  bool allows_constant = false;                // allows low == high and a standard deviation of 0
 };
-int random_fill_float(random_generator& generator, const VELTNDArrayDescriptor& out, const float_distribution& how);
+int random_fill_float(random_generator& generator, const VELTNDArrayDescriptor& out,
+                      const float_distribution& distribution);
 int random_fill_uniform_int(random_generator& generator, const VELTNDArrayDescriptor& out, int64_t low, int64_t high);
 int random_fill_categorical(random_generator& generator, const VELTNDArrayDescriptor& out,
                             const VELTNDArrayDescriptor& probabilities, bool are_logits);
 
-// The same for views and a stream that nobody shares. Rows of choices lie along dimension 0.
-int fill_floats(random_stream& stream, const view& out, size_t threads, const float_distribution& how);
-int fill_choices(random_stream& stream, const view& out, const view& probabilities, bool are_logits,
-                 const filter_parameters& memory);
+// Do the same for views, with a stream that isn't shared. For `fill_categorical`, dimension 0 has the samples of `out`
+// and the classes of `probabilities`.
+int fill_floats(random_stream& stream, const view& out, size_t threads, const float_distribution& distribution);
+int fill_categorical(random_stream& stream, const view& out, const view& probabilities, bool are_logits,
+                     const filter_parameters& parameters);
 
 }  // namespace velt

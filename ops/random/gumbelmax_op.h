@@ -1,12 +1,13 @@
-// Choices from one row of logits: the largest of them with Gumbel noise added.
+// Sampling from one row of logits with the Gumbel-max trick: adds Gumbel noise to the logits, and returns the index of
+// the largest sum.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// "input" is one row, whatever its shape, and each element of "output" a choice from it; both are fp32. Noise is
-// computed once and then used again, in memory that the operation keeps from one execution to the next.
+// "input" is a single row of logits, of any shape. Each element of "output" is a sample. Both are fp32. The noise is
+// cached in persistent memory, and reused by later executions.
 class gumbelmax : public Operation {
  public:
   std::string to_string() const override;
@@ -16,7 +17,7 @@ class gumbelmax : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  mutable std::unique_ptr<Tensor> memory_;       // made when somebody asks for it
+  mutable std::unique_ptr<Tensor> memory_;       // allocated by the first call of get_persistent_memory
   uint64_t offset_ = IR::none;
 };
 

@@ -1,4 +1,4 @@
-// The kernels that draw random numbers.
+// Graph kernels that generate random values.
 #include "foundation/config.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/random/gumbel.h"
@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t parameters_of(random_distribution kind) {
+constexpr size_t count_parameters(random_distribution kind) {
   return kind == random_distribution::categorical ? 0 : kind == random_distribution::bernoulli ? 1 : 2;
 }
 
@@ -22,93 +22,97 @@ int execute_random_op(const OpCall& call) {
   const view out = make_tensor_view(call.context, call.output());
   if (element_count(out) == 0) return 0;
   if (!out.data) return -1;
-  const size_t inputs = call.input_count();
+  const size_t input_count = call.input_count();
   const auto kind = static_cast<random_distribution>(record.distribution);
   int64_t seed = record.seed;
-  if (record.has_seed_input && !read_ints(call.context, call.input(inputs - 1), {&seed, 1})) return -1;
+  if (record.has_seed_input && !read_ints(call.context, call.input(input_count - 1), {&seed, 1})) return -1;
   random_stream stream(VELTRandomGeneratorMethodKeystream, static_cast<uint32_t>(seed));
   if (kind == random_distribution::categorical) {
-    const view rows = make_tensor_view(call.context, call.input());
-    const size_t last = out.rank - 1;
-    const auto is_dense = [&](const view& v) { return v.size[last] < 2 || v.stride[last] == 1; };
-    if (!rows.data || rows.rank != out.rank || !std::equal(out.size, out.size + last, rows.size) || !is_dense(out) ||
-        !is_dense(rows))
+    const view probabilities = make_tensor_view(call.context, call.input());
+    const size_t last_dim = out.rank - 1;
+    const auto is_dense = [&](const view& v) { return v.size[last_dim] < 2 || v.stride[last_dim] == 1; };
+    if (!probabilities.data || probabilities.rank != out.rank ||
+        !std::equal(out.size, out.size + last_dim, probabilities.size) || !is_dense(out) || !is_dense(probabilities))
       return -1;
-    // Choices want their rows along dimension 0.
-    return fill_choices(stream, reversed(out), reversed(rows), record.are_logits(), {});
+    // `fill_categorical` expects samples and classes in dimension 0.
+    return fill_categorical(stream, reversed(out), reversed(probabilities), record.are_logits(), {});
   }
-  float_distribution how = {kind, std::bit_cast<float>(record.first), std::bit_cast<float>(record.second), true};
+  float_distribution distribution = {kind, std::bit_cast<float>(record.first), std::bit_cast<float>(record.second),
+                                     true};
   if (record.has_seed_input) {
-    const size_t count = parameters_of(kind);
-    for (size_t i = 0; i < count; ++i) {
-      const std::optional<float> given =
-          get_tensor_scalar_as_float(call.context, call.input(inputs - 1 - count + i));
-      if (!given) return -1;
-      (i == 0 ? how.first : how.second) = *given;
+    const size_t parameter_count = count_parameters(kind);
+    for (size_t i = 0; i < parameter_count; ++i) {
+      const std::optional<float> value =
+          get_tensor_scalar_as_float(call.context, call.input(input_count - 1 - parameter_count + i));
+      if (!value) return -1;
+      (i == 0 ? distribution.first : distribution.second) = *value;
     }
   }
-  return fill_floats(stream, out, record.single_thread ? 1 : thread_count_for(0), how);
+  return fill_floats(stream, out, record.single_thread ? 1 : thread_count_for(0), distribution);
 }
 
-// Like the tensor, or as many as the vector says; rows of choices from rows of probabilities.
+// The output has the shape of an input, or the sizes in the input vector. For categorical distributions, it has the
+// input's shape with the number of samples as its last size.
 int deduce_random_shape(const ShapeCall& call) {
   const auto& record = op_params<random_op_params>(call);
   const auto kind = static_cast<random_distribution>(record.distribution);
   if (kind == random_distribution::categorical) {
     QEF::shape result;
-    const std::string complaint = QEF::shape_rules::random_categorical(input_sizes(call), record.size(), result);
-    return write_sizes(call, complaint, result);
+    const std::string error_text = QEF::shape_rules::random_categorical(input_sizes(call), record.size(), result);
+    return write_output_shape(call, error_text, result);
   }
-  const size_t parameters = record.has_seed_input ? parameters_of(kind) + 1 : 0;
-  if (call.op.input_count == parameters) return 0;
-  if (record.is_shaped_like) return write_sizes(call, {}, input_sizes(call));
-  if (!call.has_values(0)) return leave_unknown(call);
+  const size_t parameter_count = record.has_seed_input ? count_parameters(kind) + 1 : 0;
+  if (call.op.input_count == parameter_count) return 0;
+  if (record.is_shaped_like) return write_output_shape(call, {}, input_sizes(call));
+  if (!call.has_input_values(0)) return mark_sizes_unknown(call);
   int64_t sizes[max_rank];
   const auto count = static_cast<size_t>(call.output().rank);
-  if (!call.ints(0, std::span(sizes).first(count))) return -1;
+  if (!call.read_input_ints(0, std::span(sizes).first(count))) return -1;
   QEF::shape result;
   for (size_t k = 0; k < count; ++k)
     if (sizes[k] < 0 || !result.add(sizes[k])) return call.fail(error, "random op: sizes must not be negative");
-  return write_sizes(call, {}, result);
+  return write_output_shape(call, {}, result);
 }
 
 }  // namespace
 
 static bool verify(const random_op_params& record, const Operands& operands) {
   const auto kind = static_cast<random_distribution>(record.distribution);
-  const auto is = [&](const IR::SerializedTensor& tensor, VELTDataType type) {
+  const auto has_type = [&](const IR::SerializedTensor& tensor, VELTDataType type) {
     return operands.type_of(tensor) == type;
   };
   if (kind > random_distribution::bernoulli || record.is_shaped_like > 1 || record.has_seed_input > 1) return false;
   const bool is_categorical = kind == random_distribution::categorical;
-  const size_t parameters = record.has_seed_input ? parameters_of(kind) + 1 : 0, inputs = operands.input_count(),
-               least = parameters + record.is_shaped_like + is_categorical;
-  if (inputs < least || inputs > least + 1 || operands.output().rank > max_rank) return false;
-  if (record.has_seed_input && !is(operands.input(inputs - 1), VELTDataTypeInt32)) return false;
+  const size_t parameter_count = record.has_seed_input ? count_parameters(kind) + 1 : 0,
+               input_count = operands.input_count(),
+               min_input_count = parameter_count + record.is_shaped_like + is_categorical;
+  if (input_count < min_input_count || input_count > min_input_count + 1 || operands.output().rank > max_rank)
+    return false;
+  if (record.has_seed_input && !has_type(operands.input(input_count - 1), VELTDataTypeInt32)) return false;
   return !is_categorical || (operands.output().rank > 0 && record.size() >= 0 &&
                              operands.input().rank == operands.output().rank &&
-                             is(operands.input(), operands.type_of(operands.output())));
+                             has_type(operands.input(), operands.type_of(operands.output())));
 }
 
-// --- Choices with Gumbel noise -------------------------------------------------------------------------------------
+// --- Sampling with Gumbel noise ------------------------------------------------------------------------------------
 
 namespace {
 
-// The noise that an operation keeps; none where the context has no room for it.
-gumbel_noise_buffer find_noise(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+// Returns the operation's noise cache, or an empty one if the context has no persistent memory for it.
+gumbel_noise_buffer get_noise_buffer(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const uint64_t size = op_params<gumbelmax_params>(context, op).buffer_size, offset = op.persistent_offset,
-                 room = context.persistent_memory_size;
-  if (!context.persistent_memory || offset % sizeof(uint64_t) != 0 || offset > room ||
-      gumbel_memory_bytes(size) > room - offset)
+                 memory_size = context.persistent_memory_size;
+  if (!context.persistent_memory || offset % sizeof(uint64_t) != 0 || offset > memory_size ||
+      gumbel_memory_bytes(size) > memory_size - offset)
     return {};
   auto* const values = reinterpret_cast<float*>(get_op_persistent_memory(context, op));
   return {values, reinterpret_cast<uint64_t*>(values + size), size};
 }
 
 int reset_gumbelmax_state(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const gumbel_noise_buffer noise = find_noise(context, op);
-  if (!noise.filled) return -1;
-  *noise.filled = 0;
+  const gumbel_noise_buffer noise = get_noise_buffer(context, op);
+  if (!noise.filled_count) return -1;
+  *noise.filled_count = 0;
   return 0;
 }
 
@@ -117,7 +121,8 @@ int execute_gumbelmax_op(const OpCall& call) {
   auto* const out = static_cast<float*>(call.data(0));
   const auto* const in = static_cast<const float*>(call.data(1));
   if (!out || !in) return -1;
-  gumbel_max_rows(out, record.samples, in, record.count, find_noise(call.context, call.op), record.alpha, record.beta);
+  gumbel_max_rows(out, record.samples, in, record.count, get_noise_buffer(call.context, call.op), record.alpha,
+                  record.beta);
   return 0;
 }
 

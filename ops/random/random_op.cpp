@@ -19,59 +19,60 @@ constexpr std::array<const char*, 5> names = {"random_uniform", "random_normal",
 }  // namespace
 
 random::random(const std::string& name)
-    : drawn{static_cast<uint8_t>(std::ranges::find(names.begin(), names.end() - 1, name) - names.begin())} {}
+    : distribution{static_cast<uint8_t>(std::ranges::find(names.begin(), names.end() - 1, name) - names.begin())} {}
 
 std::string random::to_string() const {
-  const std::string of = drawn == random_distribution::categorical ? std::string(input("input")->name()) : "";
-  return output("output")->name() + " = " + names[static_cast<size_t>(drawn)] + "(" + of + ")";
+  const std::string input_name =
+      distribution == random_distribution::categorical ? std::string(input("input")->name()) : "";
+  return output("output")->name() + " = " + names[static_cast<size_t>(distribution)] + "(" + input_name + ")";
 }
 
 int random::validate() {
   const VELTDataType type = output("output")->data_type;
   if (!is_floating(type))
-    return invalid(*this, unsupported, "random op only supports fp16, fp32, and bf16 output operands"), -1;
-  // Of a parameter's values: those that nothing can be drawn from, and those where nothing is left to chance.
-  const auto judge = [&](bool is_invalid, bool is_constant, const char* name, const char* wants) {
+    return reject(*this, unsupported, "random op only supports fp16, fp32, and bf16 output operands"), -1;
+  // Reports an error for invalid parameters, and a warning if all values would be equal.
+  const auto check_parameter = [&](bool is_invalid, bool is_constant, const char* name, const char* requirement) {
     if (is_invalid)
-      return invalid(*this, unsupported, std::string(name) + " random op requires valid " + wants), -1;
+      return reject(*this, unsupported, std::string(name) + " random op requires valid " + requirement), -1;
     if (is_constant)
-      invalid(*this, MessageLevel::warning, std::string(name) + " random op could be replaced by a constant");
+      reject(*this, MessageLevel::warning, std::string(name) + " random op could be replaced by a constant");
     return 0;
   };
-  switch (drawn) {
+  switch (distribution) {
     case random_distribution::categorical: {
-      const Tensor& odds = *input("input");
-      if (odds.data_type != type)
-        return invalid(*this, unsupported, "random op only supports fp16, fp32, and bf16 input operands"), -1;
-      const int64_t largest = type == VELTDataTypeFloat16 ? 2048 : type == VELTDataTypeBFloat16 ? 256 : 1 << 24;
-      if (odds.rank() == 0 || odds.shape.back() <= largest + 1) return 0;
-      return invalid(*this, unsupported, std::string(element_name(type)) + " can't tell the numbers of " +
-                                             std::to_string(odds.shape.back()) + " classes apart"), -1;
+      const Tensor& probabilities = *input("input");
+      if (probabilities.data_type != type)
+        return reject(*this, unsupported, "random op only supports fp16, fp32, and bf16 input operands"), -1;
+      const int64_t max_exact_int = type == VELTDataTypeFloat16 ? 2048 : type == VELTDataTypeBFloat16 ? 256 : 1 << 24;
+      if (probabilities.rank() == 0 || probabilities.shape.back() <= max_exact_int + 1) return 0;
+      return reject(*this, unsupported, std::string(element_name(type)) + " can't tell the numbers of " +
+                                             std::to_string(probabilities.shape.back()) + " classes apart"), -1;
     }
-    case random_distribution::uniform: return judge(low > high, low == high, "uniform", "interval");
-    case random_distribution::normal: return judge(stddev < 0, stddev == 0, "normal", "stddev");
+    case random_distribution::uniform: return check_parameter(low > high, low == high, "uniform", "interval");
+    case random_distribution::normal: return check_parameter(stddev < 0, stddev == 0, "normal", "stddev");
     case random_distribution::bernoulli:
-      return judge(prob < 0 || prob > 1, prob == 0 || prob == 1, "bernoulli", "probability");
+      return check_parameter(prob < 0 || prob > 1, prob == 0 || prob == 1, "bernoulli", "probability");
     case random_distribution::undefined: break;
   }
   return 0;
 }
 
-// A fill refuses parameters that its type cannot hold.
+// Rounds the parameters to the type of the output, since `fill_floats` rejects others.
 void random::set_precision(VELTDataType type) {
-  for (float* each : {&low, &high, &mean, &stddev, &prob})
-    *each = type == VELTDataTypeFloat16    ? to_float(to_half(*each))
-            : type == VELTDataTypeBFloat16 ? to_float(to_bf16(*each))
-                                           : *each;
+  for (float* parameter : {&low, &high, &mean, &stddev, &prob})
+    *parameter = type == VELTDataTypeFloat16    ? to_float(to_half(*parameter))
+                 : type == VELTDataTypeBFloat16 ? to_float(to_bf16(*parameter))
+                                                : *parameter;
 }
 
 TensorSet random::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
 
-// --- Rewrites ------------------------------------------------------------------------------------------------------
+// --- Fusions -------------------------------------------------------------------------------------------------------
 
 bool random::is_constant() const {
-  return !has_seed_input() && ((drawn == random_distribution::normal && stddev == 0) ||
-                               (drawn == random_distribution::uniform && low == high));
+  return !has_seed_input() && ((distribution == random_distribution::normal && stddev == 0) ||
+                               (distribution == random_distribution::uniform && low == high));
 }
 
 Operation* random::shape_from_shape_op() const {
@@ -80,52 +81,53 @@ Operation* random::shape_from_shape_op() const {
 }
 
 void random::replace_with_fill() {
-  const model_number value(drawn == random_distribution::uniform ? low : mean);
+  const model_number value(distribution == random_distribution::uniform ? low : mean);
   Tensor* const result = output("output");
-  const auto install = [&](auto made) {
-    made->value = value;
-    made->location = location;
-    replace(std::move(made), "output", result);
+  const auto replace_with = [&](auto fill_op) {
+    fill_op->value = value;
+    fill_op->location = location;
+    replace_producer(std::move(fill_op), "output", result);
   };
   if (Tensor* like = find_input("shaped_like")) {
-    auto made = std::make_unique<fill_like>();
-    made->set_input("input", like);
-    return install(std::move(made));
+    auto fill_op = std::make_unique<fill_like>();
+    fill_op->set_input("input", like);
+    return replace_with(std::move(fill_op));
   }
-  auto made = std::make_unique<fill>();
-  if (Tensor* sizes = find_input("shape")) made->set_input("shape", sizes);
-  else made->shape.assign(result->shape.begin(), result->shape.end());
-  install(std::move(made));
+  auto fill_op = std::make_unique<fill>();
+  if (Tensor* sizes = find_input("shape")) fill_op->set_input("shape", sizes);
+  else fill_op->shape.assign(result->shape.begin(), result->shape.end());
+  replace_with(std::move(fill_op));
 }
 
 bool random::apply_fusion() {
-  if (const Operation* shaped = shape_from_shape_op()) {
+  if (const Operation* shape_op = shape_from_shape_op()) {
     remove_input("shape");
-    set_input("shaped_like", shaped->input("input"));
+    set_input("shaped_like", shape_op->input("input"));
     return true;
   }
   replace_with_fill();
   return true;
 }
 
-// --- The serialized form -------------------------------------------------------------------------------------------
+// --- Code generation -----------------------------------------------------------------------------------------------
 
 int random::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const float parameters[][2] = {{low, high}, {mean, stddev}, {}, {prob, 0}};
-  if (drawn == random_distribution::undefined)
-    return invalid(*this, unsupported, "VELT Graph unsupported random op type"), -1;
-  const auto& [first, second] = parameters[static_cast<size_t>(drawn)];
+  if (distribution == random_distribution::undefined)
+    return reject(*this, unsupported, "VELT Graph unsupported random op type"), -1;
+  const auto& [first, second] = parameters[static_cast<size_t>(distribution)];
   random_op_params record{};
-  record.distribution = static_cast<uint8_t>(drawn);
+  record.distribution = static_cast<uint8_t>(distribution);
   record.single_thread = is_single_threaded(*this);
   record.is_shaped_like = find_input("shaped_like") != nullptr;
   record.has_seed_input = has_seed_input();
-  if (drawn == random_distribution::categorical) record.first = logits, record.second = static_cast<uint32_t>(size);
+  if (distribution == random_distribution::categorical)
+    record.first = logits, record.second = static_cast<uint32_t>(size);
   else if (!record.has_seed_input)
     record.first = std::bit_cast<uint32_t>(first), record.second = std::bit_cast<uint32_t>(second);
   if (!record.has_seed_input) record.seed = static_cast<uint32_t>(seed);
-  return emit(builder, *this, tensors, KERNEL_RANDOM, record, {"output"},
-              {"input?", "shaped_like?", "shape?", "low?", "high?", "mean?", "stddev?", "prob?", "seed?"});
+  return emit_call(builder, *this, tensors, KERNEL_RANDOM, record, {"output"},
+                   {"input?", "shaped_like?", "shape?", "low?", "high?", "mean?", "stddev?", "prob?", "seed?"});
 }
 
 }  // namespace velt::graph_compiler::op

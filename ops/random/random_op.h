@@ -1,4 +1,4 @@
-// Tensors of random numbers. An operation has its seed, and gives the same numbers each time it runs.
+// The operation that generates a tensor of random values. With the same seed, each execution generates the same values.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,13 +6,13 @@
 
 namespace velt::graph_compiler::op {
 
-// Its shape is that of its output; open ones come from the vector "shape", or are those of "shaped_like". With the
-// input "seed" the other parameters are inputs, too.
+// The output has its declared shape. Dynamic sizes are those in the input "shape", or of the input "shaped_like". If
+// the seed is an input, the other parameters are inputs, too.
 class random : public Operation {
  public:
-  const random_distribution drawn;
-  bool logits = true;                          // the input of categorical: else probabilities
-  int32_t size = 1;                            // categorical: choices from a row
+  const random_distribution distribution;
+  bool logits = true;                          // categorical: whether the input has logits or probabilities
+  int32_t size = 1;                            // categorical: number of samples from each row
   int32_t seed = 0;
   float low = 0, high = 1, mean = 0, stddev = 1, prob = 0.5f;
 
@@ -23,15 +23,18 @@ class random : public Operation {
   bool apply_fusion() override;
   int validate() override;
   void set_precision(VELTDataType type) override;
-  // The numbers of classes: fp16 counts to 2048.
-  bool stays_fp32(std::string_view, VELTDataType) const override { return drawn == random_distribution::categorical; }
+  // The output has indices of classes, and fp16 can't represent all integers above 2048.
+  bool requires_fp32(std::string_view, VELTDataType) const override {
+    return distribution == random_distribution::categorical;
+  }
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
   bool has_seed_input() const { return find_input("seed"); }
-  bool is_constant() const;                    // all numbers are one
-  Operation* shape_from_shape_op() const;      // that gives "shape"
+  bool is_constant() const;                    // all values are equal
+  Operation* shape_from_shape_op() const;      // returns the operation that computes the input "shape" from another
+                                               // tensor, or null
   void replace_with_fill();
 };
 

@@ -1,4 +1,4 @@
-// The gates of GRU cells that a model writes out, as one operation.
+// The elementwise operations of a GRU cell as one operation, which replaces those of a model.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,15 +6,16 @@
 
 namespace velt::graph_compiler::op {
 
-// All tensors are [batch, units] of one type that the pass has a kernel for: whoever makes the operation sees to it.
+// All tensors have the shape [batch, units] and the same type, which the pass must support. The patterns that create
+// the operation check this.
 class gru_fused : public Operation {
  public:
   const gru_pass pass;
   explicit gru_fused(gru_pass pass) : pass(pass) {}
 
-  // The names of its tensors in the order of `gru_pass`.
-  struct operands { std::span<const std::string_view> outputs, inputs; };
-  static operands operands_of(gru_pass pass);
+  // The names of the operation's tensors, in the order of `gru_pass`.
+  struct operand_names { std::span<const std::string_view> outputs, inputs; };
+  static operand_names operand_names_of(gru_pass pass);
 
   std::string to_string() const override;
   int validate() override { return 0; }

@@ -1,4 +1,4 @@
-// Weights and biases of recurrent layers that become one constant when the graph is written.
+// Merges weights and biases of recurrent layers into single constants, which are computed when the graph is written.
 #include "foundation/element.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/static_copy.h"
@@ -10,19 +10,19 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Inputs: the biases of the states and of the inputs, each for reset, candidate and update. The output has their sums;
-// with a fourth part, that is the state's bias of the candidate, which the reset gate meets.
+// Adds the recurrent biases (first input) and the input biases, each for the gates reset, candidate and update. If the
+// output has a fourth part, it gets the candidate's recurrent bias, which the reset gate multiplies.
 template <class T> void add_biases(const ConstantDescriptor& output, std::span<const ConstantDescriptor> biases) {
-  const auto at = [&](size_t which, size_t i) {
-    const ConstantDescriptor& bias = biases[which];
+  const auto load = [&](size_t bias_index, size_t i) {
+    const ConstantDescriptor& bias = biases[bias_index];
     return to_float(reinterpret_cast<const T*>(bias.data)[static_cast<ptrdiff_t>(i) * bias.strides[0]]);
   };
-  const size_t all = static_cast<size_t>(biases[0].shape[0]), units = all / 3;
-  const bool is_apart = static_cast<size_t>(output.shape[0]) > all;
+  const size_t bias_size = static_cast<size_t>(biases[0].shape[0]), units = bias_size / 3;
+  const bool has_separate_bias = static_cast<size_t>(output.shape[0]) > bias_size;
   T* const sums = reinterpret_cast<T*>(output.data);
-  for (size_t i = 0; i < all; ++i)
-    sums[i] = from_float<T>(is_apart && i / units == 1 ? at(1, i) : at(1, i) + at(0, i));
-  for (size_t i = 0; is_apart && i < units; ++i) sums[all + i] = from_float<T>(at(0, units + i));
+  for (size_t i = 0; i < bias_size; ++i)
+    sums[i] = from_float<T>(has_separate_bias && i / units == 1 ? load(1, i) : load(1, i) + load(0, i));
+  for (size_t i = 0; has_separate_bias && i < units; ++i) sums[bias_size + i] = from_float<T>(load(0, units + i));
 }
 
 bool generate_biases(const ConstantDescriptor& output, std::span<const ConstantDescriptor> biases,
@@ -33,8 +33,8 @@ bool generate_biases(const ConstantDescriptor& output, std::span<const ConstantD
 
 }  // namespace
 
-void recurrent::join_constants() {
-  if (of == cell::gru) return merge_biases();
+void recurrent::merge_constants() {
+  if (cell_type == cell::gru) return merge_biases();
   const VELTDataType type = input("weight_ih")->data_type;
   const auto fits = [&](const char* name) {
     const Tensor* weights = find_input(name);
@@ -47,33 +47,33 @@ void recurrent::join_constants() {
   if (direction == 2) merge_weights("weight_ih_back", "weight_hh_back", "weight_back");
 }
 
-void recurrent::merge_weights(const char* from_input, const char* from_state, const char* merged) {
-  const Tensor *first = input(from_input), *second = input(from_state);
+void recurrent::merge_weights(const char* input_name, const char* state_name, const char* merged_name) {
+  const Tensor *first = input(input_name), *second = input(state_name);
   auto constant = std::make_unique<TensorConstant>(*first);
   constant->set_name("merged(" + first->name() + "," + second->name() + ")");
   constant->set_shape({first->shape[0] + second->shape[0], first->shape[1]});
-  const auto copy_of = [&](const Tensor* weights, int64_t row) {
+  const auto make_copy = [&](const Tensor* weights, int64_t row) {
     view rows = view_of(*constant);
     rows.size[0] = static_cast<size_t>(weights->shape[0]);
-    return constant_copy{static_cast<const TensorConstant*>(weights), copy_between(rows, view_of(*weights)),
+    return constant_copy{static_cast<const TensorConstant*>(weights), plan_static_copy(rows, view_of(*weights)),
                          row * constant->strides[0]};
   };
-  set_copies(*constant, {copy_of(first, 0), copy_of(second, first->shape[0])});
-  remove_input(from_input);
-  remove_input(from_state);
-  set_input(merged, owner->add_tensor(std::move(constant)));
+  set_copy_generator(*constant, {make_copy(first, 0), make_copy(second, first->shape[0])});
+  remove_input(input_name);
+  remove_input(state_name);
+  set_input(merged_name, owner->add_tensor(std::move(constant)));
 }
 
 void recurrent::merge_biases() {
-  const Tensor *of_state = find_input("bias"), *of_input = find_input("input_bias");
-  if (!of_state || !of_input || !of_state->is_constant() || !of_input->is_constant() ||
-      of_state->shape != of_input->shape)
+  const Tensor *state_bias = find_input("bias"), *input_bias = find_input("input_bias");
+  if (!state_bias || !input_bias || !state_bias->is_constant() || !input_bias->is_constant() ||
+      state_bias->shape != input_bias->shape)
     return;
-  auto sum = std::make_unique<TensorConstant>(*of_input);
-  sum->set_name("repacked_bias={" + of_input->name() + "," + of_state->name() + "}");
-  sum->set_shape({of_input->shape[0] / 3 * (reset_after ? 4 : 3)});
-  sum->set_generator(generate_biases, {static_cast<const TensorConstant*>(of_state)->source,
-                                       static_cast<const TensorConstant*>(of_input)->source});
+  auto sum = std::make_unique<TensorConstant>(*input_bias);
+  sum->set_name("repacked_bias={" + input_bias->name() + "," + state_bias->name() + "}");
+  sum->set_shape({input_bias->shape[0] / 3 * (reset_after ? 4 : 3)});
+  sum->set_generator(generate_biases, {static_cast<const TensorConstant*>(state_bias)->source,
+                                       static_cast<const TensorConstant*>(input_bias)->source});
   remove_input("input_bias");
   set_input("bias", owner->add_tensor(std::move(sum)));
 }

@@ -1,4 +1,4 @@
-// The kernels of recurrent layers, and what their records must say.
+// The kernel rows of recurrent layers, with the checks of their records.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "kernels/recurrent/gru_gates.h"
@@ -11,34 +11,34 @@
 namespace velt {
 namespace {
 
-bool is_known(uint32_t function) {
+bool is_known_activation(uint32_t function) {
   return function == VELTActivationFunctionIdentity ||
          is_graph_activation(static_cast<VELTActivationFunction>(function));
 }
 
-// All records begin with the layer's.
+// All records begin with an rnn_params.
 int deduce_recurrent_shape(const ShapeCall& call) {
   const auto& layer = op_params<rnn_params>(call);
   const uint32_t kernel = plain_recurrent_kernel(call.op.kernel_id);
   const QEF::shape x = input_sizes(call, 0), h = input_sizes(call, 1);
   if (x.rank != 3 || h.rank != 2) return -1;
   const size_t last = call.op.output_count - 1;
-  if (const int status = write_sizes(call, {}, {layer.output_sequence ? x[0] : 1, x[1], h[1]})) return status;
+  if (const int status = write_output_shape(call, {}, {layer.output_sequence ? x[0] : 1, x[1], h[1]})) return status;
   for (size_t i = 1; i < last; ++i)
-    if (const int status = write_sizes(call, {}, {x[1], h[1]}, i)) return status;
-  const auto has_apart_biases = [&](const gru_params& gru) {
+    if (const int status = write_output_shape(call, {}, {x[1], h[1]}, i)) return status;
+  const auto has_separate_biases = [&](const gru_params& gru) {
     return gru.reset_after == 1 && layer.has_bias == 1 && gru.has_input_bias == 1;
   };
   const recurrent_sizes sizes = {x[0], x[1], h[1], x[2], layer.direction == 2 ? 2u : 1u,
-                                 kernel == KERNEL_GRU && has_apart_biases(op_params<gru_params>(call))};
+                                 kernel == KERNEL_GRU && has_separate_biases(op_params<gru_params>(call))};
   const VELTDataType type = get_tensor_data_type(call.context, call.input());
-  return write_sizes(call, {}, {recurrent_scratch_size(kernel, type, sizes)}, last);
+  return write_output_shape(call, {}, {recurrent_scratch_size(kernel, type, sizes)}, last);
 }
 
 int deduce_step_shape(const ShapeCall& call) {
   const QEF::shape c = input_sizes(call, 2);
   for (size_t i = 0; i < 2; ++i)
-    if (const int status = write_sizes(call, {}, c, i)) return status;
+    if (const int status = write_output_shape(call, {}, c, i)) return status;
   return 0;
 }
 
@@ -46,22 +46,24 @@ int deduce_step_shape(const ShapeCall& call) {
 
 static bool verify(const rnn_params& record, const Operands& operands) {
   const uint32_t kernel = plain_recurrent_kernel(operands.op.kernel_id);
-  if (kernel == KERNEL_LSTM_ELEMENTWISE) return is_known(record.activation);     // tensors are checked in the run
+  // operands are checked during execution
+  if (kernel == KERNEL_LSTM_ELEMENTWISE) return is_known_activation(record.activation);
   const bool is_lstm = kernel == KERNEL_LSTM || kernel == KERNEL_LSTM_MERGED_WEIGHTS;
-  return record.direction <= (is_lstm ? 2u : 1u) && is_known(record.activation) && operands.input(0).rank == 3 &&
-         operands.input(1).rank == 2 && operands.output(0).rank == 3 && operands.output(1).rank == 2;
+  return record.direction <= (is_lstm ? 2u : 1u) && is_known_activation(record.activation) &&
+         operands.input(0).rank == 3 && operands.input(1).rank == 2 && operands.output(0).rank == 3 &&
+         operands.output(1).rank == 2;
 }
 static bool verify(const gru_params& record, const Operands& operands) {
-  return is_known(record.recurrent_activation) && verify(record.layer, operands);
+  return is_known_activation(record.recurrent_activation) && verify(record.layer, operands);
 }
 static bool verify(const lstm_params& record, const Operands& operands) {
-  return is_known(record.recurrent_activation) && is_known(record.cell_activation) && record.has_peephole != 1 &&
-         !(record.clip < 0) && !std::isnan(record.clip) && verify(record.layer, operands);
+  return is_known_activation(record.recurrent_activation) && is_known_activation(record.cell_activation) &&
+         record.has_peephole != 1 && !(record.clip < 0) && !std::isnan(record.clip) && verify(record.layer, operands);
 }
 
-// Rows of as many elements, each side by side.
+// All tensors must have the same static shape, and contiguous rows.
 static bool verify(const gru_fused_params& record, const Operands& operands) {
-  if (!has_gru_gates(gru_pass_of(operands.op.kernel_id), record.type)) return false;
+  if (!supports_gru_gates(gru_pass_of(operands.op.kernel_id), record.type)) return false;
   const view last = make_tensor_shape_view(operands.graph, operands.input(operands.input_count() - 1));
   for (size_t i = 0; i < operands.output_count() + operands.input_count(); ++i) {
     const IR::SerializedTensor& tensor = operands[i];
@@ -75,40 +77,40 @@ static bool verify(const gru_fused_params& record, const Operands& operands) {
 
 namespace {
 
-constexpr KernelRow gru_fused(KernelName name, uint8_t outputs, uint8_t inputs) {
+constexpr KernelRow gru_fused_kernel(KernelName name, uint8_t outputs, uint8_t inputs) {
   return kernel<gru_fused_params>(name, outputs, inputs, execute_gru_fused_op);
 }
 
 template <class Record>
-constexpr KernelRow layer(KernelName name, uint8_t outputs, uint8_t inputs,
-                           int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+constexpr KernelRow layer_kernel(KernelName name, uint8_t outputs, uint8_t inputs,
+                                  int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel<Record>(name, outputs, inputs, execute, deduce_recurrent_shape);
 }
 
-constexpr KernelRow rows[] = {
-    gru_fused(named<KERNEL_GRU_FUSED>, 1, 7),
-    gru_fused(named<KERNEL_GRU_FUSED_TRAIN>, 5, 7),
-    gru_fused(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD>, 1, 4),
-    gru_fused(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2>, 1, 4),
-    gru_fused(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3>, 1, 4),
-    gru_fused(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD>, 3, 5),
-    gru_fused(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2>, 3, 5),
-    gru_fused(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3>, 3, 5),
-    layer<rnn_params>(named<KERNEL_RNN>, 3, 4, execute_rnn_op),
-    layer<lstm_params>(named<KERNEL_LSTM>, 4, 5, execute_lstm_op),
-    layer<gru_params>(named<KERNEL_GRU>, 3, 4, execute_gru_op),
-    layer<rnn_params>(named<KERNEL_RNN_MERGED_WEIGHTS>, 3, 3, execute_rnn_op),
-    layer<lstm_params>(named<KERNEL_LSTM_MERGED_WEIGHTS>, 4, 4, execute_lstm_op),
-    layer<rnn_params>(named<KERNEL_RNN_SME>, 3, 4),
-    layer<lstm_params>(named<KERNEL_LSTM_SME>, 4, 5),
-    layer<gru_params>(named<KERNEL_GRU_SME>, 3, 4),
-    layer<rnn_params>(named<KERNEL_RNN_MERGED_WEIGHTS_SME>, 3, 3),
-    layer<lstm_params>(named<KERNEL_LSTM_MERGED_WEIGHTS_SME>, 4, 4),
+constexpr KernelRow kernel_rows[] = {
+    gru_fused_kernel(named<KERNEL_GRU_FUSED>, 1, 7),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_TRAIN>, 5, 7),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD>, 1, 4),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2>, 1, 4),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3>, 1, 4),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD>, 3, 5),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2>, 3, 5),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3>, 3, 5),
+    layer_kernel<rnn_params>(named<KERNEL_RNN>, 3, 4, execute_rnn_op),
+    layer_kernel<lstm_params>(named<KERNEL_LSTM>, 4, 5, execute_lstm_op),
+    layer_kernel<gru_params>(named<KERNEL_GRU>, 3, 4, execute_gru_op),
+    layer_kernel<rnn_params>(named<KERNEL_RNN_MERGED_WEIGHTS>, 3, 3, execute_rnn_op),
+    layer_kernel<lstm_params>(named<KERNEL_LSTM_MERGED_WEIGHTS>, 4, 4, execute_lstm_op),
+    layer_kernel<rnn_params>(named<KERNEL_RNN_SME>, 3, 4),
+    layer_kernel<lstm_params>(named<KERNEL_LSTM_SME>, 4, 5),
+    layer_kernel<gru_params>(named<KERNEL_GRU_SME>, 3, 4),
+    layer_kernel<rnn_params>(named<KERNEL_RNN_MERGED_WEIGHTS_SME>, 3, 3),
+    layer_kernel<lstm_params>(named<KERNEL_LSTM_MERGED_WEIGHTS_SME>, 4, 4),
     kernel<lstm_params>(named<KERNEL_LSTM_ELEMENTWISE>, 2, 3, execute_lstm_elementwise_op, deduce_step_shape),
 };
 
 }  // namespace
 
-extern const std::span<const KernelRow> recurrent_kernels = rows;
+extern const std::span<const KernelRow> recurrent_kernels = kernel_rows;
 
 }  // namespace velt

@@ -15,7 +15,7 @@ const affine_dequantize* producer_of_weights(const recurrent& op, const char* na
   return weights->owner == op.owner ? producer_of<affine_dequantize>(weights) : nullptr;
 }
 
-// Makes the operations of a loop in the place of the layer's, with names that tell where they come from.
+// Replaces an LSTM layer by a loop over its steps. The names of new tensors include that of the layer's output.
 class loop_builder {
  public:
   explicit loop_builder(recurrent& layer) : layer_(layer), outer_(*layer.owner) {}
@@ -27,23 +27,23 @@ class loop_builder {
     loop->cond_block = add_block();
     loop->body_block = add_block();
 
-    Tensor* const list = add_tensor(outer_, "input_output_list", {steps, batch, units}, x.data_type);
+    Tensor* const output_list = add_tensor(outer_, "input_output_list", {steps, batch, units}, x.data_type);
     auto empty = make<make_list>("make_list");
     empty->init_length = static_cast<int32_t>(steps);
     empty->elem_shape = {static_cast<int32_t>(batch), static_cast<int32_t>(units)};
-    add(outer_, std::move(empty), {}, {{"output", list}});
+    add(outer_, std::move(empty), {}, {{"output", output_list}});
     Tensor* const projections = multiply(outer_, layer_.input("input"), "weight_ih", "matmul_ih_output",
                                          {steps, batch, 4 * units});
 
     Tensor* const counter = add_tensor(outer_, "output_counter", {}, VELTDataTypeInt32);
     loop->set_input("loop_var0", add_constant(outer_, "zero", 0));
-    loop->set_input("loop_var1", list);
+    loop->set_input("loop_var1", output_list);
     loop->set_input("loop_var2", layer_.input("initial_h"));
     loop->set_input("loop_var3", layer_.input("initial_c"));
     loop->set_output("output0", counter);
-    // The variables live in the layer's own results.
+    // The loop variables use the memory of the layer's outputs.
     Tensor* const results[] = {layer_.output("output"), layer_.output("last_h"), layer_.output("last_c")};
-    for (size_t i = 0; i < 3; ++i) outer_.take_over_output(results[i], loop.get(), numbered("output", i + 1));
+    for (size_t i = 0; i < 3; ++i) outer_.take_over_output(results[i], loop.get(), numbered_name("output", i + 1));
 
     build_condition(*loop, counter, static_cast<int32_t>(steps));
     build_body(*loop, counter, projections, results);
@@ -75,7 +75,7 @@ class loop_builder {
     return block.add_tensor(std::move(constant));
   }
   template <class Op, class... Arguments> std::unique_ptr<Op> make(const char* kind, Arguments... arguments) const {
-    return make_internal<Op>(kind, layer_.location, arguments...);
+    return make_internal_op<Op>(kind, layer_.location, arguments...);
   }
   static void add(Subgraph& block, std::unique_ptr<Operation> op, bindings inputs, bindings outputs) {
     for (const auto& [name, tensor] : inputs) op->set_input(name, tensor);
@@ -83,7 +83,7 @@ class loop_builder {
     block.add_operation(std::move(op));
   }
 
-  // By weights as they are stored, a row for each result.
+  // Multiplies by quantized weights, which are stored with a row for each result.
   Tensor* multiply(Subgraph& block, Tensor* x, const char* weights, const char* what, size_list shape) {
     const affine_dequantize& affine = *producer_of_weights(layer_, weights);
     auto product = make<matmul>("matmul");
@@ -110,13 +110,15 @@ class loop_builder {
   void build_body(while_loop& loop, Tensor* counter, Tensor* projections, Tensor* const (&results)[3]) {
     Subgraph& block = *loop.body_block;
     const auto& [all, h, c] = results;
-    const auto like = [&](const char* what, const Tensor& tensor) {
+    const auto add_like = [&](const char* what, const Tensor& tensor) {
       return add_tensor(block, what, tensor.shape, tensor.data_type);
     };
-    Tensor *const next = like("body_output_counter", *counter), *const list = like("body_output_output_list", *all),
-                 *const next_h = like("body_output_next_h", *h), *const next_c = like("body_output_next_c", *c);
+    Tensor *const next_counter = add_like("body_output_counter", *counter),
+                  *const next_list = add_like("body_output_output_list", *all),
+                  *const next_h = add_like("body_output_next_h", *h),
+                  *const next_c = add_like("body_output_next_c", *c);
     add(block, make<binary_arithmetic>("add", "add"),
-        {{"input0", counter}, {"input1", add_constant(block, "one", 1)}}, {{"output", next}});
+        {{"input0", counter}, {"input1", add_constant(block, "one", 1)}}, {{"output", next_counter}});
     const size_list step = {projections->shape[1], projections->shape[2]};
     Tensor* const projection = add_tensor(block, "loop_input_slice", step, projections->data_type);
     add(block, make<list_read>("list_read", "list_read"), {{"index", counter}, {"ls", projections}},
@@ -130,9 +132,9 @@ class loop_builder {
     add(block, std::move(cell), {{"ih", projection}, {"hh", product}, {"initial_c", c}},
         {{"last_h", next_h}, {"last_c", next_c}});
     add(block, make<list_write>("list_write", "list_write"),
-        {{"index", counter}, {"ls", all}, {"value", next_h}}, {{"output", list}});
-    loop.body_results = {next, list, next_h, next_c};
-    block.outputs = {next, list, next_h, next_c};
+        {{"index", counter}, {"ls", all}, {"value", next_h}}, {{"output", next_list}});
+    loop.body_results = {next_counter, next_list, next_h, next_c};
+    block.outputs = {next_counter, next_list, next_h, next_c};
   }
 
   recurrent& layer_;
@@ -143,9 +145,10 @@ class loop_builder {
 
 bool lstm_lowering_applies(const recurrent& op) {
   const GraphOptionsInternal& options = *op.owner->options();
-  if (op.of != recurrent::cell::lstm || !options.wants_small_graph() ||
+  if (op.cell_type != recurrent::cell::lstm || !options.wants_small_graph() ||
       options.get_predefined_optimizations() != PredefinedOptimization::Quorlin || op.direction != 0 ||
-      !op.output_sequence || op.input("input")->num_elements() <= 0 ||         // unknown, or none: no list is empty
+      // the size must be static and not 0, since lists must not be empty
+      !op.output_sequence || op.input("input")->num_elements() <= 0 ||
       op.input("input")->data_type != VELTDataTypeFloat16)
     return false;
   const auto *from_input = producer_of_weights(op, "weight_ih"), *from_state = producer_of_weights(op, "weight_hh");
@@ -171,8 +174,8 @@ int lstm_elementwise::generate_ir(IR::gen::Builder& builder, const TensorMap& te
   record.recurrent_activation = recurrent_activation;
   record.cell_activation = cell_activation;
   record.clip = clip;
-  return emit(builder, *this, tensors, KERNEL_LSTM_ELEMENTWISE, record, {"last_h", "last_c"},
-              {"ih", "hh", "initial_c", "bias?"});
+  return emit_call(builder, *this, tensors, KERNEL_LSTM_ELEMENTWISE, record, {"last_h", "last_c"},
+                   {"ih", "hh", "initial_c", "bias?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -1,4 +1,4 @@
-// GRU cells that models write out, with their gradients.
+// Fuses the operations of GRU cells and of their gradients.
 #include "graph/compiler/fusion.h"
 #include "ops/recurrent/gru_fused_op.h"
 
@@ -14,22 +14,22 @@ PatternPointer one_minus(PatternPointer x, PatternDetails details = {}) {
                      std::move(details));
 }
 
-// Whether all that the operation would read and write has one shape and a type that it is computed in.
-template <gru_pass pass> bool suits(const Tensor& root, PatternMatchResult& match) {
-  const auto [outputs, inputs] = gru_fused::operands_of(pass);
-  const auto is_alike = [&](std::string_view name) {
+// Whether all tensors of the fused operation have the shape and type of `root`, and the pass supports this type.
+template <gru_pass pass> bool has_matching_tensors(const Tensor& root, PatternMatchResult& match) {
+  const auto [outputs, inputs] = gru_fused::operand_names_of(pass);
+  const auto matches_root = [&](std::string_view name) {
     const Tensor& tensor = name == "output" ? root : *match[name];
     return tensor.shape == root.shape && tensor.data_type == root.data_type;
   };
-  return root.rank() == 2 && !root.has_dynamic_shape() && has_gru_gates(pass, root.data_type) &&
-         std::ranges::all_of(outputs, is_alike) && std::ranges::all_of(inputs, is_alike);
+  return root.rank() == 2 && !root.has_dynamic_shape() && supports_gru_gates(pass, root.data_type) &&
+         std::ranges::all_of(outputs, matches_root) && std::ranges::all_of(inputs, matches_root);
 }
 
-// The new operation produces all that the match keeps.
+// The fused operation also computes the intermediate results that the match keeps.
 template <gru_pass pass> bool rewrite(const PatternMatchResult& match) {
   constexpr std::string_view kinds[] = {"grufused", "grufused_train", "gru_fused_update_gate_backward",
                                         "gru_fused_reset_gate_backward"};
-  const auto [outputs, inputs] = gru_fused::operands_of(pass);
+  const auto [outputs, inputs] = gru_fused::operand_names_of(pass);
   auto fused = std::make_unique<gru_fused>(pass);
   Subgraph& block = *match.root->owner;
   for (const std::string_view name : inputs) fused->set_input(name, match[name]);
@@ -37,11 +37,11 @@ template <gru_pass pass> bool rewrite(const PatternMatchResult& match) {
     if (name != "output") block.drop_operation(block.sole_producer_of(match[name]));
     fused->set_output(name, name == "output" ? match.root : match[name]);
   }
-  take_root_place(match, std::move(fused), kinds[static_cast<size_t>(pass)]);
+  replace_root_producer(match, std::move(fused), kinds[static_cast<size_t>(pass)]);
   return true;
 }
 
-// (1 - z) * tanh(r * recurrent + input) + z * state. For training, others read the gates too.
+// Matches (1 - z) * tanh(r * recurrent + input) + z * state. In training, other operations also read the gates.
 template <gru_pass pass> PatternPointer make_grufused_pattern() {
   const auto gate = [](std::string_view kind, std::string_view name, PatternPointer sum) {
     return produced_by(kind, {{"input", std::move(sum)}}, {.name = name, .is_kept = pass == gru_pass::training});
@@ -54,12 +54,14 @@ template <gru_pass pass> PatternPointer make_grufused_pattern() {
   const auto gated = produced_by("mul", {{"input0", r}, {"input1", make_any_pattern("recurrent_e")}});
   const auto candidate =
       gate("tanh", "tanh", produced_by("add", {{"input0", gated}, {"input1", make_any_pattern("input_e")}}));
-  const auto rest = one_minus(z, {.name = "sub", .is_kept = pass == gru_pass::training});
-  const auto kept_state = produced_by("mul", {{"input0", z}, {"input1", make_any_pattern("hinput")}});
-  return either_way("add", either_way("mul", rest, candidate), kept_state, {.predicate = suits<pass>});
+  const auto one_minus_z = one_minus(z, {.name = "sub", .is_kept = pass == gru_pass::training});
+  const auto weighted_state = produced_by("mul", {{"input0", z}, {"input1", make_any_pattern("hinput")}});
+  return commutative_op("add", commutative_op("mul", one_minus_z, candidate), weighted_state,
+                        {.predicate = has_matching_tensors<pass>});
 }
 
-// The other reader of the candidate's delta is its product with the gate: the delta of the recurrent part.
+// The candidate's delta has a second consumer: its product with the reset gate, which is the delta of the recurrent
+// part.
 bool find_recurrent_delta(const Tensor& root, PatternMatchResult& match) {
   const Tensor* delta = match["candidate_delta"];
   for (Operation* user : root.owner->users_of(delta)) {
@@ -71,42 +73,42 @@ bool find_recurrent_delta(const Tensor& root, PatternMatchResult& match) {
     match.kept_tensors.push_back(user->output("output"));
     match.record("recurrent_e_grad", user->output("output"));
   }
-  return match.find("recurrent_e_grad") && suits<gru_pass::reset_backward>(root, match);
+  return match.find("recurrent_e_grad") && has_matching_tensors<gru_pass::reset_backward>(root, match);
 }
 
-// s * (1 - s)
-PatternPointer slope_of_sigmoid() {
+// Matches s * (1 - s).
+PatternPointer sigmoid_derivative_pattern() {
   const auto gate = make_any_pattern("sigmoid");
-  return either_way("mul", gate, one_minus(gate));
+  return commutative_op("mul", gate, one_minus(gate));
 }
 
 PatternPointer make_grufused_reset_gate_backward_pattern() {
-  const auto state_delta = either_way("mul", make_any_pattern("gru_grad"), make_any_pattern("sub"));
+  const auto state_delta = commutative_op("mul", make_any_pattern("gru_grad"), make_any_pattern("sub"));
   const auto tanh_slope = one_minus(produced_by("square", {{"input", make_any_pattern("tanh")}}));
   const auto candidate_delta =
-      either_way("mul", state_delta, tanh_slope, {.name = "input_e_grad", .is_kept = true});
+      commutative_op("mul", state_delta, tanh_slope, {.name = "input_e_grad", .is_kept = true});
   const auto copy = produced_by("identity", {{"input", candidate_delta}}, {.name = "candidate_delta"});
-  return either_way("mul", either_way("mul", copy, make_any_pattern("recurrent_e")), slope_of_sigmoid(),
-                    {.predicate = find_recurrent_delta});
+  return commutative_op("mul", commutative_op("mul", copy, make_any_pattern("recurrent_e")), sigmoid_derivative_pattern(),
+                        {.predicate = find_recurrent_delta});
 }
 
 PatternPointer make_grufused_update_gate_backward_pattern() {
   const auto delta = make_any_pattern("gru_grad");
-  const auto of_candidate = either_way("mul", either_way("mul", delta, make_any_pattern("tanh")),
-                                       make_constant_pattern({}, constant_is(-1)));
-  const auto of_state = either_way("mul", delta, make_any_pattern("state"));
-  return either_way("mul", either_way("add", of_candidate, of_state), slope_of_sigmoid(),
-                    {.predicate = suits<gru_pass::update_backward>});
+  const auto candidate_term = commutative_op("mul", commutative_op("mul", delta, make_any_pattern("tanh")),
+                                             make_constant_pattern({}, constant_is(-1)));
+  const auto state_term = commutative_op("mul", delta, make_any_pattern("state"));
+  return commutative_op("mul", commutative_op("add", candidate_term, state_term), sigmoid_derivative_pattern(),
+                        {.predicate = has_matching_tensors<gru_pass::update_backward>});
 }
 
 }  // namespace
 
 Fusions recurrent_fusions() {
-  constexpr auto wanted = only_for<PredefinedOptimization::WaveRNN>;
-  return {{make_grufused_pattern<gru_pass::forward>(), rewrite<gru_pass::forward>, wanted},
-          {make_grufused_pattern<gru_pass::training>(), rewrite<gru_pass::training>, wanted},
-          {make_grufused_reset_gate_backward_pattern(), rewrite<gru_pass::reset_backward>, wanted},
-          {make_grufused_update_gate_backward_pattern(), rewrite<gru_pass::update_backward>, wanted}};
+  constexpr auto is_enabled = is_optimized_for<PredefinedOptimization::WaveRNN>;
+  return {{make_grufused_pattern<gru_pass::forward>(), rewrite<gru_pass::forward>, is_enabled},
+          {make_grufused_pattern<gru_pass::training>(), rewrite<gru_pass::training>, is_enabled},
+          {make_grufused_reset_gate_backward_pattern(), rewrite<gru_pass::reset_backward>, is_enabled},
+          {make_grufused_update_gate_backward_pattern(), rewrite<gru_pass::update_backward>, is_enabled}};
 }
 
 }  // namespace velt::graph_compiler

@@ -1,4 +1,4 @@
-// The kernels of recurrent layers and GRU cells in the serialized graph, and their parameter records.
+// Kernel ids and parameter records of recurrent layers and GRU cells in the serialized graph.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -18,14 +18,15 @@ enum : uint32_t {
   KERNEL_RNN = 0x1400,
   KERNEL_LSTM = 0x1401,
   KERNEL_GRU = 0x1402,
-  KERNEL_RNN_MERGED_WEIGHTS = 0x1403,            // both weights are one matrix, the input's rows first
+  KERNEL_RNN_MERGED_WEIGHTS = 0x1403,            // has one weight matrix, with rows for the input and then for the
+                                                 // state
   KERNEL_LSTM_MERGED_WEIGHTS = 0x1404,
-  KERNEL_LSTM_ELEMENTWISE = 0x1405,              // a step of an LSTM whose products are there already
-  KERNEL_RNN_SME = 0x1406,                       // the first five once more, for matrix extensions of devices
+  KERNEL_LSTM_ELEMENTWISE = 0x1405,              // a step of an LSTM, without its matrix products
+  KERNEL_RNN_SME = 0x1406,                       // the first five kernels, for matrix extensions of devices
   KERNEL_LSTM_SME = 0x1407, KERNEL_GRU_SME, KERNEL_RNN_MERGED_WEIGHTS_SME, KERNEL_LSTM_MERGED_WEIGHTS_SME = 0x140a
 };
 
-// The kernel of this processor that has the same operands and record.
+// Returns the kernel for x86 that has the same operands and record.
 constexpr uint32_t plain_recurrent_kernel(uint32_t kernel) {
   return kernel < KERNEL_RNN_SME ? kernel : kernel - KERNEL_RNN_SME + KERNEL_RNN;
 }
@@ -35,7 +36,7 @@ struct rnn_params {
   VELTDataType minimum_compute_type;
   uint8_t output_sequence, reserved1[3];
   uint32_t direction;                            // 0: forward, 1: reverse, 2: both
-  uint32_t activation;                           // of the new state
+  uint32_t activation;                           // of the hidden state
 };
 static_assert(sizeof(rnn_params) == 20);
 
@@ -49,9 +50,9 @@ static_assert(sizeof(gru_params) == 28);
 struct lstm_params {
   rnn_params layer;
   uint32_t recurrent_activation, reserved0;
-  uint32_t cell_activation;                      // of what is added to the cell
+  uint32_t cell_activation;                      // of the candidate
   uint8_t has_peephole, reserved1[3];
-  float clip;                                    // of the cell; 0: none
+  float clip;                                    // limit for the absolute value of the cell state; 0 for none
 };
 static_assert(sizeof(lstm_params) == 40);
 

@@ -1,4 +1,4 @@
-// The executors of recurrent layers, and the scratch memory that their kernels get as an operand.
+// Executors of recurrent layers, and the size of their scratch tensors.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -6,12 +6,13 @@
 namespace velt {
 
 struct recurrent_sizes {
-  int64_t steps, batch, units, inputs;           // units of both directions together
+  int64_t steps, batch, units, inputs;           // `units` includes both directions
   size_t directions;
-  bool has_apart_biases;                         // gru: two biases, of which the reset gate multiplies one
+  bool has_separate_biases;                      // gru: there are two biases, and the reset gate multiplies a part of
+                                                 // one
 };
 
-// In bytes.
+// Returns the size in bytes.
 int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurrent_sizes& sizes);
 
 int execute_rnn_op(const OpCall& call);

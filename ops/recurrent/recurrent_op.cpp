@@ -22,17 +22,17 @@ constexpr const char* weight_names[] = {"weight_ih", "weight_hh", "weight_ih_bac
 }  // namespace
 
 recurrent::recurrent(const std::string& name)
-    : of(static_cast<cell>(std::ranges::find(cell_names, name) - std::begin(cell_names))) {}
+    : cell_type(static_cast<cell>(std::ranges::find(cell_names, name) - std::begin(cell_names))) {}
 
 std::string recurrent::to_string() const {
-  const bool is_lstm = of == cell::lstm;
-  const auto name_of = [&](const char* given) {
-    const Tensor* tensor = find_input(given);
+  const bool is_lstm = cell_type == cell::lstm;
+  const auto name_of = [&](const char* name) {
+    const Tensor* tensor = find_input(name);
     return tensor ? std::string(tensor->name()) : "<none>";
   };
-  const auto weights_of = [&](const char* merged, const char* from_input, const char* from_state) {
-    return find_input(merged) ? name_of(merged)
-                              : name_of(from_input) + (of == cell::rnn ? "," : ", ") + name_of(from_state);
+  const auto weights_of = [&](const char* merged_name, const char* input_name, const char* state_name) {
+    return find_input(merged_name) ? name_of(merged_name)
+                                   : name_of(input_name) + (cell_type == cell::rnn ? "," : ", ") + name_of(state_name);
   };
   static constexpr const char* directions[] = {"forward", "reverse", "bidirectional"};
   std::string text = std::string(output("output")->name()) + ", " + output("last_h")->name();
@@ -46,90 +46,93 @@ std::string recurrent::to_string() const {
             ", bias_back=" + name_of("bias_back");
   text += std::string(", direction=") + directions[direction] +
           ", output_sequence=" + (output_sequence ? "true" : "false");
-  const auto add = [&](const char* label, uint32_t function) {
+  const auto add_activation = [&](const char* label, uint32_t function) {
     text += label;
     text += activation_functions[function].graph_name;
   };
-  if (of != cell::rnn) add(", recurrent_activation=", recurrent_activation);
-  if (is_lstm) add(", cell_activation=", cell_activation);
-  add(", activation=", activation);
+  if (cell_type != cell::rnn) add_activation(", recurrent_activation=", recurrent_activation);
+  if (is_lstm) add_activation(", cell_activation=", cell_activation);
+  add_activation(", activation=", activation);
   return text + ")";
 }
 
 int recurrent::validate() {
   if (find_input("peephole") || find_input("peephole_back"))
-    return invalid(*this, error, "no support for peephole LSTM");
-  if (!(clip >= 0)) return invalid(*this, error, "clip must not be negative");
+    return reject(*this, error, "no support for peephole LSTM");
+  if (!(clip >= 0)) return reject(*this, error, "clip must not be negative");
   const VELTDataType type = input("input")->data_type;
-  const auto same = [&](const auto& bound) { return bound.second->data_type == type; };
+  const auto has_input_type = [&](const auto& entry) { return entry.second->data_type == type; };
   const bool fits = (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16) &&
-                    output("output")->data_type == type && std::ranges::all_of(inputs(), same);
-  return fits ? 0 : invalid(*this, unsupported, "rnn op only supports fp32, fp16");
+                    output("output")->data_type == type && std::ranges::all_of(inputs(), has_input_type);
+  return fits ? 0 : reject(*this, unsupported, "rnn op only supports fp32, fp16");
 }
 
-// Constants are turned when the model is compiled, other weights in front of the loops that don't change them. Those
-// that stay in 8 bits are turned before they are restored.
-void recurrent::turn_weights(const char* name) {
-  Tensor* given = input(name);
-  Subgraph& place = given->is_constant() ? *owner : in_front_of_loops(*owner, *given);
-  std::string title = "repacked(" + std::string(given->name()) + ", for=" + output("output")->name() + ")";
-  Tensor* turned;
-  if (const auto* affine = dynamic_cast<affine_dequantize*>(place.sole_producer_of(given))) {
-    turned = add_clone(place, *given, std::move(title));
-    auto own = std::make_unique<affine_dequantize>();          // others may read the weights as they were
-    own->kind = affine->kind, own->type = affine->type, own->location = affine->location, own->axis = affine->axis;
-    for (const char* part : {"quantized_data", "scale", "zero_point"}) own->set_input(part, affine->input(part));
-    own->set_output("output", turned);
-    place.add(std::move(own))->transpose_quantized_data();
+// Transposes weights: constants when the graph is compiled, others before the loops in which they don't change.
+// Quantized weights are transposed before they are dequantized.
+void recurrent::transpose_weights(const char* name) {
+  Tensor* weights = input(name);
+  Subgraph& block = weights->is_constant() ? *owner : find_block_outside_loops(*owner, *weights);
+  std::string title = "repacked(" + std::string(weights->name()) + ", for=" + output("output")->name() + ")";
+  Tensor* transposed;
+  if (const auto* affine = dynamic_cast<affine_dequantize*>(block.sole_producer_of(weights))) {
+    transposed = add_tensor_like(block, *weights, std::move(title));
+    auto dequantize = std::make_unique<affine_dequantize>();   // keep the original one, which may have other consumers
+    dequantize->kind = affine->kind, dequantize->type = affine->type, dequantize->location = affine->location,
+    dequantize->axis = affine->axis;
+    for (const char* operand_name : {"quantized_data", "scale", "zero_point"})
+      dequantize->set_input(operand_name, affine->input(operand_name));
+    dequantize->set_output("output", transposed);
+    block.add(std::move(dequantize))->transpose_quantized_data();
   } else {
-    turned = add_transposed(place, *this, given, std::move(title));
+    transposed = add_transpose(block, *this, weights, std::move(title));
   }
-  set_input(name, turned);
-  capture(*owner, turned);
+  set_input(name, transposed);
+  capture_tensor(*owner, transposed);
 }
 
 bool recurrent::find_fusion() {
-  return !is_turned || std::ranges::any_of(weight_names, [&](const char* name) { return narrow_weights(*this, name); });
+  return !has_transposed_weights ||
+         std::ranges::any_of(weight_names, [&](const char* name) { return find_16_bit_weights(*this, name); });
 }
 
 bool recurrent::apply_fusion() {
-  if (is_turned) {
+  if (has_transposed_weights) {
     for (const char* name : weight_names)
-      if (Tensor* stored = narrow_weights(*this, name)) set_input(name, stored);
+      if (Tensor* stored_weights = find_16_bit_weights(*this, name)) set_input(name, stored_weights);
   } else if (lstm_lowering_applies(*this)) {
     lower_lstm_to_while_loop(*this);
   } else {
     for (const char* name : weight_names)
-      if (find_input(name)) turn_weights(name);
+      if (find_input(name)) transpose_weights(name);
   }
-  is_turned = true;
+  has_transposed_weights = true;
   return true;
 }
 
-// A matrix extension takes all layers in fp32 but very small ones.
+// A matrix extension executes all fp32 layers except very small ones.
 SupportedUnits recurrent::supported_target_units() const {
   const Tensor& y = *output("output");
   const int64_t units = y.shape.back() / (direction == 2 ? 2 : 1);
-  const bool fits = get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000 &&
-                    y.data_type == VELTDataTypeFloat32 && (units < 0 || units >= 16);
-  return {fits ? SupportedUnits::SME : SupportedUnits::Default, true};
+  const bool runs_on_matrix_extension = get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000 &&
+                                        y.data_type == VELTDataTypeFloat32 && (units < 0 || units >= 16);
+  return {runs_on_matrix_extension ? SupportedUnits::SME : SupportedUnits::Default, true};
 }
 
 int recurrent::finalize_kernel(TargetUnit) {
   const Tensor *x = input("input"), *h = input("initial_h");
-  join_constants();
-  const bool is_known = !x->has_dynamic_shape() && h->shape[1] >= 0;
+  merge_constants();
+  const bool has_static_shape = !x->has_dynamic_shape() && h->shape[1] >= 0;
   const recurrent_sizes sizes = {x->shape[0], x->shape[1], h->shape[1], x->shape[2], direction == 2 ? 2u : 1u,
                                  reset_after && find_input("bias") && find_input("input_bias")};
   set_output("scratch", add_scratch(*owner, "scratch(for:" + output("output")->name() + ")",
-                                    is_known ? recurrent_scratch_size(kernel_id(), x->data_type, sizes)
-                                             : std::numeric_limits<int64_t>::min()));
+                                    has_static_shape ? recurrent_scratch_size(kernel_id(), x->data_type, sizes)
+                                                     : std::numeric_limits<int64_t>::min()));
   return 0;
 }
 
 uint32_t recurrent::kernel_id() const {
-  if (!find_input("weight")) return kernels[static_cast<size_t>(of)];
-  return of == cell::rnn ? KERNEL_RNN_MERGED_WEIGHTS : KERNEL_LSTM_MERGED_WEIGHTS;
+  if (!find_input("weight")) return kernels[static_cast<size_t>(cell_type)];
+  return cell_type == cell::rnn ? KERNEL_RNN_MERGED_WEIGHTS : KERNEL_LSTM_MERGED_WEIGHTS;
 }
 
 int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
@@ -141,11 +144,11 @@ int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
       {"input", "initial_h", "initial_c?", "weight?", "weight_ih?", "weight_hh?", "bias?", "input_bias?"});
   if (direction == 2) {
     for (const char* name : {"weight_back", "weight_ih_back", "weight_hh_back"})
-      if (const Tensor* given = find_input(name)) call.inputs.push_back(tensors.at(given));
+      if (const Tensor* weights = find_input(name)) call.inputs.push_back(tensors.at(weights));
     if (layer.has_bias) call.inputs.push_back(tensors.at(input("bias_back")));
   }
-  if (of == cell::rnn) call.set_parameters(layer);
-  else if (of == cell::lstm)
+  if (cell_type == cell::rnn) call.set_parameters(layer);
+  else if (cell_type == cell::lstm)
     call.set_parameters(lstm_params{layer, recurrent_activation, 0, cell_activation, 0, {}, clip});
   else
     call.set_parameters(

@@ -10,42 +10,44 @@
 namespace velt {
 namespace {
 
-// The output with the input's dimensions; nothing when the sizes don't fit.
-std::optional<view> widened(const graph_reduction& reduction, const view& output, const view& input) {
-  view wide = output;
-  wide.rank = input.rank;
-  size_t next = 0;
+// Returns a view of the output with all axes of the input, where reduced axes have size 1. Returns nullopt if the sizes
+// don't match.
+std::optional<view> add_reduced_axes(const graph_reduction& reduction, const view& output, const view& input) {
+  view result = output;
+  result.rank = input.rank;
+  size_t output_axis = 0;
   for (size_t k = 0; k < input.rank; ++k) {
-    const bool reduced = reduction.axes >> k & 1;
-    wide.size[k] = 1;
-    wide.stride[k] = 0;
-    if (reduced && !reduction.keep_dims) continue;
-    if (output.size[next] != (reduced ? 1 : input.size[k])) return std::nullopt;
-    wide.size[k] = output.size[next];
-    wide.stride[k] = output.stride[next++];
+    const bool is_reduced = reduction.axes >> k & 1;
+    result.size[k] = 1;
+    result.stride[k] = 0;
+    if (is_reduced && !reduction.keep_dims) continue;
+    if (output.size[output_axis] != (is_reduced ? 1 : input.size[k])) return std::nullopt;
+    result.size[k] = output.size[output_axis];
+    result.stride[k] = output.stride[output_axis++];
   }
-  return wide;
+  return result;
 }
 
 }  // namespace
 
-std::optional<sized_reduction> size_reduction(const graph_reduction& reduction, const view& output, const view& input) {
-  const std::optional<view> to = widened(reduction, output, input);
-  if (!to) return std::nullopt;
-  sized_reduction sized{{reduction.function, reduction.epsilon, reduction_order::graph, fastest::last, reduction.axes,
-                         input, *to, {}, reduction.threads}, {}};
+std::optional<planned_reduction> plan_graph_reduction(const graph_reduction& reduction, const view& output,
+                                                      const view& input) {
+  const std::optional<view> output_view = add_reduced_axes(reduction, output, input);
+  if (!output_view) return std::nullopt;
+  planned_reduction result{{reduction.function, reduction.epsilon, reduction_order::graph, fastest::last,
+                            reduction.axes, input, *output_view, {}, reduction.threads}, {}};
   if (kernel_for(reduction.function, input.data_type) == KERNEL_REDUCE) {
-    // These functions are summed as layers do it.
-    sized.work.order = order_of_layers(is_packed(input) && is_packed(output), input, *to);
-    sized.misses_compute_type = reduction.compute_type != 0 && !is_floating(reduction.compute_type);
+    // These functions add in the same order as classic layers.
+    result.args.order = classic_layer_order(is_packed(input) && is_packed(output), input, *output_view);
+    result.warns_about_compute_type = reduction.compute_type != 0 && !is_floating(reduction.compute_type);
   }
-  sized.plan = plan_reduction(sized.work);
-  return sized;
+  result.plan = plan_reduction(result.args);
+  return result;
 }
 
-void sized_reduction::run() const {
-  if (misses_compute_type) log_with_errno("Unsupported minimum compute type\n");
-  reduce(work, plan);
+void planned_reduction::execute() const {
+  if (warns_about_compute_type) log_with_errno("Unsupported minimum compute type\n");
+  reduce(args, plan);
 }
 
 }  // namespace velt

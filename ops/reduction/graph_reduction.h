@@ -1,4 +1,4 @@
-// Reductions of a graph's tensors, for the executor and for constants.
+// Reductions in graphs, for execution and constant folding.
 #pragma once
 
 #include "kernels/reduction/reduction.h"
@@ -7,23 +7,24 @@ namespace velt {
 
 struct graph_reduction {
   VELTReductionFunction function = 0;
-  uint32_t axes = 0;                     // bit k: dimension k of the input is reduced
-  bool keep_dims = false;                // with size 1; otherwise the output lacks them
+  uint32_t axes = 0;                     // bit k: axis k of the input is reduced
+  bool keep_dims = false;                // reduced axes remain, with size 1
   float epsilon = 0;
-  size_t threads = 0;                    // at most; 0: all
-  VELTDataType compute_type = 0;         // what the model asks to compute in; results don't depend on it
+  size_t threads = 0;                    // maximum; 0: all cores
+  VELTDataType compute_type = 0;         // that the model asks for; doesn't affect results
   bool operator==(const graph_reduction&) const = default;
 };
 
-// A reduction of tensors whose data may be still to come.
-struct sized_reduction {
-  reduction work;
+// A reduction of tensors that may not have data yet.
+struct planned_reduction {
+  reduction args;
   reduction_plan plan;
-  bool misses_compute_type = false;      // what is told whenever it runs
+  bool warns_about_compute_type = false;  // logs a message at each execution
 
-  void run() const;
+  void execute() const;
 };
-// Nothing when the output's sizes are not those that follow from the input's. Types and dimensions fit.
-std::optional<sized_reduction> size_reduction(const graph_reduction& reduction, const view& output, const view& input);
+// Returns nullopt if the output doesn't have the sizes that follow from the input. Types and ranks must be valid.
+std::optional<planned_reduction> plan_graph_reduction(const graph_reduction& reduction, const view& output,
+                                                      const view& input);
 
 }  // namespace velt

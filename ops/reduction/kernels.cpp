@@ -1,4 +1,4 @@
-// The kernels of reductions and running sums, and what their records must say.
+// Kernel rows of reductions and prefix sums, and the checks of their records.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/reduction/reduction.h"
 #include "ops/absent_hardware/absent.h"
@@ -9,14 +9,15 @@
 namespace velt {
 
 bool verify(const velt_graph_reduce_params& record, const Operands& operands) {
-  const VELTDataType from = operands.type_of(operands.input()), to = operands.type_of(operands.output());
+  const VELTDataType input_type = operands.type_of(operands.input()), output_type = operands.type_of(operands.output());
   const size_t rank = operands.input().rank;
-  if (rank > max_rank || record.axes >> rank != 0 || !has_reduction(record.function, from, to)) return false;
-  const auto reduced = static_cast<size_t>(std::popcount(record.axes));
+  if (rank > max_rank || record.axes >> rank != 0 || !supports_reduction(record.function, input_type, output_type))
+    return false;
+  const auto reduced_count = static_cast<size_t>(std::popcount(record.axes));
   const uint32_t kernel = operands.op.kernel_id;
-  return operands.output_count() == 1 && operands.output().rank == (record.keep_dims ? rank : rank - reduced) &&
-         (!finds_position(record.function) || reduced <= 1) &&
-         (kernel == kernel_for(record.function, from) ||
+  return operands.output_count() == 1 && operands.output().rank == (record.keep_dims ? rank : rank - reduced_count) &&
+         (!returns_indices(record.function) || reduced_count <= 1) &&
+         (kernel == kernel_for(record.function, input_type) ||
           (kernel != KERNEL_REDUCE_FP_SUM && kernel != KERNEL_REDUCE_MIN_MAX));
 }
 
@@ -30,7 +31,7 @@ namespace {
 
 using reduction = velt_graph_reduce_params;
 
-constexpr KernelRow of_kernelpool(KernelName name) { return {name, nullptr, deduce_leading_dimension}; }
+constexpr KernelRow kernelpool_row(KernelName name) { return {name, nullptr, deduce_leading_dimension}; }
 
 constexpr auto rows = concatenate_tables(std::to_array<KernelRow>({
     kernel<reduction>(named<KERNEL_REDUCE>, 1, 1, execute_reduce_op, reduce_runtime_shape),
@@ -40,7 +41,7 @@ constexpr auto rows = concatenate_tables(std::to_array<KernelRow>({
     kernel<reduction>(named<KERNEL_REDUCE_MIN_MAX_SME>, 1, 1, execute_for_absent_hardware, reduce_runtime_shape),
     kernel<velt_graph_prefix_sum_params>(named<KERNEL_MISC_PREFIX_SUM>, 1, 1, execute_prefix_sum_op, deduce_same_shape),
 }), make_rows<KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32,
-            KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16>(of_kernelpool));
+            KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16>(kernelpool_row));
 
 }  // namespace
 

@@ -1,4 +1,4 @@
-// The parameter records of reductions and running sums in the serialized graph.
+// Records of reductions and prefix sums in serialized graphs.
 #pragma once
 
 #include "foundation/element.h"
@@ -10,27 +10,27 @@ namespace velt {
 
 enum ReductionKernel : uint32_t {
   KERNEL_REDUCE = 0x800,
-  KERNEL_REDUCE_FP_SUM,                  // sums and means of floats
+  KERNEL_REDUCE_FP_SUM,                  // sums and means of floating-point elements
   KERNEL_REDUCE_MIN_MAX,
   KERNEL_REDUCE_FP_SUM_SME = 0x811,
   KERNEL_REDUCE_MIN_MAX_SME,
   KERNEL_MISC_PREFIX_SUM = 0x1501
 };
 
-// The kernel of a function over elements of a type.
+// Returns the kernel that computes a function for an element type.
 constexpr ReductionKernel kernel_for(VELTReductionFunction function, VELTDataType type) {
   if (function == VELTReductionMax || function == VELTReductionMin) return KERNEL_REDUCE_MIN_MAX;
-  const bool sum = function == VELTReductionMean || function == VELTReductionSum;
-  return sum && is_floating(type) ? KERNEL_REDUCE_FP_SUM : KERNEL_REDUCE;
+  const bool is_sum = function == VELTReductionMean || function == VELTReductionSum;
+  return is_sum && is_floating(type) ? KERNEL_REDUCE_FP_SUM : KERNEL_REDUCE;
 }
 
 struct velt_graph_reduce_params {
   uint8_t single_thread, reserved[3];
-  VELTDataType compute_type;             // the model's; results don't depend on it
+  VELTDataType compute_type;             // that the model asks for; doesn't affect results
   VELTReductionFunction function;
   float epsilon;
   uint8_t keep_dims, padding[3];
-  uint32_t axes;                         // bit k: dimension k of the input is reduced; 0 is the outermost
+  uint32_t axes;                         // bit k: axis k of the input is reduced; 0 is the outermost
 };
 static_assert(sizeof(velt_graph_reduce_params) == 24);
 

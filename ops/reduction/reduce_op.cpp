@@ -15,9 +15,9 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-VELTReductionFunction data_type_of(std::string_view name) {
-  for (const reduction_function& row : reduction_functions)
-    if (row.name && row.name == name) return row.code;
+VELTReductionFunction function_of_operator(std::string_view name) {
+  for (const reduction_function& entry : reduction_functions)
+    if (entry.operator_name && entry.operator_name == name) return entry.function;
   return no_code;
 }
 
@@ -29,14 +29,14 @@ struct reduction_generator final : ComparableRecord<reduction_generator> {
   uint64_t hash() const override { return reduction.function; }
 };
 
-bool generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-              const GeneratorRecord* record) {
+bool compute_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                      const GeneratorRecord* record) {
   const graph_reduction& reduction = static_cast<const reduction_generator*>(record)->reduction;
-  size_reduction(reduction, view_of(output), view_of(inputs[0])).value().run();
+  plan_graph_reduction(reduction, view_of(output), view_of(inputs[0])).value().execute();
   return true;
 }
 
-reduce_kernelpool_operand describe(const Tensor& tensor) {
+reduce_kernelpool_operand to_kernelpool_operand(const Tensor& tensor) {
   reduce_kernelpool_operand result{};
   const size_t rank = tensor.rank();
   result.layout = first_major_layout(static_cast<uint32_t>(rank));
@@ -49,8 +49,8 @@ reduce_kernelpool_operand describe(const Tensor& tensor) {
   return result;
 }
 
-// The number of elements in dimensions [first, last).
-int64_t elements_between(const Tensor& tensor, size_t first, size_t last) {
+// Returns the number of elements in dimensions [first, last), or size_overflow.
+int64_t count_elements(const Tensor& tensor, size_t first, size_t last) {
   int64_t count = 1;
   for (size_t k = first; k < last; ++k)
     if (__builtin_mul_overflow(count, tensor.shape[k], &count)) return size_overflow;
@@ -59,39 +59,40 @@ int64_t elements_between(const Tensor& tensor, size_t first, size_t last) {
 
 }  // namespace
 
-// --- Reductions ----------------------------------------------------------------------------------------------------
+// --- Reductions ------------------------------------------------------------------------------------------------------
 
-reduce::reduce(std::string_view name) : function(data_type_of(name)) {}
+reduce::reduce(std::string_view name) : function(function_of_operator(name)) {}
 
-uint32_t reduce::mask() const {
+uint32_t reduce::axis_mask() const {
   uint32_t mask = 0;
   for (const int64_t axis : axes) mask |= 1u << (axis & 31);
   return mask;
 }
 
 std::string reduce::to_string() const {
-  const reduction_function* row = find_reduction_function(function);
-  return output("output")->name() + " = " + (row && row->name ? row->name : "undefined") +
+  const reduction_function* function_info = find_reduction_function(function);
+  return output("output")->name() + " = " +
+         (function_info && function_info->operator_name ? function_info->operator_name : "undefined") +
          "(x=" + input("input")->name() + ")";
 }
 
 int reduce::validate() {
-  const Tensor *from = input("input"), *to = output("output");
-  if (finds_position(function)) {
-    if (to->data_type != VELTDataTypeInt32 && to->data_type != VELTDataTypeUInt16)
-      return invalid(*this, MessageLevel::unsupported,
-                    "VELT only supports output type of int32 and uint16 for argmin/argmax");
-  } else if (to->data_type != from->data_type) {
-    return invalid(*this, MessageLevel::unsupported, "reduce op requires input and output types to match");
+  const Tensor *in = input("input"), *out = output("output");
+  if (returns_indices(function)) {
+    if (out->data_type != VELTDataTypeInt32 && out->data_type != VELTDataTypeUInt16)
+      return reject(*this, MessageLevel::unsupported,
+                   "VELT only supports output type of int32 and uint16 for argmin/argmax");
+  } else if (out->data_type != in->data_type) {
+    return reject(*this, MessageLevel::unsupported, "reduce op requires input and output types to match");
   }
-  if (!is_floating(from->data_type) && from->data_type != VELTDataTypeInt32)
-    return invalid(*this, MessageLevel::unsupported,
-                   "reduce op only supports inputs of type fp16, bf16, fp32 or int32");
-  if (const int status = check_result(*this, *to, QEF::shape_rules::reduce, shape_of(*from), axes, keep_dims))
+  if (!is_floating(in->data_type) && in->data_type != VELTDataTypeInt32)
+    return reject(*this, MessageLevel::unsupported,
+                  "reduce op only supports inputs of type fp16, bf16, fp32 or int32");
+  if (const int status = check_result_shape(*this, *out, QEF::shape_rules::reduce, shape_of(*in), axes, keep_dims))
     return status;
-  const auto is_too_long = [&](int64_t axis) { return !can_hold_indices(to->data_type, from->shape[axis]); };
-  return finds_position(function) && std::ranges::any_of(axes, is_too_long)
-             ? invalid(*this, MessageLevel::unsupported, index_type_too_small)
+  const auto is_too_long = [&](int64_t axis) { return !can_hold_indices(out->data_type, in->shape[axis]); };
+  return returns_indices(function) && std::ranges::any_of(axes, is_too_long)
+             ? reject(*this, MessageLevel::unsupported, index_type_too_small)
              : 0;
 }
 
@@ -99,27 +100,29 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reduce::constexpr
   auto constant = std::make_unique<TensorConstant>(*output("output"));
   constant->set_name("cast_literal(of:" + constant->name() + ")");
   constant->set_generator(
-      generate, {static_cast<const TensorConstant*>(input("input"))->source},
-      std::make_shared<reduction_generator>(graph_reduction{function, mask(), keep_dims, 0, 1, compute_type}));
-  return replaced_by(*this, std::move(constant));
+      compute_constant, {static_cast<const TensorConstant*>(input("input"))->source},
+      std::make_shared<reduction_generator>(graph_reduction{function, axis_mask(), keep_dims, 0, 1, compute_type}));
+  return fold_to_constant(*this, std::move(constant));
 }
 
-// Too little work for the matrix extension: few neighbours, or few groups of them.
+// Whether the tensor is too small for the matrix extension: it has few contiguous elements that are all reduced or all
+// kept, or few groups of them.
 bool reduce::is_small() const {
-  const Tensor& from = *input("input");
-  const auto reduced = [&, axes = mask()](size_t k) { return (axes >> k & 1) != 0; };
-  const size_t rank = from.rank();
-  size_t inner = rank;
-  while (inner > 0 && reduced(inner - 1) == reduced(rank - 1)) --inner;
-  const int64_t neighbours = elements_between(from, inner, rank);
-  if (rank == 0 || !reduced(rank - 1)) return neighbours < 256;
-  size_t outer = inner;
-  while (outer > 0 && !reduced(outer - 1)) --outer;
-  return inner == 0 || neighbours < 256 || elements_between(from, outer, inner) < 16 || outer != 0;
+  const Tensor& in = *input("input");
+  const auto is_reduced = [&, axes = axis_mask()](size_t k) { return (axes >> k & 1) != 0; };
+  const size_t rank = in.rank();
+  size_t inner_axes_begin = rank;
+  while (inner_axes_begin > 0 && is_reduced(inner_axes_begin - 1) == is_reduced(rank - 1)) --inner_axes_begin;
+  const int64_t inner_elements = count_elements(in, inner_axes_begin, rank);
+  if (rank == 0 || !is_reduced(rank - 1)) return inner_elements < 256;
+  size_t outer_axes_begin = inner_axes_begin;
+  while (outer_axes_begin > 0 && !is_reduced(outer_axes_begin - 1)) --outer_axes_begin;
+  return inner_axes_begin == 0 || inner_elements < 256 || count_elements(in, outer_axes_begin, inner_axes_begin) < 16 ||
+         outer_axes_begin != 0;
 }
 
-// The kernel's twin for the matrix extension, or 0.
-uint32_t reduce::extended_kernel() const {
+// Returns the variant of the kernel for the matrix extension, or 0 if there is none.
+uint32_t reduce::matrix_extension_kernel() const {
   const VELTDataType type = input("input")->data_type;
   switch (kernel_for(function, type)) {
     case KERNEL_REDUCE_FP_SUM: return KERNEL_REDUCE_FP_SUM_SME;
@@ -132,33 +135,35 @@ uint32_t reduce::extended_kernel() const {
 
 SupportedUnits reduce::supported_target_units() const {
   if (get_target_hardware(target_of(*this)).matrix_extension == 0) return {};
-  const uint32_t mask =
-      extended_kernel() ? SupportedUnits::SME | SupportedUnits::Default : uint32_t{SupportedUnits::Default};
-  if (input("input")->has_dynamic_shape()) return {mask, false};
-  return is_small() ? SupportedUnits{} : SupportedUnits{mask, true};
+  const uint32_t units =
+      matrix_extension_kernel() ? SupportedUnits::SME | SupportedUnits::Default : uint32_t{SupportedUnits::Default};
+  if (input("input")->has_dynamic_shape()) return {units, false};
+  return is_small() ? SupportedUnits{} : SupportedUnits{units, true};
 }
 
 uint32_t reduce::choose_kernel(TargetUnit unit) const {
-  const uint32_t extended = extended_kernel();
-  return extended && unit == TargetUnit::SME && get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000
-             ? extended
+  const uint32_t extension_kernel = matrix_extension_kernel();
+  return extension_kernel && unit == TargetUnit::SME &&
+                 get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000
+             ? extension_kernel
              : kernel_for(function, input("input")->data_type);
 }
 
 int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (hardware.vxa_generation > 0 && hardware.matrix_extension < 0x20000000) {
-    const reduce_kernelpool_parameters request{
-        describe(*input("input")), describe(*output("output")), {}, function, 0, mask(), is_single_threaded(*this), {}};
-    if (const auto kernel = reduce_kernelpool_choose_kernel(request, target_of(*this)))
-      return emit(builder, *this, tensors, kernel->id, kernel->record, {"output"}, {"input"});
+    const reduce_kernelpool_parameters params{
+        to_kernelpool_operand(*input("input")), to_kernelpool_operand(*output("output")), {}, function, 0, axis_mask(),
+        is_single_threaded(*this), {}};
+    if (const auto kernel = reduce_kernelpool_choose_kernel(params, target_of(*this)))
+      return emit_call(builder, *this, tensors, kernel->id, kernel->record, {"output"}, {"input"});
   }
   const velt_graph_reduce_params record{is_single_threaded(*this), {}, compute_type, function, 0, keep_dims, {},
-                                        mask()};
-  return emit(builder, *this, tensors, choose_kernel(unit), record, {"output"}, {"input"});
+                                        axis_mask()};
+  return emit_call(builder, *this, tensors, choose_kernel(unit), record, {"output"}, {"input"});
 }
 
-// --- Running sums --------------------------------------------------------------------------------------------------
+// --- Prefix sums -----------------------------------------------------------------------------------------------------
 
 std::string prefix_sum::to_string() const {
   return output("output")->name() + " = prefix_sum(" + input("input")->name() + " , axis=" + std::to_string(axis) +
@@ -168,15 +173,15 @@ std::string prefix_sum::to_string() const {
 int prefix_sum::validate() {
   const VELTDataType type = input("input")->data_type;
   if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32 && type != VELTDataTypeInt32)
-    return invalid(*this, MessageLevel::error, "prefix_sum only supports INT32, FP16 and FP32 operands");
+    return reject(*this, MessageLevel::error, "prefix_sum only supports INT32, FP16 and FP32 operands");
   if (compute_type != 0 && compute_type != type &&
       !(type == VELTDataTypeFloat16 && compute_type == VELTDataTypeFloat32))
-    return invalid(*this, MessageLevel::error,
-                  "prefix_sum does not support specified type/minimum_compute_type combination");
+    return reject(*this, MessageLevel::error,
+                 "prefix_sum does not support specified type/minimum_compute_type combination");
   if (output("output")->data_type != type)
-    return invalid(*this, MessageLevel::error, "prefix_sum required input and output types to match");
+    return reject(*this, MessageLevel::error, "prefix_sum required input and output types to match");
   if (axis >= input("input")->rank())
-    return invalid(*this, MessageLevel::error, "prefix_sum: the axis lies outside the input");
+    return reject(*this, MessageLevel::error, "prefix_sum: the axis lies outside the input");
   return check_same_shape(*this);
 }
 
@@ -184,7 +189,7 @@ int prefix_sum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors,
   const velt_graph_prefix_sum_params record{exclusive, reverse, 0, static_cast<uint32_t>(axis),
                                             is_single_threaded(*this), {},
                                             compute_type ? compute_type : output("output")->data_type};
-  return emit(builder, *this, tensors, KERNEL_MISC_PREFIX_SUM, record, {"output"}, {"input"});
+  return emit_call(builder, *this, tensors, KERNEL_MISC_PREFIX_SUM, record, {"output"}, {"input"});
 }
 
 }  // namespace velt::graph_compiler::op

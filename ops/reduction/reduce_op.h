@@ -1,4 +1,4 @@
-// Reductions and running sums as operations of a graph.
+// Reductions and prefix sums as operations of a graph.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -12,41 +12,41 @@ class reduce : public Operation {
   explicit reduce(std::string_view name);
 
   VELTReductionFunction function;        // or no_code
-  bool keep_dims = false;                // reduced dimensions stay, with size 1
+  bool keep_dims = false;                // reduced axes remain, with size 1
   std::vector<int64_t> axes;             // ascending; 0 is the outermost
 
   std::string to_string() const override;
   int validate() override;
-  bool moves_elements() const override { return function == VELTReductionMax || function == VELTReductionMin; }
+  bool forwards_elements() const override { return function == VELTReductionMax || function == VELTReductionMin; }
   bool compares_elements() const override {
     return function == VELTReductionArgMax || function == VELTReductionArgMin;
   }
-  bool find_fusion() override { return transpose_back(); }
+  bool find_fusion() override { return find_inverse_transpose(); }
   bool apply_fusion() override;
   bool can_constexpr_replace() const override { return true; }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   SupportedUnits supported_target_units() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
-  uint32_t mask() const;
+  uint32_t axis_mask() const;
 
  private:
-  Operation* transpose_back() const;
+  Operation* find_inverse_transpose() const;
   bool is_small() const;
-  uint32_t extended_kernel() const;
+  uint32_t matrix_extension_kernel() const;
   uint32_t choose_kernel(TargetUnit unit) const;
 };
 
-// Every element becomes the sum of those before it along an axis.
+// Replaces each element by the sum of all elements up to it, along an axis.
 class prefix_sum : public Operation {
  public:
-  bool exclusive = false;                // without the element itself
-  bool reverse = false;                  // from the last element on
+  bool exclusive = false;                // the sum doesn't include the element itself
+  bool reverse = false;                  // sums from the last element to the first
   uint64_t axis = 0;
 
   std::string to_string() const override;
   int validate() override;
-  bool knows_bf16() const override { return false; }
+  bool supports_bf16() const override { return false; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

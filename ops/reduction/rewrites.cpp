@@ -1,4 +1,4 @@
-// What a reduction does with its neighbours: transposes around it go.
+// The fusion of a reduction with the transposes around it.
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
@@ -11,36 +11,38 @@ namespace velt::graph_compiler::op {
 namespace {
 
 using image_axes = std::array<int64_t, 4>;
-constexpr image_axes channels_last{0, 2, 3, 1}, channels_second{0, 3, 1, 2};
+constexpr image_axes channels_last{0, 2, 3, 1}, channels_first{0, 3, 1, 2};
 
-const permute* as_permute(const Operation* op, const image_axes& order) {
-  const auto* found = dynamic_cast<const permute*>(op);
-  return found && std::ranges::equal(found->perm, order) ? found : nullptr;
+const permute* as_permute(const Operation* op, const image_axes& perm) {
+  const auto* transpose = dynamic_cast<const permute*>(op);
+  return transpose && std::ranges::equal(transpose->perm, perm) ? transpose : nullptr;
 }
 
 }  // namespace
 
-// Images whose channels were put last for the reduction only: the transpose that puts them back, or null.
-Operation* reduce::transpose_back() const {
-  const permute* before = as_permute(owner->sole_producer_of(input("input")), channels_last);
-  Operation* user = before ? sole_user(output("output")) : nullptr;
-  const bool is_reshaped = dynamic_cast<const reshape*>(user);
-  if (is_reshaped) user = sole_user(user->output("output"));
-  if (!as_permute(user, channels_second)) return nullptr;
-  // A reshape may do more than bring back what the reduction dropped.
-  const Tensor& from = *before->input("input");
-  size_list expected = from.shape;
+// If images are transposed to channels-last only for the reduction, returns the transpose after it, which reverts this.
+// Otherwise returns null.
+Operation* reduce::find_inverse_transpose() const {
+  const permute* transpose_before = as_permute(owner->sole_producer_of(input("input")), channels_last);
+  Operation* consumer = transpose_before ? sole_user(output("output")) : nullptr;
+  const bool is_reshaped = dynamic_cast<const reshape*>(consumer);
+  if (is_reshaped) consumer = sole_user(consumer->output("output"));
+  if (!as_permute(consumer, channels_first)) return nullptr;
+  // The reshape must only restore the axes that the reduction removed.
+  const Tensor& in = *transpose_before->input("input");
+  size_list expected = in.shape;
   for (const int64_t axis : axes) expected[static_cast<size_t>(channels_last[static_cast<size_t>(axis)])] = 1;
-  return user->output("output")->shape == expected && (!is_reshaped || !from.has_dynamic_shape()) ? user : nullptr;
+  return consumer->output("output")->shape == expected && (!is_reshaped || !in.has_dynamic_shape()) ? consumer
+                                                                                                    : nullptr;
 }
 
 bool reduce::apply_fusion() {
-  const Operation* back = transpose_back();
+  const Operation* transpose_after = find_inverse_transpose();
   for (int64_t& axis : axes) axis = channels_last[static_cast<size_t>(axis)];
   std::ranges::sort(axes);
   keep_dims = true;
   set_input("input", owner->sole_producer_of(input("input"))->input("input"));
-  owner->take_over_output(back->output("output"), this, "output");
+  owner->take_over_output(transpose_after->output("output"), this, "output");
   return true;
 }
 

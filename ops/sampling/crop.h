@@ -1,4 +1,4 @@
-// Boxes cut out of images and brought to one size: what the operator and the classic functions share.
+// Crops boxes from images and resizes them, for the operator and the classic functions.
 #pragma once
 
 #include "foundation/view.h"
@@ -9,25 +9,25 @@
 
 namespace velt {
 
-// In pixels of the image; `item` is the image's number, if the box has one.
+// The corners of a box, in pixels of the image. `batch_item` is the number of the image, if the boxes have one.
 struct crop_box {
   float y_start, y_end, x_start, x_end;
-  uint64_t item;
+  uint64_t batch_item;
 };
 
-// `boxes` [N, 4] or [N, 5], where the item comes first and is cut to a whole number; any floating type or uint16. An
-// unknown `box_coordinate_mode` has to be refused before.
+// Reads boxes [N, 4], or [N, 5] if they begin with the number of the image, which is truncated to an integer. The type
+// is a floating-point type or uint16. Callers have to reject an unknown `box_coordinate_mode`.
 std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
                                       int64_t width);
 
-// `in` [B, C, H, W]; `out` [N, C, h, w], or [N, B, C, h, w] where boxes name no item, [N, 1, C, h, w] where they do.
-// Boxes of images that don't exist leave their part of `out` alone. 0, or -1 when sizes don't fit or the sampling mode
-// is not known.
-int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items, const view& in,
-                const view& out, bool single_thread);
+// Crops all boxes. `in` is [B, C, H, W]. With `has_batch_items`, each box crops one image, and `out` is [N, C, h, w] or
+// [N, 1, C, h, w]; otherwise it crops all images, and `out` is [N, B, C, h, w]. If the image of a box doesn't exist,
+// its part of `out` isn't changed. Returns 0, or -1 if sizes don't match or the sampling mode is unknown.
+int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
+                const view& in, const view& out, bool single_thread);
 
-// Adds what `out_delta` says of the pixels to `in_delta`, in the same way.
-int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items,
+// Adds the gradient `out_delta` of the crops to `in_delta`. Arguments and result are the same as for `crop_images`.
+int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
                          const view& in_delta, const view& out_delta);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The parameter records of operations that resize and sample images in the serialized graph.
+// Records of operations that resize and sample images in serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -15,26 +15,27 @@ enum : uint32_t {
 };
 
 struct velt_graph_resize_params {
-  uint32_t interpolation_mode;           // 0 nearest, 1 linear
-  uint16_t sampling_mode;                // `corners`
+  uint32_t interpolation_mode;           // 0: nearest, 1: linear
+  uint16_t sampling_mode;                // a `resize_alignment`
   uint16_t single_thread;
-  double scale_factor_height, scale_factor_width;                  // -1: the sizes are given
-  int32_t target_size_height, target_size_width;                   // -1: an input says it; 0: as before
+  double scale_factor_height, scale_factor_width;                  // -1: the target sizes are used
+  int32_t target_size_height, target_size_width;                   // -1: an input contains the size; 0: the size
+                                                                   // doesn't change
 };
 static_assert(sizeof(velt_graph_resize_params) == 32);
 
-// How places are written, and what happens outside the image.
+// The format of coordinates, and the padding outside of the image.
 struct sampling_rules {
-  int32_t sampling_mode;                 // 0 bilinear, 1 nearest
-  int32_t padding_mode;                  // `pixel_padding`
-  int32_t coordinates_mode;              // 0 in pixels, 1 from -1 to 1, 2 from 0 to 1
+  int32_t sampling_mode;                 // 0: bilinear, 1: nearest
+  int32_t padding_mode;                  // a `pixel_padding`
+  int32_t coordinates_mode;              // 0: in pixels, 1: from -1 to 1, 2: from 0 to 1
   uint8_t align_corners, allow_parallel, reserved[2];
   float padding_value;
 };
 
 struct velt_graph_resample_params {
   int32_t coordinates_format;            // 0: x first, 1: y first
-  int32_t coordinates_type;              // 1: relative to the pixel's own place
+  int32_t coordinates_type;              // 1: relative to the position of the output pixel
   sampling_rules rules;
 };
 static_assert(sizeof(velt_graph_resample_params) == 28);
@@ -45,7 +46,7 @@ struct velt_graph_affine_params {
 };
 static_assert(sizeof(velt_graph_affine_params) == 28);
 
-// Nothing reads `one` and `zeros`, but they are written always: equal operations have equal records.
+// `one` and `zeros` are never read, but always written, so that equal operations have equal records.
 struct velt_graph_crop_resize_params {
   uint8_t normalized_coordinates, reserved0[3];
   float spatial_scale, pad_value;
@@ -60,7 +61,7 @@ struct velt_graph_crop_resize_params {
 };
 static_assert(sizeof(velt_graph_crop_resize_params) == 80);
 
-// Graphs for other machines set memory aside to work in. Here a byte stands for it.
-inline constexpr int64_t no_scratch = 1;
+// The size of scratch tensors that only kernels of other targets use, in bytes.
+inline constexpr int64_t min_scratch_bytes = 1;
 
 }  // namespace velt

@@ -24,9 +24,9 @@ constexpr const char* mode_names[] = {"UPSAMPLE_NEAREST_NEIGHBOR", "UPSAMPLE_BIL
 
 bool has_floating_type(const Tensor& tensor) { return is_floating(tensor.data_type); }
 
-bool runs_here(const Operation& op) { return get_target_hardware(target_of(op)).host; }
+bool targets_host(const Operation& op) { return get_target_hardware(target_of(op)).host; }
 
-// Bytes that other machines need for the places of one image, and for a padded copy of all images.
+// Scratch sizes of other targets, in bytes: for the positions of one image, and for a padded copy of all images.
 constexpr int64_t sampling_scratch_bytes(int32_t mode, int64_t height, int64_t width) {
   if (height < 0 || width < 0) return IR::dynamic_size;
   const auto pixels = checked_mul(height, width),
@@ -37,11 +37,11 @@ constexpr int64_t padded_copy_bytes(const int64_t* sizes) {
   int64_t bytes = 2;
   for (size_t k = 0; k < 4; ++k) {
     if (sizes[k] < 0) return IR::dynamic_size;
-    const auto more = checked_mul(bytes, sizes[k] + (k > 1));
-    if (!more) return no_scratch;
-    bytes = *more;
+    const auto product = checked_mul(bytes, sizes[k] + (k > 1));
+    if (!product) return min_scratch_bytes;
+    bytes = *product;
   }
-  return bytes < 0xa0000 ? bytes : no_scratch;
+  return bytes < 0xa0000 ? bytes : min_scratch_bytes;
 }
 
 }  // namespace
@@ -57,20 +57,20 @@ std::string resize::to_string() const {
 }
 
 int resize::validate() {
-  const Tensor *from = input("input"), *to = output("output");
-  if (!is_one_of(to->data_type, {VELTDataTypeFloat32, VELTDataTypeFloat16}))
-    return invalid(*this, unsupported, "resize op only supports fp32, fp16");
-  if (from->data_type != to->data_type)
-    return invalid(*this, unsupported, "resize: input and output have different types");
-  if (resize_mode >= by_shape) return invalid(*this, unsupported, "resize: the interpolation is not known");
-  const QEF::shape sizes = shape_of(*from);
+  const Tensor *in = input("input"), *out = output("output");
+  if (!is_one_of(out->data_type, {VELTDataTypeFloat32, VELTDataTypeFloat16}))
+    return reject(*this, unsupported, "resize op only supports fp32, fp16");
+  if (in->data_type != out->data_type)
+    return reject(*this, unsupported, "resize: input and output have different types");
+  if (resize_mode >= by_shape) return reject(*this, unsupported, "resize: the interpolation is not known");
+  const QEF::shape in_shape = shape_of(*in);
   if (const Tensor* shape = find_input("shape")) {
     const size_t count = shape->rank() == 1 && shape->shape[0] >= 0 ? static_cast<size_t>(shape->shape[0]) : 8;
-    return check_result(*this, *to, rules::resize, sizes, QEF::ints::only_count(count), resized_dims);
+    return check_result_shape(*this, *out, rules::resize, in_shape, QEF::ints::unknown_values(count), resized_dims);
   }
   if (resize_mode <= upsample_bilinear)
-    return check_result(*this, *to, rules::upsample, sizes, scale_factor_height, scale_factor_width);
-  return check_result(*this, *to, rules::resize_to, sizes, target_size_height, target_size_width);
+    return check_result_shape(*this, *out, rules::upsample, in_shape, scale_factor_height, scale_factor_width);
+  return check_result_shape(*this, *out, rules::resize_to, in_shape, target_size_height, target_size_width);
 }
 
 TensorSet resize::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
@@ -78,14 +78,14 @@ TensorSet resize::shape_input_names() const { return bound_inputs(*this, {"shape
 int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_resize_params record{
       resize_mode % 2, static_cast<uint16_t>(sampling_mode), is_single_threaded(*this), -1, -1, -1, -1};
-  const bool by_input = find_input("shape");
+  const bool has_shape_input = find_input("shape");
   if (resize_mode <= upsample_bilinear) {
     record.scale_factor_height = scale_factor_height, record.scale_factor_width = scale_factor_width;
   } else {
-    record.target_size_height = by_input ? (resized_dims >= 2 ? -1 : 0) : target_size_height;
-    record.target_size_width = by_input ? (resized_dims >= 1 ? -1 : 0) : target_size_width;
+    record.target_size_height = has_shape_input ? (resized_dims >= 2 ? -1 : 0) : target_size_height;
+    record.target_size_width = has_shape_input ? (resized_dims >= 1 ? -1 : 0) : target_size_width;
   }
-  return emit(builder, *this, tensors, KERNEL_RESIZE, record, {"output"}, {"input", "shape?"});
+  return emit_call(builder, *this, tensors, KERNEL_RESIZE, record, {"output"}, {"input", "shape?"});
 }
 
 // --- resample ------------------------------------------------------------------------------------------------------
@@ -96,31 +96,32 @@ std::string resample::to_string() const {
 }
 
 int resample::validate() {
-  const Tensor *from = input("input"), *to = output("output"), *places = input("coordinates");
-  if (from->data_type != to->data_type || !has_floating_type(*from))
-    return invalid(*this, unsupported, "resample op only supports bf16, fp32, fp16");
-  if (!has_floating_type(*places) &&
-      !is_one_of(places->data_type, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
-                                     VELTDataTypeUInt16}))
-    return invalid(*this, unsupported, "resample op only supports uint8, int32, int8, bf16, int16, uint16, fp32, fp16");
-  return check_result(*this, *to, rules::resample, shape_of(*from), shape_of(*places));
+  const Tensor *in = input("input"), *out = output("output"), *coordinates = input("coordinates");
+  if (in->data_type != out->data_type || !has_floating_type(*in))
+    return reject(*this, unsupported, "resample op only supports bf16, fp32, fp16");
+  if (!has_floating_type(*coordinates) &&
+      !is_one_of(coordinates->data_type, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
+                                          VELTDataTypeUInt16}))
+    return reject(*this, unsupported, "resample op only supports uint8, int32, int8, bf16, int16, uint16, fp32, fp16");
+  return check_result_shape(*this, *out, rules::resample, shape_of(*in), shape_of(*coordinates));
 }
 
 int resample::finalize_kernel(TargetUnit) {
-  const Tensor *from = input("input"), *places = input("coordinates");
+  const Tensor *in = input("input"), *coordinates = input("coordinates");
   const std::string name = "scratch(for:" + output("output")->name();
-  const int64_t bytes = sampling_scratch_bytes(record.rules.sampling_mode, places->shape[1], places->shape[2]);
-  const int64_t sizes[] = {from->shape[0], from->shape[1], from->shape[2], from->shape[3]};
-  set_output("scratch", add_scratch(*owner, name + ")", runs_here(*this) ? no_scratch : bytes));
+  const int64_t bytes =
+      sampling_scratch_bytes(record.rules.sampling_mode, coordinates->shape[1], coordinates->shape[2]);
+  const int64_t sizes[] = {in->shape[0], in->shape[1], in->shape[2], in->shape[3]};
+  set_output("scratch", add_scratch(*owner, name + ")", targets_host(*this) ? min_scratch_bytes : bytes));
   set_output("input_scratch",
-             add_scratch(*owner, name + "_2)", runs_here(*this) ? no_scratch : padded_copy_bytes(sizes)));
+             add_scratch(*owner, name + "_2)", targets_host(*this) ? min_scratch_bytes : padded_copy_bytes(sizes)));
   return 0;
 }
 
 int resample::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   record.rules.allow_parallel = !is_single_threaded(*this);
-  return emit(builder, *this, tensors, KERNEL_RESAMPLE, record, {"output", "scratch", "input_scratch"},
-              {"input", "coordinates"});
+  return emit_call(builder, *this, tensors, KERNEL_RESAMPLE, record, {"output", "scratch", "input_scratch"},
+                   {"input", "coordinates"});
 }
 
 // --- affine --------------------------------------------------------------------------------------------------------
@@ -131,24 +132,25 @@ std::string affine::to_string() const {
 }
 
 int affine::validate() {
-  const Tensor *from = input("input"), *to = output("output"), *transform = input("transform_matrix");
-  if (from->data_type != to->data_type || !has_floating_type(*transform) || !has_floating_type(*to))
-    return invalid(*this, unsupported, "affine op only supports bf16, fp32, fp16");
-  return check_result(*this, *to, rules::affine, shape_of(*from), shape_of(*transform), record.output_height,
-                      record.output_width);
+  const Tensor *in = input("input"), *out = output("output"), *transform = input("transform_matrix");
+  if (in->data_type != out->data_type || !has_floating_type(*transform) || !has_floating_type(*out))
+    return reject(*this, unsupported, "affine op only supports bf16, fp32, fp16");
+  return check_result_shape(*this, *out, rules::affine, shape_of(*in), shape_of(*transform), record.output_height,
+                            record.output_width);
 }
 
 int affine::finalize_kernel(TargetUnit) {
-  const Tensor* to = output("output");
-  const int64_t bytes = sampling_scratch_bytes(record.rules.sampling_mode, to->shape[2], to->shape[3]);
+  const Tensor* out = output("output");
+  const int64_t bytes = sampling_scratch_bytes(record.rules.sampling_mode, out->shape[2], out->shape[3]);
   set_output("scratch",
-             add_scratch(*owner, "scratch(for:" + to->name() + ")", runs_here(*this) ? no_scratch : bytes));
+             add_scratch(*owner, "scratch(for:" + out->name() + ")", targets_host(*this) ? min_scratch_bytes : bytes));
   return 0;
 }
 
 int affine::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   record.rules.allow_parallel = !is_single_threaded(*this);
-  return emit(builder, *this, tensors, KERNEL_AFFINE, record, {"output", "scratch"}, {"input", "transform_matrix"});
+  return emit_call(builder, *this, tensors, KERNEL_AFFINE, record, {"output", "scratch"},
+                   {"input", "transform_matrix"});
 }
 
 // --- crop_resize ---------------------------------------------------------------------------------------------------
@@ -160,33 +162,36 @@ std::string crop_resize::to_string() const {
 }
 
 int crop_resize::validate() {
-  const Tensor *from = input("input"), *to = output("output"), *boxes = input("boxes"),
+  const Tensor *in = input("input"), *out = output("output"), *boxes = input("boxes"),
                *indices = find_input("box_indices");
-  const auto fail = [&](uint32_t level, const char* text) { return invalid(*this, level, text), -1; };
-  const VELTDataType type = from->data_type;
-  const bool supported = is_one_of(type, {VELTDataTypeFloat16, VELTDataTypeFloat32});
-  if (from->rank() != 4) return fail(unsupported, "Input ranks other than 4 not supported.");
+  const auto fail = [&](uint32_t level, const char* message) { return reject(*this, level, message), -1; };
+  const VELTDataType type = in->data_type;
+  const bool is_supported = is_one_of(type, {VELTDataTypeFloat16, VELTDataTypeFloat32});
+  if (in->rank() != 4) return fail(unsupported, "Input ranks other than 4 not supported.");
   if (boxes->rank() == 5) {
-    if (!has_floating_type(*boxes) || to->data_type != type)
+    if (!has_floating_type(*boxes) || out->data_type != type)
       return fail(error, "Mismatching data types for inputs, outputs and roi.");
-    if (!supported) return fail(unsupported, "Operation only supports fp16 and fp32 data types.");
-    if (to->rank() != 5) return fail(unsupported, "Output ranks different than 5 unsupported.");
+    if (!is_supported) return fail(unsupported, "Operation only supports fp16 and fp32 data types.");
+    if (out->rank() != 5) return fail(unsupported, "Output ranks different than 5 unsupported.");
   } else {
-    if (to->data_type != type || !supported) return fail(error, "Mismatching data types for inputs, outputs.");
+    if (out->data_type != type || !is_supported) return fail(error, "Mismatching data types for inputs, outputs.");
     if (!is_one_of(boxes->data_type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeUInt16}))
       return fail(unsupported, "Operation only supports fp16, fp32, uint16 data types for boxes.");
     if (boxes->rank() != 2) return fail(unsupported, "Boxes ranks different than 2 unsupported.");
-    if (to->rank() != 4) return fail(unsupported, "Output ranks different than 4 unsupported.");
+    if (out->rank() != 4) return fail(unsupported, "Output ranks different than 4 unsupported.");
     if (indices && !is_one_of(indices->data_type, {VELTDataTypeInt32, VELTDataTypeUInt16}))
       return fail(unsupported, "Operation only supports int32, uint16 data types for box indices.");
     if (indices && indices->rank() != 1) return fail(unsupported, "Box indices ranks different than 1 unsupported.");
   }
-  if (target_height < 0 || target_width < 0) return 0;             // refused when its record is written
-  const QEF::shape sizes = shape_of(*from), cut = shape_of(*boxes),
-                   chosen = indices ? shape_of(*indices) : QEF::shape{};
-  const bool by_region = boxes->rank() == 5;
-  return check_result(*this, *to, rules::crop_resize, sizes, by_region ? &cut : nullptr, by_region ? nullptr : &cut,
-                      indices ? &chosen : nullptr, target_height, target_width) ? -1 : 0;
+  if (target_height < 0 || target_width < 0) return 0;             // rejected by `generate_ir`
+  const QEF::shape in_shape = shape_of(*in), boxes_shape = shape_of(*boxes),
+                   indices_shape = indices ? shape_of(*indices) : QEF::shape{};
+  const bool has_regions = boxes->rank() == 5;
+  return check_result_shape(*this, *out, rules::crop_resize, in_shape, has_regions ? &boxes_shape : nullptr,
+                            has_regions ? nullptr : &boxes_shape, indices ? &indices_shape : nullptr, target_height,
+                            target_width)
+             ? -1
+             : 0;
 }
 
 int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
@@ -198,7 +203,7 @@ int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors
       crop.normalized_coordinates, {}, crop.spatial_scale, crop.pad_value, crop.sampling_mode, crop.box_coordinate_mode,
       crop.method, 1, {}, crop.sampling_mode, uint64_t(target_height), uint64_t(target_width),
       is_single_threaded(*this), {}};
-  return emit(builder, *this, tensors, KERNEL_CROP_RESIZE, record, {"output"}, {"input", "boxes", "box_indices?"});
+  return emit_call(builder, *this, tensors, KERNEL_CROP_RESIZE, record, {"output"}, {"input", "boxes", "box_indices?"});
 }
 
 }  // namespace velt::graph_compiler::op

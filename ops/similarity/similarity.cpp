@@ -1,4 +1,5 @@
-// The products of all pairs of vectors come from the matrix product; cosines and distances are made of them.
+// Similarities of all pairs of vectors from two sets. Cosines and distances are computed from the dot products, which
+// are a matrix product.
 #include "foundation/default_fp_environment.h"
 #include "foundation/element.h"
 #include "kernels/gemm/internal_gemm.h"
@@ -22,35 +23,35 @@ struct vector_sets {
 int multiply(const vector_sets& sets, VELTDataType type, void* products, uint64_t* workspace_size, void* workspace) {
   const uint64_t bytes = element_bytes(sets.type);
   const gemm_operand vectors = {sets.type, sets.length * bytes, static_cast<uint32_t>(bytes), 1};
-  gemm_arguments call;
-  call.transpose_a = true;
-  call.m = sets.y_count, call.n = sets.x_count, call.k = sets.length;
-  call.a = call.b = vectors;
-  call.a_data = {const_cast<void*>(sets.y), sets.y_count * vectors.row_bytes};
-  call.b_data = {const_cast<void*>(sets.x), sets.x_count * vectors.row_bytes};
-  call.c_type = type;
-  call.c_data = {products, sets.x_count * sets.y_count * element_bytes(type)};
-  call.ldc = sets.y_count;
-  call.workspace_size = workspace_size;
-  call.workspace = {workspace, workspace ? ~uint64_t{0} : 0};      // the caller has asked for its size
-  return internal_gemm(call);
+  gemm_arguments args;
+  args.transpose_a = true;
+  args.m = sets.y_count, args.n = sets.x_count, args.k = sets.length;
+  args.a = args.b = vectors;
+  args.a_data = {const_cast<void*>(sets.y), sets.y_count * vectors.row_bytes};
+  args.b_data = {const_cast<void*>(sets.x), sets.x_count * vectors.row_bytes};
+  args.c_type = type;
+  args.c_data = {products, sets.x_count * sets.y_count * element_bytes(type)};
+  args.ldc = sets.y_count;
+  args.workspace_size = workspace_size;
+  args.workspace = {workspace, workspace ? ~uint64_t{0} : 0};      // at least the size that was returned before
+  return internal_gemm(args);
 }
 
-// `out` may be `products`.
-void to_cosines(const vector_sets& sets, const float* products, float* squares, float* out) {
+// Replaces the squares by inverse lengths. `out` may be `products`.
+void compute_cosines(const vector_sets& sets, const float* products, float* squares, float* out) {
   for (uint64_t i = 0; i < sets.x_count + sets.y_count; ++i) squares[i] = 1 / std::sqrt(squares[i]);
-  const float* const y = squares + sets.x_count;
+  const float* const y_factors = squares + sets.x_count;
   for (uint64_t i = 0; i < sets.x_count; ++i, products += sets.y_count, out += sets.y_count)
-    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y[j] * squares[i];
+    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y_factors[j] * squares[i];
 }
 
-void to_distances(const vector_sets& sets, const float* products, const float* squares, float* out) {
-  const auto distances_by_products = for_this_processor(distance_table).by_products;
+void compute_distances(const vector_sets& sets, const float* products, const float* squares, float* out) {
+  const auto distances_from_products = for_this_processor(distance_table).from_products;
   const auto *const x = static_cast<const float*>(sets.x), *const y = static_cast<const float*>(sets.y);
   for (uint64_t i = 0; i < sets.x_count; ++i)
-    distances_by_products({.x = x + i * sets.length, .others = y, .length = sets.length, .count = sets.y_count,
-                           .products = products + i * sets.y_count, .square = squares[i],
-                           .squares = squares + sets.x_count}, out + i * sets.y_count);
+    distances_from_products({.x = x + i * sets.length, .y = y, .length = sets.length, .count = sets.y_count,
+                           .products = products + i * sets.y_count, .x_square = squares[i],
+                           .y_squares = squares + sets.x_count}, out + i * sets.y_count);
 }
 
 }  // namespace
@@ -69,25 +70,26 @@ int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_
       similarity_function != VELTSimilarityFunctionEuclideanDistance)
     return -1;
 
-  // First the products; behind them what the product needs, and later a value per vector.
+  // The workspace begins with the dot products. After them comes the workspace of the matrix product, which is reused
+  // for the squares of all vectors.
   if (workspace_size) {
     if (const int status = multiply(sets, VELTDataTypeFloat32, nullptr, workspace_size, nullptr)) return status;
-    const uint64_t behind = std::max(*workspace_size, sizeof(float) * (x_count + y_count));
-    *workspace_size = sizeof(float) * x_count * y_count + behind;
+    const uint64_t scratch_size = std::max(*workspace_size, sizeof(float) * (x_count + y_count));
+    *workspace_size = sizeof(float) * x_count * y_count + scratch_size;
     return 0;
   }
   if (!workspace) return -1;
   auto* const products = static_cast<float*>(workspace);
-  float* const values = products + x_count * y_count;
-  if (const int status = multiply(sets, VELTDataTypeFloat32, products, nullptr, values)) return status;
+  float* const scratch = products + x_count * y_count;
+  if (const int status = multiply(sets, VELTDataTypeFloat32, products, nullptr, scratch)) return status;
   const auto sum_squares = for_this_processor(optimizer_table).sum_squares;
-  const auto distance = static_cast<ptrdiff_t>(vector_length);
-  sum_squares(values, static_cast<const float*>(x_data), vector_length, x_count, distance);
-  sum_squares(values + x_count, static_cast<const float*>(y_data), vector_length, y_count, distance);
+  const auto stride = static_cast<ptrdiff_t>(vector_length);
+  sum_squares(scratch, static_cast<const float*>(x_data), vector_length, x_count, stride);
+  sum_squares(scratch + x_count, static_cast<const float*>(y_data), vector_length, y_count, stride);
   auto* const out = static_cast<float*>(similarities);
   if (similarity_function == VELTSimilarityFunctionCosine)
-    to_cosines(sets, products, values, out);
+    compute_cosines(sets, products, scratch, out);
   else
-    to_distances(sets, products, values, out);
+    compute_distances(sets, products, scratch, out);
   return 0;
 }

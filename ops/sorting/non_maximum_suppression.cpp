@@ -1,4 +1,4 @@
-// Boxes by their best scores, without those that overlap a better one.
+// Non-maximum suppression: selects boxes in the order of their best scores, except for those that overlap a better one.
 #include "graph/runtime/op_call.h"
 #include "kernels/reduction/reduction.h"
 #include "kernels/sorting/sort_indices.h"
@@ -11,155 +11,166 @@
 namespace velt {
 namespace {
 
-// One tensor of a batch item as a table: a row for each box or slot, a column for each coordinate or class.
-template <class T> struct table {
+// A tensor of one batch item as a table. Rows are boxes, and columns are coordinates or classes.
+template <class T> struct strided_table {
   T* data;
-  ptrdiff_t row, column;
-  T& at(size_t i, size_t j) const { return data[static_cast<ptrdiff_t>(i) * row + static_cast<ptrdiff_t>(j) * column]; }
+  ptrdiff_t row_stride, column_stride;
+  T& element(size_t i, size_t j) const {
+    return data[static_cast<ptrdiff_t>(i) * row_stride + static_cast<ptrdiff_t>(j) * column_stride];
+  }
 };
 
 struct box { float x, y, width, height; };
 
-float overlap(const box& a, const box& b) {
-  const auto low = [](float centre, float size) { return centre - 0.5f * size; };
-  const auto high = [](float centre, float size) { return centre + 0.5f * size; };
+float intersection_over_union(const box& a, const box& b) {
+  const auto low = [](float center, float size) { return center - 0.5f * size; };
+  const auto high = [](float center, float size) { return center + 0.5f * size; };
   const float left = std::max(low(a.x, a.width), low(b.x, b.width)),
               right = std::min(high(a.x, a.width), high(b.x, b.width)),
               top = std::max(low(a.y, a.height), low(b.y, b.height)),
               bottom = std::min(high(a.y, a.height), high(b.y, b.height));
   const float area_a = a.width * a.height, area_b = b.width * b.height;
   if (right < left || bottom < top || area_a == 0 || area_b == 0) return 0;
-  const float common = (right - left) * (bottom - top);
-  return common / (area_a + area_b - common);
+  const float intersection = (right - left) * (bottom - top);
+  return intersection / (area_a + area_b - intersection);
 }
 
-struct suppression {
+struct nms_parameters {
   const velt_graph_nms_params& record;
-  size_t boxes, classes, slots;
+  size_t box_count, class_count, max_selected;
   VELTDataType index_type;
 };
 
-// The operands of one batch item.
+// The tensors of one batch item.
 template <class T> struct batch_item {
-  table<T> boxes, scores, out_boxes, out_scores;
+  strided_table<T> boxes, scores, out_boxes, out_scores;
   std::byte* out_indices;
   ptrdiff_t index_stride;
   int32_t* selected_count;      // or null
-  T* best;
-  int32_t* order;
+  T* best_scores;
+  int32_t* sorted_boxes;
 };
 
-// Writes each box's best score. What is no number is passed over.
-template <class T> void find_best_scores(const suppression& of, const batch_item<T>& item) {
-  reduction best;
-  best.function = VELTReductionMax;
-  best.covered = 0b10;
-  best.input =
-      matrix_view(item.scores.data, data_type_of<T>, of.boxes, of.classes, item.scores.row, item.scores.column);
-  best.output = matrix_view(item.best, data_type_of<T>, of.boxes, 1, 1, 1);
-  best.threads = 1;
-  reduce(best);
+// Writes the best score of each box. Ignores NaNs.
+template <class T> void find_best_scores(const nms_parameters& params, const batch_item<T>& item) {
+  reduction maximum;
+  maximum.function = VELTReductionMax;
+  maximum.reduced_axes = 0b10;
+  maximum.input = matrix_view(item.scores.data, data_type_of<T>, params.box_count, params.class_count,
+                              item.scores.row_stride, item.scores.column_stride);
+  maximum.output = matrix_view(item.best_scores, data_type_of<T>, params.box_count, 1, 1, 1);
+  maximum.threads = 1;
+  reduce(maximum);
 }
 
-// The first class with the best score of a box: -1 where no score is a number.
-template <class T> int32_t class_of(const suppression& of, const batch_item<T>& item, size_t box) {
-  const float best = to_float(item.best[box]);
-  for (size_t c = 0; best > -std::numeric_limits<float>::infinity() && c < of.classes; ++c)
-    if (to_float(item.scores.at(box, c)) == best) return static_cast<int32_t>(c);
+// Returns the first class with the best score of a box, or -1 if all its scores are NaN or negative infinity.
+template <class T> int32_t find_best_class(const nms_parameters& params, const batch_item<T>& item, size_t box) {
+  const float best = to_float(item.best_scores[box]);
+  for (size_t c = 0; best > -std::numeric_limits<float>::infinity() && c < params.class_count; ++c)
+    if (to_float(item.scores.element(box, c)) == best) return static_cast<int32_t>(c);
   return -1;
 }
 
-// False without memory.
-template <class T> bool select_boxes(const suppression& of, const batch_item<T>& item, std::vector<size_t>& selected) {
-  find_best_scores(of, item);
-  if (!sort_indices(data_type_of<T>, of.boxes, item.best, 1, item.order, 1, false)) return false;
-  const auto rounded = [](float x) { return to_float(from_float<T>(x)); };
-  const float least_score = rounded(of.record.score_threshold), most_overlap = rounded(of.record.iou_threshold);
-  const auto box_at = [&](size_t i) {
-    const auto coordinate = [&](size_t k) { return to_float(item.boxes.at(i, k)); };
+// Returns false if there is no memory.
+template <class T>
+bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::vector<size_t>& selected) {
+  find_best_scores(params, item);
+  if (!sort_indices(data_type_of<T>, params.box_count, item.best_scores, 1, item.sorted_boxes, 1, false)) return false;
+  const auto round_to_type = [](float x) { return to_float(from_float<T>(x)); };
+  const float min_score = round_to_type(params.record.score_threshold),
+              max_iou = round_to_type(params.record.iou_threshold);
+  const auto load_box = [&](size_t i) {
+    const auto coordinate = [&](size_t k) { return to_float(item.boxes.element(i, k)); };
     return box{coordinate(0), coordinate(1), coordinate(2), coordinate(3)};
   };
-  struct chosen { box place; int32_t of_class; };
-  std::vector<chosen> better;
-  for (size_t k = 0; k < of.boxes && selected.size() < of.slots; ++k) {
-    const auto i = static_cast<size_t>(item.order[k]);
-    if (of.record.has_score_threshold && least_score > to_float(item.best[i])) continue;
-    const chosen candidate{box_at(i), of.record.per_class_suppression ? class_of(of, item, i) : 0};
-    const bool suppressed = std::ranges::any_of(better, [&](const chosen& other) {
-      return candidate.of_class == other.of_class && rounded(overlap(candidate.place, other.place)) >= most_overlap;
+  struct selected_box { box shape; int32_t class_index; };
+  std::vector<selected_box> selected_boxes;
+  for (size_t k = 0; k < params.box_count && selected.size() < params.max_selected; ++k) {
+    const auto i = static_cast<size_t>(item.sorted_boxes[k]);
+    if (params.record.has_score_threshold && min_score > to_float(item.best_scores[i])) continue;
+    const selected_box candidate{load_box(i),
+                                 params.record.per_class_suppression ? find_best_class(params, item, i) : 0};
+    const bool is_suppressed = std::ranges::any_of(selected_boxes, [&](const selected_box& better) {
+      return candidate.class_index == better.class_index &&
+             round_to_type(intersection_over_union(candidate.shape, better.shape)) >= max_iou;
     });
-    if (suppressed) continue;
+    if (is_suppressed) continue;
     selected.push_back(i);
-    better.push_back(candidate);
+    selected_boxes.push_back(candidate);
   }
   return true;
 }
 
 template <class T>
-void write_selected(const suppression& of, const batch_item<T>& item, const std::vector<size_t>& selected) {
-  for (size_t j = 0; j < of.slots; ++j) {
-    const bool taken = j < selected.size();
-    for (size_t k = 0; k < 4; ++k) item.out_boxes.at(j, k) = taken ? item.boxes.at(selected[j], k) : T{};
-    for (size_t c = 0; c < of.classes; ++c) item.out_scores.at(j, c) = taken ? item.scores.at(selected[j], c) : T{};
-    const int32_t index = taken ? static_cast<int32_t>(selected[j]) : -1;
-    std::memcpy(element_ptr(item.out_indices, of.index_type, static_cast<ptrdiff_t>(j) * item.index_stride), &index,
-                element_bytes(of.index_type));
+void write_selected(const nms_parameters& params, const batch_item<T>& item, const std::vector<size_t>& selected) {
+  for (size_t j = 0; j < params.max_selected; ++j) {
+    const bool is_selected = j < selected.size();
+    for (size_t k = 0; k < 4; ++k)
+      item.out_boxes.element(j, k) = is_selected ? item.boxes.element(selected[j], k) : T{};
+    for (size_t c = 0; c < params.class_count; ++c)
+      item.out_scores.element(j, c) = is_selected ? item.scores.element(selected[j], c) : T{};
+    const int32_t index = is_selected ? static_cast<int32_t>(selected[j]) : -1;
+    std::memcpy(element_ptr(item.out_indices, params.index_type, static_cast<ptrdiff_t>(j) * item.index_stride), &index,
+                element_bytes(params.index_type));
   }
-  if (item.selected_count && of.slots) *item.selected_count = static_cast<int32_t>(selected.size());
+  if (item.selected_count && params.max_selected) *item.selected_count = static_cast<int32_t>(selected.size());
 }
 
 }  // namespace
 
 int execute_non_maximum_suppression_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_nms_params>(call);
-  const bool counts = record.has_n_selected;
-  const auto seen = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
-  const view out_boxes = seen(call.output(0)), out_scores = seen(call.output(1)), out_indices = seen(call.output(2)),
-             count = counts ? seen(call.output(3)) : view{}, best = seen(call.output(counts ? 4 : 3)),
-             order = seen(call.output(counts ? 5 : 4)), boxes = seen(call.input(0)), scores = seen(call.input(1));
-  const size_t box_axis = record.has_score_threshold ? 1 : 2, part_axis = 3 - box_axis;
-  const size_t batch = scores.size[0], n = scores.size[box_axis], classes = scores.size[part_axis];
-  if (boxes.size[0] != batch || boxes.size[box_axis] != n)
+  const bool has_count = record.has_n_selected;
+  const auto load_view = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
+  const view out_boxes = load_view(call.output(0)), out_scores = load_view(call.output(1)),
+             out_indices = load_view(call.output(2)), count = has_count ? load_view(call.output(3)) : view{},
+             best_scores = load_view(call.output(has_count ? 4 : 3)),
+             sorted_boxes = load_view(call.output(has_count ? 5 : 4)), boxes = load_view(call.input(0)),
+             scores = load_view(call.input(1));
+  const size_t box_axis = record.has_score_threshold ? 1 : 2, column_axis = 3 - box_axis;
+  const size_t batch_size = scores.size[0], box_count = scores.size[box_axis], class_count = scores.size[column_axis];
+  if (boxes.size[0] != batch_size || boxes.size[box_axis] != box_count)
     return call.fail(error, "mismatching shapes for boxes and scores.");
-  if (boxes.size[part_axis] != 4) return call.fail(error, "invalid shapes for boxes");
-  const size_t slots = out_indices.size[1];
-  const auto fits = [&](const view& v, size_t parts) {
-    return v.size[0] == batch && v.size[box_axis] == slots && v.size[part_axis] == parts;
+  if (boxes.size[column_axis] != 4) return call.fail(error, "invalid shapes for boxes");
+  const size_t max_selected = out_indices.size[1];
+  const auto has_expected_shape = [&](const view& v, size_t columns) {
+    return v.size[0] == batch_size && v.size[box_axis] == max_selected && v.size[column_axis] == columns;
   };
-  if (!fits(out_boxes, 4) || !fits(out_scores, classes) || out_indices.size[0] != batch || slots != record.max_boxes ||
-      (counts && count.size[0] != batch) || best.size[0] < n || order.size[0] < n)
+  if (!has_expected_shape(out_boxes, 4) || !has_expected_shape(out_scores, class_count) ||
+      out_indices.size[0] != batch_size || max_selected != record.max_boxes ||
+      (has_count && count.size[0] != batch_size) || best_scores.size[0] < box_count || sorted_boxes.size[0] < box_count)
     return -1;
-  for (const view* v : {&out_boxes, &out_scores, &out_indices, &best, &order, &boxes, &scores})
+  for (const view* v : {&out_boxes, &out_scores, &out_indices, &best_scores, &sorted_boxes, &boxes, &scores})
     if (!v->data && element_count(*v) != 0) return -1;
-  if (counts && batch && !count.data) return -1;
+  if (has_count && batch_size && !count.data) return -1;
 
-  const suppression of{record, n, classes, slots, out_indices.data_type};
-  const auto run = [&]<class T>(std::type_identity<T>) {
-    for (size_t b = 0; b < batch; ++b) {
-      const auto item = [&](const view& v) {
-        return table<T>{static_cast<T*>(v.data) + static_cast<ptrdiff_t>(b) * v.stride[0], v.stride[box_axis],
-                        v.stride[part_axis]};
+  const nms_parameters params{record, box_count, class_count, max_selected, out_indices.data_type};
+  const auto execute = [&]<class T>(std::type_identity<T>) {
+    for (size_t b = 0; b < batch_size; ++b) {
+      const auto make_table = [&](const view& v) {
+        return strided_table<T>{static_cast<T*>(v.data) + static_cast<ptrdiff_t>(b) * v.stride[0], v.stride[box_axis],
+                                v.stride[column_axis]};
       };
-      const batch_item<T> operands = {
-          item(boxes),
-          item(scores),
-          item(out_boxes),
-          item(out_scores),
+      const batch_item<T> item = {
+          make_table(boxes),
+          make_table(scores),
+          make_table(out_boxes),
+          make_table(out_scores),
           element_ptr(out_indices, static_cast<ptrdiff_t>(b) * out_indices.stride[0]),
           out_indices.stride[1],
-          counts ? static_cast<int32_t*>(count.data) + static_cast<ptrdiff_t>(b) * count.stride[0] : nullptr,
-          static_cast<T*>(best.data),
-          static_cast<int32_t*>(order.data)};
+          has_count ? static_cast<int32_t*>(count.data) + static_cast<ptrdiff_t>(b) * count.stride[0] : nullptr,
+          static_cast<T*>(best_scores.data),
+          static_cast<int32_t*>(sorted_boxes.data)};
       std::vector<size_t> selected;
-      if (!select_boxes(of, operands, selected)) return -1;
-      write_selected(of, operands, selected);
+      if (!select_boxes(params, item, selected)) return -1;
+      write_selected(params, item, selected);
     }
     return 0;
   };
   switch (boxes.data_type) {
-    case VELTDataTypeFloat32: return run(std::type_identity<float>{});
-    case VELTDataTypeFloat16: return run(std::type_identity<half>{});
-    default: return run(std::type_identity<bf16>{});       // `verify` lets no other type through
+    case VELTDataTypeFloat32: return execute(std::type_identity<float>{});
+    case VELTDataTypeFloat16: return execute(std::type_identity<half>{});
+    default: return execute(std::type_identity<bf16>{});   // `verify` rejects all other types
   }
 }
 

@@ -1,4 +1,4 @@
-// The parameter records of sorting operations in the serialized graph.
+// Records of `topk`, `argsort` and `non_maximum_suppression`.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -24,8 +24,8 @@ struct velt_graph_argsort_params {
 };
 static_assert(sizeof(velt_graph_argsort_params) == 8);
 
-// With a score threshold the boxes come one after the other and "n_selected" is an output; without one, coordinates and
-// classes come first, and it isn't.
+// The layout depends on `has_score_threshold`. With a threshold, tensors are [batch, boxes, coordinates or classes],
+// and "n_selected" is an output. Without one, boxes are the last dimension, and there is no "n_selected".
 struct velt_graph_nms_params {
   uint64_t max_boxes;
   float iou_threshold, score_threshold;

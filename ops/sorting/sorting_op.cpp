@@ -22,27 +22,27 @@ std::string topk::to_string() const {
 }
 
 int topk::validate() {
-  const Tensor *from = input("input"), *values = output("output_values"), *indices = find_output("output_indices");
-  const VELTDataType type = from->data_type, index_type = indices ? indices->data_type : 0;
-  if (k < 1 || axis < -1 || axis >= int32_t(from->rank()) || !has_top_k(type) || values->data_type != type ||
-      (indices && !holds_places(index_type))) {
-    invalid(*this, unsupported,
-           "topk from " + std::string(element_name(type)) + " to " + std::string(element_name(values->data_type)) +
-               ", " + (indices ? std::string(element_name(index_type)) : "NULL") + " is not supported");
+  const Tensor *in = input("input"), *values = output("output_values"), *indices = find_output("output_indices");
+  const VELTDataType type = in->data_type, index_type = indices ? indices->data_type : 0;
+  if (k < 1 || axis < -1 || axis >= int32_t(in->rank()) || !has_top_k(type) || values->data_type != type ||
+      (indices && !is_top_k_index_type(index_type))) {
+    reject(*this, unsupported,
+          "topk from " + std::string(element_name(type)) + " to " + std::string(element_name(values->data_type)) +
+              ", " + (indices ? std::string(element_name(index_type)) : "NULL") + " is not supported");
     return -1;
   }
   QEF::shape result;
-  const std::string verdict = QEF::shape_rules::topk(shape_of(*from), k, axis, {&result, 1});
-  if (const int status = check_shape(*this, verdict, result, *values)) return status;
-  if (!can_search(from->shape[axis < 0 ? from->rank() - 1 : axis], index_type))
-    return invalid(*this, unsupported, index_type_too_small);
+  const std::string error_text = QEF::shape_rules::topk(shape_of(*in), k, axis, {&result, 1});
+  if (const int status = check_shape(*this, error_text, result, *values)) return status;
+  if (!can_search_top_k(in->shape[axis < 0 ? in->rank() - 1 : axis], index_type))
+    return reject(*this, unsupported, index_type_too_small);
   return indices ? check_shape(*this, {}, result, *indices) : 0;
 }
 
 int topk::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const Tensor* from = input("input");
-  const int32_t at = axis < 0 ? axis + int32_t(from->rank()) : axis;
-  const velt_graph_topk_params record{from->data_type, k, at, ascending, {}};
+  const Tensor* in = input("input");
+  const int32_t resolved_axis = axis < 0 ? axis + int32_t(in->rank()) : axis;
+  const velt_graph_topk_params record{in->data_type, k, resolved_axis, ascending, {}};
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_TOPK, {"output_values", "output_indices?"}, {"input"});
   set_record(call, *this, record);
   builder.add_operation(std::move(call));
@@ -56,20 +56,20 @@ std::string argsort::to_string() const {
 }
 
 int argsort::validate() {
-  const Tensor *from = input("input"), *to = output("output");
-  if (!can_sort_indices(from->data_type))
-    return invalid(*this, unsupported, "argsort only supports fp16, fp32, bf16, int8, int16, and int32 operands");
-  if (to->data_type != VELTDataTypeInt32) return invalid(*this, unsupported, "argsort output type has to be int32");
-  if (const int status = check_result(*this, *to, QEF::shape_rules::same_along_axis, shape_of(*from), axis))
+  const Tensor *in = input("input"), *out = output("output");
+  if (!can_sort_indices(in->data_type))
+    return reject(*this, unsupported, "argsort only supports fp16, fp32, bf16, int8, int16, and int32 operands");
+  if (out->data_type != VELTDataTypeInt32) return reject(*this, unsupported, "argsort output type has to be int32");
+  if (const int status = check_result_shape(*this, *out, QEF::shape_rules::same_along_axis, shape_of(*in), axis))
     return status;
-  return can_hold_indices(to->data_type, from->shape[axis < 0 ? from->rank() - 1 : axis])
+  return can_hold_indices(out->data_type, in->shape[axis < 0 ? in->rank() - 1 : axis])
              ? 0
-             : invalid(*this, unsupported, index_type_too_small);
+             : reject(*this, unsupported, index_type_too_small);
 }
 
 int argsort::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const velt_graph_argsort_params record{axis, ascending, is_single_threaded(*this), {}};
-  return emit(builder, *this, tensors, KERNEL_ARGSORT, record, {"output"}, {"input"});
+  return emit_call(builder, *this, tensors, KERNEL_ARGSORT, record, {"output"}, {"input"});
 }
 
 // --- non_maximum_suppression ---------------------------------------------------------------------------------------
@@ -89,19 +89,19 @@ int non_maximum_suppression::validate() {
                              find_output("n_selected")};
   const VELTDataType type = boxes->data_type;
   if (scores->data_type != type || results[0]->data_type != type || results[1]->data_type != type)
-    return invalid(*this, unsupported,
-                  "non_maximum_suppression requires matching types for boxes, scores and their outputs.");
+    return reject(*this, unsupported,
+                 "non_maximum_suppression requires matching types for boxes, scores and their outputs.");
   if (!is_floating(type))
-    return invalid(*this, unsupported,
-                  "non_maximum_suppression supports fp32, bf16 and fp16 types for boxes and scores.");
-  if (!holds_places(results[2]->data_type))
-    return invalid(*this, unsupported, "non_maximum_suppression supports int32 and uint16 types for indexing.");
+    return reject(*this, unsupported,
+                 "non_maximum_suppression supports fp32, bf16 and fp16 types for boxes and scores.");
+  if (!is_top_k_index_type(results[2]->data_type))
+    return reject(*this, unsupported, "non_maximum_suppression supports int32 and uint16 types for indexing.");
   QEF::shape sizes[4];
   const size_t count = results[3] ? 4 : 3;
-  const std::string verdict = QEF::shape_rules::non_maximum_suppression(
+  const std::string error_text = QEF::shape_rules::non_maximum_suppression(
       shape_of(*boxes), shape_of(*scores), int64_t(max_boxes), has_score_threshold, {sizes, count});
   for (size_t i = 0; i < count; ++i)
-    if (const int status = check_shape(*this, verdict, sizes[i], *results[i])) return status;
+    if (const int status = check_shape(*this, error_text, sizes[i], *results[i])) return status;
   return 0;
 }
 
@@ -109,9 +109,10 @@ int non_maximum_suppression::generate_ir(IR::gen::Builder& builder, const Tensor
   const velt_graph_nms_params record{max_boxes,           iou_threshold,         score_threshold,
                                      has_score_threshold, per_class_suppression, find_output("n_selected") != nullptr,
                                      {}};
-  return emit(builder, *this, tensors, KERNEL_NON_MAXIMUM_SUPPRESSION, record,
-              {"output_boxes", "output_scores", "output_indices", "n_selected?", "temp_reduce_max", "temp_indices"},
-              {"boxes", "scores"});
+  return emit_call(
+      builder, *this, tensors, KERNEL_NON_MAXIMUM_SUPPRESSION, record,
+      {"output_boxes", "output_scores", "output_indices", "n_selected?", "temp_reduce_max", "temp_indices"},
+      {"boxes", "scores"});
 }
 
 }  // namespace velt::graph_compiler::op

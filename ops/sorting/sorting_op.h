@@ -1,24 +1,25 @@
-// Operations that rank elements: the best of them, all of them, and boxes by their scores.
+// Operations that sort: top-k, argsort, and non-maximum suppression of boxes.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// "output_values", and "output_indices" where the model wants it: the k best elements of "input" along the axis.
+// Writes the k best elements of "input" along the axis to "output_values", and their positions to the optional
+// "output_indices".
 class topk : public Operation {
  public:
   int32_t k = 1;
-  int32_t axis = -1;                     // no other negative number stands for an axis
-  bool ascending = false;                // the smallest
+  int32_t axis = -1;                     // -1 is the last dimension. Other negative numbers are invalid
+  bool ascending = false;                // selects the smallest elements
 
   std::string to_string() const override;
   int validate() override;
-  bool moves_elements() const override { return true; }
+  bool forwards_elements() const override { return true; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// "output": the positions of the elements of "input" in their order along the axis.
+// Writes the positions that would sort "input" along the axis to "output".
 class argsort : public Operation {
  public:
   int32_t axis = -1;
@@ -30,9 +31,9 @@ class argsort : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Takes "boxes" in the order of their best "scores", and leaves out those that overlap a box taken before. Outputs are
-// "output_boxes", "output_scores", "output_indices", "n_selected" (with a score threshold only), and two tensors to
-// work in, "temp_reduce_max" and "temp_indices".
+// Selects "boxes" in the order of their best "scores", and leaves out those that overlap a selected box. The outputs
+// are "output_boxes", "output_scores", "output_indices", "n_selected" (only with a score threshold), and the scratch
+// tensors "temp_reduce_max" and "temp_indices".
 class non_maximum_suppression : public Operation {
  public:
   float iou_threshold = 0;

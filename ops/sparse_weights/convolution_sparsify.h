@@ -1,4 +1,4 @@
-// Sparse weights of convolutions: how they are made, and how a layer sees them.
+// Encodes the sparse weights of convolution layers.
 #pragma once
 
 #include "kernels/sparse_weights/convolution_weights.h"
@@ -7,13 +7,13 @@
 
 namespace velt {
 
-sparse_layer sparse_layer_of(const conv_layer_parameters& layer);
+sparse_convolution_traits sparse_convolution_traits_of(const conv_layer_parameters& layer);
 
-// Turns the layer's dense weights into a block, and describes it. 0; -1 for weights that are not worth it, and after a
-// message.
+// Encodes the dense weights of the layer, and describes the result in request.out. Returns 0, or -1 if encoding would
+// not make the weights smaller, and after logging an error.
 int convolution_sparsify(const conv_layer_parameters* layer, const sparsify_request& request);
-// The same with weights given as values and their places, each an output channel, an input channel, a row and a column.
-// Of the layer's weights, only the description counts.
+// Does the same for weights in coordinate format (COO): values, and for each value the output channel, input channel,
+// row and column. Reads only the descriptor of the layer's weights, not their data.
 int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
                                     const VELTNDArrayDescriptor* values, const sparsify_request& request);
 

@@ -8,14 +8,14 @@ namespace velt::graph_compiler {
 namespace {
 
 struct encoded_weights final : ComparableRecord<encoded_weights> {
-  std::vector<std::byte> block;
+  std::vector<std::byte> buffer;
   bool operator==(const encoded_weights&) const = default;
 };
 
-bool generate_block(const ConstantDescriptor& output, std::span<const ConstantDescriptor>,
-                    const GeneratorRecord* record) {
-  const std::vector<std::byte>& block = static_cast<const encoded_weights*>(record)->block;
-  std::memcpy(output.data, block.data(), block.size());
+bool copy_encoded_weights(const ConstantDescriptor& output, std::span<const ConstantDescriptor>,
+                          const GeneratorRecord* record) {
+  const std::vector<std::byte>& buffer = static_cast<const encoded_weights*>(record)->buffer;
+  std::memcpy(output.data, buffer.data(), buffer.size());
   return true;
 }
 
@@ -26,14 +26,14 @@ bool are_pruned(const Tensor& weights) {
 }
 
 std::unique_ptr<TensorConstant> make_encoded_constant(const TensorConstant& dense, std::string name,
-                                                      std::vector<std::byte> block) {
+                                                      std::vector<std::byte> buffer) {
   auto constant = std::make_unique<TensorConstant>(Tensor(std::move(name)));
   constant->data_type = dense.data_type;
-  const size_t element = element_bytes(dense.data_type);
-  constant->set_shape({1, static_cast<int64_t>((block.size() + element - 1) / element)});
+  const size_t element_size = element_bytes(dense.data_type);
+  constant->set_shape({1, static_cast<int64_t>((buffer.size() + element_size - 1) / element_size)});
   auto record = std::make_shared<encoded_weights>();
-  record->block = std::move(block);
-  constant->set_generator(generate_block, {dense.source}, std::move(record));
+  record->buffer = std::move(buffer);
+  constant->set_generator(copy_encoded_weights, {dense.source}, std::move(record));
   return constant;
 }
 

@@ -1,4 +1,4 @@
-// Constant weights of a graph that were pruned become a block that holds only the others.
+// Encodes constant weights that were pruned, so that a graph stores only those that aren't zero.
 #pragma once
 
 #include "graph/compiler/rewrite.h"
@@ -8,11 +8,11 @@
 
 namespace velt::graph_compiler {
 
-// Whether the model says so; the weights may be dense all the same.
+// Whether the model marks the weights as pruned. They may still be dense.
 bool are_pruned(const Tensor& weights);
 
-// A constant with the bytes of a block, which lies where the dense weights would.
+// Returns a constant with the encoded weights, which replaces the one with the dense weights.
 std::unique_ptr<TensorConstant> make_encoded_constant(const TensorConstant& dense, std::string name,
-                                                      std::vector<std::byte> block);
+                                                      std::vector<std::byte> buffer);
 
 }  // namespace velt::graph_compiler

@@ -19,7 +19,7 @@ namespace {
 
 using values = std::vector<float>;
 
-VELTNDArrayDescriptor tensor(std::initializer_list<size_t> sizes, const float* data = nullptr) {
+VELTNDArrayDescriptor make_descriptor(std::initializer_list<size_t> sizes, const float* data = nullptr) {
   VELTNDArrayDescriptor d = test::describe(VELTDataTypeFloat32, data);
   constexpr VELTDataLayout layouts[] = {0, VELTDataLayoutVector, VELTDataLayout2DLastMajor, VELTDataLayoutImageCHW};
   d.layout = layouts[sizes.size()];
@@ -27,33 +27,36 @@ VELTNDArrayDescriptor tensor(std::initializer_list<size_t> sizes, const float* d
   return d;
 }
 
-struct owner {
+struct filter_owner {
   VELTFilter filter;
-  owner(VELTFilter f) : filter(f) { EXPECT_TRUE(filter); }
-  ~owner() { VELTFilterDestroy(filter); }
-  owner(const owner&) = delete;
+  filter_owner(VELTFilter f) : filter(f) { EXPECT_TRUE(filter); }
+  ~filter_owner() { VELTFilterDestroy(filter); }
+  filter_owner(const filter_owner&) = delete;
   operator VELTFilter() const { return filter; }
 };
 
 // y = W x with W = (1 2 3; 4 5 6)
-VELTFilter layer_of(size_t inputs, const float* weights) {
-  fully_connected_layer_parameters layer{tensor({inputs}), tensor({inputs, 2}, weights), tensor({2}), {}, {}};
+VELTFilter create_fully_connected(size_t inputs, const float* weights) {
+  fully_connected_layer_parameters layer{
+      make_descriptor({inputs}), make_descriptor({inputs, 2}, weights), make_descriptor({2}), {}, {}};
   layer.w_desc.layout = VELTDataLayoutRowMajorMatrix;
   return VELTFilterCreateLayerFullyConnected(&layer, nullptr);
 }
 constexpr float weights[] = {1, 2, 3, 4, 5, 6};
 
-VELTFilter product_of_two(const char* operation = "a_i, b_i -> c_i") {
-  const tensor_contraction_layer_parameters layer{operation, 1, 0, tensor({2}), tensor({2}), tensor({2})};
+VELTFilter create_contraction(const char* operation = "a_i, b_i -> c_i") {
+  const tensor_contraction_layer_parameters layer{operation,           1, 0, make_descriptor({2}), make_descriptor({2}),
+                                                  make_descriptor({2})};
   return VELTFilterCreateLayerTensorContraction(&layer, nullptr);
 }
 
 TEST(FilterCalls, RefuseWithOneMessageAndTouchNothing) {
-  const owner layer = layer_of(3, weights), product = product_of_two(), square = product_of_two("a_i, a_i -> c_i");
+  const filter_owner layer = create_fully_connected(3, weights), product = create_contraction(),
+                     square = create_contraction("a_i, a_i -> c_i");
   filter_record loss{filter_type::loss}, group{filter_type::group_normalization}, lstm{filter_type::lstm},
-      wild{filter_type{77}};
+      unknown{filter_type{77}};
   float x[3] = {1, 2, 3}, y[2] = {-1, -1};
-  const VELTNDArrayDescriptor delta = tensor({2}, y), no_data = tensor({2});
+  const VELTNDArrayDescriptor delta = make_descriptor({2}, y), no_data = make_descriptor({2});
   const auto forward = [&](VELTFilter f, size_t n = 1, size_t stride = 0) {
     return [=, &x, &y] { return VELTFilterApplyBatch(f, n, x, stride, y, 2); };
   };
@@ -72,7 +75,7 @@ TEST(FilterCalls, RefuseWithOneMessageAndTouchNothing) {
       {forward(&loss), "VELT Apply: Loss filter apply must be called with VELTLossFilterApplyBatch"},
       {forward(&group), "VELT Apply: Group Norm filter apply must be called with VELTNormalizationFilterApplyBatch"},
       {forward(&lstm), "VELT Apply: invalid filter"},
-      {forward(&wild), "VELT Apply: invalid filter"},
+      {forward(&unknown), "VELT Apply: invalid filter"},
       {forward(product), "VELT Apply: Tensor Contraction filter expects more than one input"},
       {forward(layer, ~size_t{0}, 3), "VELT Apply: invalid batch size"},
       {forward(layer, 3, ~size_t{0} / 2 + 1), "VELT Apply: invalid batch size"},
@@ -103,7 +106,7 @@ TEST(FilterCalls, RefuseWithOneMessageAndTouchNothing) {
 }
 
 TEST(FilterCalls, EmptyBatchesAndNullFiltersWithoutWorkSucceed) {
-  const owner layer = layer_of(3, weights);
+  const filter_owner layer = create_fully_connected(3, weights);
   float y[2] = {-1, -1};
   test::LogCapture log;
   EXPECT_EQ(VELTFilterApplyBatch(layer, 0, nullptr, 0, y, 0), 0);
@@ -116,12 +119,13 @@ TEST(FilterCalls, EmptyBatchesAndNullFiltersWithoutWorkSucceed) {
 }
 
 template <class Filter>
-Filter* make(Filter filter) {
+Filter* allocate_filter(Filter filter) {
   return new (filter_alloc(nullptr, sizeof(Filter))) Filter(filter);
 }
 
 TEST(FilterCalls, WrappersRunTheFilterInside) {
-  const owner wrapper = make(wrapper_filter{{filter_type::wrapper}, static_cast<filter_record*>(layer_of(3, weights))});
+  const filter_owner wrapper = allocate_filter(
+      wrapper_filter{{filter_type::wrapper}, static_cast<filter_record*>(create_fully_connected(3, weights))});
   float x[3] = {1, 0, 2}, y[2] = {};
   EXPECT_EQ(VELTFilterApply(wrapper, x, y), 0);
   EXPECT_EQ(values(y, y + 2), values({7, 16}));
@@ -132,20 +136,22 @@ TEST(FilterCalls, WrappersRunTheFilterInside) {
   EXPECT_EQ(log.take(), "VELT Apply: invalid filter");
 }
 
-// A filter that repeats one element stands for the padding, a fully connected layer for the convolution.
+// The padding is replaced by a filter that repeats one element, and the convolution by a fully connected layer.
 TEST(FilterCalls, PaddedConvolutionsRunBothFiltersInBothDirections) {
-  const VELTNDArrayDescriptor one = tensor({1}), three = tensor({3});
+  const VELTNDArrayDescriptor one = make_descriptor({1}), three = make_descriptor({3});
   padded_convolution_filter filter{{filter_type::padded_convolution}};
   filter.padding = create_copysum_filter("repeat", "x", "i", "y", "i", &one, 1, 0, &three, nullptr);
-  filter.convolution = static_cast<filter_record*>(layer_of(3, weights));
-  filter.padded = three;
+  filter.convolution = static_cast<filter_record*>(create_fully_connected(3, weights));
+  filter.padded_item = three;
   filter.padded_stride = 3;
-  const owner pair = make(filter);
+  const filter_owner padded_convolution = allocate_filter(filter);
   float x[2] = {1, 10}, y[4] = {}, x_delta[2] = {}, y_delta[4] = {1, 0, 1, 1};
-  ASSERT_EQ(VELTFilterApplyBatch(pair, 2, x, 1, y, 2), 0);
+  ASSERT_EQ(VELTFilterApplyBatch(padded_convolution, 2, x, 1, y, 2), 0);
   EXPECT_EQ(values(y, y + 4), values({6, 15, 60, 150}));
-  const VELTNDArrayDescriptor in_delta = tensor({1}, x_delta), out_delta = tensor({2}, y_delta);
-  ASSERT_EQ(VELTFilterApplyBackwardBatch(pair, 2, x, 1, &in_delta, 1, y, 2, &out_delta, 2, nullptr, nullptr), 0);
+  const VELTNDArrayDescriptor in_delta = make_descriptor({1}, x_delta), out_delta = make_descriptor({2}, y_delta);
+  ASSERT_EQ(
+      VELTFilterApplyBackwardBatch(padded_convolution, 2, x, 1, &in_delta, 1, y, 2, &out_delta, 2, nullptr, nullptr),
+      0);
   EXPECT_EQ(values(x_delta, x_delta + 2), values({6, 21}));
 }
 

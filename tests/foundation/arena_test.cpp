@@ -20,7 +20,7 @@ TEST(BlockMemory, ObjectsLieApartAndMayDieElsewhere) {
       std::memset(objects.back().memory, int(i % 251), size);
     }
   };
-  std::thread(make).join();                    // the thread ends before its objects do
+  std::thread(make).join();                    // the thread ends before its objects are released
   make();
   for (size_t i = 0; i < objects.size(); ++i) {
     const auto& [memory, size] = objects[i];
@@ -38,23 +38,23 @@ TEST(BlockMemory, ObjectsKeepTheirBytesWhileOthersComeAndGo) {
   std::vector<object> objects;
   for (uint32_t step = 0, random = 1; step < 200000; ++step) {
     random = random * 1664525 + 1013904223;
-    const size_t size = 1 + (random >> 16) % 700, place = (random >> 8) % 50;
-    if (objects.size() <= place) {
+    const size_t size = 1 + (random >> 16) % 700, index = (random >> 8) % 50;
+    if (objects.size() <= index) {
       objects.push_back({static_cast<unsigned char*>(arena_allocate(size)), size});
       std::memset(objects.back().memory, int(size % 251), size);
       continue;
     }
-    const auto [memory, old] = objects[place];
-    for (const size_t at : {size_t{0}, old / 2, old - 1}) ASSERT_EQ(memory[at], old % 251);
-    arena_release(memory, old);
-    objects.erase(objects.begin() + ptrdiff_t(place));
+    const auto [memory, old_size] = objects[index];
+    for (const size_t i : {size_t{0}, old_size / 2, old_size - 1}) ASSERT_EQ(memory[i], old_size % 251);
+    arena_release(memory, old_size);
+    objects.erase(objects.begin() + ptrdiff_t(index));
   }
-  for (const object& each : objects) arena_release(each.memory, each.size);
+  for (const object& remaining : objects) arena_release(remaining.memory, remaining.size);
 }
 
 TEST(BlockMemory, TheLastObjectGrowsWhereItLies) {
   auto* first = static_cast<unsigned char*>(arena_allocate(40));
-  const bool grows = arena_resize(first, 40, 300);             // every object lies alone under the address sanitizer
+  const bool grows = arena_resize(first, 40, 300);             // the address sanitizer separates all objects
   if (grows) std::memset(first, 7, 300);
   auto* second = static_cast<unsigned char*>(arena_allocate(40));
   std::memset(second, 9, 40);

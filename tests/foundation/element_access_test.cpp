@@ -62,8 +62,8 @@ TEST(ElementAccess, WritingRoundsAndSaturates) {
                {VELTDataTypeInt64, 1e30f, 1, INT64_MAX}, {VELTDataTypeInt64, -1e30f, 1, INT64_MIN},
                {VELTDataTypeInt16, 5, 0.5f, 10}};
   for (const auto& c : cases) {
-    int64_t place = -1;
-    const VELTNDArrayDescriptor d = describe(c.type, &place, c.scale);
+    int64_t element = -1;
+    const VELTNDArrayDescriptor d = describe(c.type, &element, c.scale);
     ndarray_set_float(d, 0, c.value);
     EXPECT_EQ(ndarray_get_int(d, 0), c.stored) << element_name(c.type) << " " << c.value;
   }
@@ -79,7 +79,7 @@ TEST(ElementAccess, WritingRoundsAndSaturates) {
 TEST(Element, SixteenBitPatternsSurviveFp32) {
   for (uint32_t i = 0; i < 0x10000; ++i) {
     const auto bits = static_cast<uint16_t>(i);
-    const uint16_t quiet = (bits & 0x7fff) > 0x7c00 ? 0x200 : 0;      // a signalling NaN comes back quiet
+    const uint16_t quiet = (bits & 0x7fff) > 0x7c00 ? 0x200 : 0;      // a signaling NaN becomes a quiet one
     ASSERT_EQ(to_half(to_float(half{bits})).bits, bits | quiet);
     ASSERT_EQ(to_bf16(to_float(bf16{bits})).bits, bits);
   }

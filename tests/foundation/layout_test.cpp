@@ -14,8 +14,8 @@ namespace {
 using sizes = std::array<size_t, 8>;
 constexpr uint64_t too_large = ~uint64_t{0};
 
-VELTNDArrayDescriptor array_of(VELTDataLayout layout, sizes size, sizes stride = {},
-                               VELTDataType type = VELTDataTypeFloat32) {
+VELTNDArrayDescriptor make_descriptor(VELTDataLayout layout, sizes size, sizes stride = {},
+                                      VELTDataType type = VELTDataTypeFloat32) {
   VELTNDArrayDescriptor d = {};
   d.layout = layout;
   std::copy_n(size.begin(), 8, d.size);
@@ -48,12 +48,13 @@ TEST(Layout, Validation) {
   };
   test::LogCapture log;
   for (const auto& c : cases) {
-    EXPECT_EQ(validate_ndarray_descriptor(array_of(c.layout, c.size, c.stride)), c.result) << std::hex << c.layout;
-    const std::string text = log.take();
-    EXPECT_TRUE(*c.message ? text.find(c.message) != text.npos : text.empty()) << text;
+    EXPECT_EQ(validate_ndarray_descriptor(make_descriptor(c.layout, c.size, c.stride)), c.result)
+        << std::hex << c.layout;
+    const std::string logged = log.take();
+    EXPECT_TRUE(*c.message ? logged.find(c.message) != logged.npos : logged.empty()) << logged;
   }
-  const size_t other[] = {7, 0};
-  EXPECT_EQ(validate_ndarray_descriptor(array_of(VELTDataLayout2DLastMajor, {0, 2}), other), 0);
+  const size_t other_sizes[] = {7, 0};
+  EXPECT_EQ(validate_ndarray_descriptor(make_descriptor(VELTDataLayout2DLastMajor, {0, 2}), other_sizes), 0);
 }
 
 TEST(Layout, DefaultStrides) {
@@ -64,7 +65,7 @@ TEST(Layout, DefaultStrides) {
       {VELTDataLayoutConvolutionWeightsSparse, {2, 3}, {0, 7}, {0, 7}},
   };
   for (const auto& c : cases) {
-    VELTNDArrayDescriptor d = array_of(c.layout, c.size, c.stride);
+    VELTNDArrayDescriptor d = make_descriptor(c.layout, c.size, c.stride);
     for (size_t k = 2; k < 8; ++k) d.size[k] = std::max(d.size[k], size_t{1});
     ndarray_fill_default_strides(d);
     EXPECT_TRUE(std::equal(c.result.begin(), c.result.end(), d.stride)) << std::hex << c.layout;
@@ -88,11 +89,11 @@ TEST(Layout, DataSize) {
       {0x40012, {3, 3, 2, 20}, {}, VELTDataTypeFloat16, 3 * 16 * 3 * 2 * 2 * 2, false},
       {0x40003, {1, 1, 1, 1}, {}, VELTDataTypeFloat32, 0, true},
       {0xf8000, {1, 1, 1, 1, 1, 1, 1, 1}, {}, VELTDataTypeFloat32, 0, true},
-      {VELTDataLayoutFullyConnectedSparse, {}, {64}, VELTDataTypeFloat16, 0, true},      // without data
+      {VELTDataLayoutFullyConnectedSparse, {}, {64}, VELTDataTypeFloat16, 0, true},      // no data pointer
   };
   test::LogCapture log;
   for (const auto& c : cases) {
-    EXPECT_EQ(ndarray_data_size(array_of(c.layout, c.size, c.stride, c.type)), c.bytes) << std::hex << c.layout;
+    EXPECT_EQ(ndarray_data_size(make_descriptor(c.layout, c.size, c.stride, c.type)), c.bytes) << std::hex << c.layout;
     EXPECT_EQ(!log.take().empty(), c.logs) << std::hex << c.layout;
   }
 
@@ -101,7 +102,7 @@ TEST(Layout, DataSize) {
     std::array<uint32_t, 3> header;
     uint64_t bytes;
     const char* message;
-  } blocks[] = {
+  } opaque_cases[] = {
       {VELTDataLayoutFullyConnectedSparse, {0x1ACC1790, 64, 0}, 64, ""},
       {VELTDataLayoutFullyConnectedSparse,
        {0x1ACC1790, 65, 0},
@@ -111,8 +112,8 @@ TEST(Layout, DataSize) {
       {VELTDataLayoutConvolutionWeightsSparse, {5, 0, 64}, 64, ""},
       {VELTDataLayoutConvolutionWeightsSparse, {9, 0, 64}, 0, "VELT: Opaque data structure has incorrect information"},
   };
-  for (const auto& c : blocks) {
-    VELTNDArrayDescriptor d = array_of(c.layout, {}, {64});
+  for (const auto& c : opaque_cases) {
+    VELTNDArrayDescriptor d = make_descriptor(c.layout, {}, {64});
     auto header = c.header;
     d.data = header.data();
     EXPECT_EQ(ndarray_data_size(d), c.bytes);
@@ -159,7 +160,7 @@ TEST(Layout, Views) {
   };
   for (const auto& c : cases) {
     view v;
-    ASSERT_EQ(ndarray_to_canonical(array_of(c.layout, c.size, c.stride), v), 0);
+    ASSERT_EQ(ndarray_to_canonical(make_descriptor(c.layout, c.size, c.stride), v), 0);
     EXPECT_EQ(std::vector(v.size, v.size + v.rank), c.view_size) << std::hex << c.layout;
     EXPECT_EQ(strides(v.stride, v.stride + v.rank), c.view_stride) << std::hex << c.layout;
     EXPECT_EQ(v.data_scale, 1);
@@ -167,9 +168,9 @@ TEST(Layout, Views) {
   test::LogCapture log;
   view v;
   for (VELTDataLayout layout : {0u, 0xf8000u, uint32_t{VELTDataLayoutFullyConnectedSparse}})
-    EXPECT_EQ(ndarray_to_canonical(array_of(layout, {1}), v), 1);
+    EXPECT_EQ(ndarray_to_canonical(make_descriptor(layout, {1}), v), 1);
   for (const sizes& size : {sizes{~size_t{0}, 1}, sizes{3, size_t{1} << 61}, sizes{size_t{1} << 32, size_t{1} << 32}})
-    EXPECT_EQ(ndarray_to_canonical(array_of(VELTDataLayout2DFirstMajor, size), v), 1);
+    EXPECT_EQ(ndarray_to_canonical(make_descriptor(VELTDataLayout2DFirstMajor, size), v), 1);
 }
 
 TEST(Layout, ContiguousRunsAndZeroFill) {
@@ -180,23 +181,23 @@ TEST(Layout, ContiguousRunsAndZeroFill) {
   EXPECT_EQ(canonical_split_contiguous(v).run_length, 20u);
   EXPECT_EQ(canonical_split_contiguous(v).rank, 0u);
 
-  // Columns 0 and 1 of a 3 x 4 matrix of each width.
+  // Clears columns 0 and 1 of a 3 x 4 matrix, with element types of different widths.
   for (VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeInt4, VELTDataTypeUInt3}) {
     const size_t bits = type & 0xfff;
     std::vector<uint8_t> data(12 * 4, 0xff);
-    view part;
-    part.rank = 2;
-    part.size[0] = 2, part.size[1] = 3;
-    part.stride[0] = 1, part.stride[1] = 4;
-    part.data_type = type;
+    view slice;
+    slice.rank = 2;
+    slice.size[0] = 2, slice.size[1] = 3;
+    slice.stride[0] = 1, slice.stride[1] = 4;
+    slice.data_type = type;
     std::vector<uint8_t> expected = data;
     for (size_t row = 0; row < 3; ++row)
       for (size_t bit = row * 4 * bits; bit < (row * 4 + 2) * bits; ++bit)
         expected[bit / 8] = static_cast<uint8_t>(expected[bit / 8] & ~(1 << bit % 8));
-    canonical_zero_fill(part, data.data());
+    canonical_zero_fill(slice, data.data());
     EXPECT_EQ(data, expected) << bits;
-    part.size[1] = 0;
-    canonical_zero_fill(part, nullptr);
+    slice.size[1] = 0;
+    canonical_zero_fill(slice, nullptr);
   }
 }
 
@@ -207,10 +208,11 @@ TEST(Layout, SmallHelpers) {
   EXPECT_EQ(order, (std::array<size_t, 4>{3, 1, 0, 2}));
   EXPECT_EQ(swap_matrix_axis_bits(VELTDataLayoutRowMajorMatrix, 0b0101), 0b0110u);
   EXPECT_EQ(swap_matrix_axis_bits(VELTDataLayoutColumnMajorMatrix, 0b0101), 0b0101u);
-  EXPECT_EQ(ndarray_packed_count(array_of(VELTDataLayout2DFirstMajor, {4, 4}, {1, 4})), 16u);
-  EXPECT_EQ(ndarray_packed_count(array_of(VELTDataLayout2DFirstMajor, {4, 2}, {1, 4})), 0u);      // half of a matrix
+  EXPECT_EQ(ndarray_packed_count(make_descriptor(VELTDataLayout2DFirstMajor, {4, 4}, {1, 4})), 16u);
+  // half of a matrix
+  EXPECT_EQ(ndarray_packed_count(make_descriptor(VELTDataLayout2DFirstMajor, {4, 2}, {1, 4})), 0u);
   for (const auto& [layout, width] : {std::array<size_t, 2>{0x40010, 32}, {0x40011, 64}, {0x40012, 16}, {0x40000, 0}}) {
-    const VELTNDArrayDescriptor weights = array_of(static_cast<VELTDataLayout>(layout), {1, 1, 1, 1});
+    const VELTNDArrayDescriptor weights = make_descriptor(static_cast<VELTDataLayout>(layout), {1, 1, 1, 1});
     EXPECT_EQ(weights_pack_width(&weights), width);
   }
   EXPECT_EQ(weights_pack_width(nullptr), 0u);

@@ -8,8 +8,8 @@
 namespace velt {
 namespace {
 
-// Output [2, 3, 4] packed, input read through a transposed view.
-loop_nest<2> transposed() {
+// Returns a nest with a contiguous output [2, 3, 4] and a transposed input.
+loop_nest<2> make_transposed_nest() {
   loop_nest<2> nest;
   nest.add(4, {1, 6});
   nest.add(3, {4, 2});
@@ -17,26 +17,26 @@ loop_nest<2> transposed() {
   return nest;
 }
 
-std::vector<int> copied(const loop_nest<2>& nest) {
+std::vector<int> copy_elements(const loop_nest<2>& nest) {
   std::vector<int> in(24), out(24, -1);
   std::iota(in.begin(), in.end(), 0);
-  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run) {
-    for (size_t i = 0; i < run; ++i) out[offset[0] + i] = in[offset[1] + i];
+  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run_length) {
+    for (size_t i = 0; i < run_length; ++i) out[offset[0] + i] = in[offset[1] + i];
   });
   return out;
 }
 
 TEST(LoopNest, EveryFormVisitsTheSameElements) {
-  loop_nest<2> nest = transposed();
-  const std::vector<int> expected = copied(nest);
+  loop_nest<2> nest = make_transposed_nest();
+  const std::vector<int> expected = copy_elements(nest);
   EXPECT_EQ(expected[0 * 12 + 2 * 4 + 3], 3 * 6 + 2 * 2 + 0);
   std::swap(nest.size[0], nest.size[2]);
   for (auto& s : nest.stride) std::swap(s[0], s[2]);
   sort_by_output(nest);
-  EXPECT_EQ(nest, transposed());
+  EXPECT_EQ(nest, make_transposed_nest());
   merge(nest);
   split_off_run(nest);
-  EXPECT_EQ(copied(nest), expected);
+  EXPECT_EQ(copy_elements(nest), expected);
 }
 
 TEST(LoopNest, PackedOperandsBecomeOneRun) {
@@ -69,8 +69,8 @@ TEST(WorkSplit, StoredValues) {
   EXPECT_EQ(refined(split_elementwise(300, 5000, false, false), 5000), (work_split{true, 300, 18, 5000}));
   EXPECT_EQ(refined(undivided(1, 100000), 100000), (work_split{true, 1, 1, 6256}));
   EXPECT_EQ(refined(undivided(1, 0x7fff), 0x7fff), undivided(1, 0x7fff));
-  const work_split alone = split_elementwise(1, 1 << 22, false, true);
-  EXPECT_EQ(refined(alone, 1 << 22), alone);
+  const work_split single_thread_split = split_elementwise(1, 1 << 22, false, true);
+  EXPECT_EQ(refined(single_thread_split, 1 << 22), single_thread_split);
   EXPECT_EQ(split_groups(100, 1, 5000, false), (work_split{true, 100, 7, 1}));
   EXPECT_EQ(split_groups(1, 1000, 5000, false), (work_split{true, 1, 1, 336}));
   EXPECT_EQ(split_groups(1, 1, 1 << 20, false), undivided(1, 1));
@@ -85,12 +85,12 @@ TEST(WorkSplit, PiecesCoverEveryElementOnce) {
   plan.nest.add(7, {1000, 0});
   plan.broadcast = {false, true};
   plan.split = {true, 7, 2, 300};
-  std::vector<int> seen(7000);
+  std::vector<int> visits(7000);
   parallel_runs(plan, [&](const auto& offset, size_t count) {
     EXPECT_EQ(offset[1], 0);
-    for (size_t i = 0; i < count; ++i) ++seen[offset[0] + i];
+    for (size_t i = 0; i < count; ++i) ++visits[offset[0] + i];
   });
-  EXPECT_EQ(seen, std::vector<int>(7000, 1));
+  EXPECT_EQ(visits, std::vector<int>(7000, 1));
 }
 
 }  // namespace

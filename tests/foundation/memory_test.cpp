@@ -18,16 +18,16 @@ TEST(Memory, AllocationAndItsFailures) {
   filter_free(nullptr, block);
 
   test::LogCapture log;
-  filter_parameters empty_handed = {};
-  empty_handed.allocate = [](void** memory, size_t, size_t) { *memory = nullptr; return 0; };
-  EXPECT_EQ(filter_alloc(&empty_handed, 0), nullptr);
+  filter_parameters failing_allocator = {};
+  failing_allocator.allocate = [](void** memory, size_t, size_t) { *memory = nullptr; return 0; };
+  EXPECT_EQ(filter_alloc(&failing_allocator, 0), nullptr);
   EXPECT_EQ(log.take(), "");
-  EXPECT_EQ(filter_alloc(&empty_handed, 5), nullptr);
+  EXPECT_EQ(filter_alloc(&failing_allocator, 5), nullptr);
   EXPECT_EQ(log.take(), "allocation failed, size=5");
-  EXPECT_EQ(filter_alloc_aligned(&empty_handed, 128, 5), nullptr);
+  EXPECT_EQ(filter_alloc_aligned(&failing_allocator, 128, 5), nullptr);
   EXPECT_EQ(log.take(), "allocation failed, size=5, align=128");
-  const growing_filter_parameters without_room{empty_handed, [](void**, size_t, size_t) { return -1; }};
-  EXPECT_EQ(filter_realloc(&without_room, &log, 1000), nullptr);
+  const growing_filter_parameters failing_reallocator{failing_allocator, [](void**, size_t, size_t) { return -1; }};
+  EXPECT_EQ(filter_realloc(&failing_reallocator, &log, 1000), nullptr);
 }
 
 TEST(Memory, ArenaHandsOutWhatFits) {

@@ -7,13 +7,14 @@
 namespace velt {
 namespace {
 
-// Up to 15 characters lie in the object, longer texts elsewhere: each kind takes the place of the other.
+// Up to 15 characters are stored in the object itself, longer texts on the heap. Assigns texts of each kind to each
+// other.
 TEST(small_string, texts_of_every_length_replace_each_other) {
-  const std::vector<std::string> lengths{"", "x", std::string(14, 'a'), std::string(15, 'b'), std::string(16, 'c'),
-                                         std::string(300, 'd')};
-  for (const std::string& old : lengths)
-    for (const std::string& text : lengths) {
-      small_string copied(old), moved(old), source(text);
+  const std::vector<std::string> texts{"", "x", std::string(14, 'a'), std::string(15, 'b'), std::string(16, 'c'),
+                                       std::string(300, 'd')};
+  for (const std::string& old_text : texts)
+    for (const std::string& text : texts) {
+      small_string copied(old_text), moved(old_text), source(text);
       copied = source;
       EXPECT_EQ(source, text);
       moved = std::move(source);

@@ -9,15 +9,15 @@ namespace velt {
 namespace {
 
 TEST(ThreadMemory, ServesObjectsThatEndAfterIt) {
-  struct late {
-    ~late() {
-      void* const mine = std::aligned_alloc(4096, 8192);
-      EXPECT_NE(thread_scratch(8192), mine);
-      std::free(mine);
+  struct late_destructor {
+    ~late_destructor() {
+      void* const block = std::aligned_alloc(4096, 8192);
+      EXPECT_NE(thread_scratch(8192), block);
+      std::free(block);
     }
   };
   std::thread([] {
-    thread_local late object;
+    thread_local late_destructor object;
     static_cast<void>(&object);
     thread_scratch(8192);
   }).join();

@@ -1,4 +1,5 @@
-// The compile interface: options, finding the program, validation, and the first generation of it all.
+// Tests of the compile interface: options, the search for the program file, validation, and the older functions of the
+// first generation.
 #include "qef/library_opsets.h"
 #include "tests/support/files.h"
 #include "tests/support/hand_made_graph.h"
@@ -67,15 +68,15 @@ TEST(CompileOptions, KeepWhatIsSet) {
   VELTGraphCompileOptionsDestroy(options);
 }
 
-// Each setting answers its default until its own setter changes it.
+// Each option has its default value until its own setter changes it.
 TEST(CompileOptions, AreApartFromEachOther) {
   const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
-  const auto changes = [&](auto set, auto get, auto from, auto to) {
+  const auto expect_set = [&](auto set, auto get, auto from, auto to) {
     EXPECT_EQ(get(options), from);
     set(options, to);
     EXPECT_EQ(get(options), to);
   };
-#define CHANGES(name, ...) changes(VELTGraphCompileOptionsSet##name, VELTGraphCompileOptionsGet##name, __VA_ARGS__)
+#define CHANGES(name, ...) expect_set(VELTGraphCompileOptionsSet##name, VELTGraphCompileOptionsGet##name, __VA_ARGS__)
   CHANGES(TargetSingleThread, false, true);
   CHANGES(GenerateDebugInfo, false, true);
   CHANGES(CompilationEnableSignposts, false, true);
@@ -95,15 +96,15 @@ TEST(CompileOptions, AreApartFromEachOther) {
 TEST(Compile, FindsTheProgram) {
   const TemporaryFolder temporary;
   const fs::path& folder = temporary.path;
-  const auto write = [&](const char* file, const char* text = "") {
+  const auto write_file = [&](const char* file, const char* text = "") {
     fs::create_directories((folder / file).parent_path());
     std::ofstream(folder / file) << text;
   };
-  write("upper/a.QEF");
-  write("two/a.qef");
-  write("two/b.qef");
-  write("one/net.qef", "no program");
-  write("one/more/other.qef");
+  write_file("upper/a.QEF");
+  write_file("two/a.qef");
+  write_file("two/b.qef");
+  write_file("one/net.qef", "no program");
+  write_file("one/more/other.qef");
 
   const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
   std::string messages;
@@ -136,9 +137,9 @@ TEST(Compile, FindsTheProgram) {
   VELTGraphCompileOptionsDestroy(options);
 }
 
-// A model with weights in a file of its own, in a folder that goes with the test.
-struct Model {
-  explicit Model(const char* text) {
+// A program with weights in a separate file, in a temporary folder.
+struct TemporaryModel {
+  explicit TemporaryModel(const char* text) {
     std::ofstream(folder / "model.qef") << text;
     std::vector<float> weights(1000);
     std::iota(weights.begin(), weights.end(), 1.0f);
@@ -149,7 +150,7 @@ struct Model {
 };
 
 TEST(Compile, GivesTheSameGraphAndWeightsEveryTime) {
-  const Model model(R"(qef 1
+  const TemporaryModel model(R"(qef 1
 function main(x: fp32[2, 3]) opset tza18 {
     const w = fp32[10, 100] from "weights.bin" at 0
     y: fp32[2, 3] = call(x: x) with (function: "called")
@@ -173,7 +174,8 @@ function alone(x: fp32[2, 3]) opset tza18 { y = identity(x: x) return y }
   const velt_graph_t mapped = compile();
   EXPECT_TRUE(same(first, mapped));
 
-  // Weights apart: the file's are those that the program gives for this graph again, and for no other graph.
+  // A separate weights file contains the weights that repacking returns for this graph. Repacking for another graph
+  // fails.
   VELTGraphCompileOptionsSetOutputPath(options, nullptr);
   VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, weights_file.c_str(), 0600);
   EXPECT_EQ(VELTGraphCompileOptionsGetWeightsPath(options), weights_file);
@@ -186,7 +188,7 @@ function alone(x: fp32[2, 3]) opset tza18 { y = identity(x: x) return y }
   std::ifstream(weights_file, std::ios::binary).read(stored.data(), 4001);
   EXPECT_EQ(std::memcmp(stored.data(), weights.data, 4000), 0);
 
-  // The same from a program in memory, which is lent and then given away.
+  // The same results for a program in memory, which the functions take over or only read.
   const auto parser = QEF::ParserOptions::Make();
   parser->SetPath(model.folder / "model.qef");
   const auto parse = [&] { return QEF::Text::ParseProgramFromFile(QEF::QEFContext::Make(), *parser); };
@@ -208,24 +210,26 @@ function alone(x: fp32[2, 3]) opset tza18 { y = identity(x: x) return y }
     munmap(const_cast<void*>(graph.data), graph.size);
 }
 
-// A program may speak a language with decimal commas, and one without standard error gets its number for a file.
+// The locale of the process may have decimal commas. If standard error is closed, an output file may get its
+// descriptor.
 TEST(Compile, GivesTheSameGraphInAnyProgram) {
-  const std::string name(1000, 'w');                                   // a message tells it while the graph is written
-  const Model model(("qef 1 function main(x: fp32[?]) opset tza18 { const v = fp32[2]{1, 2} const " + name +
-                     " = fp32[2]{1, 2} y = leaky_relu(x: x, alpha: 0.25) a = identity(x: v) b = identity(x: " + name +
-                     ") return y, a, b }").c_str());
+  const std::string name(1000, 'w');                                   // logged while the graph is written
+  const TemporaryModel model(("qef 1 function main(x: fp32[?]) opset tza18 { const v = fp32[2]{1, 2} const " + name +
+                              " = fp32[2]{1, 2} y = leaky_relu(x: x, alpha: 0.25) a = identity(x: v) b = identity(x: " +
+                              name + ") return y, a, b }")
+                                 .c_str());
   const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
   VELTGraphCompileOptionsSetGenerateDebugInfo(options, true);
   VELTGraphCompileOptionsSetDeduplicationMode(options, 2);
   VELTGraphCompileOptionsSetMessageLogMask(options, 15);
   const auto compile_to = [&](int number) {
     const std::string path = model.folder / "graph";
-    const int before = dup(number), file = open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600);
+    const int saved_descriptor = dup(number), file = open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600);
     dup2(file, number);
     VELTGraphCompileOptionsSetOutputFD(options, number);
     const velt_graph_t graph = VELTGraphCompileFromFile_v2(model.folder.c_str(), nullptr, options);
-    before < 0 ? close(number) : dup2(before, number);
-    for (const int open : {before, file}) close(open);
+    saved_descriptor < 0 ? close(number) : dup2(saved_descriptor, number);
+    for (const int open : {saved_descriptor, file}) close(open);
     if (graph.data) munmap(const_cast<void*>(graph.data), graph.size);
     std::ifstream stored(path, std::ios::binary);
     return std::string(std::istreambuf_iterator<char>(stored), {});
@@ -234,7 +238,7 @@ TEST(Compile, GivesTheSameGraphInAnyProgram) {
   EXPECT_THAT(usual, testing::HasSubstr("alpha=0.25"));
   EXPECT_TRUE(compile_to(STDERR_FILENO) == usual);
 
-  const uint32_t commas[] = {0x20031114, 6, 32, 34, 35, 36, 40, 44, ',', ',', 0, 0};       // as the C library reads it
+  const uint32_t commas[] = {0x20031114, 6, 32, 34, 35, 36, 40, 44, ',', ',', 0, 0};       // in the C library's format
   fs::create_directory(model.folder / "commas");
   std::ofstream(model.folder / "commas/LC_NUMERIC").write(reinterpret_cast<const char*>(commas), sizeof commas);
   setenv("LOCPATH", model.folder.c_str(), 1);
@@ -247,16 +251,16 @@ TEST(Compile, GivesTheSameGraphInAnyProgram) {
   VELTGraphCompileOptionsDestroy(options);
 }
 
-// It would end the process where a file is closed.
+// Cancelling this thread would end the process when a destructor closes a file.
 TEST(Compile, IsNotCancelledHalfway) {
-  const Model model("qef 1 function main(x: fp32[?]) opset tza18 { y = abs(x: x) return y }");
+  const TemporaryModel model("qef 1 function main(x: fp32[?]) opset tza18 { y = abs(x: x) return y }");
   struct { std::string path; velt_graph_t graph; int state; } given{model.folder, {}, PTHREAD_CANCEL_DISABLE};
   pthread_t thread;
   pthread_create(&thread, nullptr, [](void* shared) -> void* {
     auto& [path, graph, state] = *static_cast<decltype(given)*>(shared);
     pthread_cancel(pthread_self());
     graph = VELTGraphCompileFromFile_v2(path.c_str(), nullptr, {});
-    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &state);        // sanitizers don't survive a cancelled thread
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &state);        // sanitizers don't support cancelled threads
     return nullptr;
   }, &given);
   pthread_join(thread, nullptr);
@@ -265,9 +269,9 @@ TEST(Compile, IsNotCancelledHalfway) {
   free(const_cast<void*>(given.graph.data));
 }
 
-// Numbers also stand in the texts for debugging.
+// Debug texts contain numbers, whose last digits depend on the rounding mode.
 TEST(Compile, GivesTheSameGraphHoweverTheProgramRounds) {
-  const Model model("qef 1\nfunction main(x: fp32[2, 3]) opset tza18 {"
+  const TemporaryModel model("qef 1\nfunction main(x: fp32[2, 3]) opset tza18 {"
                     " y = layer_norm(x: x, axes: [1], epsilon: 0.0007) return y }");
   const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
   VELTGraphCompileOptionsSetGenerateDebugInfo(options, true);
@@ -284,9 +288,10 @@ TEST(Compile, GivesTheSameGraphHoweverTheProgramRounds) {
   VELTGraphCompileOptionsDestroy(options);
 }
 
-// Their file is empty: it can't be mapped, and an empty vector may have no memory.
+// The weights file of a graph without constants is empty. Empty files can't be mapped, and the data pointer of an empty
+// vector may be null.
 TEST(Compile, NeedsNoWeightsWithoutConstants) {
-  const Model model(R"(qef 1
+  const TemporaryModel model(R"(qef 1
 function main(x: fp32[2]) opset tza18 { y = abs(x: x) return y }
 function calls(x: fp32[2]) opset tza18 {
     y: fp32[2] = call(x: x, none: fp32[0]{}) with (function: "called")
@@ -334,7 +339,7 @@ function loops(x: fp32[2]) opset tza18 {
 }
 
 TEST(Compile, SizesFollowFromNewWeights) {
-  const Model model("qef 1\nfunction main(x: fp32[?]) opset tza18 {\n    s = shape(x: x)\n"
+  const TemporaryModel model("qef 1\nfunction main(x: fp32[?]) opset tza18 {\n    s = shape(x: x)\n"
                     "    t = add(x: s, y: [1001])\n    y = fill(shape: t, value: 1.0)\n    return y\n}\n");
   const std::string file = model.folder / "weights";
   const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
@@ -365,7 +370,7 @@ TEST(Compile, SizesFollowFromNewWeights) {
 }
 
 TEST(Compile, NamesTheFunctionWhoseContextLacksWeights) {
-  const Model model(
+  const TemporaryModel model(
       "qef 1\nfunction more(x: fp32[1]) opset tza18 {\n    y = add(x: x, y: 1001.0)\n    return y\n}\n"
       "function main(x: fp32[1]) opset tza18 {\n    y: fp32[1] = call(x: x) with (function: \"more\")\n"
       "    return y\n}\n");
@@ -393,7 +398,7 @@ TEST(Compile, NamesTheFunctionWhoseContextLacksWeights) {
 }
 
 TEST(Compile, TellsWhatMemoryArgumentsNeed) {
-  const Model model(R"(qef 1
+  const TemporaryModel model(R"(qef 1
 function main(b: buffer(fp32[8, 3], interleave: [4, 1]), x: fp32[?, 3]) opset tza18 {
     t = tensor_buffer_to_tensor(input: b)
     y = concat(values: (t, x), axis: 0)
@@ -421,10 +426,10 @@ function main(b: buffer(fp32[8, 3], interleave: [4, 1]), x: fp32[?, 3]) opset tz
   free(const_cast<void*>(graph.data));
 }
 
-// Outputs take the place of whatever has their name, and the path for separate weights is easily mistaken for that of
-// the model's own.
+// An output replaces any file at its path, and the path for separate weights is easily confused with that of the
+// program's own weights.
 TEST(Compile, KeepsWhatItReads) {
-  const Model model(R"(qef 1
+  const TemporaryModel model(R"(qef 1
 function main(x: fp32[2, 3]) opset tza18 {
     const w = fp32[10, 100] from "weights.bin" at 0
     v = identity(x: w)
@@ -434,7 +439,7 @@ function main(x: fp32[2, 3]) opset tza18 {
   const std::string data_file = model.folder / "weights.bin", text = model.folder / "model.qef";
   const auto text_size = fs::file_size(text);
   const int descriptor = open(data_file.c_str(), O_RDWR);
-  const auto refuses = [&](const char* replaced, auto set_output) {
+  const auto expect_rejected_output = [&](const char* replaced, auto set_output) {
     const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
     set_output(options);
     LogCapture log;
@@ -445,17 +450,18 @@ function main(x: fp32[2, 3]) opset tza18 {
     VELTGraphCompileOptionsDestroy(options);
   };
   constexpr const char* data = "a file from which constants are read";
-  refuses(data, [&](auto options) { VELTGraphCompileOptionsSetOutputFD(options, descriptor); });
-  refuses(data, [&](auto options) { VELTGraphCompileOptionsSetOutputPath(options, data_file.c_str()); });
-  refuses(data, [&](auto options) {
+  expect_rejected_output(data, [&](auto options) { VELTGraphCompileOptionsSetOutputFD(options, descriptor); });
+  expect_rejected_output(data, [&](auto options) { VELTGraphCompileOptionsSetOutputPath(options, data_file.c_str()); });
+  expect_rejected_output(data, [&](auto options) {
     VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, data_file.c_str(), 0600);
   });
-  refuses("the model", [&](auto options) { VELTGraphCompileOptionsSetOutputPath(options, text.c_str()); });
+  expect_rejected_output("the model",
+                         [&](auto options) { VELTGraphCompileOptionsSetOutputPath(options, text.c_str()); });
   close(descriptor);
 }
 
 TEST(Validation, TellsOperationsApart) {
-  const Model model(R"(qef 1
+  const TemporaryModel model(R"(qef 1
 function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1], n: int8[2], k: int32[1, 1, 4], p: bool, s: state(int8[2])) opset tza18 {
     const one = 1.0
     y = add(x: x, y: one) with (qefId: uint64{7})
@@ -568,7 +574,7 @@ TEST(FirstGeneration, FindsTheSizes) {
 }
 
 TEST(FirstGeneration, CompilesAndRunsAModel) {
-  const Model model("qef 1 function main(x: fp32[?, 2]) opset tza18 { y = add(x: x, y: 2048.0) return y }");
+  const TemporaryModel model("qef 1 function main(x: fp32[?, 2]) opset tza18 { y = add(x: x, y: 2048.0) return y }");
   const std::string file = model.folder / "graph";
   void* options = VELTGraphOptionsCreateDefault();
   VELTGraphOptionsSetOutputPath(options, file.c_str());
@@ -609,7 +615,7 @@ TEST(FirstGeneration, CompilesAndRunsAModel) {
   munmap(const_cast<void*>(graph), size);
 }
 
-// What a failed compilation has answered comes along as well.
+// Callers may pass the null pointer that a failed compilation has returned.
 TEST(FirstGeneration, RefusesNull) {
   const LogCapture log;
   const int64_t answers[] = {VELTGraphGetSize(nullptr),

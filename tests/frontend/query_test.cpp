@@ -1,4 +1,4 @@
-// What a serialized graph answers about itself.
+// Tests of functions that return information about a serialized graph.
 #include "tests/support/files.h"
 #include "tests/support/hand_made_graph.h"
 #include "tests/support/messages.h"

@@ -1,5 +1,4 @@
-// From the model's text to the compiler's graph: what is refused, in which words and where; and what functions say
-// about themselves.
+// Tests how programs become the compiler's graph: error messages with their locations, and attributes of functions.
 #include "frontend/parse_program.h"
 #include "qef/library_opsets.h"
 
@@ -10,13 +9,13 @@
 namespace velt::graph_compiler {
 namespace {
 
-struct Reading {
+struct ParsedModel {
   std::shared_ptr<const void> storage;
   GraphOptionsInternal options;
   std::unique_ptr<Program> program;
-  std::string messages;              // "level location: text", a line each
+  std::string messages;              // one line per message: "level location: text"
 
-  explicit Reading(const std::string& text, const std::string& function = "") {
+  explicit ParsedModel(const std::string& text, const std::string& function = "") {
     const auto context = QEF::QEFContext::Make();
     RegisterOpsets(*context);
     const auto parser = QEF::ParserOptions::Make();
@@ -30,7 +29,7 @@ struct Reading {
     options.message_mask = 15;
     options.message_user_data = this;
     options.message_callback = [](uint32_t level, const char* message, const char* location, void* self) {
-      static_cast<Reading*>(self)->messages +=
+      static_cast<ParsedModel*>(self)->messages +=
           std::to_string(level) + " " + (location ? location : "") + ": " + message + "\n";
     };
     program = parse_program(*source, options, function);
@@ -65,7 +64,7 @@ TEST(Reading, RefusesWithAPlaceAndAReason) {
        "8 pool: input size and padding don't have enough elements to generate output\n"},
   };
   for (const auto& test : cases) {
-    const Reading reading(test.text);
+    const ParsedModel reading(test.text);
     EXPECT_FALSE(reading.program) << test.text;
     EXPECT_EQ(reading.messages, test.message);
   }
@@ -87,7 +86,7 @@ function itself(x: fp32) opset tza18 { y: fp32 = call(x: x) with (function: "its
 )";
 
 TEST(Reading, OperatorsBecomeOperations) {
-  const Reading reading(R"(
+  const ParsedModel reading(R"(
 function main(x: fp32[2, 4]) opset tza18 {
   const w = fp32[4, 3]{1.0, 0.0, 0.0, 0.0, 1.0, 0.0, 0.0, 0.0, 1.0, 1.0, 1.0, 1.0}
   h = matmul(x: x, y: w)
@@ -99,7 +98,7 @@ function main(x: fp32[2, 4]) opset tza18 {
   const Function& function = *reading.program->functions[0];
   std::vector<std::string> kinds;
   for (const Tensor* tensor = function.output_list[0]; const Operation* op = function.sole_producer_of(tensor);) {
-    const std::string text = op->to_string();       // result = kind(operands)
+    const std::string text = op->to_string();       // "result = kind(operands)"
     const size_t begin = text.find("= ") + 2;
     kinds.push_back(text.substr(begin, text.find('(', begin) - begin));
     tensor = op->inputs().begin()->second;
@@ -108,9 +107,9 @@ function main(x: fp32[2, 4]) opset tza18 {
   EXPECT_EQ(kinds, (std::vector<std::string>{"relu", "add", "matvec"}));
 }
 
-// Dashes stand for bounds that mean nothing; the masks say why.
+// Dashes replace bounds that have no effect because of a mask.
 TEST(Reading, SlicesSayWhatTheyTake) {
-  const Reading reading(
+  const ParsedModel reading(
       "function main(x: fp32[?, 5, 6]) opset tza18 { y = slice_by_index(x: x, begin: [0, 1, 2], "
       "end: [0, 2, 4], end_mask: [true, false, false], squeeze_mask: [false, true, false]) return y }");
   ASSERT_TRUE(reading.program) << reading.messages;
@@ -119,9 +118,9 @@ TEST(Reading, SlicesSayWhatTheyTake) {
             "y = slice_by_index(x=x, begin=[0,-,2], end=[-,-,4], end_mask=[1,0,0], squeeze_mask=[0,1,0])");
 }
 
-// Names of the program end where they end, not at the next zero byte: this one fills its memory.
+// Names in a program aren't null-terminated: this one fills its storage completely.
 TEST(Reading, SizesOfListsAreNamedAfterThem) {
-  const Reading reading("function main(n: int32) opset tza18 { new_list: list(fp32[?], 2) = "
+  const ParsedModel reading("function main(n: int32) opset tza18 { new_list: list(fp32[?], 2) = "
                         "make_list(init_length: 2, elem_shape: n) y = list_read(ls: new_list, index: 0) return y }");
   ASSERT_TRUE(reading.program) << reading.messages;
   const Function& function = *reading.program->functions[0];
@@ -134,7 +133,7 @@ TEST(Reading, FollowsCallsOfTheNamedFunction) {
   const struct { const char* function; std::vector<std::string> read; } good[] = {
       {"leaf", {"leaf"}}, {"once", {"once", "leaf"}}, {"hidden", {"hidden", "leaf"}}};
   for (const auto& test : good) {
-    const Reading reading(calls, test.function);
+    const ParsedModel reading(calls, test.function);
     ASSERT_TRUE(reading.program) << reading.messages;
     EXPECT_EQ(reading.program->function_names, test.read);
   }
@@ -145,14 +144,14 @@ TEST(Reading, FollowsCallsOfTheNamedFunction) {
        "8 : QEF program calls function itself multiple times. This is not yet supported\n8 : Failed to parse function: itself\n"},
       {"absent", "8 : QEF program does not have function: absent\n8 : Failed to parse function: absent\n"}};
   for (const auto& test : bad) {
-    const Reading reading(calls, test.function);
+    const ParsedModel reading(calls, test.function);
     EXPECT_FALSE(reading.program);
     EXPECT_EQ(reading.messages, test.message);
   }
 }
 
 TEST(Reading, FunctionsHaveOptionsAndShapesOfTheirOwn) {
-  const Reading reading(R"(
+  const ParsedModel reading(R"(
 function f(x: fp32[?, 4], s: buffer(fp16[3, 5], interleave: [2], row_alignment: 64)) opset tza18
     with (VELTOptions: dict("SingleThread": "true", "PredefinedOptimization": "WaveRNN", "StateMode": "Streaming"),
           FlexibleShapeInformation: tuple(tuple("DefaultShapes", dict("x": [1, 4], "z": [1])),
@@ -169,7 +168,7 @@ function f(x: fp32[?, 4], s: buffer(fp16[3, 5], interleave: [2], row_alignment: 
   EXPECT_EQ(function.options()->get_predefined_optimizations(), uint32_t{PredefinedOptimization::WaveRNN});
   EXPECT_EQ(function.options()->state_mode, StateMode::streaming);
   ASSERT_EQ(function.inputs.size(), 2u);
-  Tensor *buffer = function.inputs[0], *x = function.inputs[1];       // by name
+  Tensor *buffer = function.inputs[0], *x = function.inputs[1];       // sorted by name
   EXPECT_EQ(function.default_shapes.at(x), (std::vector<int64_t>{1, 4}));
   EXPECT_EQ(function.range_dims.at(x), (std::vector<std::pair<int64_t, int64_t>>{{1, 64}, {4, 4}}));
   EXPECT_EQ(buffer->strides, (std::vector<int64_t>{32, 2}));

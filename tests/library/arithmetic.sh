@@ -1,13 +1,13 @@
 #!/bin/bash
-# arithmetic.sh LIBRARY: exported functions compute in the default floating-point environment
-# (foundation/default_fp_environment.h). Lists those that lead to arithmetic, or to any function behind a pointer, before
-# the program's own environment has been replaced.
+# arithmetic.sh LIBRARY: checks that exported functions compute in the default floating-point environment
+# (foundation/default_fp_environment.h). Lists those that may reach arithmetic or an indirect call before they have
+# replaced the program's environment.
 set -euo pipefail
-names=$(nm "$1" 2> /dev/null || true)        # a stripped library doesn't tell, nor one where constructors are calls
+names=$(nm "$1" 2> /dev/null || true)        # needs symbols and inlined constructors
 [[ $names == *traced_call* && $names != *default_fp_environmentC* ]] || exit 77
-[[ $(readelf -p .comment "$1") != *clang* ]] || exit 77        # its jumps through tables look like calls
+[[ $(readelf -p .comment "$1") != *clang* ]] || exit 77        # its jump tables look like indirect calls
 forgetful=$(objdump -d --no-show-raw-insn "$1" | awk -v exported="$(nm -D --defined-only "$1" | awk '{ print $3 }')" '
-  { sub(/\taddr32 /, "\t") }                  # some calls are padded with it
+  { sub(/\taddr32 /, "\t") }                  # a prefix that pads some calls
   / <.*>:$/ { name = substr($2, 2, length($2) - 3) }
   /\tv?stmxcsr|\tcall .*traced_callC/ { is_usual[name] }
   /\tv?(add|sub|mul|div|sqrt|round|cvt)[a-z0-9]*[sp][sd]|\t(call|jmp) +\*[^@]*$/ { computes[name] }
@@ -22,7 +22,7 @@ forgetful=$(objdump -d --no-show-raw-insn "$1" | awk -v exported="$(nm -D --defi
     return 0
   }
   END {
-    # What logs, allocates, frees, only answers or registers. The last one is exact.
+    # Functions that log, allocate, free, return a value or register something. The conversion in the last one is exact.
     harmless = "platform3log|12filter_alloc|11filter_free|_Sp_counted|Destroy|D[012]Ev|GetStateSize|GetPointer|" \
                "10QEFContext4Make|14ProgramBuilderC|RegisterOpsets|Fp168GetFloat"
     if (!("VELTMatMul" in is_usual)) print "even VELTMatMul, which has it: this shows nothing"

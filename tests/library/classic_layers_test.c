@@ -1,6 +1,6 @@
-/* The library as a C program sees it: classic layers of every family are made, applied, differentiated and freed, and the
-   models of the examples are compiled and run. All results are the same bits where the program has chosen another
-   arithmetic: it may round in other ways, and want to be ended by what has no result. */
+/* Uses the library from C: creates, applies and frees classic layers, computes their gradients, and runs the models of
+   the examples. All results must have the same bits if the program has set another floating-point environment: another
+   rounding mode, or exceptions that end the program. */
 #define _GNU_SOURCE                     /* feenableexcept */
 #include <velt/velt.h>
 
@@ -13,33 +13,33 @@
 
 static int failures = 0;
 
-/* The results in the usual arithmetic, and how many there are; then how many came again. */
-static float usual_results[200];
-static size_t usual_count = 0, next_result = 0;
+/* The results in the default floating-point environment, their number, and the index of the next result. */
+static float reference_results[200];
+static size_t reference_count = 0, next_result = 0;
 
-static void expect_usual_bits(const char* what, const float* found, size_t n) {
-  float* const usual = usual_results + next_result;
+static void expect_same_bits(const char* what, const float* actual, size_t n) {
+  float* const reference = reference_results + next_result;
   next_result += n;
-  if (next_result > usual_count) {
-    memcpy(usual, found, n * sizeof *found);
-    usual_count = next_result;
-  } else if (memcmp(usual, found, n * sizeof *found) != 0) {
+  if (next_result > reference_count) {
+    memcpy(reference, actual, n * sizeof *actual);
+    reference_count = next_result;
+  } else if (memcmp(reference, actual, n * sizeof *actual) != 0) {
     printf("%s: other bits where the program rounds by mode %d\n", what, fegetround());
     ++failures;
   }
 }
 
-static void expect(const char* what, const float* found, const float* expected, size_t n) {
+static void expect(const char* what, const float* actual, const float* expected, size_t n) {
   for (size_t i = 0; i < n; ++i)
-    if (!(fabsf(found[i] - expected[i]) <= 1e-5f)) {
-      printf("%s: element %zu is %g instead of %g\n", what, i, (double)found[i], (double)expected[i]);
+    if (!(fabsf(actual[i] - expected[i]) <= 1e-5f)) {
+      printf("%s: element %zu is %g instead of %g\n", what, i, (double)actual[i], (double)expected[i]);
       ++failures;
     }
-  expect_usual_bits(what, found, n);
+  expect_same_bits(what, actual, n);
 }
 
-static void expect_status(const char* what, int found, int expected) {
-  if (found != expected) printf("%s answers %d instead of %d\n", what, found, expected), ++failures;
+static void expect_status(const char* what, int actual, int expected) {
+  if (actual != expected) printf("%s answers %d instead of %d\n", what, actual, expected), ++failures;
 }
 
 static VELTNDArrayDescriptor tensor(VELTDataLayout layout, size_t a, size_t b, const float* data) {
@@ -76,8 +76,8 @@ static void fully_connected(void) {
   VELTFilterDestroy(filter);
 }
 
-/* Layers in the caller's memory: first they tell how much they need. */
-static void without_allocations(void) {
+/* Creates a layer in memory of the caller, after measuring how much it needs. */
+static void preallocated_memory(void) {
   const float w[] = {1, 2, 3, 4}, x[] = {1, 2};
   const fully_connected_layer_parameters layer = {
       .i_desc = vector(2, NULL), .w_desc = tensor(VELTDataLayoutRowMajorMatrix, 2, 2, w), .o_desc = vector(2, NULL)};
@@ -105,11 +105,11 @@ static void contraction(void) {
   float c, a_delta[3], b_delta[3] = {1, 1, 1};
   expect_status("contraction", VELTFilterApplyTwoInput(filter, a, b, &c), 0);
   expect("a b", &c, (const float[]){32}, 1);
-  VELTNDArrayDescriptor of_a = vector(3, a_delta), of_b = vector(3, b_delta), of_c = vector(1, &one);
-  of_b.flags = VELTNDArrayFlagBackpropAccumulate;
-  expect_status(
-      "its gradients",
-      VELTFilterApplyBackwardTwoInputBatch(filter, 1, a, 0, &of_a, 0, b, 0, &of_b, 0, &c, 0, &of_c, 0, NULL, NULL), 0);
+  VELTNDArrayDescriptor a_desc = vector(3, a_delta), b_desc = vector(3, b_delta), c_desc = vector(1, &one);
+  b_desc.flags = VELTNDArrayFlagBackpropAccumulate;
+  expect_status("its gradients",
+                VELTFilterApplyBackwardTwoInputBatch(filter, 1, a, 0, &a_desc, 0, b, 0, &b_desc, 0, &c, 0, &c_desc, 0,
+                                                     NULL, NULL), 0);
   expect("gradient of a", a_delta, (const float[]){8, 10, 12}, 3);
   expect("gradient of b", b_delta, (const float[]){3, 5, 7}, 3);
   VELTFilterDestroy(filter);
@@ -144,10 +144,11 @@ static void arithmetic(void) {
   expect("relu(x w)", y, (const float[]){5, 12, 15, 0}, 4);
   const float y_delta[] = {1, 1, 1, 1};
   float x_delta[4], w_delta[2];
-  VELTNDArrayDescriptor of_x = vector(2, x_delta), of_w = vector(2, w_delta), of_y = vector(2, y_delta);
-  VELTNDArrayDescriptor* deltas[] = {&of_x, &of_w};
+  VELTNDArrayDescriptor x_desc = vector(2, x_delta), w_desc = vector(2, w_delta), y_desc = vector(2, y_delta);
+  VELTNDArrayDescriptor* deltas[] = {&x_desc, &w_desc};
   expect_status("its gradients",
-                VELTArithmeticFilterApplyBackwardBatch(filter, 2, 2, in, strides, deltas, strides, y, 2, &of_y, 2), 0);
+                VELTArithmeticFilterApplyBackwardBatch(filter, 2, 2, in, strides, deltas, strides, y, 2, &y_desc,
+                                                       2), 0);
   expect("gradient of x", x_delta, (const float[]){5, 6, 5, 0}, 4);
   expect("gradient of w", w_delta, (const float[]){4, 2}, 2);
   VELTFilterDestroy(filter);
@@ -169,7 +170,7 @@ static void permute(void) {
   VELTFilterDestroy(filter);
 }
 
-/* A dictionary that is trained row by row. */
+/* An embedding table that is trained row by row. */
 static void embedding(void) {
   const float rows[] = {1, 2, 3, 4, 5, 6};
   embedding_layer_parameters layer = {.i_desc = vector(1, NULL),
@@ -187,11 +188,11 @@ static void embedding(void) {
   VELTFilterDestroy(filter);
 }
 
-static void missing_families(void) {
+static void null_parameters(void) {
   if (VELTFilterCreateLayerMultiheadAttention(NULL, NULL)) ++failures;
 }
 
-/* Its first argument is the result, the last one the input, and what stands between them a state. */
+/* Runs a model. Its arguments are the output, a state if it has one, and the input. */
 static void run_model(const char* path) {
   const velt_graph_t graph = VELTGraphCompileFromFile_v2(path, NULL, (velt_graph_compile_options_t){0});
   const velt_graph_context_t context = VELTGraphContextMake(graph);
@@ -200,7 +201,7 @@ static void run_model(const char* path) {
   velt_graph_argument_t arguments[] = {{y, sizeof y}, {state, sizeof state}, {x, sizeof x}};
   arguments[count - 1] = (velt_graph_argument_t){x, sizeof x};
   expect_status(path, VELTGraphContextExecute_v2(context, NULL, count, arguments, 0, NULL), 0);
-  expect_usual_bits(path, y, 8);
+  expect_same_bits(path, y, 8);
   VELTGraphContextDestroy_v2(context);
   free((void*)graph.data);
 }
@@ -221,13 +222,13 @@ int main(void) {
     fesetround(roundings[i]);
     if (i > 0) feenableexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW | FE_UNDERFLOW);
     fully_connected();
-    without_allocations();
+    preallocated_memory();
     contraction();
     activation();
     arithmetic();
     permute();
     embedding();
-    missing_families();
+    null_parameters();
     example_models();
   }
   VELTClearNetwork();

@@ -1,5 +1,5 @@
 #!/bin/bash
-# package.sh SOURCE BUILD: the library serves other projects, installed or as a part of them.
+# package.sh SOURCE BUILD: checks that other projects can use the library, installed or as a subdirectory.
 set -euo pipefail
 place=$(mktemp -d)
 trap 'rm -rf "$place"' EXIT
@@ -9,7 +9,7 @@ cmake --build "$place/examples" > /dev/null
 "$place/examples/demo" "$1/examples/xor.qef"
 "$place/examples/stream" "$1/examples/smooth.qef"
 "$place/examples/stored" "$1/examples/xor.qef" "$place/xor.velt"   # compiles
-"$place/examples/stored" "" "$place/xor.velt"                        # maps what is there
+"$place/examples/stored" "" "$place/xor.velt"                        # maps the stored graph
 "$place/examples/train"
 "$place/examples/images"
 "$place/examples/classify"
@@ -24,7 +24,7 @@ for compile in "gcc -std=c11 $place/user.c" "g++ -std=c++20 $place/user.cpp"; do
   LD_LIBRARY_PATH=$(pkg-config --variable=libdir velt) "$place/user"
 done
 
-# A larger project may set flags for everything it builds: the library's objects stay the same.
+# Compiler flags of a parent project must not change the library's object files.
 printf '%s\n' 'cmake_minimum_required(VERSION 3.25)' 'project(larger)' 'add_compile_options(-Wpedantic -Werror)' \
   "add_subdirectory(\"$1\" velt)" > "$place/CMakeLists.txt"
 object=velt/CMakeFiles/velt_kernels_sse.dir/kernels/attention/panel_kernels.cpp.o

@@ -1,4 +1,4 @@
-// The shared library as other programs load it.
+// Loads the shared library at run time, as other programs do.
 #include "platform/cores.h"
 
 #include <velt/velt.h>
@@ -36,8 +36,8 @@ TEST(Library, MayBeClosedWhileItsThreadsSleep) {
   std::free(const_cast<void*>(graph.data));
   std::filesystem::remove(model);
 
-  const auto threads = std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-  EXPECT_GT(threads, 1) << "nothing ran in parallel: this shows nothing";
+  const auto thread_count = std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+  EXPECT_GT(thread_count, 1) << "nothing ran in parallel: this shows nothing";
   EXPECT_EQ(dlclose(library), 0);
   EXPECT_NE(dlopen(VELT_LIBRARY, RTLD_NOW | RTLD_NOLOAD), nullptr) << "the code of sleeping threads is gone";
 }

@@ -1,4 +1,5 @@
-// Models altered at random are refused with a message, or they compile and run without harm.
+// Programs and graphs with random changes: the library refuses them with a message, or compiles and executes them
+// without harm.
 #include "frontend/driver.h"
 #include "qef/library_opsets.h"
 #include "tests/support/messages.h"
@@ -40,25 +41,26 @@ velt_graph_t compile(const std::shared_ptr<QEF::QEFContext>& context, const Samp
   try {
     return graph_compiler::compile_graph_buffer(std::move(program), nullptr, options);
   } catch (const std::exception&) {
-    return {};                                            // as the entry points do
+    return {};                                            // entry points catch exceptions, too
   }
 }
 
-// Runs every function on ones, unless it wants more memory than a test should take.
+// Executes every function with inputs whose bytes are all 1, unless its arguments are too large for a test. Returns
+// whether all executions succeeded.
 bool run(velt_graph_t graph) {
-  constexpr int64_t small = 1 << 20;
+  constexpr int64_t max_elements = 1 << 20;
   const velt_graph_context_t context = VELTGraphContextMake(graph);
   if (!context.data) return false;
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
   test::SmallMemory memory;
-  memory.serve(context);
+  memory.set_as_allocator(context);
   std::vector<const char*> functions(VELTGraphGetFunctionCount(graph));
   VELTGraphGetFunctionNames(graph, functions.size(), functions.data());
   bool ran = true;
   for (const char* function : functions) {
     const uint64_t count = VELTGraphGetArgumentCount(graph, function),
                    outputs = VELTGraphGetOutputCount(graph, function);
-    if (!(ran &= count < 1000)) break;                     // altered names lead nowhere
+    if (!(ran &= count < 1000)) break;                     // no function has this name after a change
     std::vector<const char*> names(count);
     VELTGraphGetArgumentNames(graph, function, count, names.data());
     std::vector<VELTTensor> tensors(count);
@@ -73,9 +75,10 @@ bool run(velt_graph_t graph) {
       for (size_t k = tensor.rank; k-- > 0;) {
         if (tensor.size[k] < 0) tensor.size[k] = 2;
         tensor.stride[k] = elements;
-        if (__builtin_mul_overflow(elements, tensor.size[k], &elements) || elements > small) elements = small + 1;
+        if (__builtin_mul_overflow(elements, tensor.size[k], &elements) || elements > max_elements)
+          elements = max_elements + 1;
       }
-      fits &= elements <= small;
+      fits &= elements <= max_elements;
       if (i < outputs || !fits) continue;
       data[i].assign(static_cast<size_t>(elements) * 8, std::byte{1});
       tensor.data = data[i].data();
@@ -101,7 +104,7 @@ TEST(Models, AlteredAtRandom) {
     log.take();
     if (!graph.data) continue;
     ++compiled;
-    // An altered loop may never end, and rightly so.
+    // After a change, a loop may be endless, which is no error.
     if (text.find("while_loop") == std::string::npos) ran += run(graph);
     std::free(const_cast<void*>(graph.data));
     log.take();
@@ -112,7 +115,7 @@ TEST(Models, AlteredAtRandom) {
   RecordProperty("ran", static_cast<int>(ran));
 }
 
-// The same for the serialized graphs of all models, which may come from anywhere.
+// Changes the serialized graphs of all models, since graphs may come from untrusted sources.
 TEST(Models, GraphsAlteredAtRandom) {
   const auto context = QEF::QEFContext::Make();
   RegisterOpsets(*context);
@@ -124,7 +127,7 @@ TEST(Models, GraphsAlteredAtRandom) {
   for (const Sample& sample : samples) {
     if (sample.text.find("while_loop") != std::string::npos) continue;
     const velt_graph_t graph = compile(context, sample, sample.text);
-    if (!graph.data) continue;                             // of a family that is still to come
+    if (!graph.data) continue;                             // the model has unsupported operators
     const std::span original(static_cast<const std::byte*>(graph.data), graph.size);
     const auto& header = *reinterpret_cast<const IR::SerializedHeader*>(graph.data);
     const auto* operations = reinterpret_cast<const IR::SerializedOperationV3*>(&original[header.operation_offset]);
@@ -133,7 +136,7 @@ TEST(Models, GraphsAlteredAtRandom) {
       records_end = std::max(records_end, header.operation_param_section_offset + op.param_offset + op.param_size);
     for (size_t round = 0; round < rounds; ++round) {
       std::vector<std::byte> image(original.begin(), original.end());
-      // Everything, or only the parameters of operations.
+      // Changes all records, or only the parameters of operations.
       const size_t begin = round % 2 ? header.operation_param_section_offset : 0;
       mutate.words(std::span(image).subspan(begin, records_end - begin), records_end - begin);
       ran += run({image.data(), image.size()});

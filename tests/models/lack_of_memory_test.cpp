@@ -1,4 +1,4 @@
-// Memory that ends within a call, at each of its allocations.
+// Lets each memory allocation of a call fail.
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <new>
 
-static thread_local int allocations_left = -1;       // before one fails; -1: none does
+static thread_local int allocations_left = -1;       // successful allocations before the next failure; -1: none fails
 
 [[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {
   const bool fails = allocations_left >= 0 && allocations_left-- == 0;
@@ -22,7 +22,8 @@ static thread_local int allocations_left = -1;       // before one fails; -1: no
 namespace velt::test {
 namespace {
 
-// After a refusal the function has no shapes, neither old nor new ones. A run that fails keeps them.
+// After a refused change of its shapes, a function has no shapes, neither old nor new ones. After a failed execution,
+// it keeps them.
 TEST(LackOfMemory, LeavesNothingHalfDone) {
   text_model model(R"(
     function rest(s: int32[1], x: fp32[?]) opset tza18 { y = slice_by_index(x: x, begin: s, end: [9]) return y }
@@ -56,7 +57,7 @@ TEST(LackOfMemory, LeavesNothingHalfDone) {
   }
 }
 
-// A function that calls many others takes memory to look at.
+// Checking a function that calls many others allocates memory.
 TEST(LackOfMemory, LeavesFunctionsInPlace) {
   std::string calls = "function f0(x: fp32[1]) opset tza18 { y = exp(x: x) return y }";
   for (int i = 1; i <= 20; ++i)

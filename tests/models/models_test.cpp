@@ -1,13 +1,13 @@
-// Runs every model of this folder that says what it should answer. The cases stand in the model's own comments:
+// Executes all models of this folder that contain test cases. The cases are written in comments of the model:
 //
-//   #> x [2, 2] 1 2 3 4        an input: name, sizes (none for a scalar), values; one value fills the tensor
-//   #= y [2] 3 7               an output that is expected, or a state; nan and inf are written so
-//   #~ 1e-3                    how far values may be off, relative to 1 + their size (1e-6 when left out)
-//   #~16 1e-2                  the same when the model computes in fp16 and in bf16; without it, it is not tried
+//   #> x [2, 2] 1 2 3 4        an input: name, sizes (none for a scalar), values; a single value fills the tensor
+//   #= y [2] 3 7               the expected value of an output or state, possibly nan or inf
+//   #~ 1e-3                    the tolerance, relative to 1 + |value| (default: 1e-6)
+//   #~16 1e-2                  the tolerance for computing in fp16 and bf16 (default: not tested)
 //
-// The lines of one case follow each other without a break. All cases of a model run in one context, one after another,
-// and they run "main" until a line "#: name" names another function. An input that a case leaves out is the state that
-// the case before has left.
+// A case is a sequence of such lines without other lines between them. All cases of a model are executed one after
+// another in the same context. They execute "main", or the function in the last line "#: name" before them. An input
+// that a case leaves out is a state: it keeps the value from the previous case.
 #include "foundation/element.h"
 #include "tests/support/files.h"
 
@@ -73,13 +73,13 @@ std::vector<Case> read_cases(const std::filesystem::path& path) {
   std::string function = "main";
   std::ifstream file(path);
   std::string line;
-  bool inside = false;
+  bool is_in_case = false;
   for (size_t number = 1; std::getline(file, line); ++number) {
     const std::string mark = line.substr(0, 2), rest = line.size() > 2 ? line.substr(2) : "";
     if (mark == "#:") function = rest.substr(rest.find_first_not_of(' '));
-    const bool belongs = mark == "#>" || mark == "#=" || mark == "#~";
-    if (belongs && !inside) cases.push_back({number, function, {}, {}});
-    inside = belongs;
+    const bool is_case_line = mark == "#>" || mark == "#=" || mark == "#~";
+    if (is_case_line && !is_in_case) cases.push_back({number, function, {}, {}});
+    is_in_case = is_case_line;
     if (mark == "#>") cases.back().inputs.insert(read_value(rest));
     if (mark == "#=") cases.back().outputs.insert(read_value(rest));
     if (mark == "#~")
@@ -102,7 +102,8 @@ template <class T> double decode(T x) {
 }
 
 std::vector<std::byte> encode_all(VELTDataType type, const std::vector<double>& numbers) {
-  std::vector<std::byte> bytes(numbers.size() * element_bytes(type) + 1);   // never null: an empty tensor has data too
+  // never null: empty tensors have a data pointer, too
+  std::vector<std::byte> bytes(numbers.size() * element_bytes(type) + 1);
   with_type(type, [&]<class T>(std::type_identity<T>) {
     for (size_t i = 0; i < numbers.size(); ++i) reinterpret_cast<T*>(bytes.data())[i] = encode<T>(numbers[i]);
   });
@@ -114,11 +115,11 @@ std::vector<double> decode_all(const VELTTensor& tensor, size_t count) {
   with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
     std::vector<ptrdiff_t> index(tensor.rank);
     for (size_t i = 0; i < count; ++i) {
-      size_t rest = i;
+      size_t remaining_index = i;
       ptrdiff_t offset = 0;
       for (size_t k = tensor.rank; k-- > 0;) {
-        offset += static_cast<ptrdiff_t>(rest % tensor.size[k]) * tensor.stride[k];
-        rest /= tensor.size[k];
+        offset += static_cast<ptrdiff_t>(remaining_index % tensor.size[k]) * tensor.stride[k];
+        remaining_index /= tensor.size[k];
       }
       numbers[i] = decode(static_cast<const T*>(tensor.data)[offset]);
     }
@@ -131,27 +132,28 @@ bool close(double a, double b, double tolerance) {
   return a == b || std::fabs(a - b) <= tolerance * (1 + std::fabs(b));
 }
 
-// What a function has left in its arguments: those in memory of the library until its context runs again.
-struct Answer {
+// The arguments of a function after its execution. Those in memory of the library are valid until the next execution in
+// the same context.
+struct ExecutionResult {
   bool is_refused = true;
   std::vector<const char*> names;
   std::vector<VELTTensor> tensors;
   std::vector<std::vector<std::byte>> data;
 
   Values values() const {
-    Values all;
+    Values values_by_name;
     for (size_t i = 0; i < tensors.size() && !is_refused; ++i) {
-      Value& value = all[names[i]];
+      Value& value = values_by_name[names[i]];
       value.sizes.assign(tensors[i].size, tensors[i].size + tensors[i].rank);
       value.numbers = decode_all(tensors[i], value.count());
     }
-    return all;
+    return values_by_name;
   }
 };
 
 class CompiledModel {
  public:
-  // The options end here.
+  // Destroys `options`.
   explicit CompiledModel(const std::string& path, int32_t downconvert_mode = 0, bool bounds_shapes = false,
                          velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault()) {
     VELTGraphCompileOptionsSetDownconvertMode(options, downconvert_mode);
@@ -175,14 +177,14 @@ class CompiledModel {
     return context;
   }
 
-  // Results go into memory of the library, or, where `results` has their sizes, of the caller, which has no byte more
-  // than they need. Without a context the graph runs alone, which is refused where sizes are open.
-  Answer answer(velt_graph_context_t context, const std::string& name, const Values& inputs,
-                const Values& results = {}) const {
+  // The library allocates the outputs, unless `results` has their sizes: then they are written into memory of exactly
+  // these sizes. If `context` is null, executes the graph without a context, which fails if sizes are dynamic.
+  ExecutionResult execute(velt_graph_context_t context, const std::string& name, const Values& inputs,
+                          const Values& results = {}) const {
     const char* function = name.c_str();
     const uint64_t count = VELTGraphGetArgumentCount(graph_, function);
     const uint64_t outputs = VELTGraphGetOutputCount(graph_, function);
-    Answer answer{true, std::vector<const char*>(count), std::vector<VELTTensor>(count), {}};
+    ExecutionResult answer{true, std::vector<const char*>(count), std::vector<VELTTensor>(count), {}};
     answer.data.resize(count);
     EXPECT_EQ(VELTGraphGetArgumentNames(graph_, function, count, answer.names.data()), 0);
     std::vector<velt_graph_argument_t> arguments(count);
@@ -201,8 +203,8 @@ class CompiledModel {
     }
     if (!context.data)
       for (size_t i = 0; i < count; ++i) arguments[i] = {answer.tensors[i].data, answer.tensors[i].data_size_in_bytes};
-    feenableexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW);       // as many programs do that compute
-    if (!context.data) fesetround(FE_UPWARD);                      // gives the same bits
+    feenableexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW);       // many numeric programs trap these exceptions
+    if (!context.data) fesetround(FE_UPWARD);                      // must not change results
     answer.is_refused =
         (context.data ? VELTGraphContextExecute_v2(context, function, count, arguments.data(), 0, nullptr)
                       : VELTGraphExecute_v2(graph_, function, count, arguments.data(), 0, nullptr)) != 0;
@@ -211,13 +213,14 @@ class CompiledModel {
     return answer;
   }
 
-  void run(const Case& test, bool into_own_memory = false) {
+  void run(const Case& test, bool uses_user_memory = false) {
     SCOPED_TRACE("line " + std::to_string(test.line));
     Values inputs = test.inputs;
     inputs.insert(left_.begin(), left_.end());
-    const Answer got = answer(context_, test.function, inputs, into_own_memory ? test.outputs : Values());
+    const ExecutionResult got = execute(context_, test.function, inputs, uses_user_memory ? test.outputs : Values());
     ASSERT_FALSE(got.is_refused);
-    const Answer alone = into_own_memory ? answer({}, test.function, inputs, test.outputs) : Answer();
+    const ExecutionResult alone =
+        uses_user_memory ? execute({}, test.function, inputs, test.outputs) : ExecutionResult();
     EXPECT_TRUE(alone.is_refused || alone.data == got.data);
     left_ = got.values();
     for (const auto& [name, value] : test.outputs) {
@@ -248,7 +251,7 @@ class CompiledModel {
 
   velt_graph_t graph_{};
   velt_graph_context_t context_{};
-  Values left_;                                    // the arguments as the last case has left them
+  Values left_;                                    // arguments after the last case
 };
 
 std::vector<std::string> model_names() {
@@ -277,7 +280,8 @@ TEST_P(Models, AnswersIntoMemoryOfTheCaller) {
   for (const Case& test : read_cases(path)) compiled.run(test, true);
 }
 
-// Each operation describes itself, some have other kernels for one thread, and others read their numbers as weights.
+// Compiles with debug descriptions, for a single thread, which selects other kernels for some operations, and with
+// constants in a separate weights file.
 TEST_P(Models, AnswersTheSameWithOtherOptions) {
   const std::string path = "tests/models/" + GetParam();
   const test::TemporaryFolder folder;
@@ -295,7 +299,8 @@ TEST_P(Models, AnswersTheSameWithOtherOptions) {
   for (const Case& test : read_cases(path)) compiled.run(test);
 }
 
-// Whatever lies in memory. A graph gets new weights only where its program gives the same bytes again.
+// The bytes of a graph must not depend on uninitialized memory: new weights are only accepted if compiling the program
+// again gives the same graph.
 TEST_P(Models, CompilesToTheSameBytes) {
   std::vector<std::string> images;
   for (const int garbage : {0, 85}) {
@@ -310,19 +315,19 @@ TEST_P(Models, CompilesToTheSameBytes) {
   EXPECT_TRUE(images[0] == images[1]);
 }
 
-// The inputs of a case with other sizes wherever the model leaves them open, and the same values again and again, from
-// `first` on.
-Values with_sizes(const CompiledModel& model, const Case& test, double times, size_t first) {
+// Returns the inputs of a case with all dynamic sizes multiplied by `factor`. Their values repeat those of the case,
+// beginning with value number `first`.
+Values resize_inputs(const CompiledModel& model, const Case& test, double factor, size_t first) {
   Values inputs = test.inputs;
   for (auto& [name, value] : inputs) {
     VELTTensor tensor{};
     EXPECT_EQ(VELTGraphGetTensor(model.graph(), test.function.c_str(), name.c_str(), false, &tensor), 0) << name;
     for (size_t k = 0; k < tensor.rank; ++k)
-      if (tensor.size[k] < 0) value.sizes[k] = std::lround(static_cast<double>(value.sizes[k]) * times);
-    const std::vector<double> given = std::exchange(value.numbers, {});
+      if (tensor.size[k] < 0) value.sizes[k] = std::lround(static_cast<double>(value.sizes[k]) * factor);
+    const std::vector<double> original = std::exchange(value.numbers, {});
     value.numbers.resize(value.count());
-    for (size_t i = 0; i < value.numbers.size() && !given.empty(); ++i)
-      value.numbers[i] = given[(first + i) % given.size()];
+    for (size_t i = 0; i < value.numbers.size() && !original.empty(); ++i)
+      value.numbers[i] = original[(first + i) % original.size()];
   }
   return inputs;
 }
@@ -341,8 +346,9 @@ std::string difference(const Values& got, const Values& expected) {
   return got.size() == expected.size() ? "" : "answered";
 }
 
-// Two contexts run all cases at several sizes, each case at different ones, and the first lets the second run what it
-// calls. Whatever they ran before, they answer the same bits as a new context, or refuse like one.
+// Two contexts execute all cases with several factors for dynamic sizes, each in its own order. Functions that `one`
+// calls are executed by `other`. Whatever a context has executed before, its results have the same bits as those of a
+// new context, or both fail.
 TEST_P(Models, AnswersAsANewContextWould) {
   const std::string path = "tests/models/" + GetParam();
   const CompiledModel compiled(path);
@@ -353,7 +359,7 @@ TEST_P(Models, AnswersAsANewContextWould) {
     return context;
   };
   std::vector<Case> cases = read_cases(path);
-  for (size_t i = 1; i < cases.size(); ++i)                // states that a case has left
+  for (size_t i = 1; i < cases.size(); ++i)                // adds states that the previous case has set
     if (cases[i].function == cases[i - 1].function)
       cases[i].inputs.insert(cases[i - 1].inputs.begin(), cases[i - 1].inputs.end());
 
@@ -362,12 +368,12 @@ TEST_P(Models, AnswersAsANewContextWould) {
     Values inputs, expected;
   };
   std::vector<Run> runs;
-  for (const double times : {1., 3., 0., .5})
+  for (const double factor : {1., 3., 0., .5})
     for (const Case& test : cases) {
-      const Values inputs = with_sizes(compiled, test, times, runs.size() / cases.size());
+      const Values inputs = resize_inputs(compiled, test, factor, runs.size() / cases.size());
       const velt_graph_context_t fresh = make_context();
-      runs.push_back({"line " + std::to_string(test.line) + ", sizes times " + std::to_string(times), test.function,
-                      inputs, compiled.answer(fresh, test.function, inputs).values()});
+      runs.push_back({"line " + std::to_string(test.line) + ", sizes times " + std::to_string(factor), test.function,
+                      inputs, compiled.execute(fresh, test.function, inputs).values()});
       VELTGraphContextDestroy_v2(fresh);
     }
 
@@ -375,20 +381,22 @@ TEST_P(Models, AnswersAsANewContextWould) {
   VELTGraphContextReplaceAllFunctions(one, other);
   VELTGraphContextSetAdvancedWorkspaceReuse(other, 1);
   for (size_t i = 0; i < 2 * runs.size(); ++i) {
-    const bool into_own_memory = (i + i / runs.size()) % 2;
-    const auto run = [&](velt_graph_context_t context, const Run& wanted) {
-      return compiled.answer(context, wanted.function, wanted.inputs, into_own_memory ? wanted.expected : Values());
+    const bool uses_user_memory = (i + i / runs.size()) % 2;
+    const auto run = [&](velt_graph_context_t context, const Run& expected_run) {
+      return compiled.execute(context, expected_run.function, expected_run.inputs,
+                              uses_user_memory ? expected_run.expected : Values());
     };
     const Run &first = runs[i % runs.size()], &second = runs[(i + cases.size()) % runs.size()];
-    const Answer answer = run(one, first), other_answer = run(other, second);
+    const ExecutionResult answer = run(one, first), other_answer = run(other, second);
     EXPECT_EQ(difference(answer.values(), first.expected), "") << first.name;
     EXPECT_EQ(difference(other_answer.values(), second.expected), "") << second.name;
   }
   for (const velt_graph_context_t context : {one, other}) VELTGraphContextDestroy_v2(context);
 }
 
-// The model with what its functions do in both branches of a `cond`; those that write states stay as they are.
-std::string in_branches(const std::string& path) {
+// Returns the model's text with the body of each function in both branches of a `cond`. Functions that write states
+// stay unchanged.
+std::string move_into_branches(const std::string& path) {
   std::ifstream file(path);
   std::string text, head, body, line;
   while (std::getline(file, line)) {
@@ -400,9 +408,11 @@ std::string in_branches(const std::string& path) {
       (head.empty() ? text : body) += line + "\n";
     } else {
       const std::string results = body.substr(body.rfind("return ") + 7), branch = "do {\n" + body + "}\n";
-      const bool stays = body.find("write_state(") != body.npos;
-      text += head + (stays ? body : results + " = cond(pred: in_a_branch)\n" + branch + branch + "return " + results) +
-              "}\n";
+      const bool writes_states = body.find("write_state(") != body.npos;
+      text +=
+          head +
+          (writes_states ? body : results + " = cond(pred: in_a_branch)\n" + branch + branch + "return " + results) +
+          "}\n";
       head.clear();
     }
   }
@@ -410,8 +420,8 @@ std::string in_branches(const std::string& path) {
 }
 
 TEST_P(Models, AnswersTheSameInABranch) {
-  const std::string path = "tests/models/" + GetParam(), text = in_branches(path);
-  // Data lies beside the model, and no function can be called from two places.
+  const std::string path = "tests/models/" + GetParam(), text = move_into_branches(path);
+  // Constants in files are found next to the model, and a function can't be called twice.
   if (text.find(" from \"") != text.npos || text.find(" call(") != text.npos) return;
   const test::TemporaryFolder folder;
   const std::string moved = folder.path / "model.qef";
@@ -424,7 +434,8 @@ TEST_P(Models, AnswersTheSameInABranch) {
   }
 }
 
-// fp16 between arguments of the old type; bf16 only with arguments of its own on this processor.
+// Computes in fp16 with fp32 arguments, and in bf16 with bf16 arguments, since this target only supports bf16 with
+// converted arguments.
 TEST_P(Models, StaysNearInHalfPrecision) {
   const std::string path = "tests/models/" + GetParam();
   std::vector<Case> cases = read_cases(path);
@@ -434,13 +445,14 @@ TEST_P(Models, StaysNearInHalfPrecision) {
     CompiledModel compiled(path, mode);
     ASSERT_TRUE(compiled.ready());
     for (Case test : cases) {
-      test.tolerance = test.half_tolerance * (mode < 0 ? 8 : 1);   // bf16 has three bits less
+      test.tolerance = test.half_tolerance * (mode < 0 ? 8 : 1);   // bf16 has 3 bits less precision
       compiled.run(test);
     }
   }
 }
 
-// The second case asks for other sizes than the first, which memory for the largest has room for.
+// The second case has results of other sizes than the first. Memory for the largest possible sizes has to be sufficient
+// for both.
 TEST(BoundedShapes, FollowTheValuesOfEveryExecution) {
   for (const std::string path :
        {"tests/models/data_movement/slice_by_index.qef", "tests/models/control/bounds.qef",

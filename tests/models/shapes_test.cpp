@@ -1,4 +1,4 @@
-// Shapes that callers give: good ones, and refused ones between them.
+// Tests of shapes that callers set: valid ones, and refused ones between them.
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -15,7 +15,7 @@
 namespace velt::test {
 namespace {
 
-struct given_shape {
+struct shape_argument {
   std::vector<uint64_t> sizes;
   operator velt_graph_shape_t() { return {sizes.size(), sizes.data()}; }
 };
@@ -24,13 +24,14 @@ class shaped_model : public text_model {
  public:
   using text_model::text_model;
 
-  // The sizes of the outputs that were asked for with rows of 0.
-  int set(std::vector<given_shape>& given, const char* function = "main") {
-    std::vector<velt_graph_shape_t> shapes(given.begin(), given.end());
+  // Sets the shapes of all arguments. Replaces the sizes of outputs by the deduced ones; callers pass 0 for each
+  // dimension.
+  int set(std::vector<shape_argument>& shape_arguments, const char* function = "main") {
+    std::vector<velt_graph_shape_t> shapes(shape_arguments.begin(), shape_arguments.end());
     return VELTGraphContextSetDynamicShapes_v2(context(), function, shapes.size(), shapes.data());
   }
   int64_t workspace() { return VELTGraphContextGetWorkspaceSize_v2(context(), "main"); }
-  // With bare pointers to as many elements as are given, all of them 0.
+  // Passes pointers without descriptors. Argument i has `elements[i]` elements, which are all 0.
   int execute(std::vector<size_t> elements, size_t workspace_size = 0, void* workspace = nullptr) {
     std::vector<std::vector<float>> data;
     for (const size_t n : elements) data.emplace_back(n);
@@ -42,20 +43,20 @@ class shaped_model : public text_model {
   }
 };
 
-constexpr char product[] = R"(function main(x: fp32[?, 3], y: fp32[?, 4]) opset tza18 {
+constexpr char matmul_model[] = R"(function main(x: fp32[?, 3], y: fp32[?, 4]) opset tza18 {
     h = exp(x: x) g = sin(x: h) r = matmul(x: g, y: y) return r })";
 
 TEST(Shapes, AFunctionHasNoneAfterARefusal) {
-  shaped_model model(product);
-  std::vector<given_shape> good{{{0, 0}}, {{2, 3}}, {{3, 4}}};
-  const std::vector<given_shape> refused[] = {
-      {{{0, 0}}, {{50000, 3}}, {{5, 4}}},                // don't fit together
-      {{{0, 0}}, {{50000, 3}}, {{3, 5}}},                // the second input has 4 columns
+  shaped_model model(matmul_model);
+  std::vector<shape_argument> good{{{0, 0}}, {{2, 3}}, {{3, 4}}};
+  const std::vector<shape_argument> refused[] = {
+      {{{0, 0}}, {{50000, 3}}, {{5, 4}}},                // inner dimensions differ
+      {{{0, 0}}, {{50000, 3}}, {{3, 5}}},                // y has 4 columns
       {{{0, 0}}, {{50000, 3}}, {{uint64_t{1} << 62, 4}}},
-      {{{0, 0, 0}}, {{50000, 3}}, {{3, 4}}},             // another rank than the argument's
+      {{{0, 0, 0}}, {{50000, 3}}, {{3, 4}}},             // differs from the argument's rank
       {{{0}}, {{50000, 3}}, {{3, 4}}},
       {{{0, 0}}, {{50000, 3}}, {{3, 4, 1}}}};
-  for (std::vector<given_shape> bad : refused) {
+  for (std::vector<shape_argument> bad : refused) {
     ASSERT_EQ(model.set(good), 0) << model.error;
     EXPECT_EQ(good[0].sizes, (std::vector<uint64_t>{2, 4}));
     EXPECT_GT(model.workspace(), 0);
@@ -68,12 +69,13 @@ TEST(Shapes, AFunctionHasNoneAfterARefusal) {
   }
 }
 
-// Only the run knows how many rows come out. A call from `main` has left the function without shapes of its own.
+// The number of rows of the result depends on values, so it is only known after the execution. The call from `main`
+// leaves `found` without shapes of its own.
 TEST(Shapes, OfABatchMayLeaveResultsToTheRun) {
   shaped_model model(R"(
 function found(x: fp32[?]) opset tza18 { n = non_zero(x: x) y: fp32[?, 1] = cast(x: n) return y }
 function main(x: fp32[?]) opset tza18 { y: fp32[?, 1] = call(x: x) with (function: "found") return y })");
-  std::vector<given_shape> shapes{{{0, 0}}, {{4}}};
+  std::vector<shape_argument> shapes{{{0, 0}}, {{4}}};
   ASSERT_GE(model.set(shapes), 0) << model.error;
   ASSERT_EQ(model.execute({4, 4}), 0) << model.error;
   EXPECT_GT(VELTGraphContextSetBatchSize_v2(model.context(), "found", 3), 0) << model.error;
@@ -86,7 +88,7 @@ function main(x: fp32[?]) opset tza18 { y: fp32[?, 1] = call(x: x) with (functio
 TEST(Shapes, OfATensorThatBringsItsStrides) {
   shaped_model model(R"(function main(x: buffer(fp32[2, 3], strides: [?, ?]), z: fp32[?]) opset tza18 {
       t = tensor_buffer_to_tensor(input: x) y = add(x: t, y: 1.0) u = exp(x: z) return y, u })");
-  std::vector<given_shape> shapes{{{0, 0}}, {{0}}, {{2, 3}}, {{5}}};
+  std::vector<shape_argument> shapes{{{0, 0}}, {{0}}, {{2, 3}}, {{5}}};
   EXPECT_EQ(model.set(shapes), 0) << model.error;
   std::vector<VELTNDArrayDescriptor> described(4);
   std::vector<velt_graph_argument_t> arguments;
@@ -100,7 +102,8 @@ TEST(Shapes, OfATensorThatBringsItsStrides) {
   EXPECT_NE(model.error.find("stride[0] was specified as dynamic but not specified at runtime"), std::string::npos);
 }
 
-// Callers make room by what they are told: 0 where a size follows from one that only the run finds. Others stay known.
+// Callers allocate outputs by these sizes. A size that follows from a value-dependent one is 0. Other sizes are still
+// returned.
 TEST(Shapes, AreNotToldFromSizesOfABranch) {
   constexpr std::pair<const char*, uint64_t> sizes_told[] = {
       {"size = shape(x: part)", 0},
@@ -115,13 +118,13 @@ TEST(Shapes, AreNotToldFromSizesOfABranch) {
         part = cond(pred: few) do { b = slice_by_index(x: a, begin: [0], end: n) return b } do { return a }
         )" + std::string(size) + R"(
         more = add(x: size, y: 1) ones = fill(shape: more, value: 1.0) return ones })");
-    std::vector<given_shape> shapes{{{7}}, {{5}}, {{1}}};
+    std::vector<shape_argument> shapes{{{7}}, {{5}}, {{1}}};
     EXPECT_GT(model.set(shapes), 0) << model.error;
     EXPECT_EQ(shapes[0].sizes, std::vector<uint64_t>{told}) << size;
   }
 }
 
-// Also where something is taken away from them, of which a run may have less.
+// The returned size is an upper bound, also if a size is subtracted that may be smaller in an execution.
 TEST(Shapes, AreToldAsTheLargestThatMayCome) {
   struct { const char* result; uint64_t told; bool bounds_shapes; } constexpr cases[] = {
       {"rest = sub(x: 12, y: s) y = fill(shape: rest, value: 1.0)", 10, false},
@@ -149,13 +152,13 @@ function main(a: fp32[?], p: bool, q: bool) opset tza18 {
   part = cond(pred: p) do { b = slice_by_index(x: a, begin: [0], end: [2]) return b } do { return a }
   s = shape(x: part) )" + std::string(result) + " r = logical_and(x: p, y: q) return y, r }",
                        {.shape_bounding = bounds_shapes});
-    std::vector<given_shape> shapes{{{0}}, {{}}, {{10}}, {{}}, {{}}};
+    std::vector<shape_argument> shapes{{{0}}, {{}}, {{10}}, {{}}, {{}}};
     EXPECT_GT(model.set(shapes), 0) << model.error;
     EXPECT_EQ(shapes[0].sizes, std::vector<uint64_t>{told}) << result;
   }
 }
 
-// Those that the model states needn't be told: they are missing where the library describes a tensor of open size.
+// Callers needn't set strides that the model declares, which `VELTGraphGetTensor` leaves out for dynamic sizes.
 TEST(Shapes, OfATensorWithoutStatedStrides) {
   const text_model model(R"(function main(x: buffer(fp32[?, 2], strides: [3, 1])) opset tza18 {
       t = tensor_buffer_to_tensor(input: x) y = abs(x: t) return y })");
@@ -181,7 +184,7 @@ TEST(Shapes, ARefusedExecutionLeavesNoTrace) {
   for (int i = 0; i < 2; ++i) EXPECT_TRUE(run(9, 5).empty());
   EXPECT_EQ(run(9, 4).at("r"), (fp32_tensor{{9, 4}, std::vector<float>(36, 4)}));
 
-  // Nor does it take the strides of outputs that only the library knows.
+  // A refused execution doesn't set the strides of library-allocated outputs, either.
   text_model rows(R"(function main(x: fp32[2, 16], z: fp32[?]) opset tza18 {
       y: buffer(fp32[2, 16], strides: [?, ?]) = tensor_to_tensor_buffer(input: x) u = exp(x: z) return y, u })");
   const fp32_tensor x{{2, 16}, std::vector<float>(32, 3)};
@@ -189,20 +192,20 @@ TEST(Shapes, ARefusedExecutionLeavesNoTrace) {
   EXPECT_EQ(rows.run({{"x", x}, {"z", {{1}, {1}}}})["y"], x) << rows.error;
 }
 
-// What the last run has told a called function asks for no memory before the next one.
+// Sizes that a called function had in the last execution don't increase the workspace of the next one.
 TEST(Shapes, RunsNeedTheWorkspaceThatWasTold) {
   shaped_model model(R"(
 function twice(x: fp32[?]) opset tza18 { a = reverse(x: x) b = exp(x: a) y = add(x: b, y: x) return y }
 function main(x: fp32[?]) opset tza18 {
   ones = add(x: x, y: 1.0) i = non_zero(x: ones) found = gather_nd(x: ones, indices: i)
   y: fp32[?] = call(x: found) with (function: "twice") return y })");
-  std::vector<given_shape> shapes{{{0}}, {{4000}}};
+  std::vector<shape_argument> shapes{{{0}}, {{4000}}};
   ASSERT_GE(model.set(shapes), 0) << model.error;
   const auto size = static_cast<size_t>(model.workspace() + 4095) / 4096 * 4096;
   const std::unique_ptr<void, decltype(&std::free)> workspace(std::aligned_alloc(4096, size), std::free);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(model.execute({4000, 4000}, size, workspace.get()), 0) << model.error;
 
-  // Only the called function leaves sizes open, or one that another context calls in its place.
+  // Only the called function has dynamic sizes, or a function of another context that replaces it.
   const std::string main = R"(
 function main(x: fp32[9]) opset tza18 {
   a = reverse(x: x) s: fp32[1] = call(x: a) with (function: "total") y = add(x: a, y: s) return y })";
@@ -220,19 +223,20 @@ function total(x: fp32[9]) opset tza18 { y = reduce_sum(x: x, axes: [0], keep_di
   }
 }
 
-// Tensors of more than a GiB share memory in a branch, too.
+// Memory of branches is also planned for tensors of more than 1 GiB.
 TEST(Shapes, LargeTensorsOfABranchArePlanned) {
   shaped_model model(R"(function main(p: bool, x: fp32[?, 1024]) opset tza18 {
       y = cond(pred: p) do { a = reverse(x: x) b = exp(x: a) z = reduce_max(x: b, axes: [0], keep_dims: true) return z }
       do { z = reduce_max(x: x, axes: [0], keep_dims: true) return z }
       return y })");
   constexpr uint64_t rows = (1 << 18) + 1;
-  std::vector<given_shape> shapes{{{0, 0}}, {}, {{rows, 1024}}};
+  std::vector<shape_argument> shapes{{{0, 0}}, {}, {{rows, 1024}}};
   EXPECT_GE(model.set(shapes), 0) << model.error;
   EXPECT_GT(model.workspace(), int64_t{rows * 4096});
 }
 
-// Together they need more than there is: no reason to refuse a run that takes the other branch.
+// The tensors of the first branch exceed the machine's memory together. An execution that takes the other branch must
+// succeed.
 TEST(Shapes, ABranchThatIsNotTakenNeedsNoMemory) {
   struct sysinfo machine;
   ASSERT_EQ(sysinfo(&machine), 0);
@@ -247,13 +251,14 @@ TEST(Shapes, ABranchThatIsNotTakenNeedsNoMemory) {
       do { r = reduce_max(x: x, axes: [0, 1], keep_dims: false) return r }
       return r })");
   const auto n = static_cast<uint64_t>(std::sqrt(0.06 * static_cast<double>(machine.totalram) * machine.mem_unit));
-  std::vector<given_shape> shapes{{}, {}, {{n, 1}}, {{1, n}}};
+  std::vector<shape_argument> shapes{{}, {}, {{n, 1}}, {{1, n}}};
   EXPECT_GE(model.set(shapes), 0) << model.error;
   EXPECT_EQ(model.execute({1, 1, n, n}), 0) << model.error;
 }
 
-// Attention leaves out its scores, of a third of all memory here. So it does in blocks, and where it may have to
-// write them since the run finds sizes on the way, nobody asks for their memory ahead.
+// Fused attention doesn't store its scores, which would take a third of the machine's memory here. So the workspace of
+// branches and loops doesn't include the scores, either. That also applies if an execution may have to store them
+// because of value-dependent sizes.
 TEST(Shapes, LargeScoresInABlockNeedNoMemory) {
   struct sysinfo machine;
   ASSERT_EQ(sysinfo(&machine), 0);
@@ -270,14 +275,15 @@ TEST(Shapes, LargeScoresInABlockNeedNoMemory) {
   for (const auto& [text, finds_sizes] : blocks) {
     SCOPED_TRACE(text);
     shaped_model model("function main(p: bool, x: fp32[?, 4], z: fp32[1, 1]) opset tza18 {" + text + " return y }");
-    std::vector<given_shape> shapes{{}, {}, {{n, 4}}, {}};
+    std::vector<shape_argument> shapes{{}, {}, {{n, 4}}, {}};
     EXPECT_EQ(model.set(shapes), finds_sizes ? 1 : 0) << model.error;
     EXPECT_GT(model.workspace(), 0) << model.error;
     EXPECT_LT(model.workspace(), int64_t{1} << 30);
   }
 }
 
-// Blocks may need more memory than any of their results, and estimates that ask for too much tell other sizes.
+// A branch may need more memory than each of its results. If estimated sizes exceed the machine's memory, they are
+// deduced differently, but must be the same at the second call.
 TEST(Shapes, LargeBlocksTellTheSameSizesEachTime) {
   struct sysinfo machine;
   ASSERT_EQ(sysinfo(&machine), 0);
@@ -292,15 +298,16 @@ TEST(Shapes, LargeBlocksTellTheSameSizesEachTime) {
     shaped_model model("function main(p: bool, x: fp32[?, 4], z: fp32[1, ?], w: fp32[?, ?]) opset tza18 {"
                        " y = cond(pred: p) do {" + text + " } do {" + text + " } return y }");
     for (int i = 0; i < 2; ++i) {
-      std::vector<given_shape> shapes{{std::vector<uint64_t>(told.size())}, {}, {{9, 5}}, {{n, 4}}, {{1, 9}}};
+      std::vector<shape_argument> shapes{{std::vector<uint64_t>(told.size())}, {}, {{9, 5}}, {{n, 4}}, {{1, 9}}};
       EXPECT_EQ(model.set(shapes), result) << model.error;
       EXPECT_EQ(shapes[0].sizes, told);
     }
   }
 }
 
-// A branch may never call the function, whose large result it leaves unknown. Whoever runs it later knows better, also
-// where parts of the result are written straight into it.
+// `main` may never execute the branch that calls `twice`, so it leaves the size of the large result unknown. Setting
+// the shapes of `twice` itself has to return the right size, also for a result whose parts are written directly into
+// it.
 TEST(Shapes, AFunctionForgetsWhatABranchEstimated) {
   struct sysinfo machine;
   ASSERT_EQ(sysinfo(&machine), 0);
@@ -310,23 +317,23 @@ TEST(Shapes, AFunctionForgetsWhatABranchEstimated) {
       a = tanh(x: x) b = concat(values: (a, x), axis: 0) r = reverse(x: b, axes: [0]) return r }
     function main(p: bool, x: fp32[?, 4]) opset tza18 {
       y = cond(pred: p) do { r: fp32[?, 4] = call(x: x) with (function: "twice") return r } do { return x } return y })");
-  std::vector<given_shape> of_main{{}, {}, {{n, 4}}}, of_twice{{{0, 0}}, {{n, 4}}};
+  std::vector<shape_argument> of_main{{}, {}, {{n, 4}}}, of_twice{{{0, 0}}, {{n, 4}}};
   ASSERT_GE(model.set(of_main), 0) << model.error;
   EXPECT_EQ(model.set(of_twice, "twice"), 0) << model.error;
   EXPECT_EQ(of_twice[0].sizes, (std::vector<uint64_t>{2 * n, 4}));
 }
 
-// What a run would need that no machine can do.
+// Setting shapes succeeds even if no machine can execute the function with them.
 TEST(Shapes, AttentionOfAnyNumberOfHeadsIsTold) {
   const std::string attention = "y = scaled_dot_product_attention(query: x, key: x, value: x)";
   for (const std::string& text : {attention, "y = cond(pred: p) do {" + attention + " return y } do { return x }"}) {
     shaped_model model("function main(p: bool, x: fp32[?, 64, 8]) opset tza18 {" + text + " return y }");
-    std::vector<given_shape> shapes{{}, {}, {{uint64_t{1} << 36, 64, 8}}};
+    std::vector<shape_argument> shapes{{}, {}, {{uint64_t{1} << 36, 64, 8}}};
     EXPECT_GE(model.set(shapes), 0) << model.error;
   }
 }
 
-// Not the sizes that the other branch or an earlier run has had.
+// Sizes that depend on values are 0, not those of the other branch or of an earlier execution.
 TEST(Shapes, SizesThatOnlyTheRunCanTellAreZero) {
   shaped_model model(R"(
 function same(x: fp32[?]) opset tza18 { y = abs(x: x) return y }
@@ -338,7 +345,7 @@ function main(x: fp32[?], p: bool) opset tza18 {
       z = exp(x: a)
       return y, z })");
   for (const uint64_t size : {6, 9}) {
-    std::vector<given_shape> shapes{{{7}}, {{7}}, {}, {{size}}};
+    std::vector<shape_argument> shapes{{{7}}, {{7}}, {}, {{size}}};
     EXPECT_GE(model.set(shapes), 0) << model.error;
     EXPECT_EQ(shapes[0].sizes, std::vector<uint64_t>{0});
     EXPECT_EQ(shapes[1].sizes, std::vector<uint64_t>{0});
@@ -346,7 +353,7 @@ function main(x: fp32[?], p: bool) opset tza18 {
   }
 }
 
-// Its place was planned before anybody knew how long it is.
+// Memory for the branch's result was planned before its size was known.
 TEST(Shapes, ABranchFindsALongResult) {
   text_model model(R"(function main(x: fp32[?], way: fp32) opset tza18 {
       short = less(x: way, y: 1.0)
@@ -361,7 +368,7 @@ TEST(Shapes, ABranchFindsALongResult) {
       << model.error;
 }
 
-// Each part of the run is planned when the one before it has found how much there is.
+// Each part of the graph is planned after the previous part has computed its sizes.
 TEST(Shapes, EachRunFindsSizesOfItsOwn) {
   text_model model(R"(function main(x: fp32[?], w: fp32[1]) opset tza18 {
       i = non_zero(x: x) v = gather_nd(x: x, indices: i) s = sub(x: v, y: 1.0)
@@ -373,7 +380,8 @@ TEST(Shapes, EachRunFindsSizesOfItsOwn) {
   for (const auto& [x, y] : runs) EXPECT_EQ(model.run({{"x", x}, {"w", {{1}, {7}}}})["y"], y) << model.error;
 }
 
-// A part whose memory there was none for has no place yet, whatever was planned.
+// If the memory of a part can't be allocated, its tensors have no addresses, although they were planned. The next
+// execution has to allocate that memory.
 TEST(Shapes, RunsGoOnAfterOneWithoutMemory) {
   struct Memory {
     int before_failure = 0;
@@ -404,7 +412,7 @@ TEST(Shapes, RunsGoOnAfterOneWithoutMemory) {
   }
 }
 
-// A model may state all sizes of a tensor that comes out of others.
+// A model may declare all sizes of a tensor that is computed from tensors with dynamic sizes.
 TEST(Shapes, OfAReshapeAreThoseOfOneBatch) {
   text_model model("function main(x: fp32[?, 4]) opset tza18 { y = reshape(x: x, shape: [2, 2]) return y }");
   EXPECT_EQ(model.run({{"x", {{1, 4}, {1, 2, 3, 4}}}})["y"], (fp32_tensor{{2, 2}, {1, 2, 3, 4}})) << model.error;
@@ -412,7 +420,8 @@ TEST(Shapes, OfAReshapeAreThoseOfOneBatch) {
   EXPECT_NE(model.error.find("[2, 4] can't become [2, 2]: the numbers of elements differ"), std::string::npos);
 }
 
-// What somebody has told a function is not what a graph gives it, nor what it gives others then.
+// Shapes that a caller has set for a function are used neither when the graph calls it, nor for the functions that it
+// calls.
 TEST(Shapes, OfACalledFunctionAreThoseOfTheCall) {
   text_model model(R"(
     function twice(x: fp32[?]) opset tza18 { r = reverse(x: x) y = add(x: r, y: x) return y }
@@ -427,7 +436,8 @@ TEST(Shapes, OfACalledFunctionAreThoseOfTheCall) {
   }
 }
 
-// A plan holds for other sizes only where inputs that gave their memory away still can.
+// A plan may let an operation write its result into the memory of an input. It is only reused for other sizes if that
+// input is still large enough.
 TEST(Shapes, ReusedPlansGiveTheSameResults) {
   shaped_model model(R"(function main(x: fp32[?, 2], y: fp32[?, 2]) opset tza18 {
       a = exp(x: y) b = exp(x: x) c = sub(x: a, y: b) r = exp(x: c) return r })");
@@ -441,11 +451,11 @@ TEST(Shapes, ReusedPlansGiveTheSameResults) {
   }
 }
 
-// The workspace for the largest sizes serves for all, unless there is no memory for it.
+// The workspace for the largest sizes is reused for smaller sizes, unless it can't be allocated.
 TEST(Shapes, PlansAreReusedWhileTheyCanHaveTheirMemory) {
-  shaped_model model(product);
+  shaped_model model(matmul_model);
   const auto told_for = [&](uint64_t rows) {
-    std::vector<given_shape> shapes{{{0, 0}}, {{rows, 3}}, {{3, 4}}};
+    std::vector<shape_argument> shapes{{{0, 0}}, {{rows, 3}}, {{3, 4}}};
     EXPECT_EQ(model.set(shapes), 0) << model.error;
     return model.workspace();
   };
@@ -471,8 +481,9 @@ TEST(Shapes, PlansAreReusedWhileTheyCanHaveTheirMemory) {
   EXPECT_EQ(told_for(2), small);
 }
 
-// `sums` needs less for 32 elements than for 31. The plan that is told is that of the run: also after a tensor has
-// outgrown its place, and after a user has run the function that another one calls.
+// `sums` needs less workspace for 32 elements than for 31. The returned workspace size is that of the plan that the
+// next execution uses. That also applies after a tensor has outgrown its planned memory, and after a caller has
+// executed `sums`, which `main` calls.
 TEST(Shapes, ReusedPlansNeedTheWorkspaceThatWasTold) {
   const std::string sums = R"(
       a = reverse(x: x) b = concat(values: (a, a), axis: 0) c = concat(values: (x, b), axis: 0) d = reverse(x: a)
@@ -501,7 +512,8 @@ function rounds(x: fp32[?], n: fp32) opset tza18 {)" + sums + R"(
   }
 }
 
-// What a round repeats from the one before must not outlive a tensor that has grown, a branch, or the arguments of a run.
+// Loops repeat cached calls of the previous iteration. A cached call must not be repeated after a tensor has grown,
+// after another branch was taken, or in an execution with other arguments.
 TEST(Shapes, RoundsFollowTheirTensors) {
   text_model model(R"(function main(x: fp32[?, 2], step: fp32[2]) opset tza18 {
       empty: list(fp32[2], ?) = make_list(init_length: 1, elem_shape: 2, dtype: "fp32")
@@ -539,18 +551,18 @@ TEST(Shapes, RoundsFollowTheirTensors) {
   }
 }
 
-constexpr char finding[] = R"(
+constexpr char dynamic_result_model[] = R"(
 function some(x: fp32[?]) opset tza18 { i = non_zero(x: x) y = gather_nd(x: x, indices: i) return y }
 function main(x: fp32[?]) opset tza18 {
   back = reverse(x: x) y: fp32[?] = call(x: back) with (function: "some") z = abs(x: x) return y, z }
 )";
 
-VELTTensor tensor_of(std::vector<float>& values) {
+VELTTensor make_tensor(std::vector<float>& values) {
   return {VELTDataTypeFloat32, 1, {int64_t(values.size())}, {1}, values.data(), 4 * values.size(), nullptr};
 }
 
-// The outputs of `finding`, in memory of the library.
-std::array<VELTTensor, 2> run_on(const text_model& model, VELTTensor x) {
+// Executes `dynamic_result_model`, and returns its outputs in memory of the library.
+std::array<VELTTensor, 2> execute_model(const text_model& model, VELTTensor x) {
   std::array<VELTTensor, 2> results;
   VELTGraphGetTensor(model.graph(), "main", "y", false, &results[0]);
   VELTGraphGetTensor(model.graph(), "main", "z", false, &results[1]);
@@ -564,16 +576,17 @@ std::vector<float> values_of(const VELTTensor& tensor) {
   return {first, first + tensor.size[0]};
 }
 
-// Whoever passes mere pointers learns the size of such a result in no other way.
+// Callers that pass pointers without descriptors can only query the size of a value-dependent result after the
+// execution.
 TEST(FoundShapes, AreToldAfterTheRun) {
-  // Its scores are so large that settings like signposts have all functions planned anew.
+  // The scores are so large that changing settings such as signposts plans all functions again.
   const char attention[] = R"(function attend(x: fp32[4, 2050, 8]) opset tza18 {
     scores = matmul(x: x, y: x, transpose_y: true) weights = softmax(x: scores, axis: -1) y = matmul(x: weights, y: x)
     return y })";
-  const text_model model(std::string(finding) + attention);
+  const text_model model(std::string(dynamic_result_model) + attention);
   ASSERT_TRUE(model.ready()) << model.error;
   std::vector<float> x{2, 0, 1};
-  run_on(model, tensor_of(x));
+  execute_model(model, make_tensor(x));
   VELTTensor y;
   for (int i = 0; i < 3; ++i) {
     ASSERT_EQ(VELTGraphContextGetTensor(model.context(), "main", "y", true, &y), 0);
@@ -582,15 +595,15 @@ TEST(FoundShapes, AreToldAfterTheRun) {
     VELTGraphContextEnableSignposts(model.context(), 0);
   }
 
-  // They are not those of a function that takes the other's place.
+  // If another function replaces `some`, the size is deduced from that function.
   const text_model other("function some(x: fp32[?]) opset tza18 { y = concat(values: (x, x), axis: 0) return y }");
   ASSERT_EQ(VELTGraphContextReplaceAllFunctions(model.context(), other.context()), 0);
   ASSERT_EQ(VELTGraphContextGetTensor(model.context(), "main", "y", true, &y), 0);
   EXPECT_EQ(y.size[0], 6);
 }
 
-// Callers make room by what they are told. `y` follows from functions that other contexts run and call, `z` from the
-// data.
+// Callers allocate outputs by these sizes. The size of `y` depends on functions that other contexts execute, and on
+// functions that these call. The size of `z` depends on values.
 TEST(FoundShapes, LeaveAloneWhatFollowsFromReplacedFunctions) {
   const text_model model(R"(
 function some(x: fp32[?]) opset tza18 { y = abs(x: x) return y }
@@ -603,7 +616,7 @@ function some(x: fp32[?]) opset tza18 { all: fp32[?] = call(x: x) with (function
   ASSERT_TRUE(model.ready() && twice.ready() && thrice.ready()) << model.error << twice.error << thrice.error;
   std::vector<float> x{2, 0, 1};
   for (const auto& [caller, other, size] : {std::tuple(&model, &twice, 6u), {&twice, &thrice, 9u}}) {
-    run_on(model, tensor_of(x));
+    execute_model(model, make_tensor(x));
     ASSERT_EQ(VELTGraphContextReplaceAllFunctions(caller->context(), other->context()), 0);
     VELTNDArrayDescriptor y;
     VELTTensor tensor, z;
@@ -616,16 +629,16 @@ function some(x: fp32[?]) opset tza18 { all: fp32[?] = call(x: x) with (function
   }
 }
 
-// A function that knows the size of its result and one that finds it can take each other's place, unless a call counts
-// on the size.
+// Functions can replace each other if only one of them knows the size of its result before it is executed, unless a
+// call needs a static size.
 TEST(FoundShapes, MayBeKnownInOneOfTwoFunctions) {
-  const auto with = [](const std::string& size, const std::string& body) {
+  const auto make_model = [](const std::string& size, const std::string& body) {
     return text_model("function some(x: fp32[3]) opset tza18 { " + body + " return y }\n" +
                       "function main(x: fp32[3]) opset tza18 { s: fp32[" + size +
                       "] = call(x: x) with (function: \"some\") y = add(x: s, y: 1.0) return y }");
   };
   const std::string all = "y: fp32[?] = abs(x: x)", some = "i = non_zero(x: x) y = gather_nd(x: x, indices: i)";
-  text_model known = with("?", all), found = with("?", some), fixed = with("3", all);
+  text_model known = make_model("?", all), found = make_model("?", some), fixed = make_model("3", all);
   ASSERT_TRUE(known.ready() && found.ready() && fixed.ready()) << known.error << found.error << fixed.error;
   const text_model::arguments x{{"x", {{3}, {2, 0, 1}}}};
   EXPECT_EQ(VELTGraphContextReplaceAllFunctions(fixed.context(), found.context()), -1);
@@ -635,7 +648,8 @@ TEST(FoundShapes, MayBeKnownInOneOfTwoFunctions) {
   EXPECT_EQ(found.run(x)["y"], (fp32_tensor{{3}, {3, 1, 2}})) << found.error;
 }
 
-// What a call gives may be a constant, and lies in the order that the called function has asked for.
+// A replacement has to accept the arguments of the call: `s` is a constant, and `x` has the memory layout that the
+// original function declares.
 TEST(ReplacedFunctions, TakeTheSameInputs) {
   const std::string call = "function main(x: fp32[4, 6]) opset tza18 { "
                            "y: fp32[4, 6] = call(s: fp32{5}, x: x) with (function: \"some\") return y }\n";
@@ -652,7 +666,7 @@ TEST(ReplacedFunctions, TakeTheSameInputs) {
       {some("fp32", "buffer(fp32[4, 6], strides: [1, 4])", of_buffer), -1},
       {some("fp32", "buffer(fp32[4, 6], strides: [6, 1])", of_buffer), 0},
       {some("fp32", "buffer(fp32[4, 6], interleave: [4])", of_buffer), -1},
-      // Nobody calls main.
+      // No function calls `main`.
       {plain + "function main(x: state(fp32[4, 6])) opset tza18 { y = read_state(input: x) return y }", 0}};
   for (const auto& [text, answer] : cases) {
     const text_model other(text);
@@ -661,7 +675,7 @@ TEST(ReplacedFunctions, TakeTheSameInputs) {
   }
 }
 
-// Whose weights they are makes no difference.
+// A size may depend on weights of another context, which executes the function.
 TEST(FoundShapes, FollowFromWeightsOfReplacedFunctions) {
   shaped_model model(R"(
 function some(x: fp32[?]) opset tza18 { y = abs(x: x) return y }
@@ -669,7 +683,7 @@ function main(x: fp32[?]) opset tza18 { y: fp32[?] = call(x: x) with (function: 
   const text_model other(R"(function some(x: fp32[?]) opset tza18 {
     s = shape(x: x) t = add(x: s, y: [1001]) y = fill(shape: t, value: 1.0) return y })");
   ASSERT_EQ(VELTGraphContextReplaceAllFunctions(model.context(), other.context()), 0);
-  std::vector<given_shape> given{{{0}}, {{3}}};
+  std::vector<shape_argument> given{{{0}}, {{3}}};
   ASSERT_GE(model.set(given), 0) << model.error;
   for (const int32_t more : {5, 7}) {
     const std::vector<int32_t> weights(1000, more);
@@ -680,37 +694,37 @@ function main(x: fp32[?]) opset tza18 { y: fp32[?] = call(x: x) with (function: 
   }
 }
 
-// Two contexts let a third one run a function that finds the size of its result. Each keeps its own, and so does the
-// third.
+// `one` and `two` let `shared` execute `some`, whose result has a value-dependent size. The results of all three
+// contexts stay valid.
 TEST(FoundShapes, StayWhenOthersRunTheSameFunction) {
-  const text_model shared(finding), one(finding), two(finding);
+  const text_model shared(dynamic_result_model), one(dynamic_result_model), two(dynamic_result_model);
   ASSERT_TRUE(shared.ready() && one.ready() && two.ready()) << shared.error;
   std::vector<float> inputs[] = {{2, 0, 1}, {9, 8, 7}, {6, 5, 4}};
   std::vector<VELTTensor> results;
   for (const text_model* model : {&shared, &one, &two}) {
     if (model != &shared) VELTGraphContextReplaceAllFunctions(model->context(), shared.context());
-    results.push_back(run_on(*model, tensor_of(inputs[results.size()]))[0]);
+    results.push_back(execute_model(*model, make_tensor(inputs[results.size()]))[0]);
   }
   EXPECT_EQ(values_of(results[0]), (std::vector<float>{1, 2}));
   EXPECT_EQ(values_of(results[1]), (std::vector<float>{7, 8, 9}));
   EXPECT_EQ(values_of(results[2]), (std::vector<float>{4, 5, 6}));
 }
 
-// The function that found a result runs again while the result is an input of its caller.
+// The result of `some` becomes the input of `main`, which executes `some` again.
 TEST(FoundShapes, GoBackIn) {
-  const text_model model(finding);
+  const text_model model(dynamic_result_model);
   std::vector<float> input{1, 2, 3};
-  const VELTTensor found = run_on(model, tensor_of(input))[0];
-  const auto [y, z] = run_on(model, found);
+  const VELTTensor found = execute_model(model, make_tensor(input))[0];
+  const auto [y, z] = execute_model(model, found);
   EXPECT_EQ(values_of(y), (std::vector<float>{1, 2, 3}));
   EXPECT_EQ(values_of(z), (std::vector<float>{3, 2, 1}));
 }
 
-// Whoever runs the function without telling sizes gets no answer for those of a graph.
+// A caller that executes `some` with pointers has to set its sizes: those of the graph's last call aren't used.
 TEST(FoundShapes, AreNotThoseOfACall) {
-  const text_model model(finding);
+  const text_model model(dynamic_result_model);
   std::vector<float> input{1, 2, 3}, longer(5), room(5);
-  run_on(model, tensor_of(input));
+  execute_model(model, make_tensor(input));
   VELTGraphContextSetArgumentType(model.context(), 0);
   velt_graph_argument_t arguments[] = {{room.data(), 20}, {longer.data(), 20}};
   EXPECT_EQ(VELTGraphContextExecute_v2(model.context(), "some", 2, arguments, 0, nullptr), -1);

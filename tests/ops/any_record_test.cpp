@@ -1,6 +1,6 @@
-// Every kernel with operands and parameters that nobody would write: it is refused, fails, or stays inside its
-// operands, which the sanitizers watch. New kernels take part by being in their family's table. Then codes that no
-// kernel knows.
+// Executes all kernels with random operands and parameters. Each call must be rejected, fail, or only access its
+// operands, which the sanitizers check. New kernels are included automatically. The second test checks that invalid
+// enumerators are rejected.
 #include "tests/support/hand_made_graph.h"
 #include "tests/support/messages.h"
 #include "tests/support/mutation.h"
@@ -26,50 +26,50 @@
 namespace velt::test {
 namespace {
 
-class AnyCall {
+class RandomCall {
  public:
-  // `open`: some sizes of inputs, and most of outputs, are known only when it runs.
-  AnyCall(const KernelRow& kernel, Mutator& random, bool open) : random_(random), open_(open) {
-    type_ = any(types);
-    for (int64_t& size : sizes_) size = random.below(12) ? any(usual_sizes) : any(rare_sizes);
+  // If `is_dynamic` is set, some sizes of inputs, and most of outputs, are only known at run time.
+  RandomCall(const KernelRow& kernel, Mutator& random, bool is_dynamic) : random_(random), is_dynamic_(is_dynamic) {
+    type_ = pick(types);
+    for (int64_t& size : sizes_) size = random.below(12) ? pick(common_sizes) : pick(rare_sizes);
     std::vector<IR::gen::Tensor*> outputs, inputs;
     for (size_t i = 0; i < std::max<size_t>(kernel.min_outputs, 1) + !random.below(6); ++i)
-      outputs.push_back(shaped(graph_.output("out" + std::to_string(i), any_type(), {})));
+      outputs.push_back(add_random_shape(graph_.output("out" + std::to_string(i), pick_type(), {})));
     for (size_t i = 0; i < kernel.min_inputs + random.below(2); ++i)
-      inputs.push_back(shaped(graph_.input("in" + std::to_string(i), any_type(), {})));
-    if (open) {
-      for (IR::gen::Tensor* output : outputs) open_sizes(*output);
-      for (IR::gen::Tensor* input : inputs) given_.push_back(input->sizes), open_sizes(*input);
+      inputs.push_back(add_random_shape(graph_.input("in" + std::to_string(i), pick_type(), {})));
+    if (is_dynamic) {
+      for (IR::gen::Tensor* output : outputs) make_sizes_dynamic(*output);
+      for (IR::gen::Tensor* input : inputs) input_sizes_.push_back(input->sizes), make_sizes_dynamic(*input);
     }
     std::array<uint32_t, 128> parameters;
-    for (uint32_t& word : parameters) word = any(words);
+    for (uint32_t& word : parameters) word = pick(words);
     if (random.below(4)) parameters[0] = type_;
-    if (random.below(2)) parameters[1] = static_cast<uint32_t>(random.below(40));      // often a function
-    if (random.below(2))                                                               // numbers of 64 bits
+    if (random.below(2)) parameters[1] = static_cast<uint32_t>(random.below(40));      // often an enumerator
+    if (random.below(2))                                                               // 64-bit integers
       for (size_t i = 1; i < parameters.size(); i += 2) parameters[i] = 0;
     graph_.call(kernel.id, parameters, outputs, inputs);
   }
 
-  // Whether it succeeded. Arguments have exactly the memory that their shapes say.
-  bool run() { return open_ ? run_in_context() : run_alone(); }
+  // Returns whether the call succeeded. The memory of arguments has exactly the size of their tensors.
+  bool run() { return is_dynamic_ ? run_in_context() : run_without_context(); }
 
  private:
   bool run_in_context() {
     const velt_graph_context_t context = VELTGraphContextMakeWithLogging(graph_.image(), nullptr, nullptr);
     if (!context.data) return false;
     VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
-    SmallMemory allocated;
-    allocated.serve(context);
+    SmallMemory allocator;
+    allocator.set_as_allocator(context);
     const size_t outputs = graph_.builder.functions[0].output_count;
-    std::vector<VELTTensor> tensors(outputs + given_.size());
+    std::vector<VELTTensor> tensors(outputs + input_sizes_.size());
     std::vector<std::unique_ptr<std::byte[]>> memory;
     bool fits = true;
-    for (size_t i = 0; i < given_.size(); ++i) {
+    for (size_t i = 0; i < input_sizes_.size(); ++i) {
       VELTTensor& tensor = tensors[outputs + i];
       VELTGraphGetTensor(graph_.image(), "main", ("in" + std::to_string(i)).c_str(), false, &tensor);
       int64_t elements = 1;
-      for (size_t k = given_[i].size(); k-- > 0;) {
-        tensor.size[k] = given_[i][k];
+      for (size_t k = input_sizes_[i].size(); k-- > 0;) {
+        tensor.size[k] = input_sizes_[i][k];
         tensor.stride[k] = elements;
         fits = fits && !__builtin_mul_overflow(elements, tensor.size[k], &elements) && elements <= 1 << 16;
       }
@@ -79,13 +79,13 @@ class AnyCall {
     }
     std::vector<velt_graph_argument_t> arguments;
     for (VELTTensor& tensor : tensors) arguments.push_back({&tensor, sizeof tensor});
-    const bool ran =
+    const bool succeeded =
         fits && VELTGraphContextExecute_v2(context, "main", arguments.size(), arguments.data(), 0, nullptr) == 0;
     VELTGraphContextDestroy_v2(context);
-    return ran;
+    return succeeded;
   }
 
-  bool run_alone() {
+  bool run_without_context() {
     GraphView view;
     init_graph_view(view, graph_.image().data, graph_.image().size);
     if (view.status != ViewStatus::valid) return false;
@@ -103,23 +103,23 @@ class AnyCall {
   static constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
                                            VELTDataTypeInt32,   VELTDataTypeBoolean, VELTDataTypeInt8,
                                            VELTDataTypeUInt4};
-  static constexpr int64_t usual_sizes[] = {1, 2, 3, 4, 5, 8, 16, 33}, rare_sizes[] = {0, int64_t{1} << 45},
+  static constexpr int64_t common_sizes[] = {1, 2, 3, 4, 5, 8, 16, 33}, rare_sizes[] = {0, int64_t{1} << 45},
                            strides[] = {0, 1, 2, 3, 8, 33, 100};
   static constexpr uint32_t words[] = {0, 0, 0, 0, 1, 1, 2, 3, 4, 8, 33, ~0u, 1u << 30};
 
-  template <class T, size_t N> T any(const T (&values)[N]) { return values[random_.below(N)]; }
-  VELTDataType any_type() { return random_.below(6) ? type_ : any(types); }
+  template <class T, size_t N> T pick(const T (&values)[N]) { return values[random_.below(N)]; }
+  VELTDataType pick_type() { return random_.below(6) ? type_ : pick(types); }
 
-  // Mostly of one shape, so that operands fit each other.
-  IR::gen::Tensor* shaped(IR::gen::Tensor* tensor) {
+  // Most operands have similar shapes, so that they are compatible.
+  IR::gen::Tensor* add_random_shape(IR::gen::Tensor* tensor) {
     const size_t rank = random_.below(6) ? 1 + sizes_[0] % 3 : 1 + random_.below(4);
-    for (size_t i = 0; i < rank; ++i) tensor->sizes.push_back(random_.below(6) ? sizes_[i] : any(usual_sizes));
+    for (size_t i = 0; i < rank; ++i) tensor->sizes.push_back(random_.below(6) ? sizes_[i] : pick(common_sizes));
     if (random_.below(3) == 0)
-      for (size_t i = 0; i < rank; ++i) tensor->strides.edit().push_back(any(strides));
+      for (size_t i = 0; i < rank; ++i) tensor->strides.edit().push_back(pick(strides));
     return tensor;
   }
 
-  void open_sizes(IR::gen::Tensor& tensor) {
+  void make_sizes_dynamic(IR::gen::Tensor& tensor) {
     for (int64_t& size : tensor.sizes)
       if (random_.below(3)) size = -1;
     for (int64_t& stride : tensor.strides.edit())
@@ -127,10 +127,10 @@ class AnyCall {
   }
 
   Mutator& random_;
-  const bool open_;
+  const bool is_dynamic_;
   VELTDataType type_;
   std::array<int64_t, 4> sizes_;
-  std::vector<std::vector<int64_t>> given_;      // sizes of inputs, where some are open
+  std::vector<std::vector<int64_t>> input_sizes_;  // sizes of inputs with dynamic sizes
   HandMadeGraph graph_;
 };
 
@@ -144,19 +144,19 @@ TEST(AnyRecord, DoesNoHarm) {
   LogCapture log;
   size_t succeeded = 0;
   for (size_t budget = mutation_budget(10000); budget-- > 0;) {
-    succeeded += AnyCall(*kernels[random.below(kernels.size())], random, budget % 2).run();
+    succeeded += RandomCall(*kernels[random.below(kernels.size())], random, budget % 2).run();
     log.take();
   }
   EXPECT_GT(succeeded, 0u);
 }
 
 template <auto field, auto code> void set(void* record) {
-  [=]<class Record, class T>(T Record::* of) { static_cast<Record*>(record)->*of = T(code); }(field);
+  [=]<class Record, class T>(T Record::* member) { static_cast<Record*>(record)->*member = T(code); }(field);
 }
 
-// Such a graph would answer something else than it says.
+// Graphs with such values must be rejected, since kernels would treat them as another function or mode.
 TEST(AnyRecord, HasNoUnknownCode) {
-  constexpr auto unknown = VELTActivationFunctionIntegerLinearSaturate;                // to layers
+  constexpr auto unknown = VELTActivationFunctionIntegerLinearSaturate;                // not supported by layers
   const std::string pruned = " with (m2a_attr: list(\"VELT_pruned\")) ", image = "x: fp32[1, 2, 6, 6]",
                     resample = "y = resample(x: x, coordinates: fp32[1, 3, 3, 2]{1})",
                     crop = "y = crop_resize(x: x, boxes: fp32[1, 4]{1}, target_height: 2, target_width: 2)",
@@ -176,7 +176,7 @@ TEST(AnyRecord, HasNoUnknownCode) {
       {image, "const w = fp32[3, 2, 3, 3]{1} " + conv, KERNEL_CONV_VERSION_2,
        [](void* record) { static_cast<conv_version_2_params*>(record)->given.layer.w_desc.layout = panels_of_64; }},
       {"x: fp32[1, 2, 5, 6]", "const w = fp32[3, 2, 3, 3]{1} " + conv, KERNEL_CONV_VERSION_2,
-       [](void* record) {                        // turns the input, but not the output
+       [](void* record) {                        // transposes the input, but not the output
          uint64_t(&size)[8] = static_cast<conv_version_2_params*>(record)->given.layer.i_desc.size;
          std::swap(size[0], size[1]);
        }},

@@ -13,7 +13,7 @@
 #include <filesystem>
 #include <fstream>
 
-// The system's answer, or that of a machine with more processors than a cpu_set_t holds.
+// Replaces the system call, to simulate a machine with more processors than a cpu_set_t can hold.
 static constinit thread_local bool is_large_machine = false;
 extern "C" int sched_getaffinity(pid_t thread, size_t size, cpu_set_t* processors) noexcept {
   std::memset(processors, 0, size);
@@ -47,15 +47,16 @@ TEST(Cores, AContainersTimeLimitsTheirNumber) {
   write(root + "/cpu/two/cpu.cfs_period_us", "200000");
   write(root + "/cpu/free/cpu.cfs_quota_us", "-1");
   write(root + "/cpu/free/cpu.cfs_period_us", "100000");
-  const unsigned many = cpu_quota_cores((root + "/absent").c_str(), root.c_str());
-  EXPECT_GT(many, 100000u);
-  const struct { const char* groups; unsigned cores; } cases[] = {{"0::/", many},
-                                                                  {"0::/free", many},
-                                                                  {"0::/three", 3},
-                                                                  {"0::/three/half", 1},
-                                                                  {"0::/three/free/absent", 3},
-                                                                  {"4:memory:/two\n3:cpu,cpuacct:/free\n0::/", many},
-                                                                  {"3:cpuset:/two\n2:cpuacct,cpu:/two/deep\n0::/", 2}};
+  const unsigned unlimited = cpu_quota_cores((root + "/absent").c_str(), root.c_str());
+  EXPECT_GT(unlimited, 100000u);
+  const struct { const char* groups; unsigned cores;
+  } cases[] = {{"0::/", unlimited},
+               {"0::/free", unlimited},
+               {"0::/three", 3},
+               {"0::/three/half", 1},
+               {"0::/three/free/absent", 3},
+               {"4:memory:/two\n3:cpu,cpuacct:/free\n0::/", unlimited},
+               {"3:cpuset:/two\n2:cpuacct,cpu:/two/deep\n0::/", 2}};
   for (const auto& [groups, cores] : cases) {
     write(membership, groups);
     EXPECT_EQ(cpu_quota_cores(membership.c_str(), root.c_str()), cores) << groups;
@@ -63,26 +64,26 @@ TEST(Cores, AContainersTimeLimitsTheirNumber) {
 }
 
 TEST(Cores, AThreadIsKeptOnItsProcessorUntilSomebodyMovesIt) {
-  const auto affinity = [] {
+  const auto get_affinity = [] {
     cpu_set_t processors;
     sched_getaffinity(0, sizeof processors, &processors);
     return processors;
   };
-  const cpu_set_t all = affinity();
-  if (CPU_COUNT(&all) == 1) GTEST_SKIP() << "there is one processor";
-  for (const bool moves : {false, true}) {
-    cpu_set_t others = all;
+  const cpu_set_t all_processors = get_affinity();
+  if (CPU_COUNT(&all_processors) == 1) GTEST_SKIP() << "there is one processor";
+  for (const bool is_moved : {false, true}) {
+    cpu_set_t other_processors = all_processors;
     {
-      const pinned_thread here;
-      const cpu_set_t kept = affinity();
-      EXPECT_EQ(CPU_COUNT(&kept), 1);
-      CPU_XOR(&others, &all, &kept);
-      if (moves) sched_setaffinity(0, sizeof others, &others);
+      const pinned_thread pin;
+      const cpu_set_t pinned_processor = get_affinity();
+      EXPECT_EQ(CPU_COUNT(&pinned_processor), 1);
+      CPU_XOR(&other_processors, &all_processors, &pinned_processor);
+      if (is_moved) sched_setaffinity(0, sizeof other_processors, &other_processors);
     }
-    const cpu_set_t after = affinity();
-    EXPECT_TRUE(CPU_EQUAL(&after, moves ? &others : &all));
+    const cpu_set_t final_affinity = get_affinity();
+    EXPECT_TRUE(CPU_EQUAL(&final_affinity, is_moved ? &other_processors : &all_processors));
   }
-  sched_setaffinity(0, sizeof all, &all);
+  sched_setaffinity(0, sizeof all_processors, &all_processors);
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ TEST(Mapping, AForkedChildDoesNotWaitForItsParentsThreads) {
   for (int i = 0; i < 50 && failures == 0; ++i) {
     const pid_t child = fork();
     if (child == 0) {
-      alarm(60);                                       // a child that hangs ends as a failure
+      alarm(60);                                       // a child that hangs is killed and counts as a failure
       _exit(is_mapped(file));
     }
     int status = -1;

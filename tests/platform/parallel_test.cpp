@@ -22,16 +22,16 @@ namespace {
 TEST(Parallel, EveryItemRunsOnceOnAWorkerBelowTheLimit) {
   struct { size_t count, limit; } cases[] = {{0, 4}, {1, 4}, {8, 1}, {8, 2}, {3, 100}, {200, 4}, {100000, 4}};
   for (const auto& [count, limit] : cases) {
-    std::vector<std::atomic<int>> runs(count);
-    std::vector<size_t> items_of(limit);               // plain: one worker never runs two items at once
+    std::vector<std::atomic<int>> run_counts(count);
+    std::vector<size_t> worker_item_counts(limit);     // not atomic: a worker never runs two items at once
     parallel_apply(count, limit, [&](size_t i, size_t worker) {
-      ++runs[i];
-      ++items_of.at(worker);
+      ++run_counts[i];
+      ++worker_item_counts.at(worker);
     });
     size_t total = 0;
-    for (size_t n : items_of) total += n;
+    for (size_t n : worker_item_counts) total += n;
     EXPECT_EQ(total, count);
-    for (const auto& n : runs) ASSERT_EQ(n, 1);
+    for (const auto& n : run_counts) ASSERT_EQ(n, 1);
   }
 }
 
@@ -61,19 +61,19 @@ TEST(Parallel, AnExceptionEndsTheLoopAndReachesTheCaller) {
   EXPECT_EQ(started, 200u);
 }
 
-// Else a tensor would be computed by two rules.
+// Threads must flush subnormal numbers exactly if the caller does, or parts of a tensor would differ.
 TEST(Parallel, AllThreadsTakeTinyNumbersAsTheCallerDoes) {
-  const unsigned before = _mm_getcsr(), flushes = 0x8040;          // results and operands
-  for (const unsigned wanted : {0u, flushes, 0u}) {
-    std::atomic<size_t> others = 0;
-    _mm_setcsr((before & ~flushes) | wanted);
-    parallel_apply(100000, [&](size_t) { others += (_mm_getcsr() & flushes) != wanted; });
-    _mm_setcsr(before);
-    EXPECT_EQ(others, 0u) << wanted;
+  const unsigned old_mode = _mm_getcsr(), flush_bits = 0x8040;     // FTZ and DAZ
+  for (const unsigned expected_bits : {0u, flush_bits, 0u}) {
+    std::atomic<size_t> mismatches = 0;
+    _mm_setcsr((old_mode & ~flush_bits) | expected_bits);
+    parallel_apply(100000, [&](size_t) { mismatches += (_mm_getcsr() & flush_bits) != expected_bits; });
+    _mm_setcsr(old_mode);
+    EXPECT_EQ(mismatches, 0u) << expected_bits;
   }
 }
 
-// Programs report crashes so, and some give memory to pages when they are touched.
+// Programs report crashes with signal handlers, and some commit memory pages when they are first accessed.
 TEST(Parallel, FaultsOfAllThreadsReachTheProgram) {
   if (platform::physical_core_count() < 2) GTEST_SKIP() << "there is one core";
   for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS}) {
@@ -95,45 +95,45 @@ TEST(Parallel, FaultsOfAllThreadsReachTheProgram) {
 TEST(Parallel, LoopsWithoutHelpStayOnTheirThread) {
   using namespace std::chrono_literals;
   const std::thread::id caller = std::this_thread::get_id();
-  const size_t others = available_threads(8);
+  const size_t usual_thread_count = available_threads(8);
   {
-    const platform::helper_delay alone(1h);
-    EXPECT_FALSE(alone.was_wanted());
+    const platform::helper_delay long_delay(1h);
+    EXPECT_FALSE(long_delay.was_wanted());
     parallel_apply(1000, [&](size_t) { EXPECT_EQ(std::this_thread::get_id(), caller); });
-    EXPECT_TRUE(alone.was_wanted());
+    EXPECT_TRUE(long_delay.was_wanted());
     EXPECT_EQ(available_threads(8), 1u);
   }
-  const platform::helper_delay soon(1us);
+  const platform::helper_delay no_delay(1us);
   std::this_thread::sleep_for(1ms);
-  EXPECT_EQ(available_threads(8), others);
+  EXPECT_EQ(available_threads(8), usual_thread_count);
 }
 
-// Helpers give way to others on a busy core, and take part again when they have cores.
+// Helper threads stop helping while their core is busy with other threads, and help again when they have cores.
 TEST(Parallel, HelpersLeaveABusyCoreAndComeBack) {
-  const auto meet = [] {                               // needs two threads at the same time
+  const auto wait_for_two_threads = [] {               // returns when two threads have arrived
     std::atomic<int> arrived = 0;
     parallel_apply(2, [&](size_t) {
       for (++arrived; arrived < 2;) std::this_thread::yield();
     });
   };
-  const auto move_all = [](const cpu_set_t& processors) {
+  const auto move_all_threads = [](const cpu_set_t& processors) {
     for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task"))
       sched_setaffinity(std::stoi(thread.path().filename()), sizeof processors, &processors);
   };
-  const cpu_set_t all = platform::process_affinity()[0];
+  const cpu_set_t all_processors = platform::process_affinity()[0];
   if (platform::physical_core_count() < 2) GTEST_SKIP() << "there is one core";
-  cpu_set_t one;
-  CPU_ZERO(&one);
-  for (int i = 0; CPU_COUNT(&one) == 0; ++i)
-    if (CPU_ISSET(i, &all)) CPU_SET(i, &one);
-  meet();
-  move_all(one);
+  cpu_set_t one_processor;
+  CPU_ZERO(&one_processor);
+  for (int i = 0; CPU_COUNT(&one_processor) == 0; ++i)
+    if (CPU_ISSET(i, &all_processors)) CPU_SET(i, &one_processor);
+  wait_for_two_threads();
+  move_all_threads(one_processor);
   std::atomic<size_t> sum = 0;
   for (int repeat = 0; repeat < 1000; ++repeat) parallel_apply(100, [&](size_t i) { sum += i; });
   EXPECT_EQ(sum, 1000u * 4950);
-  meet();
-  move_all(all);
-  meet();
+  wait_for_two_threads();
+  move_all_threads(all_processors);
+  wait_for_two_threads();
 }
 
 TEST(Parallel, AForkedChildHasThreadsOfItsOwn) {
@@ -147,7 +147,7 @@ TEST(Parallel, AForkedChildHasThreadsOfItsOwn) {
   add_up();
   const pid_t child = fork();
   if (child == 0) {
-    alarm(60);                                         // a child that hangs ends as a failure
+    alarm(60);                                         // a child that hangs is killed and counts as a failure
     add_up();
     _exit(sum == 2 * 4950 ? 0 : 1);
   }

@@ -11,28 +11,28 @@
 namespace velt::platform {
 namespace {
 
-std::atomic<bool> is_making = false, has_forked = false;
+std::atomic<bool> is_initializing = false, has_forked = false;
 
-int make_while_the_process_forks() {
-  is_making = true;
+int initialize_during_fork() {
+  is_initializing = true;
   for (int i = 0; i < 10000 && !has_forked; ++i) usleep(1000);
-  return has_forked ? 7 : 0;                           // a fork waits for nobody, who might be waiting for it
+  return has_forked ? 7 : 0;                           // fork() doesn't wait for threads that may wait for it
 }
-int made() { return lazy_static<make_while_the_process_forks>(); }
+int get_value() { return lazy_static<initialize_during_fork>(); }
 
 TEST(ProcessLock, AForkedChildHasWhatAnotherThreadWasMaking) {
-  pthread_atfork(nullptr, nullptr, [] {                // the program's own handler may be the first one there
-    alarm(60);                                         // a child that hangs ends as a failure
+  pthread_atfork(nullptr, nullptr, [] {                // the program's fork handler may run before those of the library
+    alarm(60);                                         // a child that hangs is killed and counts as a failure
     const process_lock lock;
   });
-  std::thread maker(made);
-  while (!is_making) std::this_thread::yield();
+  std::thread initializer(get_value);
+  while (!is_initializing) std::this_thread::yield();
   const pid_t child = fork();
   has_forked = true;
-  if (child == 0) _exit(made());
+  if (child == 0) _exit(get_value());
   int status = -1;
   waitpid(child, &status, 0);
-  maker.join();
+  initializer.join();
   EXPECT_EQ(WEXITSTATUS(status), 7);
 }
 

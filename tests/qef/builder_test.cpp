@@ -1,4 +1,4 @@
-// Programs that are built instead of written.
+// Builds programs with the C++ interface instead of parsing them.
 #include "tests/qef/parsing.h"
 
 #include <velt/qef/builder.h>
@@ -21,13 +21,13 @@ TEST(ProgramBuilder, MakesWhatATextSays) {
               {.attributes = {{"qefId", program.Constant(uint64_t{7})}}, .location = "the first layer"});
   program.BeginBlock();
   program.Add({"a"}, "exp", {{"x", first}});
-  const IRBlock* then = program.EndBlock({"a"});
+  const IRBlock* then_block = program.EndBlock({"a"});
   program.BeginBlock();
   program.Add({"b"}, "concat", {{"values", {"x", first}}, {"axis", program.Constant(0)}});
-  const IRBlock* otherwise = program.EndBlock({"b"});
-  program.Add({{"y", &program.Type("fp32[?, 2]")}}, "cond", {{"pred", "choice"}}, {.blocks = {then, otherwise}});
+  const IRBlock* else_block = program.EndBlock({"b"});
+  program.Add({{"y", &program.Type("fp32[?, 2]")}}, "cond", {{"pred", "choice"}}, {.blocks = {then_block, else_block}});
   program.EndFunction({"y"});
-  const std::unique_ptr<IRProgram> made = program.Finish();
+  const std::unique_ptr<IRProgram> built = program.Finish();
 
   const Parsed parsed = parse(R"(qef 1
 function main(x: fp32[?, 2], choice: bool) opset tza18 with (note: dict("a": [1, 2])) {
@@ -38,7 +38,7 @@ function main(x: fp32[?, 2], choice: bool) opset tza18 with (note: dict("a": [1,
     return y
 })");
   ASSERT_TRUE(parsed.program) << parsed.error;
-  EXPECT_EQ(Text::PrintProgram(*made), Text::PrintProgram(*parsed.program));
+  EXPECT_EQ(Text::PrintProgram(*built), Text::PrintProgram(*parsed.program));
 }
 
 TEST(ProgramBuilder, RefusesWhatATextCouldNotSay) {
@@ -78,7 +78,7 @@ TEST(ProgramBuilder, RefusesWhatATextCouldNotSay) {
       EXPECT_THAT(error.what(), testing::HasSubstr(message));
     }
   }
-  // Nothing of them stays.
+  // Rejected calls don't change the program.
   add("y", "exp", {{"x", "x"}});
   program.EndFunction({"y"});
   EXPECT_EQ(program.Finish()->FindFunction("main")->GetBlock().GetOperations().size(), 1u);

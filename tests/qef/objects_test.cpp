@@ -1,4 +1,4 @@
-// What readers of a parsed program rely on: operations, values, data files, validation.
+// The objects of a parsed program: operations, values, data files and validation.
 #include "tests/qef/parsing.h"
 
 #include "qef/slice_rules.h"
@@ -28,8 +28,8 @@ TEST(Objects, OperationsAnswerTheirReaders) {
   EXPECT_EQ(program.GetFunctions().size(), 1u);
   EXPECT_FALSE(program.FindFunction("other"));
   const IRFunction& function = *program.FindFunction("main");
-  EXPECT_EQ(function.GetInputs()[0].GetName(), "a");               // ascending, the order of a function's arguments
-  EXPECT_EQ(function.GetBlock().GetInputs()[0].GetName(), "z");    // as written
+  EXPECT_EQ(function.GetInputs()[0].GetName(), "a");               // in ascending order, like a function's arguments
+  EXPECT_EQ(function.GetBlock().GetInputs()[0].GetName(), "z");    // in the order of the text
   const IRDictionaryValue* options = function.TryGetAttribute("VELTOptions")->TryAsDictionary();
   EXPECT_EQ(options->GetValues()[1].first->GetScalar<std::string>(), "StateMode");
 
@@ -45,7 +45,7 @@ TEST(Objects, OperationsAnswerTheirReaders) {
   EXPECT_EQ(sum.ToString(),
             "s: fp32[1, 1] = reduce_sum(x: z, axes: axes, keep_dims: true) with (qefId: uint64{7}, m2a_attr: "
             "list(\"p\", \"q\")) loc \"sum\"");
-  EXPECT_EQ(sum.GetArgumentName("axes"), "axes");                  // a constant behind a name counts as a value too
+  EXPECT_EQ(sum.GetArgumentName("axes"), "axes");                  // named constants have values, too
   EXPECT_EQ(sum.GetParameterValue("axes").AsTensor().GetDataView<int32_t>().size(), 2u);
   EXPECT_TRUE(sum.IsParameterSet("x"));
   EXPECT_FALSE(sum.TryGetParameterValue("x"));
@@ -78,7 +78,7 @@ TEST(Objects, ValuesOutliveTheirProgram) {
   EXPECT_THROW(text->AsList(), std::runtime_error);
 }
 
-// Data in files beside the program: read in place, and only from there.
+// Constants in data files are read in place. Files must be in the folder of the program.
 TEST(Objects, DataFiles) {
   const velt::test::TemporaryFolder temporary;
   const std::filesystem::path& folder = temporary.path;
@@ -86,22 +86,22 @@ TEST(Objects, DataFiles) {
   std::ofstream(folder / "w.bin", std::ios::binary).write("\0\0\0\0\0\0\x80\x3f\x01\x00\x01\x02", 12);
   std::filesystem::create_symlink("w.bin", folder / "link");
   mkfifo((folder / "pipe").c_str(), 0600);
-  const auto in_folder = [&](const std::string& literal) {
+  const auto parse_constant = [&](const std::string& literal) {
     return parse(in_main("", "const w = " + literal),
                  [&](ParserOptions& options) { options.SetPath(folder / "main.qef"); });
   };
 
-  const Parsed parsed = in_folder("fp32 from \"w.bin\" at 4");
+  const Parsed parsed = parse_constant("fp32 from \"w.bin\" at 4");
   ASSERT_TRUE(parsed.program) << parsed.error;
   const IRValue& value = *parsed.program->FindFunction("main")->GetBlock().FindValue("w", false);
   EXPECT_EQ(value.GetScalar<float>(), 1.0f);
   EXPECT_EQ(*value.GetExternal(), (IRExternal{(folder / "w.bin").native(), 4, 4}));
-  EXPECT_TRUE(in_folder("bool[3] from \"w.bin\" at 8").program);
+  EXPECT_TRUE(parse_constant("bool[3] from \"w.bin\" at 8").program);
 
   const std::pair<std::string, std::string_view> refused[] = {
       {"bool[4] from \"w.bin\" at 8", "11: w.bin holds other bytes than 0 and 1 here"},
       {"bool from \"w.bin\" const v = bool[2] from \"w.bin\" at 9 const u = bool[7] from \"w.bin\"",
-       "75: w.bin holds other bytes than 0 and 1 here"},  // parts that are known to be good don't hide it
+       "75: w.bin holds other bytes than 0 and 1 here"},  // parts that were validated before don't hide it
       {"fp32[4] from \"w.bin\"", "11: w.bin has 12 bytes, 16 are needed"},
       {"fp32 from \"w.bin\" at 2", "29: the offset must be a multiple of 4"},
       {"uint4[9] from \"w.bin\" at 9223372036854775807", "11: w.bin has 12 bytes, 9223372036854775812 are needed"},
@@ -113,10 +113,11 @@ TEST(Objects, DataFiles) {
       {"fp32 from \"none.bin\"", "21: none.bin: No such file or directory"},
       {"string from \"w.bin\"", "11: strings can't come from a file"},
   };
-  for (const auto& [literal, error] : refused) EXPECT_EQ(in_folder(literal).error, "main.qef:3:" + std::string(error));
+  for (const auto& [literal, error] : refused)
+    EXPECT_EQ(parse_constant(literal).error, "main.qef:3:" + std::string(error));
 }
 
-// The library's own operators are validated when the options ask for it, in the words of their interface.
+// If the options ask for it, the library's own operators are validated, with the messages of their interface.
 TEST(Objects, Validation) {
   const std::tuple<std::string_view, std::string_view, std::string_view> cases[] = {
       {"x: bf16[8, 32]", "q, s, z = veltx.kbit_quantize(x: x, bits: 4, axis: 1, group_size: 16)", ""},
@@ -151,7 +152,7 @@ TEST(Objects, UncheckedForTests) {
             "main.qef:3:1: the type of `y` must be written");
 }
 
-// --- Slices, as every layer resolves them
+// --- Slices, as all layers resolve them
 
 TEST(SliceRules, TakeTheElementsThatTheBoundsName) {
   using slice_rules::bound;
@@ -172,10 +173,10 @@ TEST(SliceRules, TakeTheElementsThatTheBoundsName) {
   EXPECT_FALSE(slice_rules::by_size(5, 3, 3));
   EXPECT_FALSE(slice_rules::by_size(5, -6, 1));
   EXPECT_FALSE(slice_rules::by_size(5, 6, -1));
-  EXPECT_EQ(slice_rules::inside(5, 1, -1, 2), (elements{1, 2, 2, false}));
-  EXPECT_FALSE(slice_rules::inside(5, 5, masked));
-  EXPECT_EQ(slice_rules::single(5, -1), (elements{4, 1, 1, false}));
-  EXPECT_FALSE(slice_rules::single(5, 5));
+  EXPECT_EQ(slice_rules::by_index_in_range(5, 1, -1, 2), (elements{1, 2, 2, false}));
+  EXPECT_FALSE(slice_rules::by_index_in_range(5, 5, masked));
+  EXPECT_EQ(slice_rules::single_element(5, -1), (elements{4, 1, 1, false}));
+  EXPECT_FALSE(slice_rules::single_element(5, 5));
 }
 
 }  // namespace

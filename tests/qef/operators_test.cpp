@@ -1,12 +1,12 @@
-// The operator table: what each operator makes of its arguments, and what it refuses.
+// The operator table: the result types that operators deduce from their arguments, and their error messages.
 #include "tests/qef/parsing.h"
 
 namespace QEF {
 namespace {
 
-// The types of the results of one operation, or what is wrong with it.
-std::string outcome(std::string_view inputs, std::string_view operation, size_t results = 1,
-                    std::string_view opset = "tza18") {
+// Returns the types of an operation's results, or the error message.
+std::string infer_types(std::string_view inputs, std::string_view operation, size_t results = 1,
+                        std::string_view opset = "tza18") {
   std::string names = results == 0 ? "" : "r0";
   for (size_t i = 1; i < results; ++i) names += ", r" + std::to_string(i);
   const Parsed parsed = parse(in_main(inputs, names + (results ? " = " : "") + std::string(operation), opset));
@@ -26,7 +26,7 @@ struct Case {
 
 void check(std::span<const Case> cases) {
   for (const Case& c : cases)
-    EXPECT_EQ(outcome(c.inputs, c.operation, c.results, c.opset), c.outcome) << c.inputs << " | " << c.operation;
+    EXPECT_EQ(infer_types(c.inputs, c.operation, c.results, c.opset), c.outcome) << c.inputs << " | " << c.operation;
 }
 
 TEST(Operators, Elementwise) {
@@ -302,7 +302,7 @@ TEST(Operators, Quantized) {
   check(cases);
 }
 
-// Every operator has its row under every opset, the library's own under theirs.
+// Each opset has all operators. The library's own operators are in their own opsets.
 TEST(Operators, AllAreKnown) {
   for (std::string_view name : {"tza15", "tza16", "tza17", "tza18"}) {
     const IROpset* opset = test_context()->GetOpset(name);

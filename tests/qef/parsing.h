@@ -1,4 +1,4 @@
-// Parsing for tests: texts in memory, with the library's own opsets.
+// Helpers that parse texts in memory, with the library's opsets.
 #pragma once
 
 #include "qef/library_opsets.h"
@@ -15,9 +15,9 @@ namespace QEF {
 
 inline std::shared_ptr<const QEFContext> test_context() {
   static const std::shared_ptr<const QEFContext> context = [] {
-    auto made = QEFContext::Make();
-    velt::RegisterOpsets(*made);
-    return made;
+    auto context_object = QEFContext::Make();
+    velt::RegisterOpsets(*context_object);
+    return context_object;
   }();
   return context;
 }
@@ -27,10 +27,10 @@ struct Parsed {
   std::string error;
 };
 
-inline Parsed parse(std::string_view text, const std::function<void(ParserOptions&)>& set = {}) {
+inline Parsed parse(std::string_view text, const std::function<void(ParserOptions&)>& set_options = {}) {
   const auto options = ParserOptions::Make();
   options->SetPath("main.qef");
-  if (set) set(*options);
+  if (set_options) set_options(*options);
   auto program = Text::ParseProgram(test_context(), *options, text);
   return {std::move(program), options->GetError()};
 }
@@ -41,7 +41,7 @@ inline std::string read_text(const std::string& path) {
   return text.str();
 }
 
-// The program around some statements.
+// Returns a program with these statements in its main function.
 inline std::string in_main(std::string_view inputs, std::string_view statements, std::string_view opset = "tza18") {
   return "qef 1\nfunction main(" + std::string(inputs) + ") opset " + std::string(opset) + " {\n" +
          std::string(statements) + "\nreturn }";

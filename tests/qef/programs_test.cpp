@@ -1,4 +1,4 @@
-// Whole programs: those of the tests and of the user's page, and what becomes of them when they are altered.
+// Parses whole programs: those of the tests and of the documentation, and random variations.
 #include "tests/qef/parsing.h"
 #include "tests/support/mutation.h"
 
@@ -13,21 +13,21 @@ struct Sample {
   std::string path, text;
 };
 
-// Programs in files, and the ones that the user's page shows.
+// Returns the programs in files, and the examples in the documentation.
 const std::vector<Sample>& samples() {
   static const std::vector<Sample> all = [] {
-    std::vector<Sample> found;
+    std::vector<Sample> programs;
     for (const std::string folder : {"tests/models", "tests/qef"})
       for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
-        if (entry.path().extension() == ".qef") found.push_back({entry.path(), read_text(entry.path())});
+        if (entry.path().extension() == ".qef") programs.push_back({entry.path(), read_text(entry.path())});
     const std::string page = read_text("docs/model-format.md");
     for (size_t begin = page.find("```\nqef 1"); begin != page.npos; begin = page.find("```\nqef 1", begin)) {
       begin += 4;
       const size_t end = page.find("```", begin);
-      found.push_back({"tests/models/page.qef", page.substr(begin, end - begin)});
+      programs.push_back({"tests/models/page.qef", page.substr(begin, end - begin)});
       begin = end + 3;
     }
-    return found;
+    return programs;
   }();
   return all;
 }
@@ -39,8 +39,8 @@ Parsed parse_sample(std::string_view text, const std::string& path) {
   });
 }
 
-// An empty text when the program prints as text that reads back as an equal one.
-std::string read_back(const IRProgram& program, const std::string& path) {
+// Checks that the printed program parses as an equal one. Returns an empty text, or a description of the error.
+std::string check_round_trip(const IRProgram& program, const std::string& path) {
   const std::string printed = Text::PrintProgram(program);
   const Parsed again = parse_sample(printed, path);
   if (!again.program) return again.error + "\n" + printed;
@@ -52,13 +52,13 @@ TEST(Programs, PrintAndReadBack) {
   for (const Sample& sample : samples()) {
     const Parsed parsed = parse_sample(sample.text, sample.path);
     ASSERT_TRUE(parsed.program) << parsed.error;
-    EXPECT_EQ(read_back(*parsed.program, sample.path), "");
+    EXPECT_EQ(check_round_trip(*parsed.program, sample.path), "");
   }
 }
 
-// Converts the notation of the page, "axes: int32[]?, groups: int32 = 1", to the notation of the operator table,
+// Converts the notation of docs/model-format.md, "axes: int32[]?, groups: int32 = 1", to that of the operator table,
 // "axes=i[]?, groups=i?1".
-std::string in_table_notation(std::string text) {
+std::string to_table_notation(std::string text) {
   const auto replace = [&](const std::string& pattern, const std::string& replacement) {
     text = std::regex_replace(text, std::regex(pattern), replacement);
   };
@@ -70,29 +70,29 @@ std::string in_table_notation(std::string text) {
   for (std::string word, letter; types >> word >> letter;) replace("([=~])" + word + "\\b", "$1" + letter);
   replace("=([LSM*])|=(\\w) tensor", ":$1$2");
   replace("=i = ", "=i?");
-  replace("([=~]\\w(\\[\\])?) = [^,]*", "$1?");            // the operator table has no other defaults
+  replace("([=~]\\w(\\[\\])?) = [^,]*", "$1?");            // the operator table has no other default values
   replace(" = \"[^,]*", "=s?");
   replace(" = [^,]*", "=b?");
   return text;
 }
 
-// What the user's page says in its tables: the parameters behind each operator's name.
-std::map<std::string, std::string> parameters_in_page() {
-  std::map<std::string, std::string> found;
+// Returns the parameters of each operator, as listed in the tables of docs/model-format.md.
+std::map<std::string, std::string> read_documented_parameters() {
+  std::map<std::string, std::string> documented;
   std::istringstream page(read_text("docs/model-format.md"));
   for (std::string line; std::getline(page, line);) {
     const size_t column = line.find(" | `");
     if (!line.starts_with("| `") || column == line.npos) continue;
     const std::string parameters = line.substr(column + 4, line.find('`', column + 4) - column - 4);
     std::istringstream names(line.substr(2, column - 2));
-    for (std::string name; names >> name;) found[name.substr(1, name.size() - 2)] = in_table_notation(parameters);
+    for (std::string name; names >> name;) documented[name.substr(1, name.size() - 2)] = to_table_notation(parameters);
   }
-  return found;
+  return documented;
 }
 
 TEST(Programs, UseAndDocumentEveryOperator) {
   const std::string all = read_text("tests/qef/all_operators.qef");
-  const auto page = parameters_in_page();
+  const auto page = read_documented_parameters();
   for (std::string_view name : {"tza18", "veltx", "veltlinalg"}) {
     const IROpset& opset = *test_context()->GetOpset(name);
     for (const auto& [written, canonical] : opset.GetReversedOperatorNamesMap()) {
@@ -105,26 +105,26 @@ TEST(Programs, UseAndDocumentEveryOperator) {
   }
 }
 
-// Whatever stands in a file ends in a message with a place, or in a program that reads back as itself.
+// Any text results in an error message with a position, or in a program that can be printed and parsed again.
 TEST(Programs, AlteredAtRandom) {
   velt::test::Mutator mutate;
-  size_t good = 0;
+  size_t parsed_count = 0;
   for (size_t budget = velt::test::mutation_budget(4000); budget > 0; --budget) {
     const Sample &sample = samples()[mutate.below(samples().size())],
                  &other = samples()[mutate.below(samples().size())];
     const std::string text = mutate.text(sample.text, other.text);
     const Parsed parsed = parse_sample(text, sample.path);
     if (parsed.program) {
-      ++good;
-      ASSERT_EQ(read_back(*parsed.program, sample.path), "") << text;
+      ++parsed_count;
+      ASSERT_EQ(check_round_trip(*parsed.program, sample.path), "") << text;
     } else {
       ASSERT_NE(parsed.error.find(".qef:"), std::string::npos) << parsed.error << "\n" << text;
     }
   }
-  EXPECT_GT(good, 0u);
+  EXPECT_GT(parsed_count, 0u);
 }
 
-// Operators with arguments that may or may not fit: shapes of all kinds, numbers at the ends of their ranges.
+// Operators with random arguments, valid or not: shapes of all kinds, and the limits of integer types.
 TEST(Programs, AnyArguments) {
   constexpr std::string_view types[] = {"fp32",
                                         "fp32[1]",
@@ -162,21 +162,23 @@ TEST(Programs, AnyArguments) {
   for (size_t i = 0; i < std::size(types); ++i)
     inputs += (i ? ", i" : "i") + std::to_string(i) + ": " + std::string(types[i]);
   velt::test::Mutator random;
-  const auto pick = [&](const auto& values) { return std::string(values[random.below(std::size(values))]); };
-  const auto value = [&](const IRParameter& parameter) -> std::string {
+  const auto pick_random = [&](const auto& values) { return std::string(values[random.below(std::size(values))]); };
+  const auto random_value = [&](const IRParameter& parameter) -> std::string {
     using enum IRParameter::Accepts;
-    const auto takes = [&](IRDataType type) { return parameter.data_types >> static_cast<uint32_t>(type) & 1; };
-    if (random.below(16) == 0) return pick(literals);
+    const auto accepts_type = [&](IRDataType type) { return parameter.data_types >> static_cast<uint32_t>(type) & 1; };
+    if (random.below(16) == 0) return pick_random(literals);
     if (parameter.accepts != scalar && parameter.accepts != list)
       return "i" + std::to_string(random.below(std::size(types)));
-    if (takes(IRDataType::String)) return pick(words);
-    const IRDataType type = takes(IRDataType::Int32)  ? IRDataType::Int32
-                            : takes(IRDataType::Bool) ? IRDataType::Bool
-                                                      : IRDataType::UInt32;
+    if (accepts_type(IRDataType::String)) return pick_random(words);
+    const IRDataType type = accepts_type(IRDataType::Int32)  ? IRDataType::Int32
+                            : accepts_type(IRDataType::Bool) ? IRDataType::Bool
+                                                             : IRDataType::UInt32;
     const size_t count = parameter.accepts == list ? random.below(6) : 1;
     std::string elements;
     for (size_t i = 0; i < count; ++i)
-      elements += (i ? ", " : "") + (type != IRDataType::Bool ? pick(numbers) : random.below(2) ? "true" : "false");
+      elements += (i ? ", " : "") + (type != IRDataType::Bool ? pick_random(numbers)
+                                     : random.below(2)        ? "true"
+                                                              : "false");
     return std::string(FindDataType(type)->name) + "[" + std::to_string(count) + "]{" + elements + "}";
   };
 
@@ -187,26 +189,26 @@ TEST(Programs, AnyArguments) {
         operators.emplace_back(written, test_context()->GetOpset(name)->FindOperator(canonical));
   std::ranges::sort(operators);
 
-  size_t good = 0;
+  size_t parsed_count = 0;
   for (size_t budget = velt::test::mutation_budget(20000); budget > 0; --budget) {
     const auto& [name, definition] = operators[random.below(operators.size())];
     std::string arguments, attributes, results;
     for (const IRParameter& parameter : definition->GetParameters()) {
-      if (parameter.name == "*" || (parameter.optional && random.below(2))) continue;
-      std::string& list = parameter.attribute ? attributes : arguments;
+      if (parameter.name == "*" || (parameter.is_optional && random.below(2))) continue;
+      std::string& list = parameter.is_attribute ? attributes : arguments;
       list += (list.empty() ? "" : ", ") + std::string(parameter.name) + ": ";
-      if (parameter.attribute) list += pick(literals);
-      else if (parameter.several) list += "(" + value(parameter) + ", " + value(parameter) + ")";
-      else list += value(parameter);
+      if (parameter.is_attribute) list += pick_random(literals);
+      else if (parameter.is_variadic) list += "(" + random_value(parameter) + ", " + random_value(parameter) + ")";
+      else list += random_value(parameter);
     }
     for (size_t i = 0; i < definition->GetResults().size(); ++i)
-      results += (i ? ", r" : "r") + std::to_string(i) + (random.below(2) ? "" : ": " + pick(types));
+      results += (i ? ", r" : "r") + std::to_string(i) + (random.below(2) ? "" : ": " + pick_random(types));
     const Parsed parsed = parse(in_main(inputs, results + (results.empty() ? "" : " = ") + name + "(" + arguments +
                                                     ")" + (attributes.empty() ? "" : " with (" + attributes + ")")));
-    good += parsed.program != nullptr;
+    parsed_count += parsed.program != nullptr;
     ASSERT_NE(parsed.program != nullptr, !parsed.error.empty());
   }
-  EXPECT_GT(good, 0u);
+  EXPECT_GT(parsed_count, 0u);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The text format: what it accepts, where it says what is wrong, and that its printer writes what it reads.
+// The text format: accepted programs, the positions of errors, and the printer.
 #include "tests/qef/parsing.h"
 
 namespace QEF {
@@ -38,7 +38,7 @@ TEST(Text, SaysWhatIsWrongAndWhere) {
       {in_main("x: fp32", "y = ReLU(x: x)"), "3:5: there is no operator `ReLU`: did you mean `relu`?"},
       {in_main("x: fp32", "y = velta.frob(x: x)"), "3:5: there is no opset `velta`"},
       {in_main("x: fp32", "relu(x: x)"), "3:1: relu has 1 results, not 0"},
-      // A byte order mark, and a blank of two bytes.
+      // A byte order mark, and a non-breaking space.
       {"\xef\xbb\xbf" + in_main("x: fp32", "\xc2\xa0y = relu(x: x)"),
        "3:1: `\xc2\xa0` is not ASCII: names with it stand in backquotes"},
       {in_main("", "const a = 3000000000"), "3:11: `3000000000` does not fit int32"},
@@ -76,7 +76,7 @@ TEST(Text, SaysWhatIsWrongAndWhere) {
   }
 }
 
-// What is written in the printer's own form comes out as it went in.
+// A text in the format of the printer is printed unchanged.
 TEST(Text, PrintsWhatItReads) {
   const std::string_view text = R"(qef 1
 
@@ -107,7 +107,7 @@ function `a/b`(x: fp16[?, 4], `list`: list(bf16[2], ?), p: pixels(12, [480, ?]),
   EXPECT_EQ(Text::PrintProgram(*parsed.program), expected);
 }
 
-// Weights that were trained as doubles often have such rests.
+// Weights that were trained in double precision often contain such values.
 TEST(Text, NumbersTooSmallForTheirTypeAreZero) {
   const Parsed parsed = parse(in_main("", "const a = [9.5e-57, -5e-47, 1e-45]"));
   ASSERT_TRUE(parsed.program) << parsed.error;
@@ -116,21 +116,21 @@ TEST(Text, NumbersTooSmallForTheirTypeAreZero) {
 }
 
 TEST(Text, LimitsEndInAMessage) {
-  const auto repeated = [](std::string_view text, size_t n) {
+  const auto repeat = [](std::string_view text, size_t n) {
     std::string all;
     while (n-- > 0) all += text;
     return all;
   };
-  EXPECT_TRUE(parse(in_main("", "const a = " + repeated("tuple(", 63) + "1" + repeated(")", 63))).program);
-  EXPECT_EQ(parse(in_main("", "const a = " + repeated("tuple(", 100000))).error,
+  EXPECT_TRUE(parse(in_main("", "const a = " + repeat("tuple(", 63) + "1" + repeat(")", 63))).program);
+  EXPECT_EQ(parse(in_main("", "const a = " + repeat("tuple(", 100000))).error,
             "main.qef:3:395: literals are nested more than 64 levels deep");
-  EXPECT_EQ(parse(in_main("p: bool", repeated("cond(pred: p) do {", 100000))).error,
+  EXPECT_EQ(parse(in_main("p: bool", repeat("cond(pred: p) do {", 100000))).error,
             "main.qef:3:1152: blocks are nested more than 64 levels deep");
   std::string functions = "qef 1\n";
   for (int i = 0; i <= 1024; ++i) functions += "function f" + std::to_string(i) + "() opset tza18 { return }\n";
   EXPECT_EQ(parse(functions).error, "main.qef:1026:1: there are more than 1024 functions");
 
-  // Names that a table of this size puts into one place: each would walk past all others.
+  // The names have equal hashes in a table of this size. So each lookup would search through all previous names.
   std::string constants;
   for (size_t i = 0, names = 0; names < 1500; ++i) {
     const std::string name = "n" + std::to_string(i);

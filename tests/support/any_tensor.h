@@ -1,4 +1,4 @@
-// Small tensors whose dimensions lie in any order in memory, packed or with gaps.
+// Small tensors with random layouts: their dimensions are permuted in memory, and may be padded.
 #pragma once
 
 #include "foundation/element.h"
@@ -14,7 +14,7 @@ namespace velt::test {
 
 using tensor_index = std::array<size_t, max_rank>;
 
-// Holds 1, 2, 3 and so on in the order of its memory.
+// The data contains 1, 2, 3, ... in the order of memory.
 template <class T> struct any_tensor {
   view shape;
   std::vector<T> data;
@@ -42,12 +42,12 @@ template <class T> struct any_tensor {
   }
 };
 
-// Calls f(index) for every element, the last dimension fastest.
+// Calls f(index) for all elements, in row-major order.
 void for_each_index(const view& shape, auto&& f) {
   for (size_t n = 0; n < element_count(shape); ++n) {
     tensor_index i{};
-    size_t rest = n;
-    for (size_t k = shape.rank; k-- > 0; rest /= shape.size[k]) i[k] = rest % shape.size[k];
+    size_t remaining_index = n;
+    for (size_t k = shape.rank; k-- > 0; remaining_index /= shape.size[k]) i[k] = remaining_index % shape.size[k];
     f(i);
   }
 }

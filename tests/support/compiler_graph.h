@@ -1,4 +1,4 @@
-// Builds compiler graphs in a line per operation, and keeps the messages they report.
+// Builds graphs for tests of the compiler, and collects the compiler's messages.
 #pragma once
 
 #include "graph/compiler/rewrite.h"
@@ -10,7 +10,7 @@ namespace velt::test {
 
 using namespace graph_compiler;
 
-// Any operation without rules of its own: its description lists kind and inputs.
+// An operation of any kind, without validation or code generation. Its text lists the inputs.
 class plain_op : public Operation {
  public:
   explicit plain_op(std::string op_kind) { kind = std::move(op_kind); }
@@ -23,7 +23,7 @@ class plain_op : public Operation {
   int generate_ir(IR::gen::Builder&, const TensorMap&, TargetUnit) override { return 0; }
 };
 
-// What a block's operations are, in the order in which they run.
+// Returns the kinds of a block's operations, in dependency order.
 inline std::string kinds(const Subgraph& block) {
   std::string text;
   for (const Operation* op : block.dag.dependency_order()) text += (text.empty() ? "" : " ") + op->kind;
@@ -32,7 +32,7 @@ inline std::string kinds(const Subgraph& block) {
 
 struct message { uint32_t level; std::string text, location; };
 
-// A program with one function, to be filled by hand.
+// A program with an empty function.
 class graph_builder {
  public:
   graph_builder() {
@@ -46,34 +46,35 @@ class graph_builder {
 
   Tensor* tensor(std::string name, std::vector<int64_t> shape = {4}, VELTDataType type = VELTDataTypeFloat32,
                  Subgraph* block = nullptr) {
-    auto made = std::make_unique<Tensor>(std::move(name));
-    made->data_type = type;
-    made->set_shape(std::move(shape));
-    return (block ? block : function)->add_tensor(std::move(made));
+    auto result = std::make_unique<Tensor>(std::move(name));
+    result->data_type = type;
+    result->set_shape(std::move(shape));
+    return (block ? block : function)->add_tensor(std::move(result));
   }
   Tensor* input(std::string name, std::vector<int64_t> shape = {4}, VELTDataType type = VELTDataTypeFloat32) {
-    Tensor* made = tensor(std::move(name), std::move(shape), type);
-    function->add_input(made);
-    program.output_tensors.push_back(function->release_tensor(made));
-    made->owner = function;
-    return made;
+    Tensor* result = tensor(std::move(name), std::move(shape), type);
+    function->add_input(result);
+    program.output_tensors.push_back(function->release_tensor(result));
+    result->owner = function;
+    return result;
   }
   Tensor* constant(std::string name, std::vector<float> values) {
     return function->add_tensor(TensorConstant::make_fp32(std::move(name), values));
   }
 
-  // An operation of the given class (made from `arguments`) with inputs "input0", "input1", ..., and "output".
+  // Adds an operation of class `Op`, which is constructed from `arguments`. Its inputs are named "input0", "input1",
+  // ..., and its output "output".
   template <class Op = plain_op, class... Arguments>
   Op* op(Tensor* output, std::vector<Tensor*> inputs, Arguments&&... arguments) {
     return op_in<Op>(*function, output, std::move(inputs), std::forward<Arguments>(arguments)...);
   }
   template <class Op = plain_op, class... Arguments>
   Op* op_in(Subgraph& block, Tensor* output, std::vector<Tensor*> inputs, Arguments&&... arguments) {
-    auto made = std::make_unique<Op>(std::forward<Arguments>(arguments)...);
-    made->location = "at " + output->name();
-    for (size_t i = 0; i < inputs.size(); ++i) made->set_input("input" + std::to_string(i), inputs[i]);
-    made->set_output("output", output);
-    return block.add(std::move(made));
+    auto operation = std::make_unique<Op>(std::forward<Arguments>(arguments)...);
+    operation->location = "at " + output->name();
+    for (size_t i = 0; i < inputs.size(); ++i) operation->set_input("input" + std::to_string(i), inputs[i]);
+    operation->set_output("output", output);
+    return block.add(std::move(operation));
   }
   Subgraph* block(Subgraph* parent = nullptr) {
     if (!parent) parent = function;
@@ -86,7 +87,7 @@ class graph_builder {
   Function* function;
 };
 
-// What a sequence of operations writes: "a b c".
+// Returns the names of the tensors that the operations write, such as "a b c".
 inline std::string written(const std::vector<Operation*>& ops) {
   std::string names;
   for (const Operation* op : ops) names += (names.empty() ? "" : " ") + op->outputs().begin()->second->name();

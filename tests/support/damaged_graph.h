@@ -1,4 +1,5 @@
-// Runs a graph whose records were altered at random: those of tensors and operations, or the parameters behind them.
+// Executes a graph after random changes to the records of its tensors and operations, or to the parameters of
+// operations.
 #pragma once
 
 #include "graph/ir/access.h"
@@ -13,7 +14,8 @@
 
 namespace velt::test {
 
-// `run` answers whether a graph ran. A good part must, or the test says nothing.
+// `run` returns whether it could execute a graph. At least 1 % of the changed graphs must run, because the others test
+// only the verification.
 template <class F> void run_damaged(velt_graph_t graph, F&& run) {
   ASSERT_TRUE(run(graph));
   const auto* data = static_cast<const std::byte*>(graph.data);

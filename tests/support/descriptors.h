@@ -1,4 +1,4 @@
-// Descriptors of elements in a row, and of packed tensors.
+// Functions that make descriptors of vectors and of packed tensors.
 #pragma once
 
 #include <velt/types.h>

@@ -1,4 +1,4 @@
-// What holds for one build of the kernels holds for all that this processor runs.
+// Lists the builds of the kernels that the current processor can execute, so that tests can check them all.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -10,15 +10,17 @@ namespace velt::test {
 
 inline constexpr const char* build_names[] = {"sse", "avx", "avx512"};
 
-inline size_t runnable_builds() { return 1 + static_cast<size_t>(get_instruction_set()); }
+inline size_t count_runnable_builds() { return 1 + static_cast<size_t>(get_instruction_set()); }
 
-// A table in each of these builds, in the order of `build_names`.
-template <class Table> std::vector<const Table*> each_build(const builds<Table>& tables) {
-  const Table* const all[] = {&tables.sse, &tables.avx, &tables.avx512};
-  return {all, all + runnable_builds()};
+// Returns the kernel tables of these builds, in the order of `build_names`.
+template <class Table> std::vector<const Table*> get_runnable_tables(const builds<Table>& tables) {
+  const Table* const all_tables[] = {&tables.sse, &tables.avx, &tables.avx512};
+  return {all_tables, all_tables + count_runnable_builds()};
 }
 
-// The same for a row per build that a test makes itself.
-template <class Row> std::span<const Row> runnable(const Row (&rows)[3]) { return {rows, runnable_builds()}; }
+// Returns the rows of these builds, from an array that a test has made.
+template <class Row> std::span<const Row> get_runnable_rows(const Row (&rows)[3]) {
+  return {rows, count_runnable_builds()};
+}
 
 }  // namespace velt::test

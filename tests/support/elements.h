@@ -1,4 +1,4 @@
-// A run of fp32, fp16 or bf16 elements, seen as floats.
+// An array of fp32, fp16 or bf16 elements that are read and written as floats.
 #pragma once
 
 #include "foundation/element.h"
@@ -15,7 +15,7 @@ inline constexpr VELTDataType floating_types[] = {VELTDataTypeFloat32, VELTDataT
 
 class elements {
  public:
-  // type: an index into floating_types, which is also the order of the kernel tables.
+  // `type` is an index of floating_types, which has the same order as the kernel tables.
   elements(size_t type, const std::vector<float>& values) : type_(type), data_(values.size() * size()) {
     for (size_t i = 0; i < values.size(); ++i) set(i, values[i]);
   }
@@ -38,7 +38,7 @@ class elements {
   std::vector<unsigned char> data_;
 };
 
-// Signed zeros count, NaNs are all alike.
+// Whether two floats are equal, where 0 and -0 are different, and all NaNs are equal.
 inline bool same_bits(float a, float b) {
   return (a != a && b != b) || std::bit_cast<uint32_t>(a) == std::bit_cast<uint32_t>(b);
 }

@@ -1,4 +1,4 @@
-// What functions write: to a stream, as text, and to files in a folder that goes with the test.
+// Helpers for functions that write to a stream or to files: return the text, and create a temporary folder.
 #pragma once
 
 #include <cstdio>

@@ -1,5 +1,5 @@
-// Runs a compiler graph on small vectors, in the order of execution: enough to see whether a pass keeps its meaning.
-// Every operation writes its result while it still reads its operands, so shared memory shows.
+// Executes a compiler graph on small vectors, in the scheduled order, to test that a pass doesn't change the results.
+// Operations write their results while they still read their operands, so wrongly shared memory changes the results.
 #pragma once
 
 #include "ops/data_movement/alias_ops.h"
@@ -14,15 +14,16 @@ class graph_interpreter {
  public:
   using memory = std::vector<double>;
 
-  // A tensor's elements where they lie now: states keep theirs for all versions, views have none of their own.
+  // Returns the elements of a tensor's storage. All versions of a state share one array, and views refer to that of
+  // their base.
   std::span<double> data(const Tensor* tensor) {
     size_t offset = 0;
     for (; tensor->is_view(); tensor = tensor->base())
       offset += static_cast<const TensorView*>(tensor)->byte_offset / sizeof(float);
     if (const MutableTensor* state = tensor->as_mutable()) tensor = state->first();
-    memory& all = memory_[tensor];
-    if (all.empty()) all.resize(size_t(tensor->num_elements()), -1);
-    return std::span(all).subspan(offset);
+    memory& values = memory_[tensor];
+    if (values.empty()) values.resize(size_t(tensor->num_elements()), -1);
+    return std::span(values).subspan(offset);
   }
   std::span<double> elements(const Tensor* tensor) { return data(tensor).first(size_t(tensor->num_elements())); }
 
@@ -33,7 +34,7 @@ class graph_interpreter {
  private:
   void run(const Operation& op) {
     if (dynamic_cast<const op::nop*>(&op)) return;
-    for (const Operation::Carried& carried : op.carried_tensors()) run(*carried.subgraph);
+    for (const Operation::NestedBlock& carried : op.carried_tensors()) run(*carried.subgraph);
     if (!op.carried_tensors().empty()) return;
     const std::span<double> out = elements(op.outputs().begin()->second);
     if (dynamic_cast<const op::copy*>(&op)) {
@@ -42,22 +43,22 @@ class graph_interpreter {
       return;
     }
     if (op.kind == "join") {
-      size_t at = 0;
+      size_t position = 0;
       for (const auto& [name, input] : op.inputs())
-        for (double x : elements(input)) out[at++] = x;
+        for (double x : elements(input)) out[position++] = x;
       return;
     }
     if (op.kind == "update") {
-      const std::span<double> in = elements(op.input("input0")), part = elements(op.input("input1"));
+      const std::span<double> in = elements(op.input("input0")), update = elements(op.input("input1"));
       if (in.data() != out.data()) std::ranges::copy(in, out.begin());
-      std::ranges::copy(part, out.end() - ptrdiff_t(part.size()));
+      std::ranges::copy(update, out.end() - ptrdiff_t(update.size()));
       return;
     }
     if (op.kind == "take") {
       std::ranges::copy(elements(op.inputs().begin()->second).last(out.size()), out.begin());
       return;
     }
-    // Anything else mixes its operands, each read forwards and backwards.
+    // All other operations compute a result that depends on all elements of the operands and on their order.
     for (size_t i = 0; i < out.size(); ++i) {
       double sum = 1;
       for (const auto& [name, input] : op.inputs()) {

@@ -1,4 +1,4 @@
-// A serialized graph made by hand, for tests of executors and of everything that reads graphs:
+// Builds serialized graphs for tests of executors, and of functions that read graphs:
 //
 //   HandMadeGraph graph;
 //   auto* z = graph.output("z", VELTDataTypeFloat32, {2, 3});
@@ -7,8 +7,8 @@
 //   graph.call(0x101, record, {z}, {x, one});
 //   ASSERT_EQ(graph.run({z_data, x_data}), 0);            // or VELTGraphContextMake(graph.image())
 //
-// The function is called "main"; arguments are its outputs, then its inputs. `function` begins a further one, and
-// what comes between `begin_block` and `end_block` stands in a nested subgraph.
+// The function is called "main". Its arguments are the outputs, then the inputs. `begin_function` begins another
+// function. Operations between `begin_block` and `end_block` are in a nested subgraph.
 #pragma once
 
 #include "graph/ir/access.h"
@@ -22,7 +22,7 @@
 
 namespace velt::test {
 
-// Bytes of a constant that the test holds.
+// Data of a constant.
 class Bytes : public IR::gen::DataSource {
  public:
   explicit Bytes(std::vector<std::byte> bytes) : bytes_(std::move(bytes)) {}
@@ -42,27 +42,29 @@ class HandMadeGraph {
  public:
   using Tensor = IR::gen::Tensor;
 
-  HandMadeGraph() { function("main"); }
+  HandMadeGraph() { begin_function("main"); }
 
-  void function(std::string name) {
+  void begin_function(std::string name) {
     builder.functions.emplace_back().name = std::move(name);
     builder.functions.back().top_subgraph = builder.subgraphs.size();
     builder.current_subgraph = nullptr;
     begin_block();
   }
-  // Answers the subgraph's index. `nested`: a branch or a block of a loop, planned with what is around it.
+  // Returns the index of the subgraph. `nested` means that it is a branch or a block of a loop, which is planned
+  // together with the enclosing subgraph.
   uint32_t begin_block(bool nested = true) {
     IR::gen::Subgraph& block = *builder.subgraphs.emplace_back(std::make_unique<IR::gen::Subgraph>());
     block.parent = builder.current_subgraph;
     block.is_control_flow_body = block.parent && nested;
     block.index = static_cast<uint32_t>(builder.subgraphs.size() - 1);
-    for (IR::gen::Subgraph* around = &block; around; around = around->parent) around->last_nested = block.index;
+    for (IR::gen::Subgraph* enclosing = &block; enclosing; enclosing = enclosing->parent)
+      enclosing->last_nested = block.index;
     builder.current_subgraph = &block;
     return block.index;
   }
   void end_block() { builder.current_subgraph = builder.current_subgraph->parent; }
 
-  IR::gen::Builder builder;                  // for what the short forms below don't say
+  IR::gen::Builder builder;                  // for settings that have no function here
   bool debug_info = false;
 
   Tensor* output(std::string name, VELTDataType type, std::vector<int64_t> sizes) {
@@ -73,7 +75,7 @@ class HandMadeGraph {
     ++builder.functions.back().input_count;
     return argument(builder.inputs, IR::Storage::user_input, std::move(name), type, std::move(sizes));
   }
-  // A state that moves on by `advance` bytes an execution; the function becomes a streaming one.
+  // Adds a state that advances by `advance` bytes per execution, and marks the function as streaming.
   Tensor* streaming_state(std::string name, VELTDataType type, std::vector<int64_t> sizes, int64_t advance) {
     ++builder.functions.back().input_count;
     builder.add_function_attribute(IR::FunctionAttribute::streaming);
@@ -94,7 +96,7 @@ class HandMadeGraph {
     return tensor;
   }
 
-  // Adds an operation; adjust what differs in the answer.
+  // Adds an operation, and returns it for further changes.
   template <class Record>
   IR::gen::Operation& call(uint32_t kernel_id, const Record& record, std::vector<Tensor*> outputs,
                            std::vector<Tensor*> inputs) {
@@ -110,22 +112,21 @@ class HandMadeGraph {
     return operation;
   }
 
-  // The builder as the writer wants it: function by function, the arguments first, in whatever order the test made
-  // them.
-  IR::gen::Builder& arranged() {
+  // Prepares the builder for the writer: sorts tensors by function, with the arguments first, and adds the operations.
+  IR::gen::Builder& finalize_builder() {
     std::ranges::stable_sort(builder.tensors, {}, [&](const auto& tensor) {
-      const int place = tensor->storage == IR::Storage::user_output                                                 ? 0
+      const int order = tensor->storage == IR::Storage::user_output                                                 ? 0
                         : tensor->storage == IR::Storage::user_input || tensor->storage == IR::Storage::user_in_out ? 1
                                                                                                                     : 2;
-      return std::pair(function_of(*tensor->owner), place);
+      return std::pair(find_function_index(*tensor->owner), order);
     });
     for (size_t i = 0; i < builder.functions.size(); ++i)
       builder.functions[i].first_tensor = static_cast<uint64_t>(
           std::ranges::lower_bound(builder.tensors, i, {},
-                                   [&](const auto& tensor) { return function_of(*tensor->owner); }) -
+                                   [&](const auto& tensor) { return find_function_index(*tensor->owner); }) -
           builder.tensors.begin());
     for (auto& [subgraph, operation] : calls_) {
-      uint64_t& scratch = builder.functions[function_of(*subgraph)].scratch_size;
+      uint64_t& scratch = builder.functions[find_function_index(*subgraph)].scratch_size;
       scratch = std::max(scratch, operation.scratch_size);
       builder.current_subgraph = subgraph;
       builder.add_operation(std::move(operation));
@@ -134,36 +135,36 @@ class HandMadeGraph {
     return builder;
   }
 
-  // The finished graph; it lives as long as this object.
+  // Returns the complete graph, which is valid as long as this object.
   velt_graph_t image() {
     if (bytes_.empty()) write();
     return {bytes_.data(), size_};
   }
   std::span<std::byte> bytes() { return image(), std::as_writable_bytes(std::span{bytes_}).first(size_); }
 
-  // Executes all operations in their order, without a context. For graphs whose sizes are all known.
+  // Executes all operations in order, without a user context. Only for graphs with static shapes.
   int run(std::vector<void*> arguments) {
     GraphView view;
     init_graph_view(view, image().data, image().size);
     if (view.status != ViewStatus::valid) return -1;
-    BriefContext context(view);
-    std::vector<velt_graph_argument_t> bound;
-    for (void* argument : arguments) bound.push_back({argument, SIZE_MAX});
-    context.bound_arguments = bound;
-    std::vector<std::max_align_t> workspace(blocks(view.functions[0].workspace_size)),
-        scratch(blocks(view.functions[0].scratch_size));
+    TemporaryContext context(view);
+    std::vector<velt_graph_argument_t> bound_arguments;
+    for (void* argument : arguments) bound_arguments.push_back({argument, SIZE_MAX});
+    context.bound_arguments = bound_arguments;
+    std::vector<std::max_align_t> workspace(count_blocks(view.functions[0].workspace_size)),
+        scratch(count_blocks(view.functions[0].scratch_size));
     context.workspace_bindings[0] = {reinterpret_cast<std::byte*>(workspace.data()), view.functions[0].workspace_size};
     for (const IR::SerializedOperationV3& op : view.operations) {
       const KernelRow* row = find_kernel(op.kernel_id);
       if (!row || !row->execute) return -1;
-      const std::span memory{reinterpret_cast<std::byte*>(scratch.data()), op.scratch_size};
-      if (const int result = row->execute({context, op, memory})) return result;
+      const std::span op_scratch{reinterpret_cast<std::byte*>(scratch.data()), op.scratch_size};
+      if (const int result = row->execute({context, op, op_scratch})) return result;
     }
     return 0;
   }
 
  private:
-  static size_t blocks(uint64_t size) { return size / sizeof(std::max_align_t) + 1; }
+  static size_t count_blocks(uint64_t size) { return size / sizeof(std::max_align_t) + 1; }
 
   Tensor* add(IR::Storage storage, std::string name, VELTDataType type, std::vector<int64_t> sizes) {
     Tensor tensor;
@@ -183,35 +184,35 @@ class HandMadeGraph {
   }
 
   void write() {
-    arranged();
+    finalize_builder();
     IR::gen::GraphWriter writer(builder, debug_info);
     bytes_.resize(writer.size()->graph / 8 + 1);
     auto* graph = reinterpret_cast<std::byte*>(bytes_.data());
     size_ = writer.write(graph, nullptr)->graph;
-    place_workspace(graph);
+    plan_workspaces(graph);
     IR::gen::complete_graph(graph);
   }
 
-  size_t function_of(const IR::gen::Subgraph& subgraph) const {
-    const auto after =
+  size_t find_function_index(const IR::gen::Subgraph& subgraph) const {
+    const auto next_function =
         std::ranges::upper_bound(builder.functions, uint64_t{subgraph.index}, {}, &IR::gen::Function::top_subgraph);
-    return static_cast<size_t>(after - builder.functions.begin()) - 1;
+    return static_cast<size_t>(next_function - builder.functions.begin()) - 1;
   }
 
-  static void place_workspace(std::byte* graph) {
+  static void plan_workspaces(std::byte* graph) {
     const auto& header = *reinterpret_cast<const IR::SerializedHeader*>(graph);
     auto* functions = reinterpret_cast<IR::SerializedFunction*>(graph + header.function_offset);
     GraphView view;
     init_graph_view(view, graph, header.total_file_size, true);
-    if (view.status != ViewStatus::valid) return;      // as the test wants it
+    if (view.status != ViewStatus::valid) return;      // some tests need invalid graphs
     std::vector<uint64_t> capacities;
-    const WorkspacePlan planned = make_image_plan(view, capacities, {});
+    const WorkspacePlan plan = make_image_plan(view, capacities, {});
     for (uint64_t i = 0; i < header.function_count; ++i)
       functions[i].workspace_size =
-          functions[i].has_dynamic_sizes() ? IR::none : plan_subgraph_workspace(planned, functions[i].top_subgraph, 2);
+          functions[i].has_dynamic_sizes() ? IR::none : plan_subgraph_workspace(plan, functions[i].top_subgraph, 2);
   }
 
-  std::deque<std::pair<IR::gen::Subgraph*, IR::gen::Operation>> calls_;    // until they are arranged
+  std::deque<std::pair<IR::gen::Subgraph*, IR::gen::Operation>> calls_;    // until `finalize_builder` adds them
   std::vector<uint64_t> bytes_;
   uint64_t size_ = 0;
 };

@@ -1,4 +1,4 @@
-// Trace marks for tests: a program with this header in one of its sources gets them instead of the library's probes.
+// Replaces the library's trace marks. Include this header in one source file of a test program.
 #pragma once
 
 #include "platform/log.h"
@@ -13,11 +13,11 @@ struct Mark {
   platform::mark_kind kind;
   std::string_view name, text;
 };
-// Null: nobody looks.
-inline std::function<void(const Mark&)> look_at_mark;
-inline void look_at_marks(std::function<void(const Mark&)> look) {
-  look_at_mark = std::move(look);
-  platform::velt_event_semaphore = look_at_mark != nullptr;
+// null disables marks
+inline std::function<void(const Mark&)> mark_listener;
+inline void set_mark_listener(std::function<void(const Mark&)> listener) {
+  mark_listener = std::move(listener);
+  platform::velt_event_semaphore = mark_listener != nullptr;
 }
 
 }  // namespace velt::test
@@ -31,7 +31,7 @@ namespace velt::platform {
 const char marks_are_disabled[] = "signposts are disabled";
 
 void mark(mark_kind kind, uint64_t, const char* name, const char* text) {
-  if (test::look_at_mark) test::look_at_mark({get_layer_log().category, kind, name, text});
+  if (test::mark_listener) test::mark_listener({get_layer_log().category, kind, name, text});
 }
 
 }  // namespace velt::platform

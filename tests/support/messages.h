@@ -1,4 +1,4 @@
-// Catches what the library writes to its log while a test looks.
+// Captures the messages of the library's log during a test.
 #pragma once
 
 #include "platform/log.h"
@@ -13,7 +13,7 @@ class LogCapture {
   LogCapture() { platform::set_log_sink(sink, this); }
   ~LogCapture() { platform::set_log_sink(nullptr, nullptr); }
   LogCapture(const LogCapture&) = delete;
-  // Everything since the last call, one message after the other.
+  // Returns all messages since the last call, concatenated.
   std::string take() { return std::exchange(text_, {}); }
 
  private:

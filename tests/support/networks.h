@@ -1,5 +1,5 @@
-// Networks in the shapes that people use, with generated weights, for tests and benchmarks. Each is a function "main"
-// of fp32 tensors; small sizes make the same network a small one.
+// Typical neural networks with random weights, for tests and benchmarks. Each is a program with a function "main" of
+// fp32 tensors, whose sizes are parameters.
 #pragma once
 
 #include <velt/qef/builder.h>
@@ -12,18 +12,18 @@
 namespace velt::networks {
 
 using size = int64_t;
-using tensor = std::string_view;                    // its name
+using tensor = std::string_view;                    // the name of a tensor
 
-// Layers that take the name of a tensor and answer the name of their result.
-class writer {
+// Adds layers to a program. The functions take the names of their operands, and return the name of the result.
+class network_builder {
  public:
-  explicit writer(const std::shared_ptr<const QEF::QEFContext>& context) : program_(context) {}
+  explicit network_builder(const std::shared_ptr<const QEF::QEFContext>& context) : program_(context) {}
 
   void begin(std::vector<std::pair<std::string_view, QEF::shape>> inputs) {
-    std::vector<QEF::ProgramBuilder::Input> typed;
+    std::vector<QEF::ProgramBuilder::Input> input_types;
     for (const auto& [name, sizes] : inputs)
-      typed.push_back({name, program_.TensorType(QEF::IRDataType::Fp32, sizes)});
-    program_.BeginFunction("main", typed, "tza18");
+      input_types.push_back({name, program_.TensorType(QEF::IRDataType::Fp32, sizes)});
+    program_.BeginFunction("main", input_types, "tza18");
   }
   std::unique_ptr<QEF::IRProgram> finish(const std::vector<tensor>& outputs) {
     program_.EndFunction(outputs);
@@ -31,9 +31,9 @@ class writer {
   }
 
   using arguments = std::vector<QEF::ProgramBuilder::Argument>;
-  tensor add(std::string_view op, const arguments& all) {
+  tensor add(std::string_view op, const arguments& op_arguments) {
     const tensor name = next_name();
-    program_.Add({name}, op, all);
+    program_.Add({name}, op, op_arguments);
     return name;
   }
   template <class T> const QEF::IRValue& constant(T value) { return program_.Constant(value); }
@@ -41,7 +41,8 @@ class writer {
     return program_.Constant<int32_t>({static_cast<size>(values.size())}, values);
   }
 
-  // Values around `mean`, as wide as keeps sums over `fan_in` of them near 1.
+  // Returns uniformly distributed weights with this mean and the variance 2 / fan_in (He initialization), so that
+  // values neither grow nor vanish from layer to layer.
   const QEF::IRValue& weights(const QEF::shape& sizes, size fan_in, float mean = 0) {
     size_t count = 1;
     for (const int64_t n : sizes.sizes()) count *= static_cast<size_t>(n);
@@ -102,15 +103,15 @@ class writer {
 using program = std::unique_ptr<QEF::IRProgram>;
 using context = std::shared_ptr<const QEF::QEFContext>;
 
-// Bottleneck blocks with shortcuts: 50 layers of weights with blocks {3, 4, 6, 3} and width 64.
-inline program residual_images(const context& with, size batch, size image, size width, const std::vector<int>& blocks,
-                               size classes) {
-  writer w(with);
+// An image classifier with residual bottleneck blocks. With blocks {3, 4, 6, 3} and width 64, it has 50 layers.
+inline program residual_images(const context& qef_context, size batch, size image, size width,
+                               const std::vector<int>& blocks, size classes) {
+  network_builder w(qef_context);
   w.begin({{"x", {batch, 3, image, image}}});
-  const auto unit = [&](tensor x, size in, size out, size kernel, size step = 1) {
+  const auto add_conv_block = [&](tensor x, size in, size out, size kernel, size step = 1) {
     return w.batch_norm(w.conv(x, in, out, kernel, step), out);
   };
-  tensor x = w.relu(unit("x", 3, width, 7, 2));
+  tensor x = w.relu(add_conv_block("x", 3, width, 7, 2));
   x = w.add("max_pool", {{"x", x},
                          {"kernel_sizes", w.integers({3, 3})},
                          {"strides", w.integers({2, 2})},
@@ -120,119 +121,121 @@ inline program residual_images(const context& with, size batch, size image, size
   for (size_t stage = 0; stage < blocks.size(); ++stage)
     for (int i = 0; i < blocks[stage]; ++i) {
       const size inner = width << stage, out = 4 * inner, step = i == 0 && stage > 0 ? 2 : 1;
-      tensor y = w.relu(unit(x, in, inner, 1));
-      y = w.relu(unit(y, inner, inner, 3, step));
-      y = unit(y, inner, out, 1);
-      x = w.relu(w.sum(y, i == 0 ? unit(x, in, out, 1, step) : x));
+      tensor y = w.relu(add_conv_block(x, in, inner, 1));
+      y = w.relu(add_conv_block(y, inner, inner, 3, step));
+      y = add_conv_block(y, inner, out, 1);
+      x = w.relu(w.sum(y, i == 0 ? add_conv_block(x, in, out, 1, step) : x));
       in = out;
     }
   const tensor scores = w.linear(w.image_mean(x, in), in, classes);
   return w.finish({w.add("softmax", {{"x", scores}, {"axis", w.constant(-1)}})});
 }
 
-// Inverted bottlenecks: wide depthwise layers between narrow ones.
-inline program mobile_images(const context& with, size batch, size image, size width, size classes) {
+// An image classifier with inverted residual blocks: depthwise convolutions between pointwise ones.
+inline program mobile_images(const context& qef_context, size batch, size image, size width, size classes) {
   struct stage { size expansion, width; int count; size step; };
   const stage stages[] = {{1, 2, 1, 1}, {6, 3, 2, 2}, {6, 4, 3, 2}, {6, 8, 4, 2}, {6, 12, 3, 1}, {6, 20, 3, 2},
                           {6, 40, 1, 1}};
-  writer w(with);
+  network_builder w(qef_context);
   w.begin({{"x", {batch, 3, image, image}}});
-  const auto unit = [&](tensor x, size in, size out, size kernel, size step, size groups) {
+  const auto add_conv_block = [&](tensor x, size in, size out, size kernel, size step, size groups) {
     return w.add("relu6", {{"x", w.batch_norm(w.conv(x, in, out, kernel, step, groups), out)}});
   };
-  tensor x = unit("x", 3, 4 * width, 3, 2, 1);
+  tensor x = add_conv_block("x", 3, 4 * width, 3, 2, 1);
   size in = 4 * width;
   for (const stage& s : stages)
     for (int i = 0; i < s.count; ++i) {
       const size inner = in * s.expansion, out = s.width * width;
-      tensor y = s.expansion == 1 ? x : unit(x, in, inner, 1, 1, 1);
-      y = unit(y, inner, inner, 3, i == 0 ? s.step : 1, inner);
+      tensor y = s.expansion == 1 ? x : add_conv_block(x, in, inner, 1, 1, 1);
+      y = add_conv_block(y, inner, inner, 3, i == 0 ? s.step : 1, inner);
       y = w.batch_norm(w.conv(y, inner, out, 1), out);
       x = i > 0 ? w.sum(x, y) : y;
       in = out;
     }
-  x = unit(x, in, 160 * width, 1, 1, 1);
+  x = add_conv_block(x, in, 160 * width, 1, 1, 1);
   const tensor scores = w.linear(w.image_mean(x, 160 * width), 160 * width, classes);
   return w.finish({w.add("softmax", {{"x", scores}, {"axis", w.constant(-1)}})});
 }
 
-// What transformers share: heads of their own beside each other, and wide layers in between.
+// The layers of transformers: multi-head attention and feed-forward networks.
 class transformer {
  public:
-  transformer(writer& w, size width, size heads) : w_(w), width_(width), heads_(heads) {}
+  transformer(network_builder& w, size width, size heads) : w_(w), width_(width), heads_(heads) {}
 
-  // [rows, width] to [heads, rows, width / heads], or with keys that are turned already.
+  // Reshapes [rows, width] to [heads, rows, width / heads].
   tensor split_heads(tensor x) const {
-    return w_.transpose(w_.reshape(x, {-1, i(heads_), i(width_ / heads_)}), {1, 0, 2});
+    return w_.transpose(w_.reshape(x, {-1, to_int32(heads_), to_int32(width_ / heads_)}), {1, 0, 2});
   }
-  tensor project(tensor x) const { return w_.linear(x, width_, width_); }
-  // Scores, scaled, and what they weigh, written out as exporters do.
-  tensor attend(tensor query, tensor key, tensor value) const {
+  tensor add_projection(tensor x) const { return w_.linear(x, width_, width_); }
+  // Adds scaled dot-product attention, as separate operations.
+  tensor add_attention(tensor query, tensor key, tensor value) const {
     const tensor scores =
         w_.add("matmul", {{"x", query}, {"y", key}, {"transpose_y", w_.constant(true)}});
     const tensor scaled = w_.add(
         "mul", {{"x", scores}, {"y", w_.constant(1 / std::sqrt(static_cast<float>(width_ / heads_)))}});
     const tensor weights = w_.add("softmax", {{"x", scaled}, {"axis", w_.constant(-1)}});
     const tensor heads = w_.add("matmul", {{"x", weights}, {"y", value}});
-    return w_.reshape(w_.transpose(heads, {1, 0, 2}), {-1, i(width_)});
+    return w_.reshape(w_.transpose(heads, {1, 0, 2}), {-1, to_int32(width_)});
   }
-  tensor feed_forward(tensor x) const {
+  tensor add_feed_forward(tensor x) const {
     return w_.linear(w_.add("gelu", {{"x", w_.linear(x, width_, 4 * width_)}}), 4 * width_, width_);
   }
 
  private:
-  static int32_t i(size n) { return static_cast<int32_t>(n); }
-  writer& w_;
+  static int32_t to_int32(size n) { return static_cast<int32_t>(n); }
+  network_builder& w_;
   size width_, heads_;
 };
 
-inline program encoder(const context& with, size length, size width, size heads, int layers) {
-  writer w(with);
+inline program encoder(const context& qef_context, size length, size width, size heads, int layers) {
+  network_builder w(qef_context);
   w.begin({{"x", {length, width}}});
   const transformer t(w, width, heads);
   tensor x = "x";
   for (int i = 0; i < layers; ++i) {
-    const tensor q = t.split_heads(t.project(x)), k = t.split_heads(t.project(x)), v = t.split_heads(t.project(x));
-    x = w.layer_norm(w.sum(x, t.project(t.attend(q, k, v))), width);
-    x = w.layer_norm(w.sum(x, t.feed_forward(x)), width);
+    const tensor q = t.split_heads(t.add_projection(x)), k = t.split_heads(t.add_projection(x)),
+                 v = t.split_heads(t.add_projection(x));
+    x = w.layer_norm(w.sum(x, t.add_projection(t.add_attention(q, k, v))), width);
+    x = w.layer_norm(w.sum(x, t.add_feed_forward(x)), width);
   }
   return w.finish({x});
 }
 
-// One more position after `cached` others, whose keys and values come with it: [layers * heads, cached, width / heads].
-inline program decoder_step(const context& with, size cached, size width, size heads, int layers, size words) {
-  writer w(with);
-  const size all = layers * heads, depth = width / heads;
-  w.begin({{"x", {1, width}}, {"keys", {all, cached, depth}}, {"values", {all, cached, depth}}});
+// A decoder step with a KV cache of `cached` positions. The shape of the cached keys and of the values is [layers *
+// heads, cached, width / heads].
+inline program decoder_step(const context& qef_context, size cached, size width, size heads, int layers, size words) {
+  network_builder w(qef_context);
+  const size total_heads = layers * heads, depth = width / heads;
+  w.begin({{"x", {1, width}}, {"keys", {total_heads, cached, depth}}, {"values", {total_heads, cached, depth}}});
   const transformer t(w, width, heads);
   tensor x = "x";
   std::vector<tensor> keys, values;
   for (int i = 0; i < layers; ++i) {
-    const auto with_cache = [&](const char* cache, tensor now, std::vector<tensor>& kept) {
-      kept.push_back(now);
+    const auto with_cache = [&](const char* cache, tensor current, std::vector<tensor>& new_entries) {
+      new_entries.push_back(current);
       const auto first = static_cast<int32_t>(i * heads), end = static_cast<int32_t>((i + 1) * heads);
-      const tensor before = w.add("slice_by_index", {{"x", cache},
-                                                          {"begin", w.integers({first, 0, 0})},
-                                                          {"end", w.integers({end, static_cast<int32_t>(cached),
-                                                                              static_cast<int32_t>(depth)})}});
-      return w.add("concat", {{"values", {before, now}}, {"axis", w.constant(1)}});
+      const tensor cached_part = w.add("slice_by_index", {{"x", cache},
+                                                               {"begin", w.integers({first, 0, 0})},
+                                                               {"end", w.integers({end, static_cast<int32_t>(cached),
+                                                                                   static_cast<int32_t>(depth)})}});
+      return w.add("concat", {{"values", {cached_part, current}}, {"axis", w.constant(1)}});
     };
-    const tensor normal = w.layer_norm(x, width), q = t.split_heads(t.project(normal)),
-                      k = with_cache("keys", t.split_heads(t.project(normal)), keys),
-                      v = with_cache("values", t.split_heads(t.project(normal)), values);
-    x = w.sum(x, t.project(t.attend(q, k, v)));
-    x = w.sum(x, t.feed_forward(w.layer_norm(x, width)));
+    const tensor normalized = w.layer_norm(x, width), q = t.split_heads(t.add_projection(normalized)),
+                      k = with_cache("keys", t.split_heads(t.add_projection(normalized)), keys),
+                      v = with_cache("values", t.split_heads(t.add_projection(normalized)), values);
+    x = w.sum(x, t.add_projection(t.add_attention(q, k, v)));
+    x = w.sum(x, t.add_feed_forward(w.layer_norm(x, width)));
   }
-  const auto join = [&](const std::vector<tensor>& parts) {
+  const auto concat_heads = [&](const std::vector<tensor>& parts) {
     return w.add("concat", {{"values", std::vector<QEF::ProgramBuilder::Operand>(parts.begin(), parts.end())},
                             {"axis", w.constant(0)}});
   };
-  return w.finish({w.linear(w.layer_norm(x, width), width, words), join(keys), join(values)});
+  return w.finish({w.linear(w.layer_norm(x, width), width, words), concat_heads(keys), concat_heads(values)});
 }
 
-// Two layers over the frames of a sound, [frames, 1, features], and the odds of each letter.
-inline program speech(const context& with, size frames, size features, size hidden, size letters) {
-  writer w(with);
+// A speech recognizer: two LSTM layers over [frames, 1, features], followed by the probabilities of letters.
+inline program speech(const context& qef_context, size frames, size features, size hidden, size letters) {
+  network_builder w(qef_context);
   w.begin({{"x", {frames, 1, features}}});
   tensor x = "x";
   for (const size in : {features, hidden}) {
@@ -251,17 +254,18 @@ inline program speech(const context& with, size frames, size features, size hidd
   return w.finish({w.add("softmax", {{"x", w.linear(x, hidden, letters)}, {"axis", w.constant(-1)}})});
 }
 
-// Where is text in an image: features get smaller, are brought back to their old size and joined with earlier ones.
-inline program text_detector(const context& with, size image, size width) {
-  writer w(with);
+// A text detector with a feature pyramid: the feature maps are downsampled, then upsampled again and added to earlier
+// ones.
+inline program text_detector(const context& qef_context, size image, size width) {
+  network_builder w(qef_context);
   w.begin({{"x", {1, 3, image, image}}});
-  const auto unit = [&](tensor x, size in, size out, size step = 1) {
+  const auto add_conv_block = [&](tensor x, size in, size out, size step = 1) {
     return w.relu(w.batch_norm(w.conv(x, in, out, 3, step), out));
   };
-  std::vector<tensor> levels{unit("x", 3, width, 2)};
+  std::vector<tensor> levels{add_conv_block("x", 3, width, 2)};
   for (int level = 0; level < 3; ++level) {
     const size in = width << level;
-    levels.push_back(unit(unit(levels.back(), in, 2 * in, 2), 2 * in, 2 * in));
+    levels.push_back(add_conv_block(add_conv_block(levels.back(), in, 2 * in, 2), 2 * in, 2 * in));
   }
   tensor x = levels[3];
   for (int level = 2; level >= 0; --level) {
@@ -270,7 +274,7 @@ inline program text_detector(const context& with, size image, size width) {
                                                         {"target_size_height", w.constant(static_cast<int32_t>(side))},
                                                         {"target_size_width", w.constant(static_cast<int32_t>(side))},
                                                         {"sampling_mode", w.constant("UNALIGN_CORNERS")}});
-    x = unit(w.sum(large, levels[static_cast<size_t>(level)]), in / 2, in / 2);
+    x = add_conv_block(w.sum(large, levels[static_cast<size_t>(level)]), in / 2, in / 2);
   }
   x = w.add("conv_transpose", {{"x", x},
                                {"weight", w.weights({width, 1, 2, 2}, width)},
@@ -279,15 +283,15 @@ inline program text_detector(const context& with, size image, size width) {
   return w.finish({w.add("sigmoid", {{"x", x}})});
 }
 
-// What is where in an image: halved again and again while channels double, then brought back step by step, joined with
-// what had each size before.
-inline program segmentation(const context& with, size image, size width, int halvings, size classes) {
-  writer w(with);
+// A segmentation network with skip connections: the image is downsampled `halvings` times, while the number of channels
+// doubles. Then it is upsampled again, and concatenated with the earlier feature maps.
+inline program segmentation(const context& qef_context, size image, size width, int halvings, size classes) {
+  network_builder w(qef_context);
   w.begin({{"x", {1, 3, image, image}}});
-  const auto pair = [&](tensor x, size in, size out) {
+  const auto add_double_conv = [&](tensor x, size in, size out) {
     return w.relu(w.conv(w.relu(w.conv(x, in, out, 3)), out, out, 3));
   };
-  tensor x = pair("x", 3, width);
+  tensor x = add_double_conv("x", 3, width);
   std::vector<tensor> levels;
   for (int i = 0; i < halvings; ++i, width *= 2) {
     levels.push_back(x);
@@ -295,14 +299,15 @@ inline program segmentation(const context& with, size image, size width, int hal
                                             {"kernel_sizes", w.integers({2, 2})},
                                             {"strides", w.integers({2, 2})},
                                             {"pad_type", w.constant("valid")}});
-    x = pair(small, width, 2 * width);
+    x = add_double_conv(small, width, 2 * width);
   }
   for (; !levels.empty(); levels.pop_back(), width /= 2) {
     const tensor large = w.add("conv_transpose", {{"x", x},
                                                   {"weight", w.weights({width, width / 2, 2, 2}, width)},
                                                   {"strides", w.integers({2, 2})},
                                                   {"pad_type", w.constant("valid")}});
-    x = pair(w.add("concat", {{"values", {levels.back(), large}}, {"axis", w.constant(1)}}), width, width / 2);
+    x = add_double_conv(w.add("concat", {{"values", {levels.back(), large}}, {"axis", w.constant(1)}}), width,
+                        width / 2);
   }
   return w.finish({w.add("softmax", {{"x", w.conv(x, width, classes, 1)}, {"axis", w.constant(1)}})});
 }

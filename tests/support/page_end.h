@@ -1,4 +1,5 @@
-// Memory that ends with its page: whoever touches a byte behind it ends the process, whatever a mask leaves out.
+// Memory that ends at a page boundary, followed by an inaccessible page. An access beyond the end terminates the
+// process, even if its result would be masked out.
 #pragma once
 
 #include "foundation/view.h"
@@ -31,7 +32,7 @@ template <class T> class PageEnd : public std::span<T> {
   void* memory_;
 };
 
-// Moves an operand to such memory, as long as this lives.
+// Moves an operand to such memory for the lifetime of this object.
 class OperandAtPageEnd {
  public:
   explicit OperandAtPageEnd(view& v)

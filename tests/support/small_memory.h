@@ -1,4 +1,5 @@
-// Memory for contexts in which the address sanitizer sees the first byte too far.
+// An allocator for contexts whose blocks have exactly the requested size, so that the address sanitizer detects each
+// access beyond their end.
 #pragma once
 
 #include <velt/context.h>
@@ -8,10 +9,10 @@
 
 namespace velt::test {
 
-// Every block is exactly as large as it was asked for, and no larger than a megabyte. Outlives the context.
+// Blocks are limited to 1 MiB. The allocator must outlive the context.
 class SmallMemory {
  public:
-  void serve(velt_graph_context_t context) {
+  void set_as_allocator(velt_graph_context_t context) {
     VELTGraphContextSetWorkspaceAllocationCallback_v2(context, reallocate, release, 0, this);
     VELTGraphContextSetOutputAllocationCallback_v2(context, reallocate, release, 0, this);
   }

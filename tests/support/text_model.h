@@ -1,5 +1,4 @@
-// Models written into a test: compiled with all passes, or without some of them, and run by the names of their
-// arguments.
+// Compiles models from a text in a test, with all or some passes, and executes them with named arguments.
 //
 //   text_model model("function main(x: fp32[?, 2]) opset tza18 { y = abs(x: x) return y }");
 //   fp32_tensor y = model.run({{"x", {{1, 2}, {-1, 2}}}}).at("y");
@@ -31,25 +30,26 @@ struct model_settings {
   std::set<std::string> skipped_passes = {};
   int32_t downconvert_mode = 0, upconvert_mode = 0, planning_mode = 2;
   int32_t target = 10;
-  bool runs_anyway = false;                      // also when the graph is for another machine
+  bool runs_on_other_target = false;             // execute the graph although it was compiled for another target
   uint32_t predefined_optimizations = 0;
   bool single_thread = false, shape_bounding = false;
   int32_t optimization_preference = 0;
-  std::string streaming = {};                    // a function whose states stream
-  std::map<std::string, std::string> shared_io = {};     // an output of main, and the input where it lies
+  std::string streaming = {};                    // a function to execute in streaming mode
+  std::map<std::string, std::string> shared_io = {};     // maps outputs of main to the inputs whose memory they share
 };
 
 class text_model {
  public:
   using arguments = std::map<std::string, fp32_tensor>;
 
-  explicit text_model(const std::string& text, const model_settings& wanted = {}) : shared_io_(wanted.shared_io) {
+  explicit text_model(const std::string& text, const model_settings& settings = {}) : shared_io_(settings.shared_io) {
     const QEF::Parsed parsed = QEF::parse("qef 1\n" + text);
     error = parsed.error;
-    if (parsed.program) compile(*parsed.program, wanted);
+    if (parsed.program) compile(*parsed.program, settings);
   }
-  explicit text_model(const QEF::IRProgram& program, const model_settings& wanted = {}) : shared_io_(wanted.shared_io) {
-    compile(program, wanted);
+  explicit text_model(const QEF::IRProgram& program, const model_settings& settings = {})
+      : shared_io_(settings.shared_io) {
+    compile(program, settings);
   }
   ~text_model() { if (context_.data) VELTGraphContextDestroy_v2(context_); }
   text_model(const text_model&) = delete;
@@ -58,7 +58,7 @@ class text_model {
   velt_graph_t graph() const { return graph_; }
   velt_graph_context_t context() const { return context_; }
 
-  // The names of the kernels that it runs, in their order and without "KERNEL_".
+  // Returns the names of all kernels in the graph, without "KERNEL_", in order of execution.
   std::string kernels() const {
     GraphView view;
     init_graph_view(view, graph_.data, graph_.size);
@@ -68,31 +68,32 @@ class text_model {
     return names;
   }
 
-  // The outputs, and the states as the run left them; nothing when it failed. States that are not given are the
-  // library's own. Outputs in `shared_io` are written over the values of their inputs, which may be more than the sizes
-  // say.
+  // Executes a function. Returns its outputs, and the states after the execution, or nothing on failure. States that
+  // are missing in `inputs` are owned by the context. Outputs in `shared_io` overwrite the values of their inputs,
+  // which may have more elements than the sizes say.
   arguments run(arguments inputs, const char* function = "main", std::span<std::byte> workspace = {}) {
     const uint64_t count = VELTGraphGetArgumentCount(graph_, function),
                    outputs = VELTGraphGetOutputCount(graph_, function);
     std::vector<const char*> names(count);
     VELTGraphGetArgumentNames(graph_, function, count, names.data());
     std::vector<VELTTensor> tensors(count);
-    std::vector<velt_graph_argument_t> bound(count);
+    std::vector<velt_graph_argument_t> bound_arguments(count);
     for (size_t i = 0; i < count; ++i) {
       VELTGraphGetTensor(graph_, function, names[i], false, &tensors[i]);
-      bound[i] = {&tensors[i], sizeof tensors[i]};
+      bound_arguments[i] = {&tensors[i], sizeof tensors[i]};
       const auto shared = i < outputs ? shared_io_.find(names[i]) : shared_io_.end();
-      const auto given = inputs.find(shared == shared_io_.end() ? names[i] : shared->second);
-      if ((i < outputs && shared == shared_io_.end()) || given == inputs.end()) continue;
-      given->second.values.reserve(1);           // an empty tensor has data too
-      tensors[i].data = given->second.values.data();
-      tensors[i].data_size_in_bytes = given->second.values.size() * sizeof(float);
+      const auto input = inputs.find(shared == shared_io_.end() ? names[i] : shared->second);
+      if ((i < outputs && shared == shared_io_.end()) || input == inputs.end()) continue;
+      input->second.values.reserve(1);           // an empty tensor must have a data pointer, too
+      tensors[i].data = input->second.values.data();
+      tensors[i].data_size_in_bytes = input->second.values.size() * sizeof(float);
       if (i < outputs) continue;
-      std::copy(given->second.sizes.begin(), given->second.sizes.end(), tensors[i].size);
+      std::copy(input->second.sizes.begin(), input->second.sizes.end(), tensors[i].size);
       int64_t stride = 1;
       for (size_t k = tensors[i].rank; k-- > 0; stride *= tensors[i].size[k]) tensors[i].stride[k] = stride;
     }
-    if (VELTGraphContextExecute_v2(context_, function, count, bound.data(), workspace.size(), workspace.data()) != 0)
+    if (VELTGraphContextExecute_v2(context_, function, count, bound_arguments.data(), workspace.size(),
+                                   workspace.data()) != 0)
       return {};
     for (size_t i = 0; i < outputs; ++i) {
       fp32_tensor& result = inputs[names[i]];
@@ -110,31 +111,32 @@ class text_model {
     return inputs;
   }
 
-  // Bytes of its workspace, which must have room in 64 MiB, that a run writes; nothing when it failed.
-  std::optional<size_t> count_touched(const arguments& inputs) {
-    constexpr std::byte untouched{0xa5};
+  // Returns how many bytes of the workspace an execution writes, or nullopt on failure. The workspace must fit into 64
+  // MiB.
+  std::optional<size_t> count_written_bytes(const arguments& inputs) {
+    constexpr std::byte fill_value{0xa5};
     constexpr size_t size = 64 << 20, page = 4096;
-    std::vector<std::byte> memory(size + page, untouched);
+    std::vector<std::byte> memory(size + page, fill_value);
     std::byte* const aligned = memory.data() + (-reinterpret_cast<uintptr_t>(memory.data()) & (page - 1));
     if (run(inputs, "main", {aligned, size}).empty()) return {};
-    return memory.size() - static_cast<size_t>(std::ranges::count(memory, untouched));
+    return memory.size() - static_cast<size_t>(std::ranges::count(memory, fill_value));
   }
 
-  std::string error;                             // messages of the parser, the compiler and the run
+  std::string error;                             // messages of the parser, the compiler and the execution
 
  private:
-  void compile(const QEF::IRProgram& program, const model_settings& wanted) {
+  void compile(const QEF::IRProgram& program, const model_settings& settings) {
     using namespace graph_compiler;
     GraphOptionsInternal options;
-    options.downconvert_mode = wanted.downconvert_mode;
-    options.upconvert_mode = wanted.upconvert_mode;
-    options.workspace_planning_mode = wanted.planning_mode;
-    options.target = wanted.target;
-    options.set_single_thread(wanted.single_thread);
-    options.shape_bounding = wanted.shape_bounding;
-    options.optimization_preference = wanted.optimization_preference;
-    options.set_predefined_optimizations(wanted.predefined_optimizations);
-    if (!wanted.shared_io.empty()) options.shared_io["main"] = wanted.shared_io;
+    options.downconvert_mode = settings.downconvert_mode;
+    options.upconvert_mode = settings.upconvert_mode;
+    options.workspace_planning_mode = settings.planning_mode;
+    options.target = settings.target;
+    options.set_single_thread(settings.single_thread);
+    options.shape_bounding = settings.shape_bounding;
+    options.optimization_preference = settings.optimization_preference;
+    options.set_predefined_optimizations(settings.predefined_optimizations);
+    if (!settings.shared_io.empty()) options.shared_io["main"] = settings.shared_io;
     options.message_user_data = &error;
     options.message_callback = [](uint32_t, const char* message, const char*, void* sink) {
       *static_cast<std::string*>(sink) += std::string(message) + "\n";
@@ -142,14 +144,16 @@ class text_model {
     program_ = parse_program(program, options, "");
     if (!program_) return;
     std::vector<compiler_pass> passes = compiler_passes();
-    std::erase_if(passes, [&](const compiler_pass& pass) { return wanted.skipped_passes.contains(pass.name); });
+    std::erase_if(passes, [&](const compiler_pass& pass) { return settings.skipped_passes.contains(pass.name); });
     if (!run_passes(*program_, passes) || !IR::commit_outputs(*program_->image, nullptr)) return;
-    program_->functions.clear();                 // they refer to the values and the options
+    program_->functions.clear();                 // they refer to `options`, a local variable, and to the program's
+                                                 // values
     program_->output_tensors.clear();
     graph_ = {program_->image->data(), program_->image->size()};
-    if (wanted.target != 10 && !wanted.runs_anyway) return;
-    context_ = wanted.streaming.empty() ? VELTGraphContextMake(graph_)
-                                        : VELTGraphContextMakeStreaming(graph_, wanted.streaming.c_str(), 0, nullptr);
+    if (settings.target != 10 && !settings.runs_on_other_target) return;
+    context_ = settings.streaming.empty()
+                   ? VELTGraphContextMake(graph_)
+                   : VELTGraphContextMakeStreaming(graph_, settings.streaming.c_str(), 0, nullptr);
     VELTGraphContextSetArgumentType(context_, VELTGraphArgumentTypeTensor);
     VELTGraphContextSetMessageLogCallback(context_, [](uint32_t, const char* message, const char*, void* sink) {
       *static_cast<std::string*>(sink) += std::string(message) + "\n";

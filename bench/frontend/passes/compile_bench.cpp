@@ -1,5 +1,5 @@
-// Compile time has to grow with the number of operations, whatever the graph looks like: compare the time per operation
-// of 10,000 and of 100,000.
+// Checks that the time of a compilation is proportional to the number of operations, for graphs of several shapes.
+// Compare the times per operation of 10,000 and 100,000 operations.
 #include "frontend/passes/passes.h"
 #include "ops/data_movement/insert_copy.h"
 #include "tests/support/compiler_graph.h"
@@ -11,9 +11,9 @@ using namespace velt::test;
 
 namespace {
 
-class working : public plain_op {
+class foldable_op : public plain_op {
  public:
-  working() : plain_op("work") {}
+  foldable_op() : plain_op("work") {}
   bool can_constexpr_replace() const override { return true; }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override {
     auto folded = std::make_unique<TensorConstant>(*output("output"));
@@ -26,76 +26,77 @@ class working : public plain_op {
     return result;
   }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) override {
-    return emit(builder, *this, tensors, 0x7fff, std::array<uint64_t, 8>{}, {"output"}, {"input0", "input1"});
+    return emit_call(builder, *this, tensors, 0x7fff, std::array<uint64_t, 8>{}, {"output"}, {"input0", "input1"});
   }
 };
 
 struct graph : graph_builder {
   Tensor *x = input("x"), *c = constant("c", {1, 2, 3, 4});
-  Tensor* work(Tensor* a, Tensor* b) {
+  Tensor* add_operation(Tensor* a, Tensor* b) {
     Tensor* result = tensor("t");
-    op<working>(result, {a, b});
+    op<foldable_op>(result, {a, b});
     return result;
   }
 };
-using filling = Tensor* (*)(graph&, int);
+using graph_maker = Tensor* (*)(graph&, int);
 
-Tensor* chain(graph& g, int n) {                       // all read one constant
+Tensor* chain(graph& g, int n) {                       // all operations read the same constant
   Tensor* last = g.x;
-  for (int i = 0; i < n; ++i) last = g.work(last, g.c);
+  for (int i = 0; i < n; ++i) last = g.add_operation(last, g.c);
   return last;
 }
-Tensor* wide(graph& g, int n) {                        // a tree: half of all results are alive together
+Tensor* wide(graph& g, int n) {                        // a tree: half of all results are live at the same time
   std::vector<Tensor*> level;
-  for (int i = 0; i < n / 2; ++i) level.push_back(g.work(g.x, g.c));
+  for (int i = 0; i < n / 2; ++i) level.push_back(g.add_operation(g.x, g.c));
   while (level.size() > 1) {
     std::vector<Tensor*> next;
-    for (size_t i = 0; i + 1 < level.size(); i += 2) next.push_back(g.work(level[i], level[i + 1]));
+    for (size_t i = 0; i + 1 < level.size(); i += 2) next.push_back(g.add_operation(level[i], level[i + 1]));
     if (level.size() % 2) next.push_back(level.back());
     level = std::move(next);
   }
   return level[0];
 }
-Tensor* there_and_back(graph& g, int n) {              // like a training step: the first result is read last
+Tensor* there_and_back(graph& g, int n) {              // like a training step: the last operation reads the first
+                                                       // result
   std::vector<Tensor*> results{g.x};
-  for (int i = 0; i < n / 2; ++i) results.push_back(g.work(results.back(), g.c));
+  for (int i = 0; i < n / 2; ++i) results.push_back(g.add_operation(results.back(), g.c));
   Tensor* last = g.x;
-  while (!results.empty()) last = g.work(last, results.back()), results.pop_back();
+  while (!results.empty()) last = g.add_operation(last, results.back()), results.pop_back();
   return last;
 }
-Tensor* constants(graph& g, int n) {                   // half of it is known in advance
-  Tensor *known = g.c, *last = g.x;
-  for (int i = 0; i < n / 2; ++i) known = g.work(known, g.c), last = g.work(last, known);
+Tensor* constants(graph& g, int n) {                   // half of the operations can be folded
+  Tensor *folded = g.c, *last = g.x;
+  for (int i = 0; i < n / 2; ++i) folded = g.add_operation(folded, g.c), last = g.add_operation(last, folded);
   return last;
 }
 Tensor* views(graph& g, int n) {                       // copies that become views
   Tensor* last = g.x;
   for (int i = 0; i < n / 2; ++i) {
-    Tensor* copied = g.tensor("t");
-    insert_copy(*g.function, {"identity", "identity", ""}, g.work(last, g.c), copied);
-    last = copied;
+    Tensor* copy = g.tensor("t");
+    insert_copy(*g.function, {"identity", "identity", ""}, g.add_operation(last, g.c), copy);
+    last = copy;
   }
-  return g.work(last, g.c);
+  return g.add_operation(last, g.c);
 }
-Tensor* states(graph& g, int n) {                      // each read and written once
+Tensor* states(graph& g, int n) {                      // each state is read and written once
   Tensor* last = g.x;
   for (int i = 0; i < n / 3; ++i) {
     Tensor *state = g.function->add_tensor(g.tensor("s")->to_mutable_tensor()), *read = g.tensor("r");
     g.function->add_input(state);
     insert_copy(*g.function, {"read_state", "", ""}, state, read);
-    last = g.work(read, last);
+    last = g.add_operation(read, last);
     Operation* write = insert_copy(*g.function, {"write_state", "", ""}, last, state->as_mutable()->add_version());
-    write->add_order_after(state);
-    write->add_order_after(read);
+    write->add_control_dependency(state);
+    write->add_control_dependency(read);
   }
   return last;
 }
 
-void Compile(benchmark::State& state, filling fill) {
+void Compile(benchmark::State& state, graph_maker make_graph) {
   for (auto _ : state) {
     graph g;
     g.program.function_names = {"main"};
-    g.function->add_output(fill(g, int(state.range(0))));
+    g.function->add_output(make_graph(g, int(state.range(0))));
     if (!run_passes(g.program, compiler_passes()))
       state.SkipWithError(g.messages.empty() ? "failed" : g.messages[0].text.c_str());
   }
@@ -110,7 +111,7 @@ VELT_GRAPH(constants);
 VELT_GRAPH(views);
 VELT_GRAPH(states);
 
-// The pass that looks for patterns, over operations where many begin and none goes on.
+// Measures the pass that matches patterns, on operations where many patterns begin, but none is complete.
 void FindNoPattern(benchmark::State& state) {
   graph g;
   Tensor* last = g.x;

@@ -1,4 +1,5 @@
-// Opening a graph costs one pass over its records, and nothing per byte of weights; writing one, a copy.
+// Opening a graph takes one pass over its records, whatever the size of its weights. Writing a graph should take as
+// long as copying its weights.
 #include "tests/support/hand_made_graph.h"
 
 #include <benchmark/benchmark.h>
@@ -9,27 +10,27 @@ using namespace velt::test;
 
 namespace {
 
-// Weights that nobody writes: their pages stay unused.
-class Untouched : public IR::gen::DataSource {
+// Weights that are never written, so that their pages aren't allocated.
+class UnwrittenWeights : public IR::gen::DataSource {
  public:
   bool read_into(std::span<std::byte>) const override { return true; }
   uint64_t hash() const override { return 0; }
   bool equals(const DataSource& other) const override { return this == &other; }
 };
 
-// A chain of operations with a weight each; intermediate tensors lie in one place.
+// Builds a chain of operations, each of which has a constant. All intermediate tensors share the same memory.
 void make_chain(HandMadeGraph& graph, int64_t operations, int64_t weight_bytes,
                 std::shared_ptr<const IR::gen::DataSource> data = nullptr) {
   auto* last = graph.input("x", VELTDataTypeFloat32, {64});
   for (int64_t i = 0; i < operations; ++i) {
     auto* weight = graph.constant(VELTDataTypeInt8, {weight_bytes}, {});
-    weight->data = data ? data : std::make_shared<Untouched>();
+    weight->data = data ? data : std::make_shared<UnwrittenWeights>();
     auto* next = i + 1 < operations ? graph.intermediate(VELTDataTypeFloat32, {64})
                                     : graph.output("z", VELTDataTypeFloat32, {64});
     graph.call(0x7fff, std::array<uint64_t, 4>{}, {next}, {last, weight});
     last = next;
   }
-  graph.arranged();
+  graph.finalize_builder();
 }
 
 void OpenGraph(benchmark::State& state) {
@@ -52,7 +53,7 @@ void OpenGraph(benchmark::State& state) {
 }
 BENCHMARK(OpenGraph)->Args({10'000, 1 << 20})->Args({10'000, int64_t{2} << 30})->Unit(benchmark::kMillisecond);
 
-// 256 MB of weights: written into a graph in memory, and copied.
+// Writes a graph with 256 MB of weights into memory. `CopyWeights` copies as many bytes.
 void WriteGraph(benchmark::State& state) {
   const auto data = std::make_shared<Bytes>(std::vector<std::byte>(4 << 20, std::byte{1}));
   HandMadeGraph graph;
@@ -69,7 +70,8 @@ BENCHMARK(WriteGraph)->Unit(benchmark::kMillisecond);
 void CopyWeights(benchmark::State& state) {
   std::vector<std::byte> from(4 << 20, std::byte{1}), to(256 << 20);
   for (auto _ : state)
-    for (size_t at = 0; at < to.size(); at += from.size()) std::memcpy(to.data() + at, from.data(), from.size());
+    for (size_t offset = 0; offset < to.size(); offset += from.size())
+      std::memcpy(to.data() + offset, from.data(), from.size());
   state.SetBytesProcessed(int64_t(state.iterations() * to.size()));
 }
 BENCHMARK(CopyWeights)->Unit(benchmark::kMillisecond);

@@ -1,4 +1,5 @@
-// What an execution costs beside its kernels. Graphs of 1000 operations; times are per operation.
+// Overhead of executing a graph, beyond the time of its kernels. Graphs have 1000 operations, and times are per
+// operation.
 #include "graph/ir/control_flow.h"
 #include "kernels/arithmetic/arithmetic.h"
 #include "ops/activation/records.h"
@@ -13,7 +14,7 @@ namespace {
 
 constexpr int64_t operations = 1000, elements = 64;
 
-template <size_t N> elementwise_runs<N> one_run() {
+template <size_t N> elementwise_runs<N> plan_one_run() {
   nest_plan<N> plan;
   plan.nest.run_length = elements;
   plan.split = undivided(1, elements);
@@ -23,7 +24,7 @@ template <size_t N> elementwise_runs<N> one_run() {
 // relu(relu(...))
 struct Activations : test::HandMadeGraph {
   Activations() {
-    const velt_graph_activation_params record{VELTDataTypeFloat32, VELTActivationFunctionReLU, 0, 0, one_run<2>()};
+    const velt_graph_activation_params record{VELTDataTypeFloat32, VELTActivationFunctionReLU, 0, 0, plan_one_run<2>()};
     auto *z = output("z", VELTDataTypeFloat32, {elements}), *x = input("x", VELTDataTypeFloat32, {elements});
     for (int64_t i = 1; i < operations; ++i) {
       auto* next = intermediate(VELTDataTypeFloat32, {elements});
@@ -53,15 +54,16 @@ struct Additions : test::HandMadeGraph {
       const velt_graph_arithmetic_binary_dynamic_params record{VELTDataTypeFloat32, VELTArithmeticAdd, 1, 0, 0, 0};
       call(0x102, record, {z}, {x, y});
     } else {
-      call(0x101, velt_graph_arithmetic_binary_params{VELTDataTypeFloat32, VELTArithmeticAdd, {}, {}, one_run<3>()},
-           {z}, {x, y});
+      call(0x101,
+           velt_graph_arithmetic_binary_params{VELTDataTypeFloat32, VELTArithmeticAdd, {}, {}, plan_one_run<3>()}, {z},
+           {x, y});
     }
   }
 };
 
-void per_operation(benchmark::State& state, int64_t count = operations) {
-  state.counters["per_operation"] =
-      benchmark::Counter(double(count), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+void report_time_per_operation(benchmark::State& state, int64_t operation_count = operations) {
+  state.counters["per_operation"] = benchmark::Counter(
+      double(operation_count), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
 void addition_kernel(benchmark::State& state) {
@@ -72,7 +74,7 @@ void addition_kernel(benchmark::State& state) {
     add->run[0](x.data(), inputs, elements);
     benchmark::ClobberMemory();
   }
-  per_operation(state, 1);
+  report_time_per_operation(state, 1);
 }
 BENCHMARK(addition_kernel);
 
@@ -82,11 +84,12 @@ void loop_alone(benchmark::State& state) {
   const velt_graph_context_t context = VELTGraphContextMake(graph.image());
   for (auto _ : state) VELTGraphContextExecute_v2(context, nullptr, 0, nullptr, 0, nullptr);
   VELTGraphContextDestroy_v2(context);
-  per_operation(state);
+  report_time_per_operation(state);
 }
 BENCHMARK(loop_alone);
 
-// One row. Its size is known to the graph, or open and the same at every run, which should cost as much.
+// Adds tensors of one row. The number of rows is static, or dynamic (`open`) and the same in each run. Both should take
+// the same time.
 void additions(benchmark::State& state) {
   Additions graph(state.range(0) ? -1 : 1);
   const velt_graph_context_t context = VELTGraphContextMake(graph.image());
@@ -96,7 +99,7 @@ void additions(benchmark::State& state) {
   for (auto _ : state)
     if (VELTGraphContextExecute_v2(context, nullptr, 3, arguments, 0, nullptr) != 0) state.SkipWithError("failed");
   VELTGraphContextDestroy_v2(context);
-  per_operation(state);
+  report_time_per_operation(state);
 }
 BENCHMARK(additions)->ArgName("open")->Arg(0)->Arg(1);
 
@@ -108,11 +111,11 @@ void activations(benchmark::State& state) {
   for (auto _ : state)
     if (VELTGraphContextExecute_v2(context, nullptr, 2, arguments, 0, nullptr) != 0) state.SkipWithError("failed");
   VELTGraphContextDestroy_v2(context);
-  per_operation(state);
+  report_time_per_operation(state);
 }
 BENCHMARK(activations);
 
-// New shapes for every execution: everything is deduced and planned again.
+// The batch size changes before each execution, so that all shapes are inferred and planned again.
 void additions_with_new_shapes(benchmark::State& state) {
   Additions graph(-1);
   const velt_graph_context_t context = VELTGraphContextMake(graph.image());
@@ -127,7 +130,7 @@ void additions_with_new_shapes(benchmark::State& state) {
       state.SkipWithError("failed");
   }
   VELTGraphContextDestroy_v2(context);
-  per_operation(state);
+  report_time_per_operation(state);
 }
 BENCHMARK(additions_with_new_shapes)->Arg(0)->Arg(1);
 

@@ -1,5 +1,5 @@
-// Fully connected layers beside OpenBLAS. What counts for few rows is how fast the weights arrive, so the rate of
-// weight bytes stands beside that of operations. See gemm_bench.cpp for how to compare.
+// Fully connected layers, compared with OpenBLAS. With few rows, the time depends on the bandwidth at which weights are
+// read, so benchmarks report the bytes of weights per second, too. gemm_bench.cpp describes how to compare libraries.
 #include "kernels/fully_connected/fully_connected.h"
 
 #include <benchmark/benchmark.h>
@@ -18,7 +18,7 @@ namespace {
 struct shape {
   const char* name;
   size_t k, neurons, rows;
-  bool neurons_are_neighbours = false;               // weights [K, N]
+  bool has_contiguous_neurons = false;               // whether weights are [K, N] instead of [N, K]
   VELTDataType type = VELTDataTypeFloat32;
 };
 
@@ -33,29 +33,29 @@ constexpr shape shapes[] = {
     {"small", 256, 64, 1},
 };
 
-// Operands lie as those of a graph do.
+// Floats that are aligned to 256 bytes, since the tensors of a graph are aligned, too.
 struct aligned_floats {
-  std::vector<float> memory;
-  explicit aligned_floats(size_t n) : memory(n + 64) {}
-  float* data() { return memory.data() + (-reinterpret_cast<uintptr_t>(memory.data()) / sizeof(float) & 63); }
+  std::vector<float> storage;
+  explicit aligned_floats(size_t n) : storage(n + 64) {}
+  float* data() { return storage.data() + (-reinterpret_cast<uintptr_t>(storage.data()) / sizeof(float) & 63); }
 };
 
-view matrix_of(aligned_floats& data, size_t inner, size_t outer, VELTDataType type, bool swapped = false) {
+view make_matrix(aligned_floats& data, size_t inner, size_t outer, VELTDataType type, bool is_transposed = false) {
   view v;
   v.rank = 2;
   v.size[0] = inner;
   v.size[1] = outer;
-  v.stride[swapped] = 1;
-  v.stride[!swapped] = static_cast<ptrdiff_t>(swapped ? outer : inner);
+  v.stride[is_transposed] = 1;
+  v.stride[!is_transposed] = static_cast<ptrdiff_t>(is_transposed ? outer : inner);
   v.data = data.data();
   v.data_type = type;
   return v;
 }
 
-template <class F> void measure(benchmark::State& state, const shape& s, F&& apply) {
+template <class F> void measure(benchmark::State& state, const shape& s, F&& run_layer) {
   aligned_floats x(s.k * s.rows), w(s.k * s.neurons), y(s.neurons * s.rows);
   for (auto _ : state) {
-    apply(x, w, y);
+    run_layer(x, w, y);
     benchmark::ClobberMemory();
   }
   const double weights = static_cast<double>(s.k * s.neurons);
@@ -64,25 +64,26 @@ template <class F> void measure(benchmark::State& state, const shape& s, F&& app
   state.counters["weight byte/s"] = benchmark::Counter(weights * (s.type & 0xfff) / 8, rate);
 }
 
-void velt_layer(benchmark::State& state, const shape& s, size_t threads) {
-  const VELTDataType input = s.type == VELTDataTypeInt8 ? s.type : VELTDataType{VELTDataTypeFloat32};
+void run_velt(benchmark::State& state, const shape& s, size_t threads) {
+  const VELTDataType input_type = s.type == VELTDataTypeInt8 ? s.type : VELTDataType{VELTDataTypeFloat32};
   measure(state, s, [&](auto& x, auto& w, auto& y) {
-    fully_connected(matrix_of(x, s.k, s.rows, input), matrix_of(w, s.k, s.neurons, s.type, s.neurons_are_neighbours),
-                    {}, matrix_of(y, s.neurons, s.rows, VELTDataTypeFloat32), {}, threads);
+    fully_connected(make_matrix(x, s.k, s.rows, input_type),
+                    make_matrix(w, s.k, s.neurons, s.type, s.has_contiguous_neurons), {},
+                    make_matrix(y, s.neurons, s.rows, VELTDataTypeFloat32), {}, threads);
   });
 }
 
 #ifdef VELT_BENCH_OPENBLAS
-void openblas(benchmark::State& state, const shape& s, size_t threads) {
+void run_openblas(benchmark::State& state, const shape& s, size_t threads) {
   openblas_set_num_threads(static_cast<int>(threads));
   const int k = static_cast<int>(s.k), n = static_cast<int>(s.neurons), m = static_cast<int>(s.rows);
   measure(state, s, [&](auto& x, auto& w, auto& y) {
-    if (m == 1 && s.neurons_are_neighbours)
+    if (m == 1 && s.has_contiguous_neurons)
       cblas_sgemv(CblasColMajor, CblasNoTrans, n, k, 1, w.data(), n, x.data(), 1, 0, y.data(), 1);
     else if (m == 1) cblas_sgemv(CblasColMajor, CblasTrans, k, n, 1, w.data(), k, x.data(), 1, 0, y.data(), 1);
     else
-      cblas_sgemm(CblasColMajor, s.neurons_are_neighbours ? CblasNoTrans : CblasTrans, CblasNoTrans, n, m, k, 1,
-                  w.data(), s.neurons_are_neighbours ? n : k, x.data(), k, 0, y.data(), n);
+      cblas_sgemm(CblasColMajor, s.has_contiguous_neurons ? CblasNoTrans : CblasTrans, CblasNoTrans, n, m, k, 1,
+                  w.data(), s.has_contiguous_neurons ? n : k, x.data(), k, 0, y.data(), n);
   });
 }
 #endif
@@ -90,13 +91,13 @@ void openblas(benchmark::State& state, const shape& s, size_t threads) {
 const bool registered = [] {
   for (const size_t threads : {size_t{1}, size_t{std::thread::hardware_concurrency()}})
     for (const shape& s : shapes) {
-      const auto add = [&](const char* library, auto run) {
+      const auto add_benchmark = [&](const char* library, auto run) {
         const std::string name = std::string(s.name) + "/" + library + "/threads:" + std::to_string(threads);
         benchmark::RegisterBenchmark(name.c_str(), run, s, threads)->UseRealTime()->Unit(benchmark::kMicrosecond);
       };
-      add("velt", velt_layer);
+      add_benchmark("velt", run_velt);
 #ifdef VELT_BENCH_OPENBLAS
-      if (s.type == VELTDataTypeFloat32) add("openblas", openblas);
+      if (s.type == VELTDataTypeFloat32) add_benchmark("openblas", run_openblas);
 #endif
     }
   return true;

@@ -1,4 +1,5 @@
-// New samples among many of 64 features: three operations per feature and pair are what the processor has to do.
+// Nearest-neighbor search among samples with 64 features. `flops` counts three operations per feature and pair of
+// samples: a subtraction, a multiplication, and an addition.
 #include "bench/support/arrays.h"
 #include "kernels/nearest_neighbors/distances.h"
 
@@ -9,18 +10,19 @@ namespace {
 
 constexpr uint32_t features = 64, samples = 8192;
 
-void count_operations(benchmark::State& state, double pairs) {
-  state.counters["flops"] =
-      benchmark::Counter(3 * features * pairs, benchmark::Counter::kIsIterationInvariantRate, benchmark::Counter::kIs1000);
+void report_flops(benchmark::State& state, double pair_count) {
+  state.counters["flops"] = benchmark::Counter(3 * features * pair_count, benchmark::Counter::kIsIterationInvariantRate,
+                                               benchmark::Counter::kIs1000);
 }
 
 void distances_in_the_cache(benchmark::State& state) {
   constexpr size_t n = 256;
-  const array<float> x(features * n, -1, 1), compared(features * compared_samples, -1, 1);
-  array<float> to(n * compared_samples, 0, 0);
+  const array<float> x(features * n, -1, 1), compared_to(features * queries_per_pass, -1, 1);
+  array<float> distances(n * queries_per_pass, 0, 0);
   for (auto _ : state)
-    for_this_processor(distance_table).floats(x.data.get(), n, features, compared.data.get(), n, to.data.get());
-  count_operations(state, n * compared_samples);
+    for_this_processor(distance_table)
+        .fp32(x.data.get(), n, features, compared_to.data.get(), n, distances.data.get());
+  report_flops(state, n * queries_per_pass);
 }
 BENCHMARK(distances_in_the_cache);
 
@@ -28,12 +30,12 @@ void lists(benchmark::State& state) {
   const array<float> x(features * samples, -1, 1);
   int32_t nearest[10];
   for (auto _ : state) {
-    VELTNearestNeighbors object = VELTCreateNearestNeighbors(samples, features, 10, VELTDataTypeFloat32, nullptr);
-    VELTNearestNeighborsLoad(object, samples, x.data.get());
-    VELTNearestNeighborsGetInfo(object, 0, nearest, nullptr);
-    VELTDestroyNearestNeighbors(object);
+    VELTNearestNeighbors search = VELTCreateNearestNeighbors(samples, features, 10, VELTDataTypeFloat32, nullptr);
+    VELTNearestNeighborsLoad(search, samples, x.data.get());
+    VELTNearestNeighborsGetInfo(search, 0, nearest, nullptr);
+    VELTDestroyNearestNeighbors(search);
   }
-  count_operations(state, double{samples} * samples);
+  report_flops(state, double{samples} * samples);
 }
 BENCHMARK(lists)->Unit(benchmark::kMillisecond);
 

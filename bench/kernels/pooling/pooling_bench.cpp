@@ -1,5 +1,5 @@
-// Pools over 64 channels, beside a copy of as many bytes (of_copy) and beside Debian's kernel library for deep learning
-// (of_dnnl): both say how many times as long the other one takes.
+// Pooling of images with 64 channels. `of_copy` is the time of a copy of as many bytes, and `of_dnnl` that of Debian's
+// kernel library for deep learning, both divided by the time of this library.
 #include "bench/support/beside_copy.h"
 #include "bench/support/dnnl.h"
 #include "kernels/pooling/pooling.h"
@@ -14,7 +14,7 @@ constexpr int64_t channels = 64;
 struct layer {
   const char* name;
   pool_function function;
-  int64_t size, window, step, before, out;
+  int64_t in, window, step, padding, out;
 };
 constexpr layer layers[] = {
     {"max 2x2, step 2", pool_function::maximum, 112, 2, 2, 0, 56},
@@ -32,50 +32,52 @@ constexpr layer layers[] = {
 };
 
 #ifdef VELT_BENCH_DNNL
-// The two take turns, so that they find the same in the caches.
-template <class F> double times_of_dnnl(const layer& l, int64_t batch, float* in, float* out, F&& ours) {
+// Returns the time of the other library divided by that of this one. The libraries take turns, so that the caches hold
+// the same data for both.
+template <class F> double compare_with_dnnl(const layer& l, int64_t batch, float* in, float* out, F&& run_velt) {
   using dnnl::memory;
-  const auto describe = [&](int64_t size) {    // the layout in which that library is fastest
+  const auto describe_images = [&](int64_t size) {  // in the fastest layout of the other library
     return memory::desc({batch, channels, size, size}, memory::data_type::f32, memory::format_tag::nChw16c);
   };
-  const memory::dim after = (l.out - 1) * l.step + l.window - l.size - l.before;
+  const memory::dim end_padding = (l.out - 1) * l.step + l.window - l.in - l.padding;
   const dnnl::pooling_forward::desc pool(
       dnnl::prop_kind::forward_inference,
-      l.function.adds ? dnnl::algorithm::pooling_avg_include_padding : dnnl::algorithm::pooling_max,
-      describe(l.size), describe(l.out), {l.step, l.step}, {l.window, l.window}, {l.before, l.before},
-      {std::max<memory::dim>(0, after), std::max<memory::dim>(0, after)});
-  const dnnl::pooling_forward work({pool, dnnl_engine()});
-  memory from(describe(l.size), dnnl_engine(), in), to(describe(l.out), dnnl_engine(), out);
-  const std::unordered_map<int, memory> operands{{DNNL_ARG_SRC, from}, {DNNL_ARG_DST, to}};
-  double best = 1e9, other = 1e9;
+      l.function.is_sum ? dnnl::algorithm::pooling_avg_include_padding : dnnl::algorithm::pooling_max,
+      describe_images(l.in), describe_images(l.out), {l.step, l.step}, {l.window, l.window}, {l.padding, l.padding},
+      {std::max<memory::dim>(0, end_padding), std::max<memory::dim>(0, end_padding)});
+  const dnnl::pooling_forward primitive({pool, dnnl_engine()});
+  memory source(describe_images(l.in), dnnl_engine(), in), target(describe_images(l.out), dnnl_engine(), out);
+  const std::unordered_map<int, memory> operands{{DNNL_ARG_SRC, source}, {DNNL_ARG_DST, target}};
+  double velt_time = 1e9, dnnl_time = 1e9;
   for (int i = 0; i < 50; ++i) {
-    best = std::min(best, seconds(ours));
-    other = std::min(other, seconds([&] { run_dnnl(work, operands); }));
+    velt_time = std::min(velt_time, measure_seconds(run_velt));
+    dnnl_time = std::min(dnnl_time, measure_seconds([&] { run_dnnl(primitive, operands); }));
   }
-  return other / best;
+  return dnnl_time / velt_time;
 }
 #endif
 
-void pools(benchmark::State& state, const layer& l, int64_t batch, size_t threads) {
-  const window_axis axis{l.size, l.out, l.window, l.step, 1, l.before};
-  const pool_planes planes({.function = l.function, .rows = axis, .columns = axis}, VELTDataTypeFloat32,
-                           VELTDataTypeFloat32, {.line = l.size, .image = l.size * l.size},
-                           {.line = l.out, .image = l.out * l.out});
-  const auto images = static_cast<size_t>(batch * channels), from = static_cast<size_t>(l.size * l.size),
-             to = static_cast<size_t>(l.out * l.out);
-  bench::memory in(images * from * sizeof(float)), out(images * to * sizeof(float));
-  const auto run = [&](size_t image, size_t count) {
-    planes.run(in.data() + image * from * sizeof(float), out.data() + image * to * sizeof(float), count);
+void measure_pool(benchmark::State& state, const layer& l, int64_t batch, size_t threads) {
+  const window_axis axis{l.in, l.out, l.window, l.step, 1, l.padding};
+  const pooling_plan planes({.function = l.function, .rows = axis, .columns = axis}, VELTDataTypeFloat32,
+                            VELTDataTypeFloat32, {.row = l.in, .image = l.in * l.in},
+                            {.row = l.out, .image = l.out * l.out});
+  const auto plane_count = static_cast<size_t>(batch * channels), in_plane = static_cast<size_t>(l.in * l.in),
+             out_plane = static_cast<size_t>(l.out * l.out);
+  bench::initialized_buffer in(plane_count * in_plane * sizeof(float)), out(plane_count * out_plane * sizeof(float));
+  const auto run_planes = [&](size_t first_plane, size_t count) {
+    planes.run(in.data() + first_plane * in_plane * sizeof(float), out.data() + first_plane * out_plane * sizeof(float),
+               count);
   };
   const auto run_all = [&] {
-    if (threads == 1) run(0, images);
-    else parallel_apply(images / 8, threads, [&](size_t part, size_t) { run(8 * part, 8); });
+    if (threads == 1) run_planes(0, plane_count);
+    else parallel_apply(plane_count / 8, threads, [&](size_t chunk, size_t) { run_planes(8 * chunk, 8); });
   };
-  compare_with_copy(state, images * (from + to) * sizeof(float), threads == 1, run_all);
+  compare_with_copy(state, plane_count * (in_plane + out_plane) * sizeof(float), threads == 1, run_all);
 #ifdef VELT_BENCH_DNNL
   omp_set_num_threads(static_cast<int>(threads));
-  state.counters["of_dnnl"] = times_of_dnnl(l, batch, reinterpret_cast<float*>(in.data()),
-                                            reinterpret_cast<float*>(out.data()), run_all);
+  state.counters["of_dnnl"] = compare_with_dnnl(l, batch, reinterpret_cast<float*>(in.data()),
+                                                reinterpret_cast<float*>(out.data()), run_all);
 #endif
 }
 
@@ -85,7 +87,7 @@ const bool registered = [] {
       for (const size_t threads : {1, 8})
         benchmark::RegisterBenchmark(
             (std::string(l.name) + "/batch:" + std::to_string(batch) + "/threads:" + std::to_string(threads)).c_str(),
-            [=](benchmark::State& state) { pools(state, l, batch, threads); })
+            [=](benchmark::State& state) { measure_pool(state, l, batch, threads); })
             ->UseManualTime()
             ->Unit(benchmark::kMicrosecond);
   return true;

@@ -1,4 +1,4 @@
-// Rankings beside what the standard library does with indices, and beside a plain read of the column.
+// `sort_indices`, compared with std::sort of indices, and the top-k search, compared with a plain read of the column.
 #include "bench/support/arrays.h"
 #include "kernels/sorting/sort_indices.h"
 #include "kernels/sorting/top_k.h"
@@ -14,18 +14,19 @@ constexpr size_t million = 1000000;
 
 void standard_sort(benchmark::State& state) {
   const array<float> x(static_cast<size_t>(state.range(0)), -4, 4);
-  std::vector<int32_t> order(x.n);
+  std::vector<int32_t> indices(x.n);
   for (auto _ : state) {
-    std::iota(order.begin(), order.end(), 0);
-    std::sort(order.begin(), order.end(), [&](int32_t i, int32_t j) { return x.data[size_t(i)] < x.data[size_t(j)]; });
+    std::iota(indices.begin(), indices.end(), 0);
+    std::sort(indices.begin(), indices.end(),
+              [&](int32_t i, int32_t j) { return x.data[size_t(i)] < x.data[size_t(j)]; });
   }
 }
 BENCHMARK(standard_sort)->Arg(100)->Arg(4096)->Arg(million);
 
 void sorted_indices(benchmark::State& state) {
   const array<float> x(static_cast<size_t>(state.range(0)), -4, 4);
-  std::vector<int32_t> order(x.n);
-  for (auto _ : state) sort_indices(VELTDataTypeFloat32, x.n, x.data.get(), 1, order.data(), 1, true);
+  std::vector<int32_t> indices(x.n);
+  for (auto _ : state) sort_indices(VELTDataTypeFloat32, x.n, x.data.get(), 1, indices.data(), 1, true);
 }
 BENCHMARK(sorted_indices)->Arg(100)->Arg(4096)->Arg(million);
 
@@ -43,7 +44,7 @@ BENCHMARK(read_column);
 void best_of_a_million(benchmark::State& state) {
   const array<float> x(million, -4, 4);
   top_k_search search(VELTDataTypeFloat32, false, x.n, static_cast<size_t>(state.range(0)));
-  for (auto _ : state) search.column(x.data.get(), 1);
+  for (auto _ : state) search.search_column(x.data.get(), 1);
 }
 BENCHMARK(best_of_a_million)->Arg(5)->Arg(50)->Arg(500);
 

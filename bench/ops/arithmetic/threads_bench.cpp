@@ -1,5 +1,6 @@
-// Costly functions on all threads: `speedup` over one thread, beside what a loop without memory gains on this machine
-// in the same moment (`machine`). On a busy machine both are small; real-time priority shows what the code can do.
+// How expensive elementwise functions scale with threads. `speedup` is the time on one thread divided by the time on
+// all. `machine` is the same ratio for a loop that doesn't access memory, measured in turns. Other load on the machine
+// lowers both; real-time priority avoids that.
 #include "bench/support/beside_copy.h"
 #include "ops/arithmetic/plan.h"
 #include "ops/arithmetic/run_kernel.h"
@@ -7,9 +8,9 @@
 namespace velt {
 namespace {
 
-using bench::seconds;
+using bench::measure_seconds;
 
-void count(size_t steps) {
+void count_up(size_t steps) {
   for (size_t i = 0; i < steps; ++i) benchmark::DoNotOptimize(i);
 }
 
@@ -25,22 +26,24 @@ void threads(benchmark::State& state, uint32_t function) {
   std::array<view, 2> tensors{vector, vector};
   tensors[0].data = y.data();
   tensors[1].data = x.data();
-  const auto run = [&](bool single_thread) {
+  const auto run_function = [&](bool single_thread) {
     run_kernel(kernel, plan_elementwise<2>(tensors, run_rule::longest, true, single_thread),
                kernel_operands<2>(tensors));
   };
-  constexpr size_t steps = 1 << 20, pieces = 128;
-  double one = 1e9, all = 1e9, count_one = 1e9, count_all = 1e9;
+  constexpr size_t steps = 1 << 20, chunks = 128;
+  double time_of_one = 1e9, time_of_all = 1e9, count_time_of_one = 1e9, count_time_of_all = 1e9;
   for (auto _ : state) {
-    one = std::min(one, seconds([&] { run(true); }));
-    count_one = std::min(count_one, seconds([&] { count(steps); }));
-    count_all = std::min(count_all, seconds([&] { parallel_apply(pieces, [&](size_t) { count(steps / pieces); }); }));
-    const double time = seconds([&] { run(false); });
-    all = std::min(all, time);
+    time_of_one = std::min(time_of_one, measure_seconds([&] { run_function(true); }));
+    count_time_of_one = std::min(count_time_of_one, measure_seconds([&] { count_up(steps); }));
+    count_time_of_all =
+        std::min(count_time_of_all,
+                 measure_seconds([&] { parallel_apply(chunks, [&](size_t) { count_up(steps / chunks); }); }));
+    const double time = measure_seconds([&] { run_function(false); });
+    time_of_all = std::min(time_of_all, time);
     state.SetIterationTime(time);
   }
-  state.counters["speedup"] = one / all;
-  state.counters["machine"] = count_one / count_all;
+  state.counters["speedup"] = time_of_one / time_of_all;
+  state.counters["machine"] = count_time_of_one / count_time_of_all;
 }
 BENCHMARK_CAPTURE(threads, sin, VELTArithmeticSin)->Arg(17)->Arg(20)->Arg(23)->UseManualTime();
 BENCHMARK_CAPTURE(threads, exp, VELTArithmeticExp)->Arg(17)->Arg(20)->Arg(23)->UseManualTime();

@@ -1,5 +1,6 @@
-// Attention in graphs, as text encoders, image transformers and decoders have it. `of_dnnl` is the time of the best
-// library over the model's: two products with a softmax between them, in fp32 also where the model has fp16.
+// Attention in graphs, with the shapes of text encoders, image transformers, and decoders. `of_dnnl` is the time of
+// Debian's kernel library for deep learning divided by that of the model. The other library computes two matrix
+// products with a softmax in between, always in fp32.
 #include "bench/support/beside_copy.h"
 #include "bench/support/dnnl.h"
 #include "bench/support/model.h"
@@ -12,14 +13,14 @@
 namespace velt {
 namespace {
 
-struct use {
+struct attention_shape {
   const char* name;
-  int64_t heads, width, queries, keys;                   // heads that share keys are one with more queries
+  int64_t heads, width, queries, keys;                   // heads that share keys count as one head with more queries
   bool is_masked = false;
   const char* type = "fp32";
 };
 
-constexpr use uses[] = {
+constexpr attention_shape attention_shapes[] = {
     {"text of 128", 12, 64, 128, 128},
     {"text of 384, masked", 12, 64, 384, 384, true},
     {"text of 512", 12, 64, 512, 512},
@@ -34,95 +35,98 @@ constexpr use uses[] = {
     {"a step after 4096, 4 heads share keys", 8, 128, 4, 4096},
 };
 
-std::unique_ptr<bench::model> make_model(const use& u, bool single_thread) {
+std::unique_ptr<bench::model> make_model(const attention_shape& a, bool single_thread) {
   std::string arguments;
-  std::vector<std::vector<int64_t>> sizes;               // inputs have the order of their names
-  const auto add = [&](const char* name, const std::vector<int64_t>& shape) {
+  std::vector<std::vector<int64_t>> sizes;               // in the order of the names of the inputs
+  const auto add_argument = [&](const char* name, const std::vector<int64_t>& shape) {
     std::string text;
     for (const int64_t size : shape) text += (text.empty() ? "" : ", ") + std::to_string(size);
-    arguments += (arguments.empty() ? "" : ", ") + std::string(name) + ": " + u.type + "[" + text + "]";
+    arguments += (arguments.empty() ? "" : ", ") + std::string(name) + ": " + a.type + "[" + text + "]";
     sizes.push_back(shape);
   };
-  add("k", {u.heads, u.keys, u.width});
-  if (u.is_masked) add("m", {u.queries, u.keys});
-  add("q", {u.heads, u.queries, u.width});
-  add("v", {u.heads, u.keys, u.width});
+  add_argument("k", {a.heads, a.keys, a.width});
+  if (a.is_masked) add_argument("m", {a.queries, a.keys});
+  add_argument("q", {a.heads, a.queries, a.width});
+  add_argument("v", {a.heads, a.keys, a.width});
   return std::make_unique<bench::model>(
       "function main(" + arguments + ") opset tza18 { y = scaled_dot_product_attention(query: q, key: k, value: v" +
-          (u.is_masked ? ", attn_mask: m" : "") + ") return y }",
+          (a.is_masked ? ", attn_mask: m" : "") + ") return y }",
       sizes, single_thread);
 }
 
 #ifdef VELT_BENCH_DNNL
-std::function<void()> make_dnnl(const use& u) {
+std::function<void()> make_dnnl_attention(const attention_shape& a) {
   using namespace dnnl;
   using tag = memory::format_tag;
-  const auto describe = [](int64_t heads, int64_t rows, int64_t columns, tag order = tag::abc) {
-    return memory::desc({heads, rows, columns}, memory::data_type::f32, order);
+  const auto describe_matrices = [](int64_t heads, int64_t rows, int64_t columns, tag layout = tag::abc) {
+    return memory::desc({heads, rows, columns}, memory::data_type::f32, layout);
   };
-  const auto make = [](const memory::desc& desc) {
+  const auto make_memory = [](const memory::desc& desc) {
     memory result(desc, bench::dnnl_engine());
     std::fill_n(static_cast<float*>(result.get_data_handle()), desc.get_size() / sizeof(float), 1.0f);
     return result;
   };
-  // One mask for all heads would take a road without vectors.
-  const memory queries = make(describe(u.heads, u.queries, u.width)),
-               keys = make(describe(u.heads, u.width, u.keys, tag::acb)),
-               values = make(describe(u.heads, u.keys, u.width)), scores = make(describe(u.heads, u.queries, u.keys)),
-               mask = make(scores.get_desc()), out = make(describe(u.heads, u.queries, u.width));
-  primitive_attr scaled;
-  scaled.set_output_scales(0, {1 / std::sqrt(static_cast<float>(u.width))});
-  if (u.is_masked) {
+  // The mask has a copy for each head, since a mask that is broadcast would select an implementation without vector
+  // instructions.
+  const memory queries = make_memory(describe_matrices(a.heads, a.queries, a.width)),
+               keys = make_memory(describe_matrices(a.heads, a.width, a.keys, tag::acb)),
+               values = make_memory(describe_matrices(a.heads, a.keys, a.width)),
+               scores = make_memory(describe_matrices(a.heads, a.queries, a.keys)),
+               mask = make_memory(scores.get_desc()), out = make_memory(describe_matrices(a.heads, a.queries, a.width));
+  primitive_attr score_attributes;
+  score_attributes.set_output_scales(0, {1 / std::sqrt(static_cast<float>(a.width))});
+  if (a.is_masked) {
     post_ops add;
     add.append_binary(algorithm::binary_add, mask.get_desc());
-    scaled.set_post_ops(add);
+    score_attributes.set_post_ops(add);
   }
-  const matmul first({{queries.get_desc(), keys.get_desc(), scores.get_desc()}, scaled, bench::dnnl_engine()}),
-      last({{scores.get_desc(), values.get_desc(), out.get_desc()}, bench::dnnl_engine()});
-  const softmax_forward weigh({{prop_kind::forward_inference, scores.get_desc(), 2}, bench::dnnl_engine()});
+  const matmul multiply_keys(
+      {{queries.get_desc(), keys.get_desc(), scores.get_desc()}, score_attributes, bench::dnnl_engine()}),
+      multiply_values({{scores.get_desc(), values.get_desc(), out.get_desc()}, bench::dnnl_engine()});
+  const softmax_forward apply_softmax({{prop_kind::forward_inference, scores.get_desc(), 2}, bench::dnnl_engine()});
   return [=] {
-    bench::run_dnnl(first, {{DNNL_ARG_SRC, queries}, {DNNL_ARG_WEIGHTS, keys}, {DNNL_ARG_DST, scores},
+    bench::run_dnnl(multiply_keys, {{DNNL_ARG_SRC, queries}, {DNNL_ARG_WEIGHTS, keys}, {DNNL_ARG_DST, scores},
                             {DNNL_ARG_ATTR_MULTIPLE_POST_OP(0) | DNNL_ARG_SRC_1, mask}});
-    bench::run_dnnl(weigh, {{DNNL_ARG_SRC, scores}, {DNNL_ARG_DST, scores}});
-    bench::run_dnnl(last, {{DNNL_ARG_SRC, scores}, {DNNL_ARG_WEIGHTS, values}, {DNNL_ARG_DST, out}});
+    bench::run_dnnl(apply_softmax, {{DNNL_ARG_SRC, scores}, {DNNL_ARG_DST, scores}});
+    bench::run_dnnl(multiply_values, {{DNNL_ARG_SRC, scores}, {DNNL_ARG_WEIGHTS, values}, {DNNL_ARG_DST, out}});
   };
 }
 #endif
 
-void attend(benchmark::State& state, const use& u, bool single_thread) {
-  const auto subject = make_model(u, single_thread);
-  if (subject->run() == 0) return state.SkipWithError("the model failed");
-  // Several runs of each in turn: the other's threads go to sleep meanwhile.
-  const auto least = [](auto&& run) {
-    double best = 1e9, all = 0;
-    while (all < 0.03) {
-      const double time = bench::seconds(run);
-      all += time, best = std::min(best, time);
+void measure_attention(benchmark::State& state, const attention_shape& a, bool single_thread) {
+  const auto model = make_model(a, single_thread);
+  if (model->run() == 0) return state.SkipWithError("the model failed");
+  // Measures for 30 ms, so that the threads of the other library, which spin for a while after each call, go to sleep.
+  const auto measure_min_time = [](auto&& run) {
+    double best = 1e9, total = 0;
+    while (total < 0.03) {
+      const double time = bench::measure_seconds(run);
+      total += time, best = std::min(best, time);
     }
     return best;
   };
-  double best = 1e9, theirs = 1e9;
+  double best = 1e9, dnnl_best = 1e9;
 #ifdef VELT_BENCH_DNNL
   omp_set_num_threads(single_thread ? 1 : omp_get_num_procs());
-  const std::function<void()> other = make_dnnl(u);
+  const std::function<void()> dnnl_attention = make_dnnl_attention(a);
 #endif
   for (auto _ : state) {
 #ifdef VELT_BENCH_DNNL
-    theirs = std::min(theirs, least(other));
+    dnnl_best = std::min(dnnl_best, measure_min_time(dnnl_attention));
 #endif
-    const double time = least([&] { subject->run(); });
+    const double time = measure_min_time([&] { model->run(); });
     best = std::min(best, time);
     state.SetIterationTime(time);
   }
-  state.counters["GFLOP/s"] = 4e-9 * static_cast<double>(u.heads * u.queries * u.keys * u.width) / best;
-  if (theirs < 1e9) state.counters["of_dnnl"] = theirs / best;
+  state.counters["GFLOP/s"] = 4e-9 * static_cast<double>(a.heads * a.queries * a.keys * a.width) / best;
+  if (dnnl_best < 1e9) state.counters["of_dnnl"] = dnnl_best / best;
 }
 
 const int registered = [] {
   for (const bool single_thread : {true, false})
-    for (const use& u : uses)
-      benchmark::RegisterBenchmark((std::string(u.name) + (single_thread ? "/one_thread" : "/all_threads")).c_str(),
-                                   [=](benchmark::State& state) { attend(state, u, single_thread); })
+    for (const attention_shape& a : attention_shapes)
+      benchmark::RegisterBenchmark((std::string(a.name) + (single_thread ? "/one_thread" : "/all_threads")).c_str(),
+                                   [=](benchmark::State& state) { measure_attention(state, a, single_thread); })
           ->Iterations(10)
           ->UseManualTime()
           ->Unit(benchmark::kMillisecond);

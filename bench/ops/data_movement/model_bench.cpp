@@ -1,4 +1,5 @@
-// Whole models that only move large tensors, beside a plain copy: `of_copy` is the copy's best time over the model's.
+// Models that only move large tensors, compared with a plain copy. `of_copy` is the minimum time of the copy divided by
+// that of the model.
 #include "bench/support/beside_copy.h"
 #include "bench/support/model.h"
 
@@ -7,13 +8,13 @@
 namespace velt {
 namespace {
 
-void run_model(benchmark::State& state, const char* operations, bool open, bool single_thread) {
-  const std::string type = open ? "fp32[?, 4096]" : "fp32[4096, 4096]";
-  bench::model subject("function main(x: " + type + ") opset tza18 {\n" + operations + "\nreturn y\n}",
-                       {{4096, 4096}}, single_thread);
-  const size_t written = subject.run();
-  if (written == 0) return state.SkipWithError("the model failed");
-  bench::compare_with_copy(state, 2 * written, single_thread, [&] { subject.run(); });
+void measure_model(benchmark::State& state, const char* operations, bool is_dynamic, bool single_thread) {
+  const std::string type = is_dynamic ? "fp32[?, 4096]" : "fp32[4096, 4096]";
+  bench::model model("function main(x: " + type + ") opset tza18 {\n" + operations + "\nreturn y\n}",
+                     {{4096, 4096}}, single_thread);
+  const size_t output_bytes = model.run();
+  if (output_bytes == 0) return state.SkipWithError("the model failed");
+  bench::compare_with_copy(state, 2 * output_bytes, single_thread, [&] { model.run(); });
 }
 
 const int registered = [] {
@@ -34,11 +35,12 @@ const int registered = [] {
                 "u = slice_by_index(x: x, begin: [0, 0], end: [1, 4096]) y = slice_update(x: x, update: u, begin: [9, "
                 "0], end: [10, 4096])"}};
   for (const auto& each : cases)
-    for (const bool open : {false, true})
+    for (const bool is_dynamic : {false, true})
       for (const bool single_thread : {true, false})
         benchmark::RegisterBenchmark(
-            (std::string(each.name) + (open ? "/open" : "/fixed") + (single_thread ? "/1_thread" : "/threads")).c_str(),
-            run_model, each.operations, open, single_thread)
+            (std::string(each.name) + (is_dynamic ? "/open" : "/fixed") + (single_thread ? "/1_thread" : "/threads"))
+                .c_str(),
+            measure_model, each.operations, is_dynamic, single_thread)
             ->UseManualTime()
             ->Unit(benchmark::kMillisecond)
             ->MinTime(0.3);

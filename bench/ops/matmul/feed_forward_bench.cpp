@@ -1,5 +1,5 @@
-// The feed-forward block of a transformer as one operation, beside its first product alone: `of_gemm` is the time that
-// both products would take at that pace over the block's.
+// The feed-forward block of a transformer as one fused operation. `of_gemm` is twice the time of its first matrix
+// product, which has as many multiply-accumulates as the second one, divided by the time of the block.
 #include "bench/support/beside_copy.h"
 #include "foundation/config.h"
 #include "kernels/gemm/gemm.h"
@@ -10,7 +10,7 @@
 namespace velt {
 namespace {
 
-view matrix(std::vector<half>& data, size_t rows, size_t columns) {
+view make_matrix(std::vector<half>& data, size_t rows, size_t columns) {
   view v;
   v.data = data.data(), v.data_type = VELTDataTypeFloat16;
   v.rank = 2, v.size[0] = rows, v.size[1] = columns, v.stride[0] = 1, v.stride[1] = static_cast<ptrdiff_t>(rows);
@@ -31,19 +31,19 @@ void feed_forward(benchmark::State& state) {
               graph.constant({width}, second_bias), graph.constant({width / 32, hidden, 32}, w)});
   test::Context context(graph);
   std::vector<half> in(static_cast<size_t>(rows * width), to_half(0.5f)), out(in.size()),
-      between(static_cast<size_t>(rows * hidden));
+      hidden_values(static_cast<size_t>(rows * hidden));
   if (context.run({test::bytes_of(out), test::bytes_of(in)}) != 0) return state.SkipWithError("the operation failed");
-  const view a = matrix(w, size_t(hidden), size_t(width)), b = matrix(in, size_t(width), size_t(rows)),
-             c = matrix(between, size_t(hidden), size_t(rows));
-  double product = 1e9, best = 1e9;
+  const view a = make_matrix(w, size_t(hidden), size_t(width)), b = make_matrix(in, size_t(width), size_t(rows)),
+             c = make_matrix(hidden_values, size_t(hidden), size_t(rows));
+  double gemm_time = 1e9, best = 1e9;
   for (auto _ : state) {
-    product = std::min(product, bench::seconds([&] { gemm_batch(a, b, c, {}, 1, 0, {}); }));
-    const double time = bench::seconds([&] { context.run({test::bytes_of(out), test::bytes_of(in)}); });
+    gemm_time = std::min(gemm_time, bench::measure_seconds([&] { gemm_batch(a, b, c, {}, 1, 0, {}); }));
+    const double time = bench::measure_seconds([&] { context.run({test::bytes_of(out), test::bytes_of(in)}); });
     best = std::min(best, time);
     state.SetIterationTime(time);
   }
   state.counters["GFLOP/s"] = 4e-9 * static_cast<double>(rows * width * hidden) / best;
-  state.counters["of_gemm"] = 2 * product / best;
+  state.counters["of_gemm"] = 2 * gemm_time / best;
 }
 BENCHMARK(feed_forward)->Arg(64)->Arg(2048)->UseManualTime()->Unit(benchmark::kMillisecond)->MinTime(0.3);
 

@@ -1,4 +1,4 @@
-// A step of the pose network beside a copy of its weights, which every step reads.
+// A step of the pose network, compared with a copy of its weights, all of which each step reads.
 #include "bench/support/arrays.h"
 
 #include <velt/pose.h>
@@ -20,7 +20,7 @@ void pose_step(benchmark::State& state) {
   float h[384] = {}, c[384] = {}, y[48];
   for (auto _ : state) VELTPoseExecute(h, c, y, h, c, w, blob);
   std::free(blob);
-  count(state, is_large ? 609860 : 155456, sizeof(float));
+  report_throughput(state, is_large ? 609860 : 155456, sizeof(float));
 }
 BENCHMARK(pose_step)->Arg(128)->Arg(64);
 

@@ -9,97 +9,106 @@
 
 namespace velt {
 
-range outputs_meeting(const window_axis& axis, size_t place) {
-  const int64_t shift = static_cast<int64_t>(place) * axis.dilation - axis.before;
-  const auto below = [&](int64_t element) {
+range outputs_of_tap(const window_axis& axis, size_t tap) {
+  const int64_t shift = static_cast<int64_t>(tap) * axis.dilation - axis.before;
+  const auto outputs_before = [&](int64_t element) {
     return static_cast<size_t>(std::clamp<int64_t>((element - shift + axis.step - 1) / axis.step, 0, axis.out));
   };
-  return {below(0), std::max(below(0), below(axis.in))};
+  return {outputs_before(0), std::max(outputs_before(0), outputs_before(axis.in))};
 }
 
-range inputs_under(const window_axis& axis, range outputs) {
-  const auto inside = [&](int64_t element) { return static_cast<size_t>(std::clamp<int64_t>(element, 0, axis.in)); };
+range inputs_of_outputs(const window_axis& axis, range outputs) {
+  const auto clamped = [&](int64_t element) { return static_cast<size_t>(std::clamp<int64_t>(element, 0, axis.in)); };
   const int64_t first = static_cast<int64_t>(outputs.begin) * axis.step - axis.before,
                 last = static_cast<int64_t>(outputs.end) * axis.step - axis.step - axis.before;
-  return {inside(first), std::max(inside(first), inside(last + window_span(axis)))};
+  return {clamped(first), std::max(clamped(first), clamped(last + window_span(axis)))};
 }
 
-range behind_eights(const window_axis& axis) {
-  range all{static_cast<size_t>(axis.out), 0};
-  for (size_t place = 0; place < static_cast<size_t>(axis.window); ++place)
-    if (const range met = outputs_meeting(axis, place); length(met) > 0)
-      all = {std::min(all.begin, met.begin + length(met) / 8 * 8), std::max(all.end, met.begin + length(met) / 4 * 4)};
-  return {all.begin, std::max(all.begin, all.end)};
+range outputs_after_eights(const window_axis& axis) {
+  range result{static_cast<size_t>(axis.out), 0};
+  for (size_t tap = 0; tap < static_cast<size_t>(axis.window); ++tap)
+    if (const range valid_outputs = outputs_of_tap(axis, tap); length(valid_outputs) > 0)
+      result = {std::min(result.begin, valid_outputs.begin + length(valid_outputs) / 8 * 8),
+                std::max(result.end, valid_outputs.begin + length(valid_outputs) / 4 * 4)};
+  return {result.begin, std::max(result.begin, result.end)};
 }
 
-std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, size_t most) {
+std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range images, gradient_order order,
+                                           size_t max_pixels) {
   const range rows{0, static_cast<size_t>(shape.rows.out)}, columns{0, static_cast<size_t>(shape.columns.out)};
-  if (!goes_by_image(order)) images = {0, shape.images};
-  const bool is_whole = length(images) * shape.out_plane() <= most;
+  if (!is_image_major(order)) images = {0, shape.images};
+  const bool is_single_strip = length(images) * shape.out_plane() <= max_pixels;
   std::vector<pixel_strip> strips;
   const auto add = [&](const pixel_area& outputs, size_t pass) {
     strips.push_back({.outputs = outputs,
-                      .inputs = {outputs.images, inputs_under(shape.rows, outputs.rows),
-                                 inputs_under(shape.columns, outputs.columns), outputs.images_inside},
+                      .inputs = {outputs.images, inputs_of_outputs(shape.rows, outputs.rows),
+                                 inputs_of_outputs(shape.columns, outputs.columns), outputs.are_images_interleaved},
                       .pass = pass,
-                      .is_first = !goes_by_image(order) || outputs.images.begin == images.begin,
-                      .begins_chains = goes_by_image(order) ? outputs.rows.begin == 0 : strips.empty(),
-                      .ends_chains = goes_by_image(order) && outputs.rows.end == rows.end});
+                      .is_first = !is_image_major(order) || outputs.images.begin == images.begin,
+                      .starts_sums = is_image_major(order) ? outputs.rows.begin == 0 : strips.empty(),
+                      .finishes_sums = is_image_major(order) && outputs.rows.end == rows.end});
   };
-  if (goes_by_image(order)) {
-    // Eight chains take the rows in turn: strips of whole turns have the same ones.
-    const size_t near = std::max<size_t>(cut_pixels / length(columns), 1),
-                 each = !cuts_images(shape, order) ? rows.end : near < 4 ? near : (near + 4) / 8 * 8,
-                 last = behind_eights(shape.rows).begin;         // chains over these begin with the sum of all others
+  if (is_image_major(order)) {
+    // Rows are distributed to eight partial sums. If strips have a multiple of eight rows, the lists of terms are the
+    // same.
+    const size_t cached_rows = std::max<size_t>(cached_pixels / length(columns), 1),
+                 strip_rows = !splits_images(shape, order) ? rows.end
+                              : cached_rows < 4            ? cached_rows
+                                                           : (cached_rows + 4) / 8 * 8,
+                 // sums of the rows after it start with all other sums
+                 last_first_row = outputs_after_eights(shape.rows).begin;
     for (size_t image = images.begin; image < images.end; ++image)
       for (size_t first = 0, end = 0; end < rows.end; first = end) {
-        end = first + each < last ? first + each : rows.end;
+        end = first + strip_rows < last_first_row ? first + strip_rows : rows.end;
         add({{image, image + 1}, {first, end}, columns, false}, 0);
       }
     return strips;
   }
   // Calls f(range) for equal parts of some rows or images.
-  const auto cut = [&](range all, size_t pixels, auto&& f) {
-    const size_t each = ceil_div(length(all), std::min(ceil_div(length(all) * pixels, most), length(all)));
-    for_each_subrange(all, each, f);
+  const auto for_each_split = [&](range total, size_t pixels_per_element, auto&& f) {
+    const size_t size =
+        ceil_div(length(total), std::min(ceil_div(length(total) * pixels_per_element, max_pixels), length(total)));
+    for_each_subrange(total, size, f);
   };
-  if (is_whole || !walks_rows(order)) {
-    cut(images, length(rows) * length(columns), [&](range some) { add({some, rows, columns, false}, all_passes); });
+  if (is_single_strip || !is_row_major(order)) {
+    for_each_split(images, length(rows) * length(columns),
+                   [&](range strip_images) { add({strip_images, rows, columns, false}, all_passes); });
   } else {
-    for (size_t pass = 0; pass < passes_of(order); ++pass) {
-      const range seen = pass == 0 ? columns : behind_eights(shape.columns);
-      if (length(seen) > 0)
-        cut(rows, length(images) * length(seen), [&](range some) { add({images, some, seen, true}, pass); });
+    for (size_t pass = 0; pass < pass_count(order); ++pass) {
+      const range pass_columns = pass == 0 ? columns : outputs_after_eights(shape.columns);
+      if (length(pass_columns) > 0)
+        for_each_split(rows, length(images) * length(pass_columns),
+                       [&](range strip_rows) { add({images, strip_rows, pass_columns, true}, pass); });
     }
   }
-  strips.back().ends_chains = true;
+  strips.back().finishes_sums = true;
   return strips;
 }
 
-size_t most_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::*side, size_t width) {
-  size_t most = 0;
-  for (const pixel_strip& strip : strips) most = std::max(most, (strip.*side).count());
-  if (most * width > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
-  return most;
+size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::*side, size_t channels) {
+  size_t max_count = 0;
+  for (const pixel_strip& strip : strips) max_count = std::max(max_count, (strip.*side).count());
+  if (max_count * channels > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
+  return max_count;
 }
 
-layer_planes::layer_planes(const convolution_shape& given, gradient_order order, const float* images_of,
-                           const float* deltas_of)
-    : shape(with_long_rows(given, order)),
-      images{images_of, given.groups * given.inputs * given.in_plane(), given.in_plane(),
+layer_planes::layer_planes(const convolution_shape& original, gradient_order order, const float* images_data,
+                           const float* deltas_data)
+    : shape(with_flattened_rows(original, order)),
+      images{images_data, original.groups * original.inputs * original.in_plane(), original.in_plane(),
              static_cast<size_t>(shape.columns.in), 1},
-      deltas{deltas_of, given.groups * given.outputs * given.out_plane(), given.out_plane(),
+      deltas{deltas_data, original.groups * original.outputs * original.out_plane(), original.out_plane(),
              static_cast<size_t>(shape.columns.out), 1} {
-  if (shape.images != given.images) images.row = images.image, deltas.row = deltas.image;
-  // Windows of one element leave out what lies between them.
-  const auto skip = [&](window_axis& axis, size_t& next) {
-    const range met = outputs_meeting(axis, 0);
-    if (axis.window != 1 || length(met) == 0) return;
-    images.data += input_at(axis, met.begin, 0) * next;
-    next *= static_cast<size_t>(axis.step);
-    axis = {static_cast<int64_t>(length(met)), axis.out, 1, 1, 1, static_cast<int64_t>(met.begin)};
+  if (shape.images != original.images) images.row_stride = images.image_stride, deltas.row_stride = deltas.image_stride;
+  // For windows with a single element, skips the elements between them.
+  const auto skip_unused = [&](window_axis& axis, size_t& stride) {
+    const range valid_outputs = outputs_of_tap(axis, 0);
+    if (axis.window != 1 || length(valid_outputs) == 0) return;
+    images.data += input_index(axis, valid_outputs.begin, 0) * stride;
+    stride *= static_cast<size_t>(axis.step);
+    axis = {static_cast<int64_t>(length(valid_outputs)), axis.out, 1, 1, 1, static_cast<int64_t>(valid_outputs.begin)};
   };
-  skip(shape.rows, images.row), skip(shape.columns, images.column);
+  skip_unused(shape.rows, images.row_stride), skip_unused(shape.columns, images.column_stride);
 }
 
 }  // namespace velt

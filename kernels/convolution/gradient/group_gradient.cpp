@@ -1,10 +1,10 @@
-// Output channels of each group, and all input channels: a row of deltas adds to the sums of all rows of the window
-// while it is in the first cache.
+// Groups in the SIMD lanes. Computes the gradients between some output channels and the input channels of each group.
+// While a row of deltas is in L1, it is used for all rows of the window.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
+#include "kernels/convolution/gradient/gradient_algorithms.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
-#include "kernels/convolution/gradient/gradient_ways.h"
 #include "kernels/convolution/pixel_kernels.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
@@ -15,276 +15,301 @@
 namespace velt {
 namespace {
 
-// Chains take every eighth row or column, or those that are left over: all of them, or each of the last columns.
-constexpr size_t down_parts = 9, across_parts = 11, rest = 8;
+// Each partial sum has every eighth row or column, or remaining ones: either all of these, or a single column.
+constexpr size_t row_part_count = 9, column_part_count = 11, left_over_part = 8;
 
-// Sets of the same channel of neighbouring groups.
-channel_planes across_groups(channel_planes planes, size_t first, size_t channels) {
-  planes.data += first * planes.plane, planes.set = planes.plane, planes.plane *= channels;
+// Returns a set for each channel, which has this channel of adjacent groups.
+channel_planes sets_of_groups(channel_planes planes, size_t first, size_t channels) {
+  planes.data += first * planes.channel_stride, planes.set_stride = planes.channel_stride,
+                                                planes.channel_stride *= channels;
   return planes;
 }
 
-// Four neighbouring groups.
+// Four adjacent groups.
 using group_lanes = float __attribute__((vector_size(16)));
-group_lanes load(const float* from) { return group_lanes{from[0], from[1], from[2], from[3]}; }
+group_lanes load(const float* in) { return group_lanes{in[0], in[1], in[2], in[3]}; }
 
-// Some columns of the windows of output channels. They are numbered from one input channel to the next.
-class group_sums {
+// Sums the gradients of some window columns, for some output channels. Columns are numbered across all input channels.
+class group_summation {
  public:
-  group_sums(const layer_planes& of, const gradient_part& part, range outputs, range groups, range columns)
-      : of_(of), part_(part), outputs_(outputs), groups_(groups), columns_(length(columns)), first_(columns.begin),
-        width_(static_cast<size_t>(of.shape.columns.window)), window_(static_cast<size_t>(of.shape.rows.window)),
-        tile_(window_ * panel_width), inputs_{columns.begin / width_, ceil_div(columns.end, width_)},
-        strips_(strips_of(of.shape, {0, of.shape.images}, part.order,
-                          near_pixels / (length(outputs) + length(inputs_)))),
-        down_(part.order == gradient_order::large ? down_parts : 1),
-        sums_((columns_ * across_parts + 1) * down_ * tile_),
-        images_(across_groups(of.images, inputs_.begin, of.shape.inputs), groups, panel_width,
-                most_pixels(strips_, &pixel_strip::inputs, panel_width * length(inputs_)), length(inputs_)),
-        deltas_(across_groups(of.deltas, outputs.begin, of.shape.outputs), groups, panel_width,
-                most_pixels(strips_, &pixel_strip::outputs, panel_width), length(outputs)) {
-    for (size_t place = 0; place < window_; ++place) rows_met_.push_back(outputs_meeting(of.shape.rows, place));
-    memory_ = platform::allocate_floats(length(outputs) * (sums_ + columns_ * tile_) + images_.size() + deltas_.size());
-    std::fill(sums_of(0), totals_of(0), 0.0f);
-    images_.use(totals_of(length(outputs))), deltas_.use(totals_of(length(outputs)) + images_.size());
+  group_summation(const layer_planes& planes, const gradient_part& part, range outputs, range groups, range columns)
+      : planes_(planes), part_(part), outputs_(outputs), groups_(groups), column_count_(length(columns)),
+        first_column_(columns.begin), window_width_(static_cast<size_t>(planes.shape.columns.window)),
+        window_height_(static_cast<size_t>(planes.shape.rows.window)), tile_floats_(window_height_ * panel_width),
+        inputs_{columns.begin / window_width_, ceil_div(columns.end, window_width_)},
+        strips_(split_into_strips(planes.shape, {0, planes.shape.images}, part.order,
+                                  near_pixels / (length(outputs) + length(inputs_)))),
+        row_parts_(part.order == gradient_order::large ? row_part_count : 1),
+        sum_floats_((column_count_ * column_part_count + 1) * row_parts_ * tile_floats_),
+        images_(sets_of_groups(planes.images, inputs_.begin, planes.shape.inputs), groups, panel_width,
+                max_strip_pixels(strips_, &pixel_strip::inputs, panel_width * length(inputs_)), length(inputs_)),
+        deltas_(sets_of_groups(planes.deltas, outputs.begin, planes.shape.outputs), groups, panel_width,
+                max_strip_pixels(strips_, &pixel_strip::outputs, panel_width), length(outputs)) {
+    for (size_t row = 0; row < window_height_; ++row)
+      outputs_of_rows_.push_back(outputs_of_tap(planes.shape.rows, row));
+    buffer_ = platform::allocate_floats(length(outputs) * (sum_floats_ + column_count_ * tile_floats_) +
+                                        images_.required_floats() + deltas_.required_floats());
+    std::fill(output_sums(0), output_totals(0), 0.0f);
+    images_.set_buffer(output_totals(length(outputs))),
+        deltas_.set_buffer(output_totals(length(outputs)) + images_.required_floats());
   }
 
-  void add_up() {
+  void sum_strips() {
     for (const pixel_strip& strip : strips_) {
-      images_.take(strip.inputs), deltas_.take(strip.outputs);
-      for (size_t pass = 0; pass < passes_of(part_.order); ++pass) {
+      images_.pack(strip.inputs), deltas_.pack(strip.outputs);
+      for (size_t pass = 0; pass < pass_count(part_.order); ++pass) {
         if (strip.pass != all_passes && strip.pass != pass) continue;
         list_taps(strip, pass);
         for (size_t i = 0; i < length(outputs_); ++i)
           for (size_t y = strip.outputs.rows.begin, end; y < strip.outputs.rows.end; y = end) {
-            end = end_of_rows(strip, y);
-            add_rows(strip, i, {y, end});
+            end = merged_rows_end(strip, y);
+            sum_rows(strip, i, {y, end});
           }
       }
-      if (!strip.ends_chains) continue;
+      if (!strip.finishes_sums) continue;
       for (size_t i = 0; i < length(outputs_); ++i) {
-        join(strip, i);
-        if (&strip != &strips_.back()) std::fill_n(sums_of(i), sums_, 0.0f);
+        merge_sums(strip, i);
+        if (&strip != &strips_.back()) std::fill_n(output_sums(i), sum_floats_, 0.0f);
       }
     }
   }
 
   void write(float* result) const {
-    const convolution_shape& shape = of_.shape;
-    const size_t group = shape.outputs * shape.inputs * shape.taps();
+    const convolution_shape& shape = planes_.shape;
+    const size_t group_weights = shape.outputs * shape.inputs * shape.taps();
     for (size_t i = 0; i < length(outputs_); ++i)
-      for (size_t column = 0; column < columns_; ++column)
-        for (size_t y = 0; y < window_; ++y) {
-          const float* const sums = totals_of(i) + (column * window_ + y) * panel_width;
-          const size_t kernel = (groups_.begin * shape.outputs + outputs_.begin + i) * shape.inputs + input_of(column);
-          float* to = result + (kernel * window_ + y) * width_ + place_of_column(column);
-          for (size_t g = 0; g < length(groups_); ++g, to += group) *to = sums[g];
+      for (size_t column = 0; column < column_count_; ++column)
+        for (size_t y = 0; y < window_height_; ++y) {
+          const float* const sums = output_totals(i) + (column * window_height_ + y) * panel_width;
+          const size_t kernel =
+              (groups_.begin * shape.outputs + outputs_.begin + i) * shape.inputs + input_channel(column);
+          float* out = result + (kernel * window_height_ + y) * window_width_ + window_column(column);
+          for (size_t g = 0; g < length(groups_); ++g, out += group_weights) *out = sums[g];
         }
   }
 
  private:
-  static constexpr size_t near_pixels = 4096;          // of 32 groups, in the second cache
+  static constexpr size_t near_pixels = 4096;          // of 32 groups, in L2
 
-  // Of an output, by its number here: tiles of the parts, and of the results.
-  float* sums_of(size_t output) const { return memory_.get() + output * sums_; }
-  float* totals_of(size_t output) const { return sums_of(length(outputs_)) + output * columns_ * tile_; }
-
-  size_t input_of(size_t column) const { return (first_ + column) / width_; }
-  size_t place_of_column(size_t column) const { return (first_ + column) % width_; }
-  // The tile of sums, one for each row of the window.
-  size_t tile_at(size_t column, size_t across, size_t down) const {
-    return (column * across_parts + across) * down_ + down;
-  }
-  // The element under a column of an output's window, from the first one of the row on.
-  size_t image_at(const pixel_strip& strip, size_t x, size_t column) const {
-    return (input_at(of_.shape.columns, x, place_of_column(column)) - strip.inputs.columns.begin) * panel_width +
-           static_cast<size_t>(images_.set(input_of(column) - inputs_.begin) - images_.set(0));
+  // Return the tiles of an output channel: those of its partial sums, and those of the totals.
+  float* output_sums(size_t output) const { return buffer_.get() + output * sum_floats_; }
+  float* output_totals(size_t output) const {
+    return output_sums(length(outputs_)) + output * column_count_ * tile_floats_;
   }
 
-  // For each output of a row, what its window's columns see and which sums they add to. What they see outside of the
-  // image goes to a tile that nobody reads.
+  size_t input_channel(size_t column) const { return (first_column_ + column) / window_width_; }
+  size_t window_column(size_t column) const { return (first_column_ + column) % window_width_; }
+  // Returns the index of a tile. It has a sum for each row of the window.
+  size_t tile_index(size_t column, size_t column_part, size_t row_part) const {
+    return (column * column_part_count + column_part) * row_parts_ + row_part;
+  }
+  // Returns the offset of the input element under a window column, from the start of the row.
+  size_t image_offset(const pixel_strip& strip, size_t x, size_t column) const {
+    return (input_index(planes_.shape.columns, x, window_column(column)) - strip.inputs.columns.begin) * panel_width +
+           static_cast<size_t>(images_.set_data(input_channel(column) - inputs_.begin) - images_.set_data(0));
+  }
+
+  // For each output of a row, lists the input elements under the columns of its window, and the sums that they are
+  // added to. Elements in the padding are added to an unused tile.
   void list_taps(const pixel_strip& strip, size_t pass) {
     const range outputs = strip.outputs.columns;
-    if (!taps_.empty() && passes_of(part_.order) == 1) return;               // all strips have the same columns
-    const bool are_apart = part_.order == gradient_order::blocks;
-    taps_.resize(length(outputs) * columns_);
-    range seen{outputs.end, outputs.begin}, alike = outputs;
-    for (size_t column = 0; column < columns_; ++column) {
-      const range met = outputs_meeting(of_.shape.columns, place_of_column(column)),
-                  in_turn = part_.in_turn(length(met), pass);
-      const size_t first = image_at(strip, met.begin, column),
-                   step = static_cast<size_t>(of_.shape.columns.step) * panel_width,
-                   left_over = pass == 0 ? part_.in_blocks(length(met)) : length(met);
+    if (!taps_.empty() && pass_count(part_.order) == 1) return;              // all strips have the same columns
+    const bool has_sums_per_last_column = part_.order == gradient_order::blocks;
+    taps_.resize(length(outputs) * column_count_);
+    range used{outputs.end, outputs.begin}, interleaved_in_all = outputs;
+    for (size_t column = 0; column < column_count_; ++column) {
+      const range valid_outputs = outputs_of_tap(planes_.shape.columns, window_column(column)),
+                  interleaved = part_.interleaved_columns(length(valid_outputs), pass);
+      const size_t first = image_offset(strip, valid_outputs.begin, column),
+                   step = static_cast<size_t>(planes_.shape.columns.step) * panel_width,
+                   first_left_over = pass == 0 ? part_.columns_in_blocks(length(valid_outputs)) : length(valid_outputs);
       for (size_t x = 0; x < length(outputs); ++x) {
-        const size_t at = outputs.begin + x - met.begin;
-        const bool is_in_turn = at >= in_turn.begin && at < in_turn.end,
-                   is_there = is_in_turn || (at >= left_over && at < length(met));
-        const size_t part = is_in_turn ? at % 8 : are_apart ? rest + at - left_over : rest;
-        if (is_there) seen = {std::min(seen.begin, outputs.begin + x), std::max(seen.end, outputs.begin + x + 1)};
-        taps_[x * columns_ + column] = {
-            static_cast<int32_t>(is_there ? first + at * step : 0),
-            static_cast<int32_t>((is_there ? tile_at(column, part, 0) : tile_at(columns_, 0, 0)) * tile_)};
+        const size_t index = outputs.begin + x - valid_outputs.begin;
+        const bool is_interleaved = index >= interleaved.begin && index < interleaved.end,
+                   is_used = is_interleaved || (index >= first_left_over && index < length(valid_outputs));
+        const size_t part = is_interleaved             ? index % 8
+                            : has_sums_per_last_column ? left_over_part + index - first_left_over
+                                                       : left_over_part;
+        if (is_used) used = {std::min(used.begin, outputs.begin + x), std::max(used.end, outputs.begin + x + 1)};
+        taps_[x * column_count_ + column] = {
+            static_cast<int32_t>(is_used ? first + index * step : 0),
+            static_cast<int32_t>((is_used ? tile_index(column, part, 0) : tile_index(column_count_, 0, 0)) *
+                                 tile_floats_)};
       }
-      alike = {std::max(alike.begin, met.begin + in_turn.begin), std::min(alike.end, met.begin + in_turn.end)};
+      interleaved_in_all = {std::max(interleaved_in_all.begin, valid_outputs.begin + interleaved.begin),
+                            std::min(interleaved_in_all.end, valid_outputs.begin + interleaved.end)};
     }
-    if (seen.begin >= seen.end) seen = {outputs.begin, outputs.begin};
-    if (alike.begin >= alike.end) alike = {seen.begin, seen.begin};
-    seen_ = {seen.begin - outputs.begin, seen.end - outputs.begin};
-    alike_ = {alike.begin - outputs.begin, alike.end - outputs.begin};
+    if (used.begin >= used.end) used = {outputs.begin, outputs.begin};
+    if (interleaved_in_all.begin >= interleaved_in_all.end) interleaved_in_all = {used.begin, used.begin};
+    used_outputs_ = {used.begin - outputs.begin, used.end - outputs.begin};
+    interleaved_outputs_ = {interleaved_in_all.begin - outputs.begin, interleaved_in_all.end - outputs.begin};
   }
 
-  // Which part of the sums a row adds to, in those of a row of the window; `down_parts` where they don't meet. Rows are
-  // numbered from the top of the image there, so that they are the same for most rows of the window.
-  size_t part_at(size_t y, size_t place) const {
-    const range met = rows_met_[place];
-    if (y < met.begin || y >= met.end) return down_parts;
-    return part_.order == gradient_order::large && y - met.begin < length(met) / 8 * 8 ? y % 8 : down_ - 1;
+  // Returns which partial sum of a window row an output row is added to; row_part_count if the window row is in the
+  // padding. Rows are numbered from the top of the image, so that the result is the same for most window rows.
+  size_t row_part(size_t y, size_t window_row) const {
+    const range valid_outputs = outputs_of_rows_[window_row];
+    if (y < valid_outputs.begin || y >= valid_outputs.end) return row_part_count;
+    return part_.order == gradient_order::large && y - valid_outputs.begin < length(valid_outputs) / 8 * 8
+               ? y % 8
+               : row_parts_ - 1;
   }
 
-  const float* deltas_at(const pixel_strip& strip, size_t output, size_t y) const {
-    return deltas_.set(output) + (y - strip.outputs.rows.begin) * strip.outputs.row_step() * panel_width;
+  const float* deltas_ptr(const pixel_strip& strip, size_t output, size_t y) const {
+    return deltas_.set_data(output) + (y - strip.outputs.rows.begin) * strip.outputs.row_stride() * panel_width;
   }
-  const float* images_at(const pixel_strip& strip, size_t y, size_t place) const {
-    const size_t row = input_at(of_.shape.rows, y, place);
-    return images_.set(0) + (row - strip.inputs.rows.begin) * strip.inputs.row_step() * panel_width;
+  const float* images_ptr(const pixel_strip& strip, size_t y, size_t window_row) const {
+    const size_t row = input_index(planes_.shape.rows, y, window_row);
+    return images_.set_data(0) + (row - strip.inputs.rows.begin) * strip.inputs.row_stride() * panel_width;
   }
 
-  // Rows of a single image are added together if each of their columns has a sum of its own, and the same windows.
-  size_t end_of_rows(const pixel_strip& strip, size_t y) const {
-    const bool are_apart = part_.order == gradient_order::blocks && length(strip.outputs.columns) < 16;
-    if (!are_apart || length(strip.outputs.images) > 1) return y + 1;
+  // Returns the end of the rows that can be added together with row y. These are rows of a single image, if each column
+  // has its own sum, and the same window rows are inside the input.
+  size_t merged_rows_end(const pixel_strip& strip, size_t y) const {
+    const bool can_merge_rows = part_.order == gradient_order::blocks && length(strip.outputs.columns) < 16;
+    if (!can_merge_rows || length(strip.outputs.images) > 1) return y + 1;
     size_t end = strip.outputs.rows.end;
-    for (const range& met : rows_met_)
-      for (const size_t edge : {met.begin, met.end})
+    for (const range& valid_outputs : outputs_of_rows_)
+      for (const size_t edge : {valid_outputs.begin, valid_outputs.end})
         if (edge > y) end = std::min(end, edge);
     return end;
   }
 
-  void add_rows(const pixel_strip& strip, size_t output, range rows) const {
+  void sum_rows(const pixel_strip& strip, size_t output, range rows) const {
     const size_t y = rows.begin;
-    for (size_t place = 0, end; place < window_; place = end) {
-      const size_t part = part_at(y, place);
-      for (end = place + 1; end < window_ && part_at(y, end) == part;) ++end;
-      if (part == down_parts) continue;
-      const auto add = [&](range outputs, size_t count, size_t next_delta, size_t next_image) {
-        kernels_.add_windows(
-            {.deltas = deltas_at(strip, output, y) + outputs.begin * panel_width,
-             .images = images_at(strip, y, place),
-             .sums = sums_of(output) + part * tile_ + place * panel_width,
-             .taps = taps_.data() + outputs.begin * columns_,
+    for (size_t window_row = 0, end; window_row < window_height_; window_row = end) {
+      const size_t part_index = row_part(y, window_row);
+      for (end = window_row + 1; end < window_height_ && row_part(y, end) == part_index;) ++end;
+      if (part_index == row_part_count) continue;
+      const auto accumulate = [&](range outputs, size_t image_count, size_t delta_stride, size_t image_stride) {
+        kernels_.accumulate_windows(
+            {.deltas = deltas_ptr(strip, output, y) + outputs.begin * panel_width,
+             .images = images_ptr(strip, y, window_row),
+             .sums = output_sums(output) + part_index * tile_floats_ + window_row * panel_width,
+             .taps = taps_.data() + outputs.begin * column_count_,
              .outputs = length(outputs),
-             .rows = end - place,
-             .columns = columns_,
-             .count = count,
-             .line = static_cast<size_t>(of_.shape.rows.dilation) * strip.inputs.row_step() * panel_width,
-             .next_delta = next_delta * panel_width,
-             .next_image = next_image * panel_width});
+             .rows = end - window_row,
+             .columns = column_count_,
+             .image_count = image_count,
+             .row_stride = static_cast<size_t>(planes_.shape.rows.dilation) * strip.inputs.row_stride() * panel_width,
+             .delta_stride = delta_stride * panel_width,
+             .image_stride = image_stride * panel_width});
       };
       if (length(strip.outputs.images) > 1) {
-        add(seen_, length(strip.outputs.images), strip.outputs.image_step(), strip.inputs.image_step());
+        accumulate(used_outputs_, length(strip.outputs.images), strip.outputs.image_stride(),
+                   strip.inputs.image_stride());
         continue;
       }
       if (length(rows) > 1) {
-        add(seen_, length(rows), strip.outputs.row_step(),
-            static_cast<size_t>(of_.shape.rows.step) * strip.inputs.row_step());
+        accumulate(used_outputs_, length(rows), strip.outputs.row_stride(),
+                   static_cast<size_t>(planes_.shape.rows.step) * strip.inputs.row_stride());
         continue;
       }
-      // Every eighth output adds to the same sums.
-      const size_t together = length(alike_), blocks = together / 8, more = together % 8, first = alike_.begin;
-      const size_t next = 8 * static_cast<size_t>(of_.shape.columns.step);
-      add({seen_.begin, first}, 1, 0, 0);
-      if (more) add({first, first + more}, blocks + 1, 8, next);
-      if (blocks) add({first + more, first + 8}, blocks, 8, next);
-      add({alike_.end, seen_.end}, 1, 0, 0);
+      // Every eighth output is added to the same sums.
+      const size_t interleaved_count = length(interleaved_outputs_), blocks = interleaved_count / 8,
+                   remainder = interleaved_count % 8, first = interleaved_outputs_.begin;
+      const size_t input_stride = 8 * static_cast<size_t>(planes_.shape.columns.step);
+      accumulate({used_outputs_.begin, first}, 1, 0, 0);
+      if (remainder) accumulate({first, first + remainder}, blocks + 1, 8, input_stride);
+      if (blocks) accumulate({first + remainder, first + 8}, blocks, 8, input_stride);
+      accumulate({interleaved_outputs_.end, used_outputs_.end}, 1, 0, 0);
     }
   }
 
-  // Adds up the sums of each weight, and adds those of the images before.
-  void join(const pixel_strip& strip, size_t output) const {
-    const float* const all_sums = sums_of(output);
-    float* const all_totals = totals_of(output);
-    const size_t next_across = down_ * tile_, last_down = next_across - tile_;
-    for (size_t column = 0; column < columns_; ++column)
-      for (size_t i = 0; i < tile_; i += 4) {
-        const size_t place = i / panel_width, lane = i % panel_width;
-        const range rows = rows_met_[place];
-        const float* const sums = all_sums + column * across_parts * next_across + i;
-        const auto with_corner = [&](group_lanes sum) {
-          const range met = outputs_meeting(of_.shape.columns, place_of_column(column));
+  // Merges the partial sums of each weight, and adds the total of the previous images.
+  void merge_sums(const pixel_strip& strip, size_t output) const {
+    const float* const all_sums = output_sums(output);
+    float* const all_totals = output_totals(output);
+    const size_t column_part_stride = row_parts_ * tile_floats_, last_row_part = column_part_stride - tile_floats_;
+    for (size_t column = 0; column < column_count_; ++column)
+      for (size_t i = 0; i < tile_floats_; i += 4) {
+        const size_t window_row = i / panel_width, lane = i % panel_width;
+        const range rows = outputs_of_rows_[window_row];
+        const float* const sums = all_sums + column * column_part_count * column_part_stride + i;
+        const auto add_corner = [&](group_lanes sum) {
+          const range valid_outputs = outputs_of_tap(planes_.shape.columns, window_column(column));
           for (size_t y = rows.begin + length(rows) / 8 * 8; y < rows.end; ++y)
-            for (size_t x = met.begin + length(met) / 8 * 8; x < met.end; ++x)
-              sum += load(deltas_at(strip, output, y) + (x - strip.outputs.columns.begin) * panel_width + lane) *
-                     load(images_at(strip, y, place) + image_at(strip, x, column) + lane);
+            for (size_t x = valid_outputs.begin + length(valid_outputs) / 8 * 8; x < valid_outputs.end; ++x)
+              sum += load(deltas_ptr(strip, output, y) + (x - strip.outputs.columns.begin) * panel_width + lane) *
+                     load(images_ptr(strip, y, window_row) + image_offset(strip, x, column) + lane);
           return sum;
         };
-        const auto sum_of = [&](size_t across) { return load(sums + across * next_across + last_down); };
-        const auto sum_of_turns = [&](size_t across) {
-          return sum_in_pairs([&](size_t row) {
-            return load(sums + across * next_across + (row + rows.begin) % 8 * tile_);
+        const auto column_sum = [&](size_t column_part) {
+          return load(sums + column_part * column_part_stride + last_row_part);
+        };
+        const auto interleaved_rows_sum = [&](size_t column_part) {
+          return pairwise_sum([&](size_t row) {
+            return load(sums + column_part * column_part_stride + (row + rows.begin) % 8 * tile_floats_);
           });
         };
-        group_lanes sum = join_sums(part_.order, sum_of, sum_of_turns, with_corner);
-        float* const total = all_totals + column * tile_ + i;
+        group_lanes sum = merge_partial_sums(part_.order, column_sum, interleaved_rows_sum, add_corner);
+        float* const total = all_totals + column * tile_floats_ + i;
         if (!strip.is_first) sum += load(total);
         std::memcpy(total, &sum, sizeof(sum));
       }
   }
 
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
-  const layer_planes& of_;
+  const layer_planes& planes_;
   const gradient_part& part_;
   const range outputs_, groups_;
-  const size_t columns_, first_;                       // the number of the first one
-  const size_t width_, window_, tile_;                 // columns and rows of a window, and floats of the rows' sums
+  const size_t column_count_, first_column_;
+  const size_t window_width_, window_height_, tile_floats_;  // of a window; floats of the sums of all its rows
   const range inputs_;
   const std::vector<pixel_strip> strips_;
-  const size_t down_, sums_;                           // parts of rows; floats of all parts
-  std::vector<range> rows_met_;                        // by each row of the window
-  arranged_pixels images_, deltas_;
-  platform::float_buffer memory_;
+  const size_t row_parts_, sum_floats_;                // partial sums of rows; floats of all partial sums
+  std::vector<range> outputs_of_rows_;                 // for each row of the window
+  area_packer images_, deltas_;
+  platform::float_buffer buffer_;
   std::vector<window_tap> taps_;
-  range seen_{}, alike_{};                             // outputs that add anything, and all columns in whole blocks
+  range used_outputs_{}, interleaved_outputs_{};       // with input elements; in groups of eight for all columns
 };
 
 }  // namespace
 
-bool fills_lanes_with_groups(const convolution_shape& shape) {
-  // Measured: eight channels and more fill the lanes on their own. (With so few, columns are never interleaved.)
+bool is_group_gradient_fast(const convolution_shape& shape) {
+  // Measured: with eight or more channels, these fill the lanes. (With fewer, no order has interleaved columns.)
   return std::max(shape.inputs, shape.outputs) < 8 &&
          ceil_div(shape.groups, panel_width) * shape.inputs * shape.outputs < 2 * shape.groups;
 }
 
-void gather_group_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
-  const std::vector<gradient_part> parts = plan_gradient(shape);
-  const layer_planes of(shape, parts[0].order, images, deltas);              // which may know no steps
-  const size_t sets = ceil_div(of.shape.groups, panel_width), height = static_cast<size_t>(of.shape.rows.window),
-               outputs = of.shape.outputs,
-               columns = of.shape.inputs * static_cast<size_t>(of.shape.columns.window);
-  // Another thread is worth waking for as many products, of which an element that is arranged takes the time of four.
-  constexpr size_t least_products = size_t{1} << 17;
-  const size_t products = of.shape.groups * of.shape.images * of.shape.out_plane() *
-                          (outputs * columns * height + 4 * (of.shape.inputs + outputs)),
-               threads = std::min(thread_count_for(of.shape.threads), ceil_div(products, least_products));
-  // Pieces arrange groups for themselves, which takes as long as a few weights.
-  constexpr size_t arranging = 3, max_sums = 128;       // of weights, whose chains all have some
-  size_t shares = outputs, cuts = columns, least = SIZE_MAX;
-  for (size_t share = 1; share <= outputs; ++share)
-    for (size_t cut = 1; cut <= columns; ++cut) {
-      const size_t together = ceil_div(outputs, share), each = ceil_div(columns, cut),
-                   inputs = ceil_div(each * of.shape.inputs, columns), sums = together * each * height,
-                   time = time_of_chunks(sets * share * cut, threads) * (arranging * (together + inputs) + sums);
-      if (time < least && (sums <= max_sums || (together == 1 && each == 1)))
-        least = time, shares = share, cuts = cut;
+void compute_group_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
+  const std::vector<gradient_part> parts = plan_gradient_orders(shape);
+  const layer_planes planes(shape, parts[0].order, images, deltas);          // its shape may have a step of 1 instead
+  const size_t sets = ceil_div(planes.shape.groups, panel_width),
+               height = static_cast<size_t>(planes.shape.rows.window), outputs = planes.shape.outputs,
+               columns = planes.shape.inputs * static_cast<size_t>(planes.shape.columns.window);
+  // An additional thread is worth it for this many multiply-accumulates. Packing an element takes as long as four of
+  // them.
+  constexpr size_t min_thread_macs = size_t{1} << 17;
+  const size_t macs = planes.shape.groups * planes.shape.images * planes.shape.out_plane() *
+                      (outputs * columns * height + 4 * (planes.shape.inputs + outputs)),
+               threads = std::min(thread_count_for(planes.shape.threads), ceil_div(macs, min_thread_macs));
+  // Each task packs its groups itself, which takes as long as the products of a few weights.
+  constexpr size_t packing_cost = 3, max_sums = 128;    // weights of a task
+  size_t output_splits = outputs, column_splits = columns, min_time = SIZE_MAX;
+  for (size_t outputs_split = 1; outputs_split <= outputs; ++outputs_split)
+    for (size_t columns_split = 1; columns_split <= columns; ++columns_split) {
+      const size_t outputs_at_once = ceil_div(outputs, outputs_split),
+                   columns_at_once = ceil_div(columns, columns_split),
+                   inputs = ceil_div(columns_at_once * planes.shape.inputs, columns),
+                   sums = outputs_at_once * columns_at_once * height,
+                   time = time_of_chunks(sets * outputs_split * columns_split, threads) *
+                          (packing_cost * (outputs_at_once + inputs) + sums);
+      if (time < min_time && (sums <= max_sums || (outputs_at_once == 1 && columns_at_once == 1)))
+        min_time = time, output_splits = outputs_split, column_splits = columns_split;
     }
-  parallel_apply(sets * parts.size() * shares * cuts, threads, [&](size_t i, size_t) {
-    const size_t cut = i % cuts, share = i / cuts % shares, set = i / cuts / shares % sets;
-    const gradient_part& part = parts[i / cuts / shares / sets];
-    const range some = even_chunk(length(part.outputs), share, shares);
-    if (length(some) == 0) return;
-    group_sums sums(of, part, {part.outputs.begin + some.begin, part.outputs.begin + some.end},
-                    {set * panel_width, std::min((set + 1) * panel_width, of.shape.groups)},
-                    even_chunk(columns, cut, cuts));
-    sums.add_up();
+  parallel_apply(sets * parts.size() * output_splits * column_splits, threads, [&](size_t i, size_t) {
+    const size_t column_split = i % column_splits, output_split = i / column_splits % output_splits,
+                 set = i / column_splits / output_splits % sets;
+    const gradient_part& part = parts[i / column_splits / output_splits / sets];
+    const range outputs_range = even_chunk(length(part.outputs), output_split, output_splits);
+    if (length(outputs_range) == 0) return;
+    group_summation sums(planes, part,
+                         {part.outputs.begin + outputs_range.begin, part.outputs.begin + outputs_range.end},
+                         {set * panel_width, std::min((set + 1) * panel_width, planes.shape.groups)},
+                         even_chunk(columns, column_split, column_splits));
+    sums.sum_strips();
     sums.write(result);
   });
 }

@@ -2,8 +2,8 @@
 #include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/convolution/gradient/gradient_algorithms.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
-#include "kernels/convolution/gradient/gradient_ways.h"
 #include "kernels/convolution/pixel_kernels.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
@@ -13,321 +13,350 @@
 namespace velt {
 namespace {
 
-constexpr size_t near_places = 16384;                  // that all weights meet before the next ones
+constexpr size_t cached_positions = 16384;             // used for all weights before the next ones
 
-// Sums come in blocks of eight for each output. Where rows are dealt out, each turn of eight has a block, and so have
-// the last rows and the last columns. Otherwise there is one, and one for each of the last columns.
-constexpr size_t turns = 8, last_rows = 8, last_columns = 9;
+// Each output channel has blocks of eight sums. With gradient_order::large, these are a block for each of eight
+// interleaved rows, one for the last rows, and one for the last columns. Otherwise, these are a block for most columns,
+// and one for each of the last columns.
+constexpr size_t interleaved_rows = 8, last_rows_block = 8, last_columns_block = 9;
 
-// Each column is read in all images before the next one. Many planes a multiple of 1024 bytes apart would drive each
-// other out of the first cache: batches of 32 x 32 pixels took up to eight times as long.
-bool do_collide(const convolution_shape& shape) {
-  constexpr size_t most = 20;                          // planes of a group that it keeps a column of
-  return !is_pointwise(shape) && shape.images * (shape.inputs + shape.outputs) > most &&
+// Each column is read in all images before the next one. Many planes whose distance is a multiple of 1024 bytes would
+// evict each other from L1: batches of 32 x 32 pixels took up to eight times as long.
+bool do_planes_conflict(const convolution_shape& shape) {
+  constexpr size_t max_planes = 20;                    // of a group, for which L1 can hold a column
+  return !is_pointwise(shape) && shape.images * (shape.inputs + shape.outputs) > max_planes &&
          (shape.in_plane() % 256 == 0 || shape.out_plane() % 256 == 0);
 }
 
-// A layer as it lies in memory.
-class plane_layer {
+// The planes of a layer, in place or copied.
+class layer_views {
  public:
   convolution_shape shape;
   const std::vector<gradient_part> parts;
   const bool is_large;
   const float *deltas, *images, *last_deltas = nullptr, *last_images = nullptr;
   float* const result;
-  const size_t spare;                                  // floats behind a copied plane
-  const size_t step, apart;                            // of columns; and floats between elements that were neighbours
-  const plane_places next_plane, next_image;           // floats from one to the next
-  plane_places next_row, first_last{}, next_last{};    // ... and the first of the last columns, and their planes
+  const size_t plane_padding;                          // floats after a copied plane
+  const size_t step, phase_stride;                     // of columns; floats between elements that were adjacent
+  const plane_offsets plane_strides, image_strides;    // in floats
+  // in floats; last_columns_start: index of the first one
+  plane_offsets row_strides, last_columns_start{}, last_columns_strides{};
 
-  plane_layer(const convolution_shape& given, const float* images_of, const float* deltas_of, float* to)
-      : shape(given), parts(plan_gradient(given)), is_large(parts[0].order == gradient_order::large),
-        deltas(deltas_of), images(images_of), result(to), spare(!is_large && do_collide(given) ? 16 : 0),
-        step(static_cast<size_t>(given.columns.step)), apart(ceil_div(given.in_plane(), step) + spare),
-        next_plane{given.out_plane() + spare, step * apart},
-        next_image{given.groups * given.outputs * next_plane.deltas, given.groups * given.inputs * next_plane.image},
-        next_row{static_cast<size_t>(given.columns.out),
-                 static_cast<size_t>(given.rows.step * given.columns.in) / step} {
-    if (step > 1 || spare) copy_planes();
+  layer_views(const convolution_shape& original, const float* images_data, const float* deltas_data, float* out)
+      : shape(original), parts(plan_gradient_orders(original)), is_large(parts[0].order == gradient_order::large),
+        deltas(deltas_data), images(images_data), result(out),
+        plane_padding(!is_large && do_planes_conflict(original) ? 16 : 0),
+        step(static_cast<size_t>(original.columns.step)),
+        phase_stride(ceil_div(original.in_plane(), step) + plane_padding),
+        plane_strides{original.out_plane() + plane_padding, step * phase_stride},
+        image_strides{original.groups * original.outputs * plane_strides.deltas,
+                      original.groups * original.inputs * plane_strides.image},
+        row_strides{static_cast<size_t>(original.columns.out),
+                    static_cast<size_t>(original.rows.step * original.columns.in) / step} {
+    if (step > 1 || plane_padding) copy_planes();
     if (is_large) copy_last_columns();
-    shape = with_long_rows(given, parts[0].order);
-    if (shape.images != given.images) next_row = next_image;
+    shape = with_flattened_rows(original, parts[0].order);
+    if (shape.images != original.images) row_strides = image_strides;
   }
 
-  size_t blocks() const { return is_large ? last_columns + 1 : 4; }
+  size_t block_count() const { return is_large ? last_columns_block + 1 : 4; }
   size_t block_size() const { return round_up(shape.outputs, 2) * 8; }
-  size_t place_parted(size_t place) const { return place % step * apart + place / step; }
+  size_t phased_index(size_t index) const { return index % step * phase_stride + index / step; }
 
  private:
-  // Turns some columns of each plane into rows.
-  void turn(const float* from, size_t planes, size_t plane, size_t row, size_t columns, size_t rows, float* to,
-            size_t next) const {
+  // Transposes some columns of each plane.
+  void transpose_columns(const float* in, size_t planes, size_t plane_stride, size_t row_stride, size_t columns,
+                         size_t rows, float* out, size_t out_plane_stride) const {
     parallel_apply(planes, shape.threads, [&](size_t i, size_t) {
-      transpose_2d(sizeof(float), columns, rows, from + i * plane, row, to + i * next, next / columns);
+      transpose_2d(sizeof(float), columns, rows, in + i * plane_stride, row_stride, out + i * out_plane_stride,
+                   out_plane_stride / columns);
     });
   }
 
-  // Every `step`th element of a plane becomes the neighbour of the one before, which windows meet side by side.
+  // Copies the planes in phases: windows read every `step`-th element, and these become contiguous.
   void copy_planes() {
-    const size_t size = shape.in_plane(), whole = size / step;
-    copy_ = platform::allocate_floats(shape.images * (next_image.image + (spare ? next_image.deltas : 0)));
-    turn(images, inputs_, size, step, step, whole, copy_.get(), next_plane.image);
+    const size_t size = shape.in_plane(), full_steps = size / step;
+    buffer_ =
+        platform::allocate_floats(shape.images * (image_strides.image + (plane_padding ? image_strides.deltas : 0)));
+    transpose_columns(images, inputs_, size, step, step, full_steps, buffer_.get(), plane_strides.image);
     for (size_t i = 0; i < inputs_; ++i)
-      for (size_t place = whole * step; place < size; ++place)
-        copy_[i * next_plane.image + place_parted(place)] = images[i * size + place];
-    images = copy_.get();
-    if (!spare) return;
-    float* const copied_deltas = copy_.get() + shape.images * next_image.image;
-    turn(deltas, outputs_, shape.out_plane(), 1, 1, shape.out_plane(), copied_deltas, next_plane.deltas);
+      for (size_t index = full_steps * step; index < size; ++index)
+        buffer_[i * plane_strides.image + phased_index(index)] = images[i * size + index];
+    images = buffer_.get();
+    if (!plane_padding) return;
+    float* const copied_deltas = buffer_.get() + shape.images * image_strides.image;
+    transpose_columns(deltas, outputs_, shape.out_plane(), 1, 1, shape.out_plane(), copied_deltas,
+                      plane_strides.deltas);
     deltas = copied_deltas;
   }
 
-  // Columns behind those in eights have a sum for each turn of rows, which are neighbours in a copy.
+  // The columns after the groups of eight have a sum for each of eight interleaved rows. These rows are contiguous in a
+  // transposed copy.
   void copy_last_columns() {
     const auto out = static_cast<size_t>(shape.columns.out), in = static_cast<size_t>(shape.columns.in),
                out_rows = static_cast<size_t>(shape.rows.out), in_rows = static_cast<size_t>(shape.rows.in);
-    const range last{behind_eights(shape.columns).begin, out}, under = inputs_under(shape.columns, last);
-    if (length(last) == 0 || length(under) == 0) return;
-    const plane_places count{length(last), length(under)};
-    first_last = {last.begin, under.begin};
-    next_last = {count.deltas * out_rows, count.image * in_rows};
-    copy_ = platform::allocate_floats(outputs_ * next_last.deltas + inputs_ * next_last.image);
-    float* const copied_images = copy_.get() + outputs_ * next_last.deltas;
-    turn(deltas + first_last.deltas, outputs_, next_plane.deltas, out, count.deltas, out_rows, copy_.get(),
-         next_last.deltas);
-    turn(images + first_last.image, inputs_, next_plane.image, in, count.image, in_rows, copied_images,
-         next_last.image);
-    last_deltas = copy_.get(), last_images = copied_images;
+    const range last_outputs{outputs_after_eights(shape.columns).begin, out},
+        last_inputs = inputs_of_outputs(shape.columns, last_outputs);
+    if (length(last_outputs) == 0 || length(last_inputs) == 0) return;
+    const plane_offsets last_counts{length(last_outputs), length(last_inputs)};
+    last_columns_start = {last_outputs.begin, last_inputs.begin};
+    last_columns_strides = {last_counts.deltas * out_rows, last_counts.image * in_rows};
+    buffer_ = platform::allocate_floats(outputs_ * last_columns_strides.deltas + inputs_ * last_columns_strides.image);
+    float* const copied_images = buffer_.get() + outputs_ * last_columns_strides.deltas;
+    transpose_columns(deltas + last_columns_start.deltas, outputs_, plane_strides.deltas, out, last_counts.deltas,
+                      out_rows, buffer_.get(), last_columns_strides.deltas);
+    transpose_columns(images + last_columns_start.image, inputs_, plane_strides.image, in, last_counts.image, in_rows,
+                      copied_images, last_columns_strides.image);
+    last_deltas = buffer_.get(), last_images = copied_images;
   }
 
   const size_t inputs_ = shape.images * shape.groups * shape.inputs,             // planes
                outputs_ = shape.images * shape.groups * shape.outputs;
-  platform::float_buffer copy_;
+  platform::float_buffer buffer_;
 };
 
-// The weights of some taps between the inputs of a group and outputs that have one order, and what they sum in one
-// image, or in all.
-class tap_sums {
+// Sums the gradients of some taps, between the input channels of a group and output channels with the same order, over
+// one image or all of them.
+class tap_summation {
  public:
-  // Taps are numbered so that neighbours meet the same columns, then the same rows.
-  tap_sums(const plane_layer& of, size_t group, const gradient_part& part, size_t image, range some, float* sums)
-      : of_(of), part_(part), outputs_(length(part.outputs)), size_(of.block_size()) {
-    const convolution_shape& shape = of.shape;
+  // Taps are numbered so that adjacent ones use the same columns, then the same rows.
+  tap_summation(const layer_views& layer, size_t group, const gradient_part& part, size_t image, range tap_range,
+                float* sums)
+      : layer_(layer), part_(part), outputs_(length(part.outputs)), block_floats_(layer.block_size()) {
+    const convolution_shape& shape = layer.shape;
     const auto height = static_cast<size_t>(shape.rows.window), width = static_cast<size_t>(shape.columns.window);
-    const size_t of_group = group * shape.outputs + part.outputs.begin,
-                 output = image * shape.groups * shape.outputs + of_group;
-    taps_.reserve(length(some));
-    for (size_t i = some.begin; i < some.end; ++i) {
+    const size_t first_output = group * shape.outputs + part.outputs.begin,
+                 output = image * shape.groups * shape.outputs + first_output;
+    taps_.reserve(length(tap_range));
+    for (size_t i = tap_range.begin; i < tap_range.end; ++i) {
       const size_t input = i % shape.inputs, row = i / shape.inputs % height, column = i / shape.inputs / height,
                    plane = (image * shape.groups + group) * shape.inputs + input;
-      tap t{outputs_meeting(shape.rows, row), outputs_meeting(shape.columns, column), {}, {},
-            of.result + ((of_group * shape.inputs + input) * height + row) * width + column};
+      tap_data t{outputs_of_tap(shape.rows, row), outputs_of_tap(shape.columns, column), {}, {},
+            layer.result + ((first_output * shape.inputs + input) * height + row) * width + column};
       if (length(t.rows) == 0 || length(t.columns) == 0) t.rows = t.columns = {};
-      const size_t in_row = length(t.rows) ? input_at(shape.rows, t.rows.begin, row) : 0,
-                   in_column = length(t.rows) ? input_at(shape.columns, t.columns.begin, column) : 0;
-      float* const to = sums + i * of.blocks() * size_;
-      t.first = {of.deltas + output * of.next_plane.deltas + t.rows.begin * of.next_row.deltas + t.columns.begin,
-                 of.images + plane * of.next_plane.image +
-                     of.place_parted(in_row * static_cast<size_t>(shape.columns.in) + in_column),
-                 to};
-      if (of.is_large && t.eights() < length(t.columns))
-        t.last = {of.last_deltas + output * of.next_last.deltas + t.rows.begin +
-                      (t.columns.begin + t.eights() - of.first_last.deltas) * static_cast<size_t>(shape.rows.out),
-                  of.last_images + plane * of.next_last.image + in_row +
-                      (in_column + t.eights() - of.first_last.image) * static_cast<size_t>(shape.rows.in),
-                  to + last_columns * size_};
+      const size_t in_row = length(t.rows) ? input_index(shape.rows, t.rows.begin, row) : 0,
+                   in_column = length(t.rows) ? input_index(shape.columns, t.columns.begin, column) : 0;
+      float* const tap_sums = sums + i * layer.block_count() * block_floats_;
+      t.first = {layer.deltas + output * layer.plane_strides.deltas + t.rows.begin * layer.row_strides.deltas +
+                     t.columns.begin,
+                 layer.images + plane * layer.plane_strides.image +
+                     layer.phased_index(in_row * static_cast<size_t>(shape.columns.in) + in_column),
+                 tap_sums};
+      if (layer.is_large && t.columns_in_eights() < length(t.columns))
+        t.last = {layer.last_deltas + output * layer.last_columns_strides.deltas + t.rows.begin +
+                      (t.columns.begin + t.columns_in_eights() - layer.last_columns_start.deltas) *
+                          static_cast<size_t>(shape.rows.out),
+                  layer.last_images + plane * layer.last_columns_strides.image + in_row +
+                      (in_column + t.columns_in_eights() - layer.last_columns_start.image) *
+                          static_cast<size_t>(shape.rows.in),
+                  tap_sums + last_columns_block * block_floats_};
       taps_.push_back(t);
     }
   }
 
-  // Every eighth row of the output. Rows and columns that are left over have to wait for `add_last`.
-  void add_turn(size_t turn) const {
-    clear(turn, 1);
-    add_rows(turn, turns, turn, [](const tap& t) { return box{{0, t.rows_in_turn()}, {0, t.eights()}}; });
+  // Sums every eighth output row. The remaining rows and columns have to wait for sum_last_rows_and_columns.
+  void sum_interleaved_rows(size_t remainder) const {
+    clear(remainder, 1);
+    sum_rows(remainder, interleaved_rows, remainder,
+             [](const tap_data& t) { return area{{0, t.rows_in_eights()}, {0, t.columns_in_eights()}}; });
   }
-  void add_last() const {
-    clear(last_rows, 2);
-    add_rows(0, 1, last_rows, [](const tap& t) { return box{{t.rows_in_turn(), length(t.rows)}, {0, t.eights()}}; });
-    add_each({.outputs = outputs_,
-              .next_output = of_.next_last.deltas,
-              .in_turn = true,
-              .next_image = {static_cast<size_t>(of_.shape.rows.out), static_cast<size_t>(of_.shape.rows.in)}},
-             [](const tap& t) { return run{t.last, 1, t.rows_in_turn(), length(t.columns) - t.eights()}; });
+  void sum_last_rows_and_columns() const {
+    clear(last_rows_block, 2);
+    sum_rows(0, 1, last_rows_block,
+             [](const tap_data& t) { return area{{t.rows_in_eights(), length(t.rows)}, {0, t.columns_in_eights()}}; });
+    sum_taps({.outputs = outputs_,
+              .output_stride = layer_.last_columns_strides.deltas,
+              .is_interleaved = true,
+              .image_strides = {static_cast<size_t>(layer_.shape.rows.out), static_cast<size_t>(layer_.shape.rows.in)}},
+             [](const tap_data& t) {
+               return tap_run{t.last, 1, t.rows_in_eights(), length(t.columns) - t.columns_in_eights()};
+             });
   }
 
-  // All pixels of all images.
-  void add_all() const {
-    clear(0, of_.blocks());
-    const auto add = [&](size_t block, auto&& columns_of) {
-      add_rows(0, 1, block, [&](const tap& t) { return box{{0, length(t.rows)}, columns_of(length(t.columns))}; });
+  // Sums all pixels of all images.
+  void sum_all() const {
+    clear(0, layer_.block_count());
+    const auto sum_block = [&](size_t block, auto&& columns_to_sum) {
+      sum_rows(0, 1, block,
+               [&](const tap_data& t) { return area{{0, length(t.rows)}, columns_to_sum(length(t.columns))}; });
     };
-    for (size_t pass = 0; pass < passes_of(part_.order); ++pass)
-      add(0, [&](size_t columns) { return part_.in_turn(columns, pass); });
-    const size_t sums = part_.order == gradient_order::blocks ? 3 : 1;         // of columns that are left over
-    for (size_t i = 0; i < sums; ++i)
-      add(1 + i, [&](size_t columns) {
-        const size_t first = part_.in_blocks(columns) + i;
-        return range{first, sums > 1 ? std::min(first + 1, columns) : columns};
+    for (size_t pass = 0; pass < pass_count(part_.order); ++pass)
+      sum_block(0, [&](size_t columns) { return part_.interleaved_columns(columns, pass); });
+    const size_t last_sums = part_.order == gradient_order::blocks ? 3 : 1;    // of the remaining columns
+    for (size_t i = 0; i < last_sums; ++i)
+      sum_block(1 + i, [&](size_t columns) {
+        const size_t first = part_.columns_in_blocks(columns) + i;
+        return range{first, last_sums > 1 ? std::min(first + 1, columns) : columns};
       });
   }
 
-  // `is_more`: to the sum of the images before.
-  void join(bool is_more) const {
-    for (const tap& t : taps_)
+  // With `adds_to_result`, adds the gradient of the previous images.
+  void merge_sums(bool adds_to_result) const {
+    for (const tap_data& t : taps_)
       for (size_t output = 0; output < outputs_; ++output) {
         const float* const sums = t.first.sums + output * 8;
-        float* const to = t.result + output * of_.shape.inputs * of_.shape.taps();
-        const auto sum_of = [&](size_t column) {
-          if (of_.is_large) return sums[last_rows * size_ + column];
-          return column < 8 ? sums[column] : sums[(column - 7) * size_];
+        float* const out = t.result + output * layer_.shape.inputs * layer_.shape.taps();
+        const auto column_sum = [&](size_t column) {
+          if (layer_.is_large) return sums[last_rows_block * block_floats_ + column];
+          return column < 8 ? sums[column] : sums[(column - 7) * block_floats_];
         };
-        float in_turn[9];                              // made for eight columns at once
-        if (of_.is_large) {
+        float interleaved_sums[9];                     // computed for eight columns at once
+        if (layer_.is_large) {
           for (size_t i = 0; i < 8; ++i)
-            in_turn[i] = sum_in_pairs([&](size_t row) { return sums[(t.rows.begin + row) % turns * size_ + i]; });
-          in_turn[8] = sum_in_pairs([&](size_t row) { return sums[last_columns * size_ + row]; });
+            interleaved_sums[i] = pairwise_sum(
+                [&](size_t row) { return sums[(t.rows.begin + row) % interleaved_rows * block_floats_ + i]; });
+          interleaved_sums[8] =
+              pairwise_sum([&](size_t row) { return sums[last_columns_block * block_floats_ + row]; });
         }
-        const auto with_corner = [&](float sum) {
-          for (size_t row = t.rows_in_turn(); row < length(t.rows); ++row)
-            for (size_t column = t.eights(); column < length(t.columns); ++column) {
-              const plane_pair at = pair_at(t, row, column, 0);
-              sum += at.deltas[output * of_.next_plane.deltas] * *at.image;
+        const auto add_corner = [&](float sum) {
+          for (size_t row = t.rows_in_eights(); row < length(t.rows); ++row)
+            for (size_t column = t.columns_in_eights(); column < length(t.columns); ++column) {
+              const plane_pair pair = pair_at_position(t, row, column, 0);
+              sum += pair.deltas[output * layer_.plane_strides.deltas] * *pair.image;
             }
           return sum;
         };
-        const auto sum_of_turns = [&](size_t column) { return in_turn[column]; };
-        *to = join_sums(part_.order, sum_of, sum_of_turns, with_corner) + (is_more ? *to : 0.0f);
+        const auto interleaved_rows_sum = [&](size_t column) { return interleaved_sums[column]; };
+        *out = merge_partial_sums(part_.order, column_sum, interleaved_rows_sum, add_corner) +
+               (adds_to_result ? *out : 0.0f);
       }
   }
 
  private:
-  struct tap {
-    range rows, columns;                               // of the output, which it meets
-    plane_pair first, last;                            // at the first of both; at the last columns, in their copy
+  struct tap_data {
+    range rows, columns;                               // outputs for which the tap is inside the input
+    plane_pair first, last;                            // at the first of these outputs; at the last columns, in their
+                                                       // copy
     float* result;
 
-    size_t rows_in_turn() const { return length(rows) / 8 * 8; }
-    size_t eights() const { return length(columns) / 8 * 8; }
+    size_t rows_in_eights() const { return length(rows) / 8 * 8; }
+    size_t columns_in_eights() const { return length(columns) / 8 * 8; }
   };
-  struct box { range rows, columns; };                 // from the first that a tap meets
-  struct run {                                         // what a tap adds in a call
-    plane_pair at;
+  struct area { range rows, columns; };                // relative to the first output of a tap
+  struct tap_run {                                     // what a kernel call adds for a tap
+    plane_pair pair;
     size_t rows, columns, images;
   };
 
   void clear(size_t block, size_t count) const {
-    for (const tap& t : taps_) std::fill_n(t.first.sums + block * size_, count * size_, 0.0f);
+    for (const tap_data& t : taps_) std::fill_n(t.first.sums + block * block_floats_, count * block_floats_, 0.0f);
   }
 
-  plane_pair pair_at(const tap& t, size_t row, size_t column, size_t block) const {
-    return {t.first.deltas + row * of_.next_row.deltas + column, t.first.image + row * of_.next_row.image + column,
-            t.first.sums + block * size_};
+  plane_pair pair_at_position(const tap_data& t, size_t row, size_t column, size_t block) const {
+    return {t.first.deltas + row * layer_.row_strides.deltas + column,
+            t.first.image + row * layer_.row_strides.image + column, t.first.sums + block * block_floats_};
   }
 
-  // Adds every `step`th row of each tap's box to a block of its sums, as many places at a time as stay near.
-  template <class F> void add_rows(size_t turn, size_t step, size_t block, F&& box_of) const {
-    const auto height = static_cast<size_t>(of_.shape.rows.out), width = static_cast<size_t>(of_.shape.columns.out);
-    const size_t images = of_.is_large ? 1 : of_.shape.images,
-                 rows = round_up(std::max<size_t>(near_places / (width * images), 1), step),
-                 columns = std::max<size_t>(near_places / images / 8, 1) * 8;
-    const plane_sums how{.outputs = outputs_,
-                         .next_output = of_.next_plane.deltas,
-                         .in_turn = of_.is_large || block == 0,
-                         .next_row = {step * of_.next_row.deltas, step * of_.next_row.image},
-                         .next_image = of_.next_image};
+  // Adds every n-th row of each tap's area to a block of its sums, as many positions at a time as stay in the caches.
+  template <class F> void sum_rows(size_t remainder, size_t n, size_t block, F&& area_of) const {
+    const auto height = static_cast<size_t>(layer_.shape.rows.out),
+               width = static_cast<size_t>(layer_.shape.columns.out);
+    const size_t images = layer_.is_large ? 1 : layer_.shape.images,
+                 rows = round_up(std::max<size_t>(cached_positions / (width * images), 1), n),
+                 columns = std::max<size_t>(cached_positions / images / 8, 1) * 8;
+    const plane_gradient_args args{.outputs = outputs_,
+                                   .output_stride = layer_.plane_strides.deltas,
+                                   .is_interleaved = layer_.is_large || block == 0,
+                                   .row_strides = {n * layer_.row_strides.deltas, n * layer_.row_strides.image},
+                                   .image_strides = layer_.image_strides};
     for_each_subrange({0, height}, rows, [&](range near_rows) {
       for_each_subrange({0, width}, columns, [&](range near_columns) {
-        add_each(how, [&](const tap& t) {
-          const box all = box_of(t);
-          const pixel_line some_rows = every(step, turn, {std::max(near_rows.begin, t.rows.begin + all.rows.begin),
-                                                          std::min(near_rows.end, t.rows.begin + all.rows.end)});
-          const size_t column = std::max(near_columns.begin, all.columns.begin),
-                       last = std::min(near_columns.end, all.columns.end);
-          if (some_rows.count == 0 || column >= last) return run{};
-          return run{pair_at(t, some_rows.first - t.rows.begin, column, block), some_rows.count, last - column, images};
+        sum_taps(args, [&](const tap_data& t) {
+          const area tap_area = area_of(t);
+          const strided_range row_indices = every_nth(n, remainder,
+                                                      {std::max(near_rows.begin, t.rows.begin + tap_area.rows.begin),
+                                                       std::min(near_rows.end, t.rows.begin + tap_area.rows.end)});
+          const size_t column = std::max(near_columns.begin, tap_area.columns.begin),
+                       end = std::min(near_columns.end, tap_area.columns.end);
+          if (row_indices.count == 0 || column >= end) return tap_run{};
+          return tap_run{pair_at_position(t, row_indices.first - t.rows.begin, column, block), row_indices.count,
+                         end - column, images};
         });
       });
     });
   }
 
-  // Adds what f(tap) says, for as many taps at once as have the same shape.
-  template <class F> void add_each(plane_sums how, F&& f) const {
+  // Adds what run_of(tap) returns, for as many taps at a time as have the same size.
+  template <class F> void sum_taps(plane_gradient_args args, F&& run_of) const {
     small_vector<plane_pair, 12> pairs;
-    const auto add_pairs = [&] {
-      how.pairs = pairs.data(), how.count = pairs.size();
-      if (!pairs.empty()) kernels_.add_planes(how);
+    const auto flush_pairs = [&] {
+      args.pairs = pairs.data(), args.pair_count = pairs.size();
+      if (!pairs.empty()) kernels_.accumulate_planes(args);
       pairs.clear();
     };
-    for (const tap& t : taps_) {
-      const run next = f(t);
-      if (!next.rows || !next.columns || !next.images) continue;
-      // Pairs with the same deltas are the fastest, if there are a few sums of them.
-      if (next.rows != how.rows || next.columns != how.columns || next.images != how.images ||
-          (pairs.size() * outputs_ >= 3 && next.at.deltas != pairs.back().deltas)) {
-        add_pairs();
-        how.rows = next.rows, how.columns = next.columns, how.images = next.images;
+    for (const tap_data& t : taps_) {
+      const tap_run run = run_of(t);
+      if (!run.rows || !run.columns || !run.images) continue;
+      // Pairs with the same deltas are the fastest, if they have several sums.
+      if (run.rows != args.rows || run.columns != args.columns || run.images != args.images ||
+          (pairs.size() * outputs_ >= 3 && run.pair.deltas != pairs.back().deltas)) {
+        flush_pairs();
+        args.rows = run.rows, args.columns = run.columns, args.images = run.images;
       }
-      pairs.push_back(next.at);
+      pairs.push_back(run.pair);
     }
-    add_pairs();
+    flush_pairs();
   }
 
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
-  const plane_layer& of_;
+  const layer_views& layer_;
   const gradient_part& part_;
-  const size_t outputs_, size_;                        // of a block
-  std::vector<tap> taps_;
+  const size_t outputs_, block_floats_;
+  std::vector<tap_data> taps_;
 };
 
 }  // namespace
 
-bool reads_planes(const convolution_shape& shape) {
-  const std::vector<gradient_part> parts = plan_gradient(shape);
+bool is_plane_gradient_fast(const convolution_shape& shape) {
+  const std::vector<gradient_part> parts = plan_gradient_orders(shape);
   const bool is_large = parts[0].order == gradient_order::large;
-  if (!is_large && !std::ranges::all_of(parts, walks_rows, &gradient_part::order)) return false;
+  if (!is_large && !std::ranges::all_of(parts, is_row_major, &gradient_part::order)) return false;
   if (shape.rows.out > 1 && shape.rows.step % shape.columns.step != 0) return false;
-  // Measured: each weight takes some time of its own. In the other ways all threads arrange the same pixels, which are
-  // soon arranged where a single image is narrow, or where one thread has small planes with a kernel each, or short
-  // rows of 16 channels. Without padding all weights meet as many pixels, and these come faster from planes.
+  // Measured. Each weight has a constant cost. With the other algorithms, all threads pack the same pixels. This is
+  // fast for a single narrow image, and with a single thread for small planes with one kernel, or short rows of 16
+  // channels. Without padding, all weights use the same number of pixels, which are loaded faster from planes.
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),
                threads = thread_count_for(shape.threads);
   const bool is_narrow = shape.images == 1 && shape.columns.out <= 8,
              is_small = threads == 1 && shape.inputs * shape.outputs == 1 && shape.out_plane() <= 256,
              is_wide = threads == 1 && std::max(shape.inputs, shape.outputs) == 16 && shape.columns.out <= 28 &&
                        shape.columns.before > 0 && shape.columns.step == 1;
-  const size_t most = is_narrow || is_small || is_wide ? 12 : 12 + 8 * threads;
+  const size_t max_pairs = is_narrow || is_small || is_wide ? 12 : 12 + 8 * threads;
   return shape.groups == 1 && (is_large || is_pointwise(shape)) ? pairs <= std::min(pixels / 40, 100 + 20 * threads)
-                                                                : pairs <= std::min(3 + pixels / 128, most);
+                                                                : pairs <= std::min(3 + pixels / 128, max_pairs);
 }
 
-void gather_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
-  constexpr size_t least_products = size_t{1} << 17;     // that are worth handing over
-  constexpr size_t max_sums = size_t{1} << 20;          // that wait at once, if one image has no more
-  const plane_layer layer(shape, images, deltas, result);
-  const size_t pieces = shape.groups * layer.parts.size(), taps = shape.inputs * shape.taps(),
-               each = taps * layer.blocks() * layer.block_size(),
-               products = shape.groups * shape.outputs * taps * shape.images * shape.out_plane(),
-               threads = std::min(thread_count_for(shape.threads), ceil_div(products, least_products)),
-               images_apart = layer.is_large ? shape.images : 1,
-               together = std::clamp<size_t>(max_sums / each / pieces, 1, images_apart),
-               shares = threads > 1 ? turns : 1, cuts = std::min(taps, threads);
-  const platform::float_buffer memory = platform::allocate_floats(pieces * together * each);
-  const auto sums = [&](size_t piece, size_t image, range some) {
-    return tap_sums(layer, piece / layer.parts.size(), layer.parts[piece % layer.parts.size()], image, some,
-                    memory.get() + (piece * together + image % together) * each);
+void compute_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
+  constexpr size_t min_thread_macs = size_t{1} << 17;
+  constexpr size_t max_sums = size_t{1} << 20;          // in memory at a time, unless a single image has more
+  const layer_views layer(shape, images, deltas, result);
+  const size_t part_count = shape.groups * layer.parts.size(), taps = shape.inputs * shape.taps(),
+               part_floats = taps * layer.block_count() * layer.block_size(),
+               macs = shape.groups * shape.outputs * taps * shape.images * shape.out_plane(),
+               threads = std::min(thread_count_for(shape.threads), ceil_div(macs, min_thread_macs)),
+               separate_images = layer.is_large ? shape.images : 1,
+               images_at_once = std::clamp<size_t>(max_sums / part_floats / part_count, 1, separate_images),
+               row_splits = threads > 1 ? interleaved_rows : 1, tap_splits = std::min(taps, threads);
+  const platform::float_buffer memory = platform::allocate_floats(part_count * images_at_once * part_floats);
+  const auto make_summation = [&](size_t part, size_t image, range tap_range) {
+    return tap_summation(layer, part / layer.parts.size(), layer.parts[part % layer.parts.size()], image, tap_range,
+                         memory.get() + (part * images_at_once + image % images_at_once) * part_floats);
   };
-  for_each_subrange({0, images_apart}, together, [&](range some) {
+  for_each_subrange({0, separate_images}, images_at_once, [&](range image_range) {
     if (layer.is_large)
-      parallel_apply(pieces * length(some) * shares, threads, [&](size_t i, size_t) {
-        const tap_sums all = sums(i / shares / length(some), some.begin + i / shares % length(some), {0, taps});
-        for (size_t turn = i % shares; turn < turns; turn += shares) all.add_turn(turn);
+      parallel_apply(part_count * length(image_range) * row_splits, threads, [&](size_t i, size_t) {
+        const tap_summation summation = make_summation(
+            i / row_splits / length(image_range), image_range.begin + i / row_splits % length(image_range), {0, taps});
+        for (size_t remainder = i % row_splits; remainder < interleaved_rows; remainder += row_splits)
+          summation.sum_interleaved_rows(remainder);
       });
-    parallel_apply(pieces * cuts, threads, [&](size_t i, size_t) {
-      for (size_t image = some.begin; image < some.end; ++image) {
-        const tap_sums last = sums(i / cuts, image, even_chunk(taps, i % cuts, cuts));
-        if (layer.is_large) last.add_last();
-        else last.add_all();
-        last.join(image > 0);
+    parallel_apply(part_count * tap_splits, threads, [&](size_t i, size_t) {
+      for (size_t image = image_range.begin; image < image_range.end; ++image) {
+        const tap_summation summation =
+            make_summation(i / tap_splits, image, even_chunk(taps, i % tap_splits, tap_splits));
+        if (layer.is_large) summation.sum_last_rows_and_columns();
+        else summation.sum_all();
+        summation.merge_sums(image > 0);
       }
     });
   });

@@ -1,9 +1,9 @@
-// Channels of one side of the layer are in the lanes, and each is multiplied by a few of the other's.
+// Channels of one side of the layer are in the SIMD lanes, and are multiplied by a few channels of the other side.
 #include "foundation/precise_sums.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/convolution/gradient/chain_terms.h"
-#include "kernels/convolution/gradient/gradient_pieces.h"
-#include "kernels/convolution/gradient/gradient_ways.h"
+#include "kernels/convolution/gradient/factor_offsets.h"
+#include "kernels/convolution/gradient/gradient_algorithms.h"
+#include "kernels/convolution/gradient/gradient_chunks.h"
 #include "kernels/reduction/reduction.h"
 #include "kernels/vector/vector.h"
 #include "platform/large_pages.h"
@@ -15,145 +15,162 @@
 namespace velt {
 namespace {
 
-// What all pieces of a gradient know.
-struct layer_gradient {
+// What all chunks of a gradient have in common.
+struct gradient_task {
   const convolution_shape& shape;
   const float *images, *deltas;
-  const gradient_pieces pieces = cut_gradient(shape);
+  const gradient_chunks plan = split_gradient(shape);
 };
 
-// Some of the weights, in the memory of the thread that sums them.
-class weight_sums {
+// Sums the gradients of some weights, in a buffer of the thread.
+class weight_summation {
  public:
-  weight_sums(const layer_gradient& of, const gradient_piece& piece)
-      : of_(of), piece_(piece), planes_(of.shape, piece.part.order, of.images, of.deltas),
-        strips_(strips_of(planes_.shape, piece.images, piece.part.order, of.pieces.pixels)),
-        are_joined_(strips_[0].ends_chains),
-        width_(std::clamp<size_t>(std::bit_ceil(length(piece.wide)), 8, panel_width)),
-        wide_(arranged(of.pieces.are_outputs_wide, piece.wide, width_)),
-        narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together)),
-        kept_((are_joined_ ? 1 : 1 + kept_chains(piece.part.order)) * of.pieces.together * panel_width) {
-    const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
-                 waiting = are_joined_ ? most_waiting * of.pieces.together * panel_width : 0;
-    memory_ = platform::allocate_floats(sums + waiting + wide_.size() + narrow_.size());
-    sums_ = memory_.get();
-    of_strip_ = sums_ + sums;
-    wide_.use(of_strip_ + waiting), narrow_.use(of_strip_ + waiting + wide_.size());
+  weight_summation(const gradient_task& task, const gradient_chunk& chunk)
+      : task_(task), chunk_(chunk), planes_(task.shape, chunk.part.order, task.images, task.deltas),
+        strips_(split_into_strips(planes_.shape, chunk.images, chunk.part.order, task.plan.strip_pixels)),
+        are_strips_merged_(strips_[0].finishes_sums),
+        vector_width_(std::clamp<size_t>(std::bit_ceil(length(chunk.vector_channels)), 8, panel_width)),
+        vectors_(make_packer(task.plan.are_outputs_in_lanes, chunk.vector_channels, vector_width_)),
+        scalars_(
+            make_packer(!task.plan.are_outputs_in_lanes, chunk.scalar_channels, task.plan.scalar_channels_at_once)),
+        tile_floats_((are_strips_merged_ ? 1 : 1 + kept_partial_sums(chunk.part.order)) *
+                     task.plan.scalar_channels_at_once * panel_width) {
+    const size_t sum_floats = vectors_.set_count() * scalars_.set_count() * length(chunk.taps) * tile_floats_,
+                 strip_floats =
+                     are_strips_merged_ ? max_unmerged_sums * task.plan.scalar_channels_at_once * panel_width : 0;
+    buffer_ =
+        platform::allocate_floats(sum_floats + strip_floats + vectors_.required_floats() + scalars_.required_floats());
+    sums_ = buffer_.get();
+    strip_sums_ = sums_ + sum_floats;
+    vectors_.set_buffer(strip_sums_ + strip_floats),
+        scalars_.set_buffer(strip_sums_ + strip_floats + vectors_.required_floats());
   }
 
-  void add_up() {
-    const bool are_outputs_wide = of_.pieces.are_outputs_wide;
-    chain_terms chains(planes_.shape, {width_, of_.pieces.together, are_outputs_wide});
+  void sum_strips() {
+    const bool are_outputs_in_lanes = task_.plan.are_outputs_in_lanes;
+    factor_offsets factors(planes_.shape, {vector_width_, task_.plan.scalar_channels_at_once, are_outputs_in_lanes});
     for (const pixel_strip& strip : strips_) {
-      wide_.take(are_outputs_wide ? strip.outputs : strip.inputs);
-      narrow_.take(are_outputs_wide ? strip.inputs : strip.outputs);
-      chains.list(piece_.part, piece_.taps, strip);
-      add_strip(chains, strip.is_first);
+      vectors_.pack(are_outputs_in_lanes ? strip.outputs : strip.inputs);
+      scalars_.pack(are_outputs_in_lanes ? strip.inputs : strip.outputs);
+      factors.list_terms(chunk_.part, chunk_.taps, strip);
+      sum_strip(factors, strip.is_first);
     }
   }
 
-  // Into the weights of the group.
+  // Stores the gradients among the weights of the group.
   void write(float* result) const {
-    const size_t input = of_.shape.taps(), output = of_.shape.inputs * input,
-                 wide_step = of_.pieces.are_outputs_wide ? output : input,
-                 narrow_step = of_.pieces.are_outputs_wide ? input : output;
-    for_each_tile([&](size_t w, size_t n, size_t tap, const float* sums) {
-      if (tap > 0) return;                             // which are written together
-      const range wide = wide_.channels(w), narrow = narrow_.channels(n);
-      float* to = result + wide.begin * wide_step + narrow.begin * narrow_step + piece_.taps.begin;
-      if (narrow_step == 1)
-        return transpose_2d(sizeof(float), length(wide), length(narrow), sums, panel_width, to, wide_step);
-      for (size_t channel = narrow.begin; channel < narrow.end; ++channel, sums += panel_width, to += narrow_step) {
-        if (wide_step == 1) std::copy_n(sums, length(wide), to);
-        else transpose_2d(sizeof(float), length(wide), length(piece_.taps), sums, kept_, to, wide_step);
+    const size_t input_stride = task_.shape.taps(), output_stride = task_.shape.inputs * input_stride,
+                 vector_stride = task_.plan.are_outputs_in_lanes ? output_stride : input_stride,
+                 scalar_stride = task_.plan.are_outputs_in_lanes ? input_stride : output_stride;
+    for_each_tile([&](size_t vector_set, size_t scalar_set, size_t tap, const float* sums) {
+      if (tap > 0) return;                             // all taps are stored together
+      const range vector_channels = vectors_.channels(vector_set), scalar_channels = scalars_.channels(scalar_set);
+      float* out =
+          result + vector_channels.begin * vector_stride + scalar_channels.begin * scalar_stride + chunk_.taps.begin;
+      if (scalar_stride == 1)
+        return transpose_2d(sizeof(float), length(vector_channels), length(scalar_channels), sums, panel_width, out,
+                            vector_stride);
+      for (size_t channel = scalar_channels.begin; channel < scalar_channels.end;
+           ++channel, sums += panel_width, out += scalar_stride) {
+        if (vector_stride == 1) std::copy_n(sums, length(vector_channels), out);
+        else
+          transpose_2d(sizeof(float), length(vector_channels), length(chunk_.taps), sums, tile_floats_, out,
+                       vector_stride);
       }
     });
   }
 
  private:
-  arranged_pixels arranged(bool are_outputs, range channels, size_t width) const {
-    channel_planes planes = are_outputs ? planes_.deltas : planes_.images;
-    planes.data += piece_.group * (are_outputs ? of_.shape.outputs : of_.shape.inputs) * planes.plane;
+  area_packer make_packer(bool is_output, range channels, size_t width) const {
+    channel_planes planes = is_output ? planes_.deltas : planes_.images;
+    planes.data += chunk_.group * (is_output ? task_.shape.outputs : task_.shape.inputs) * planes.channel_stride;
     return {planes, channels, width,
-            most_pixels(strips_, are_outputs ? &pixel_strip::outputs : &pixel_strip::inputs, width)};
+            max_strip_pixels(strips_, is_output ? &pixel_strip::outputs : &pixel_strip::inputs, width)};
   }
 
-  // Calls f(wide set, narrow set, tap, sums).
+  // Calls f(vector set, scalar set, tap, sums).
   template <class F> void for_each_tile(F&& f) const {
-    float* next = sums_;
-    for (size_t w = 0; w < wide_.sets(); ++w)
-      for (size_t n = 0; n < narrow_.sets(); ++n)
-        for (size_t tap = 0; tap < length(piece_.taps); ++tap, next += kept_) f(w, n, tap, next);
+    float* sums = sums_;
+    for (size_t vector_set = 0; vector_set < vectors_.set_count(); ++vector_set)
+      for (size_t scalar_set = 0; scalar_set < scalars_.set_count(); ++scalar_set)
+        for (size_t tap = 0; tap < length(chunk_.taps); ++tap, sums += tile_floats_)
+          f(vector_set, scalar_set, tap, sums);
   }
 
-  void add_strip(const chain_terms& chains, bool is_first) const {
-    for_each_tile([&](size_t w, size_t n, size_t tap, float* sums) {
-      pixel_sums next = chains.of_tap(tap);
-      next.wide = wide_.set(w), next.one = narrow_.set(n), next.columns = length(narrow_.channels(n));
-      next.sums = are_joined_ ? of_strip_ : sums, next.lanes = length(wide_.channels(w));
-      if (are_joined_ && !is_first) std::copy_n(sums, next.columns * panel_width, of_strip_);
-      kernels_.add(next);
-      if (are_joined_) std::copy_n(of_strip_, next.columns * panel_width, sums);
+  void sum_strip(const factor_offsets& factors, bool is_first) const {
+    for_each_tile([&](size_t vector_set, size_t scalar_set, size_t tap, float* sums) {
+      pixel_product_args args = factors.args_for_tap(tap);
+      args.vectors = vectors_.set_data(vector_set), args.scalars = scalars_.set_data(scalar_set),
+      args.columns = length(scalars_.channels(scalar_set));
+      args.sums = are_strips_merged_ ? strip_sums_ : sums, args.lanes = length(vectors_.channels(vector_set));
+      if (are_strips_merged_ && !is_first) std::copy_n(sums, args.columns * panel_width, strip_sums_);
+      kernels_.add_outer_products(args);
+      if (are_strips_merged_) std::copy_n(strip_sums_, args.columns * panel_width, sums);
     });
   }
 
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
-  const layer_gradient& of_;
-  const gradient_piece& piece_;
+  const gradient_task& task_;
+  const gradient_chunk& chunk_;
   const layer_planes planes_;
   const std::vector<pixel_strip> strips_;
-  const bool are_joined_;                              // each strip's chains end with it: only their joined sum is kept
-  const size_t width_;                                 // of a wide pixel: half a panel is nearer
-  arranged_pixels wide_, narrow_;
-  const size_t kept_;                                  // floats of a tile and tap; the first ones take the result
-  platform::float_buffer memory_;
-  float *sums_ = nullptr, *of_strip_ = nullptr;        // those of a strip's chains wait to be joined
+  const bool are_strips_merged_;                       // partial sums end with each strip, so that only their total is
+                                                       // kept
+  const size_t vector_width_;                          // channels of a packed pixel; fewer than a panel save cache
+  area_packer vectors_, scalars_;
+  const size_t tile_floats_;                           // of the sums of a tap; the first ones get the result
+  platform::float_buffer buffer_;
+  float *sums_ = nullptr, *strip_sums_ = nullptr;      // partial sums of a strip, until they are merged
 };
 
-void gather_channel_gradient(const layer_gradient& gradient, float* result) {
-  const convolution_shape& shape = gradient.shape;
-  const std::vector<gradient_piece>& pieces = gradient.pieces.all;
-  const size_t group = shape.outputs * shape.inputs * shape.taps(), all = shape.groups * group;
-  const bool are_apart = length(pieces[0].images) < shape.images;
-  const platform::float_buffer others = platform::allocate_floats(are_apart ? (shape.images - 1) * all : 0);
-  parallel_apply(pieces.size(), shape.threads, [&](size_t i, size_t) {
-    const size_t image = pieces[i].images.begin;
-    weight_sums sums(gradient, pieces[i]);
-    sums.add_up();
-    sums.write((image ? others.get() + (image - 1) * all : result) + pieces[i].group * group);
+void compute_channel_gradient(const gradient_task& task, float* result) {
+  const convolution_shape& shape = task.shape;
+  const std::vector<gradient_chunk>& chunks = task.plan.chunks;
+  const size_t group_weights = shape.outputs * shape.inputs * shape.taps(), weight_count = shape.groups * group_weights;
+  const bool are_images_separate = length(chunks[0].images) < shape.images;
+  const platform::float_buffer image_gradients =
+      platform::allocate_floats(are_images_separate ? (shape.images - 1) * weight_count : 0);
+  parallel_apply(chunks.size(), shape.threads, [&](size_t i, size_t) {
+    const size_t image = chunks[i].images.begin;
+    weight_summation sums(task, chunks[i]);
+    sums.sum_strips();
+    sums.write((image ? image_gradients.get() + (image - 1) * weight_count : result) + chunks[i].group * group_weights);
   });
-  if (!are_apart) return;
+  if (!are_images_separate) return;
   for (size_t image = 1; image < shape.images; ++image)
-    vector_axpy(others.get() + (image - 1) * all, result, all, 1.0f);
+    vector_axpy(image_gradients.get() + (image - 1) * weight_count, result, weight_count, 1.0f);
 }
 
-void gather_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
-  if (reads_planes(shape)) gather_plane_gradient(shape, images, deltas, result);
-  else if (fills_lanes_with_groups(shape)) gather_group_gradient(shape, images, deltas, result);
-  else gather_channel_gradient({shape, images, deltas}, result);
+void compute_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
+  if (is_plane_gradient_fast(shape)) compute_plane_gradient(shape, images, deltas, result);
+  else if (is_group_gradient_fast(shape)) compute_group_gradient(shape, images, deltas, result);
+  else compute_channel_gradient({shape, images, deltas}, result);
 }
 
-// Chains that go through all images would stop growing over very many pixels: so many have a sum of their own.
-size_t images_together(const convolution_shape& shape) {
+// Returns for how many images a sum can be fp32. If there are very many pixels, sums over all images would stop
+// growing.
+size_t images_per_sum(const convolution_shape& shape) {
   constexpr size_t most_pixels = 1 << 18;
-  const bool is_long = shape.images * shape.out_plane() > most_pixels && !goes_by_image(plan_gradient(shape)[0].order);
+  const bool is_long =
+      shape.images * shape.out_plane() > most_pixels && !is_image_major(plan_gradient_orders(shape)[0].order);
   return is_long ? std::max<size_t>(most_pixels / shape.out_plane(), 1) : shape.images;
 }
 
 }  // namespace
 
-int gather_weight_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
-  const size_t all = shape.groups * shape.outputs * shape.inputs * shape.taps();
-  if (all == 0 || shape.images == 0 || shape.out_plane() == 0) return std::fill_n(result, all, 0.0f), 0;
+int compute_weight_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
+  const size_t weight_count = shape.groups * shape.outputs * shape.inputs * shape.taps();
+  if (weight_count == 0 || shape.images == 0 || shape.out_plane() == 0)
+    return std::fill_n(result, weight_count, 0.0f), 0;
   try {
-    const size_t together = images_together(shape);
-    if (together == shape.images) return gather_gradient(shape, images, deltas, result), 0;
-    std::vector<double> totals(all);
-    precise_sums(result, all, totals.data()).add({0, shape.images}, together, [&](range some) {
+    const size_t images_at_once = images_per_sum(shape);
+    if (images_at_once == shape.images) return compute_gradient(shape, images, deltas, result), 0;
+    std::vector<double> totals(weight_count);
+    precise_sums(result, weight_count, totals.data()).add({0, shape.images}, images_at_once, [&](range image_range) {
       convolution_shape part = shape;
-      part.images = length(some);
-      gather_gradient(part, images + some.begin * shape.groups * shape.inputs * shape.in_plane(),
-                      deltas + some.begin * shape.groups * shape.outputs * shape.out_plane(), result);
+      part.images = length(image_range);
+      compute_gradient(part, images + image_range.begin * shape.groups * shape.inputs * shape.in_plane(),
+                       deltas + image_range.begin * shape.groups * shape.outputs * shape.out_plane(), result);
     });
     return 0;
   } catch (const std::bad_alloc&) {
@@ -161,11 +178,11 @@ int gather_weight_gradient(const convolution_shape& shape, const float* images, 
   }
 }
 
-void gather_bias_gradient(size_t images, size_t channels, size_t positions, const float* deltas, float* result,
-                          size_t threads) {
+void compute_bias_gradient(size_t images, size_t channels, size_t positions, const float* deltas, float* result,
+                           size_t threads) {
   reduction sum;
   sum.function = VELTReductionSum;
-  sum.covered = 0b101;
+  sum.reduced_axes = 0b101;
   sum.threads = threads;
   const auto plane = static_cast<ptrdiff_t>(positions), image = static_cast<ptrdiff_t>(channels) * plane;
   constexpr VELTDataType type = VELTDataTypeFloat32;

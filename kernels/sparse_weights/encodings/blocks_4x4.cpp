@@ -1,5 +1,6 @@
-// fp16 weights that were pruned in blocks of 4 outputs by 4 inputs. Eight outputs are taken together, in two halves:
-// each half moves from block to block, and in every step both have one, or zeros while the other still moves.
+// fp16 weights that were pruned in blocks of 4 outputs by 4 inputs. A panel has 8 outputs in two halves, and each half
+// advances from block to block. A step stores one block for each half, or zeros for a half that hasn't reached its next
+// block yet.
 #include "foundation/message.h"
 #include "kernels/sparse_weights/encodings/encodings.h"
 
@@ -9,55 +10,59 @@
 namespace velt {
 namespace {
 
-constexpr uint64_t header = 32;
-constexpr size_t together = 8, side = 4, unit_bytes = together * side * sizeof(uint16_t);
-constexpr size_t longest_move = 255;
+constexpr uint64_t header_size = 32;
+constexpr size_t lane_count = 8, block_size = 4, step_size = lane_count * block_size * sizeof(uint16_t);
+constexpr size_t max_delta = 255;
 constexpr uint32_t id = 0x84B56FC1;
 
-// One half of eight outputs on its way over the inputs.
-class half_walk {
+// Iterates over the blocks of four outputs.
+class block_iterator {
  public:
-  half_walk(const uint16_t* rows, size_t inputs, bool exists) : rows_(rows), inputs_(inputs), exists_(exists) {
-    if (exists) find_block(0);
+  block_iterator(const uint16_t* rows, size_t inputs, bool has_outputs)
+      : rows_(rows), inputs_(inputs), has_outputs_(has_outputs) {
+    if (has_outputs) find_block(0);
   }
 
-  bool has_blocks() const { return exists_ && target_ < inputs_; }
-  bool has_arrived() const { return position_ == target_; }
+  bool has_next_block() const { return has_outputs_ && next_block_ < inputs_; }
+  bool is_at_block() const { return position_ == next_block_; }
 
-  // Answers the distance. A half without blocks left must not stop where a block would reach past the last input.
-  uint32_t move() {
-    size_t by = std::min(target_ - position_, longest_move);
-    if (const size_t to = position_ + by; exists_ && !has_blocks() && to + side >= inputs_ && to < inputs_)
-      by = inputs_ - side - position_;
-    position_ += by;
-    return static_cast<uint32_t>(by);
+  // Moves towards the next block, and returns the distance. After the last block, skips positions where a block would
+  // extend past the last input.
+  uint32_t advance() {
+    size_t delta = std::min(next_block_ - position_, max_delta);
+    if (const size_t next_position = position_ + delta;
+        has_outputs_ && !has_next_block() && next_position + block_size >= inputs_ && next_position < inputs_)
+      delta = inputs_ - block_size - position_;
+    position_ += delta;
+    return static_cast<uint32_t>(delta);
   }
 
-  // The block at the target, into its half of four vectors of eight outputs. Then on to the next one.
-  void take_block(uint16_t* unit) {
-    for (size_t column = 0; column < side; ++column)
-      for (size_t row = 0; row < side; ++row)
-        if (target_ + column >= stored_) unit[column * together + row] = rows_[row * inputs_ + target_ + column];
-    find_block(target_ + side);
+  // Stores the next block in its half of four columns of eight outputs. Then finds the following block.
+  void store_block(uint16_t* step_weights) {
+    for (size_t column = 0; column < block_size; ++column)
+      for (size_t row = 0; row < block_size; ++row)
+        if (next_block_ + column >= stored_columns_)
+          step_weights[column * lane_count + row] = rows_[row * inputs_ + next_block_ + column];
+    find_block(next_block_ + block_size);
   }
 
  private:
-  void find_block(size_t from) {
-    stored_ = from;
-    while (from < inputs_ && !has_weight(from)) ++from;
-    target_ = from < inputs_ ? std::min(from, inputs_ - side) : inputs_;
+  void find_block(size_t first_column) {
+    stored_columns_ = first_column;
+    while (first_column < inputs_ && !has_weight(first_column)) ++first_column;
+    next_block_ = first_column < inputs_ ? std::min(first_column, inputs_ - block_size) : inputs_;
   }
   bool has_weight(size_t column) const {
-    for (size_t row = 0; row < side; ++row)
+    for (size_t row = 0; row < block_size; ++row)
       if (is_nonzero(rows_[row * inputs_ + column])) return true;
     return false;
   }
 
   const uint16_t* rows_;
   size_t inputs_;
-  bool exists_;
-  size_t position_ = 0, target_ = 0;
-  size_t stored_ = 0;                                // columns before it are in earlier blocks
+  bool has_outputs_;
+  size_t position_ = 0, next_block_ = 0;
+  size_t stored_columns_ = 0;                        // columns before this one are already stored
 };
 
 class encoder {
@@ -65,146 +70,151 @@ class encoder {
   explicit encoder(const dense_weights& w) : w_(w) {}
 
   void add(range outputs) {
-    std::vector<uint16_t> rows(together * w_.inputs);
+    std::vector<uint16_t> rows(lane_count * w_.inputs);
     w_.read(outputs, rows.data());
-    half_walk halves[] = {{rows.data(), w_.inputs, true},
-                          {rows.data() + side * w_.inputs, w_.inputs, outputs.end - outputs.begin == together}};
-    std::vector<uint32_t> moves;
-    const auto move = [&] {
-      for (half_walk& half : halves) moves.push_back(half.move());
+    block_iterator iterators[] = {
+        {rows.data(), w_.inputs, true},
+        {rows.data() + block_size * w_.inputs, w_.inputs, outputs.end - outputs.begin == lane_count}};
+    std::vector<uint32_t> deltas;
+    const auto advance = [&] {
+      for (block_iterator& iterator : iterators) deltas.push_back(iterator.advance());
     };
-    const auto have_arrived = [&] { return halves[0].has_arrived() && halves[1].has_arrived(); };
-    while (halves[0].has_blocks() || halves[1].has_blocks()) {
-      move();
-      uint16_t* const unit = add_unit();
-      ++steps_;
-      for (size_t h = 0; h < 2; ++h) {
-        if (!halves[h].has_blocks()) continue;
-        weights_count_ += side * side;
-        if (halves[h].has_arrived()) halves[h].take_block(unit + h * side);
+    const auto are_at_blocks = [&] { return iterators[0].is_at_block() && iterators[1].is_at_block(); };
+    while (iterators[0].has_next_block() || iterators[1].has_next_block()) {
+      advance();
+      uint16_t* const step_weights = add_step();
+      ++step_count_;
+      for (size_t i = 0; i < 2; ++i) {
+        if (!iterators[i].has_next_block()) continue;
+        weight_count_ += block_size * block_size;
+        if (iterators[i].is_at_block()) iterators[i].store_block(step_weights + i * block_size);
       }
     }
-    while (!have_arrived()) {
-      move();
-      if (!have_arrived()) add_unit();
+    while (!are_at_blocks()) {
+      advance();
+      if (!are_at_blocks()) add_step();
     }
-    const auto width = static_cast<unsigned>(std::bit_width(std::max(1u, *std::ranges::max_element(moves))));
+    const auto width = static_cast<unsigned>(std::bit_width(std::max(1u, *std::ranges::max_element(deltas))));
     widths_.push_back(static_cast<uint8_t>(width));
-    for (const uint32_t by : moves) moves_.put(by, width);
+    for (const uint32_t delta : deltas) deltas_.write(delta, width);
   }
 
   bool write(const encode_request& request) {
     widths_.resize(align_up<size_t>(widths_.size(), 4));
-    block_sections block(header);
-    const uint64_t offsets[] = {block.add(widths_), block.add(moves_.finish()), block.add(units_, 16)};
-    block.set(8, offsets);
-    if (!write_block(block, id, w_, request)) return false;
-    log_weights("fp16 batch single 4x4", weights_count_, 4 * steps_, w_, request);
+    buffer_writer buffer(header_size);
+    const uint64_t offsets[] = {buffer.add(widths_), buffer.add(deltas_.finish()), buffer.add(weights_, 16)};
+    buffer.set_field(8, offsets);
+    if (!write_encoded_weights(buffer, id, w_, request)) return false;
+    log_encoding_statistics("fp16 batch single 4x4", weight_count_, 4 * step_count_, w_, request);
     return true;
   }
 
  private:
-  uint16_t* add_unit() {
-    units_.resize(units_.size() + unit_bytes / sizeof(uint16_t));
-    return &units_.back() + 1 - unit_bytes / sizeof(uint16_t);
+  uint16_t* add_step() {
+    weights_.resize(weights_.size() + step_size / sizeof(uint16_t));
+    return &weights_.back() + 1 - step_size / sizeof(uint16_t);
   }
 
   const dense_weights& w_;
   std::vector<uint8_t> widths_;
-  bit_writer moves_;
-  std::vector<uint16_t> units_;
-  size_t steps_ = 0, weights_count_ = 0;
+  bit_writer deltas_;
+  std::vector<uint16_t> weights_;
+  size_t step_count_ = 0, weight_count_ = 0;
 };
 
-bool fits(size_t inputs, size_t outputs) { return inputs >= side && inputs % side == 0 && outputs % side == 0; }
+bool supports_size(size_t inputs, size_t outputs) {
+  return inputs >= block_size && inputs % block_size == 0 && outputs % block_size == 0;
+}
 
 bool encode(const dense_weights& w, const encode_request& request) {
   constexpr uint32_t pruned_in_blocks = 2;
-  if (!fits(w.inputs, w.outputs) || !request.options || request.options->structure != pruned_in_blocks) return false;
-  const uint64_t parts = (w.outputs + together - 1) / together, moves = parts * together * ((w.inputs + 15) / 16);
-  const uint64_t room = align_up<uint64_t>(align_up<uint64_t>(parts, 4) + moves, 16) + parts * 16 * w.inputs +
-                        2 * ((w.inputs + 3) / 4);
-  if (request.workspace && room > request.workspace_size)
+  if (!supports_size(w.inputs, w.outputs) || !request.options || request.options->structure != pruned_in_blocks)
+    return false;
+  const uint64_t panel_count = (w.outputs + lane_count - 1) / lane_count,
+                 delta_bytes = panel_count * lane_count * ((w.inputs + 15) / 16);
+  const uint64_t required_size = align_up<uint64_t>(align_up<uint64_t>(panel_count, 4) + delta_bytes, 16) +
+                                 panel_count * 16 * w.inputs + 2 * ((w.inputs + 3) / 4);
+  if (request.workspace && required_size > request.workspace_size)
     return refuse<false>("VELT Fully Connected Sparsify: workspace size is too small");
   encoder encoder(w);
-  for (size_t output = 0; output < w.outputs; output += together)
-    encoder.add({output, std::min(output + together, w.outputs)});
+  for (size_t output = 0; output < w.outputs; output += lane_count)
+    encoder.add({output, std::min(output + lane_count, w.outputs)});
   return encoder.write(request);
 }
 
 class reader : public weights_reader {
  public:
-  reader(const block_reader& block, size_t inputs, size_t outputs)
+  reader(const buffer_reader& buffer, size_t inputs, size_t outputs)
       : inputs_(inputs), outputs_(outputs),
-        widths_(block.section(block.long_word(8), (outputs + together - 1) / together)),
-        moves_(block.section_between(block.long_word(16), block.long_word(24))),
-        units_(block.section_from(block.long_word(24))) {
-    suits_few_rows = true;
-    is_sound = widths_ && fits(inputs, outputs);
+        widths_(buffer.section(buffer.read_uint64(8), (outputs + lane_count - 1) / lane_count)),
+        deltas_(buffer.section_between(buffer.read_uint64(16), buffer.read_uint64(24))),
+        weights_(buffer.section_from(buffer.read_uint64(24))) {
+    supports_few_rows = true;
+    is_valid = widths_ && supports_size(inputs, outputs);
   }
 
-  bool find_next(part_place& place) const override {
-    place.outputs = {place.outputs.end, std::min(place.outputs.end + together, outputs_)};
-    place.begin = place.end;
-    size_t steps = 0;
-    bit_reader moves(moves_, place.begin[bit]);
-    if (!walk(place, moves, [&](size_t, size_t) { ++steps; })) return false;
-    place.end = {moves.position(), place.begin[unit] + steps};
+  bool find_next_panel(panel_position& position) const override {
+    position.outputs = {position.outputs.end, std::min(position.outputs.end + lane_count, outputs_)};
+    position.begin = position.end;
+    size_t step_count = 0;
+    bit_reader deltas(deltas_, position.begin[bit]);
+    if (!for_each_step(position, deltas, [&](size_t, size_t) { ++step_count; })) return false;
+    position.end = {deltas.position(), position.begin[unit] + step_count};
     return true;
   }
 
-  bool read(const part_place& place, weights_part& part, size_t) const override {
-    part.starts.resize(std::max(part.starts.size(), 2 * (place.end[unit] - place.begin[unit])));
-    uint32_t* start = part.starts.data();
-    bit_reader moves(moves_, place.begin[bit]);
-    walk(place, moves, [&](size_t first, size_t second) {
-      *start++ = static_cast<uint32_t>(first);
-      *start++ = static_cast<uint32_t>(second);
+  bool read_panel(const panel_position& position, weight_panel& panel, size_t) const override {
+    panel.window_starts.resize(std::max(panel.window_starts.size(), 2 * (position.end[unit] - position.begin[unit])));
+    uint32_t* next_start = panel.window_starts.data();
+    bit_reader deltas(deltas_, position.begin[bit]);
+    for_each_step(position, deltas, [&](size_t first, size_t second) {
+      *next_start++ = static_cast<uint32_t>(first);
+      *next_start++ = static_cast<uint32_t>(second);
     });
-    part.content = weights_part::in_blocks;
-    part.steps = {.lanes = together,
-                  .count = place.end[unit] - place.begin[unit],
-                  .starts = part.starts.data(),
-                  .weights = units_.data() + place.begin[unit] * unit_bytes,
-                  .weight_step = unit_bytes};
+    panel.format = weight_panel::as_blocks;
+    panel.interleaved = {.lane_count = lane_count,
+                         .step_count = position.end[unit] - position.begin[unit],
+                         .window_starts = panel.window_starts.data(),
+                         .weights = weights_.data() + position.begin[unit] * step_size,
+                         .weight_stride = step_size};
     return true;
   }
 
  private:
-  enum cursor { bit, unit };
+  enum position_field { bit, unit };
 
-  // f(first, second) for each step that has weights: they belong to the inputs from these places on. False for a block
-  // that isn't sound.
-  template <class F> bool walk(const part_place& place, bit_reader& moves, F f) const {
-    const auto width = static_cast<unsigned>(widths_[place.outputs.begin / together]);
-    size_t rest = units_.size() / unit_bytes - place.begin[unit];
-    uint64_t at[2] = {};                             // where the halves are
-    const auto move = [&] {
-      for (uint64_t& position : at) position += moves.take(width);
+  // Calls f(first, second) for each step, with the first input of the lower and of the upper block. Returns false if
+  // the buffer is invalid.
+  template <class F> bool for_each_step(const panel_position& position, bit_reader& deltas, F f) const {
+    const auto width = static_cast<unsigned>(widths_[position.outputs.begin / lane_count]);
+    size_t remaining_steps = weights_.size() / step_size - position.begin[unit];
+    uint64_t inputs[2] = {};                         // current input of each half
+    const auto advance = [&] {
+      for (uint64_t& input : inputs) input += deltas.read(width);
     };
-    const auto step = [&](uint64_t first, uint64_t second) {
-      if (rest-- == 0 || first + side > inputs_ || second + side > inputs_) return false;
+    const auto visit_step = [&](uint64_t first, uint64_t second) {
+      if (remaining_steps-- == 0 || first + block_size > inputs_ || second + block_size > inputs_) return false;
       f(first, second);
       return true;
     };
     if (width > 32) return false;
-    for (move(); at[0] != inputs_ && at[1] != inputs_; move())
-      if (!step(at[0], at[1])) return false;
-    // The half that goes on alone lends its inputs to the other one, whose weights are zero.
-    const size_t last = at[0] < inputs_ ? 0 : 1;
-    const bool goes_on = last == 0 || place.outputs.end - place.outputs.begin == together;
-    for (; goes_on && at[last] < inputs_; move())
-      if (!step(at[last], at[last])) return false;
+    for (advance(); inputs[0] != inputs_ && inputs[1] != inputs_; advance())
+      if (!visit_step(inputs[0], inputs[1])) return false;
+    // When only one half has blocks left, the weights of the other one are zero, and it reads the same inputs.
+    const size_t unfinished = inputs[0] < inputs_ ? 0 : 1;
+    const bool has_unfinished = unfinished == 0 || position.outputs.end - position.outputs.begin == lane_count;
+    for (; has_unfinished && inputs[unfinished] < inputs_; advance())
+      if (!visit_step(inputs[unfinished], inputs[unfinished])) return false;
     return true;
   }
 
   const size_t inputs_, outputs_;
   const std::byte* widths_;
-  std::span<const std::byte> moves_, units_;
+  std::span<const std::byte> deltas_, weights_;
 };
 
 }  // namespace
 
-const sparse_encoding blocks_4x4 = {id, sum_order::halves, 0, encode, make_reader<reader>};
+const sparse_encoding blocks_4x4 = {id, sum_order::fp16, 0, encode, make_reader<reader>};
 
 }  // namespace velt

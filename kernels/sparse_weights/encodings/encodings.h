@@ -1,9 +1,9 @@
-// The encodings of fully connected weights: how each one turns a matrix into a block, and reads a block back.
+// The encodings of fully connected weights. Each one has a function that encodes a matrix, and a class that reads it.
 #pragma once
 
 #include "foundation/loop_nest.h"
 #include "foundation/view.h"
-#include "kernels/sparse_weights/block.h"
+#include "kernels/sparse_weights/buffer.h"
 #include "kernels/sparse_weights/sparse_kernels.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 
@@ -14,124 +14,133 @@
 
 namespace velt {
 
-// The values of some columns of (rows, columns), one column behind the other. Zeros for a type that can't be read.
-void read_columns(const view& from, range columns, float* to);
+// Copies some columns of a matrix with the dimensions (rows, columns) to `out`, as fp32 and one column after another.
+// Writes zeros if the type can't be read.
+void read_columns(const view& matrix, range columns, float* out);
 
 // --- Encoding ---------------------------------------------------------------------------------------
 
-// The weights (inputs, outputs) of a layer.
+// The weights of a layer, with the dimensions (inputs, outputs).
 struct dense_weights {
   view w;
   size_t inputs = 0, outputs = 0;
-  uint64_t bytes = 0;                                // from the first to the last
+  uint64_t bytes = 0;                                // from the first to the last weight, with padding
 
-  // One output after the other, each with all its inputs: the values of any type, or the bits of halves.
-  void read(range of_outputs, float* to) const;
-  void read(range of_outputs, uint16_t* to) const;
+  // Copy the weights of some outputs, one output after another: as fp32 from any type, or the bits of fp16 weights.
+  void read(range output_range, float* out) const;
+  void read(range output_range, uint16_t* out) const;
 };
 
-// A request and where the block goes. Of the workspace only the size counts: encoders bring their own memory.
+// A request, and the descriptor of the result. Only the size of the workspace is used: encoders allocate their memory.
 struct encode_request : sparse_request {
   VELTNDArrayDescriptor& out;
 };
 
-// Fills in the first words, writes the block and describes it in `out`. False, with nothing changed there, if it can't,
-// and after a message for a block that has no fewer bytes than dense weights have.
-bool write_block(block_sections& block, uint32_t id, const dense_weights& from, const encode_request& request,
-                 uint64_t dense_bytes = ~uint64_t{0});
-// For dumps: how many weights a block holds, and how many operations of several weights they take.
-void log_weights(const char* kind, size_t weights, size_t operations, const dense_weights& from,
-                 const encode_request& request);
+// Sets the first words of the header, writes the buffer and describes it in `out`. Returns false, with `out` unchanged,
+// if this fails. Logs an error if the buffer isn't smaller than `dense_bytes`.
+bool write_encoded_weights(buffer_writer& buffer, uint32_t id, const dense_weights& weights,
+                           const encode_request& request, uint64_t dense_bytes = ~uint64_t{0});
+// Logs the number of weights in a buffer, and the number of vector operations that they take, if dumps are enabled.
+void log_encoding_statistics(const char* format_name, size_t nonzero_count, size_t operation_count,
+                             const dense_weights& dense, const encode_request& request);
 
 // --- Reading ----------------------------------------------------------------------------------------
 
-// For each output a list of taps, or a few lists whose sums are added at the end.
+// Lists of taps: one for each output, or several whose sums are added at the end.
 class tap_lists {
  public:
-  // Up to `most` taps in each list. Places are multiplied by `scale`.
-  void begin(size_t lists, size_t most, size_t scale);
-  void begin(std::span<const size_t> room, size_t scale);             // with another limit for each list
-  void add(size_t list, size_t place, float weight) {
-    *ends_[list]++ = {static_cast<uint32_t>(place * scale_), weight};
+  // Clears the lists, and reserves `max_taps` for each of them. `add` multiplies inputs by `offset_scale`.
+  void reset(size_t list_count, size_t max_taps, size_t offset_scale);
+  void reset(std::span<const size_t> max_taps, size_t offset_scale);  // with a limit for each list
+  void add(size_t list, size_t input, float weight) {
+    *ends_[list]++ = {static_cast<uint32_t>(input * offset_scale_), weight};
   }
   std::span<const tap> operator[](size_t list) const { return {begins_[list], ends_[list]}; }
 
  private:
   std::vector<tap> taps_;
   std::vector<tap*> begins_, ends_;
-  size_t scale_ = 1;
+  size_t offset_scale_ = 1;
 };
 
-// Some neighbouring outputs, and how far a block's streams have been read before them and behind them. What the streams
-// are is the encoding's own business.
-struct part_place {
+// The position of a panel: some adjacent outputs, and the positions in the buffer's sections before and after reading
+// their weights. Each encoding defines the meaning of the five numbers.
+struct panel_position {
   range outputs;
   std::array<uint64_t, 5> begin{}, end{};
 };
 
-// What a block holds for them.
-struct weights_part {
+// The weights of a panel, in the format that the kernels read.
+struct weight_panel {
   range outputs;
-  enum { in_taps, in_lanes, in_blocks } content = in_taps;
-  lane_steps steps;                                  // may have more lanes than there are outputs
-  std::vector<uint32_t> starts;                      // memory for those of the steps
+  enum { as_taps, as_lanes, as_blocks } format = as_taps;
+  interleaved_weights interleaved;                   // for as_lanes and as_blocks; may have more lanes than outputs
+  std::vector<uint32_t> window_starts;               // memory for interleaved.window_starts
   tap_lists taps;
-  size_t lists = 1;                                  // of each output: 1, 2 or 4; lanes of the second follow the first
+  size_t lists_per_output = 1;                       // 1, 2 or 4 sums to add for each output; the lanes of the second
+                                                     // one follow those of the first
 
-  bool has_lanes() const { return content == in_lanes; }
-  // Whether there is a kernel for few rows of input.
-  bool suits_few_rows() const { return content != in_taps; }
+  bool is_interleaved() const { return format == as_lanes; }
+  // Whether a kernel for few input rows exists.
+  bool supports_few_rows() const { return format != as_taps; }
 };
-// Adds blocks as taps. Places are multiplied by `scale`.
-void spell_out(weights_part& part, size_t scale);
+// Appends blocks as taps, with inputs multiplied by `offset_scale`.
+void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale);
 
-// Reads a block. Most encodings pack what tells where the weights of an output begin, so that parts are found one after
-// the other, in one quick walk; then any thread may read any part.
+// Reads encoded weights. Most encodings pack the data that locates the weights of an output. So a fast pass over the
+// buffer first finds the panels, one after another. Then threads can read panels in any order.
 class weights_reader {
  public:
   virtual ~weights_reader() = default;
-  // On to the next part; the first one follows a place of zeros. Both answer false where the block isn't sound.
-  virtual bool find_next(part_place& place) const = 0;
-  // Taps have their places multiplied by `scale`.
-  virtual bool read(const part_place& place, weights_part& part, size_t scale) const = 0;
-  bool suits_few_rows = false;                       // all parts do
-  bool is_sound = true;                              // else the block can't hold weights for so many inputs and outputs
+  // Moves to the next panel. The first one follows a value-initialized position. Both functions return false if the
+  // buffer is invalid.
+  virtual bool find_next_panel(panel_position& position) const = 0;
+  // Offsets of taps are inputs multiplied by `offset_scale`.
+  virtual bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const = 0;
+  bool supports_few_rows = false;                    // for all panels
+  bool is_valid = true;                              // false if the buffer can't hold weights for this number of inputs
+                                                     // and outputs
 };
 template <class Reader>
-std::unique_ptr<weights_reader> make_reader(const block_reader& block, size_t inputs, size_t outputs) {
-  return std::make_unique<Reader>(block, inputs, outputs);
+std::unique_ptr<weights_reader> make_reader(const buffer_reader& buffer, size_t inputs, size_t outputs) {
+  return std::make_unique<Reader>(buffer, inputs, outputs);
 }
 
-// How sums are formed where layers keep them in half precision, and everywhere else in fp32.
+// How products are summed. fp16 sums are only used if the caller of the layer asks for them, otherwise all are fp32.
 enum class sum_order : uint8_t {
-  single_floats,                                     // always fp32
-  halves,                                            // each product, and a bias of halves
-  halves_with_bias,                                  // the same with the bias as halves, whatever it was
-  from_bias, pairs_from_bias, fours_from_bias        // fp32, beginning with the bias; so many products at once
+  fp32,                                              // fp32 in any case
+  fp16,                                              // rounded to fp16 after each product, and after adding an fp16
+                                                     // bias
+  fp16_with_fp16_bias,                               // also converts other types of bias to fp16
+  bias_first, bias_first_pairs, bias_first_quads     // fp32 sums that start from the bias; products are added one by
+                                                     // one, or 2 or 4 to each other first
 };
 
 struct sparse_encoding {
   uint32_t id;
   sum_order order;
-  // The generation of the VXA that the encoding was made for. No processor that runs this library has one, so that the
-  // chain of encoders passes over these; their blocks come from elsewhere.
+  // The generation of the matrix accelerator (VXA) that the encoding was made for, or 0. No processor that runs this
+  // library has one, so weights are never encoded for it here, but buffers from other machines are supported.
   uint8_t vxa_generation;
-  // False for weights that the encoding does not suit, and where memory is missing (after a message).
+  // Returns false if the encoding doesn't support the weights, and, after logging an error, if memory is missing.
   bool (*encode)(const dense_weights&, const encode_request&);
-  // Perhaps null for a block that isn't sound.
-  std::unique_ptr<weights_reader> (*read)(const block_reader&, size_t inputs, size_t outputs);
+  // May return null for an invalid buffer.
+  std::unique_ptr<weights_reader> (*read)(const buffer_reader&, size_t inputs, size_t outputs);
 };
 
-extern const sparse_encoding float_windows, half_windows;                  // windows.cpp
+extern const sparse_encoding fp32_windows, fp16_windows;                   // windows.cpp
 extern const sparse_encoding structured_14_16, structured_13_16, structured_6_8, structured_5_8;         // slots.cpp
 extern const sparse_encoding blocks_4x4;                                   // blocks_4x4.cpp
-extern const sparse_encoding unit2_streams;                                // streams.cpp
-extern const sparse_encoding unit_half_slices, unit_float_slices, unit_float_slices_and_singles;         // slices.h
-extern const sparse_encoding unit3_14_16, unit3_12_16, unit2_14_16, unit2_12_16;                         // too
+extern const sparse_encoding vxa2_streams;                                 // streams.cpp
+// slice_encoder.cpp
+extern const sparse_encoding vxa_fp16_slices, vxa_fp32_slices, vxa_fp32_slices_and_singles;
+// slots.cpp
+extern const sparse_encoding vxa3_14_16, vxa3_12_16, vxa2_14_16, vxa2_12_16;
 
-// Null for an id that names no encoding.
+// Returns null for an unknown id.
 const sparse_encoding* find_sparse_encoding(uint32_t id);
-// Null for a block that can't hold weights for so many inputs and outputs. Other damage shows as it is read.
-std::unique_ptr<weights_reader> read_weights(const block_reader& block, size_t inputs, size_t outputs);
+// Returns null if the buffer can't hold weights for this number of inputs and outputs. Other errors are only found when
+// panels are read.
+std::unique_ptr<weights_reader> read_weights(const buffer_reader& buffer, size_t inputs, size_t outputs);
 
 }  // namespace velt

@@ -1,6 +1,7 @@
-// Weights of groups of output channels, in rows of 16. All channels of a group that have a weight at a position of the
-// kernel find it in one row, and further positions share the row while there is room. Even and odd positions have rows
-// of their own.
+// Convolution weights for groups of output channels. The kernel's positions (input channel, row and column) are
+// processed in order. The nonzero weights of a group at one position are stored in a row of 16 values, which successive
+// positions share until it is full. Even and odd positions have separate streams of rows. A mask has a 4-bit index into
+// the row for each channel.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
@@ -13,46 +14,51 @@
 namespace velt {
 namespace {
 
-constexpr size_t row_size = 16, most_shared = 15;    // the last place of a row stays zero, for all that have no weight
-constexpr uint64_t nobody = ~uint64_t{0};
+constexpr size_t row_size = 16, unused_index = 15;   // the last value of a row is 0, for channels without a weight
+constexpr uint64_t unused_mask = ~uint64_t{0};
 
-// Places in the header: of the values of both streams, and of the four tables, one behind the other.
-constexpr size_t header_values = 24, header_advances = 48, header_masks = 64, header_tables = 88;
+// Byte offsets in the header: of the values of both streams, the advances, the masks, and the four tables, which are
+// adjacent.
+constexpr size_t values_offset = 24, advances_offset = 48, masks_offset = 64, tables_offset = 88;
 
-struct rows_format {
-  size_t channels;                                   // of a group; each 16 have a mask
-  bool opens_early = false;                          // a new row also for what would just fill the old one
-  bool has_full_rows = false;                        // for positions where all channels have a weight
+struct shared_row_format {
+  size_t channels_per_group;                         // multiple of 16
+  bool starts_row_early = false;                     // starts a new row also if the weights would exactly fill the
+                                                     // current one
+  bool has_full_rows = false;                        // if all channels have a weight, it takes a row of its own with 16
+                                                     // weights
   size_t alignment;
-  bool has_wide_tables = false;                      // with room for eight bytes per group, aligned
+  bool has_padded_tables = false;                    // of eight bytes per group, aligned
 
-  size_t masks() const { return channels / row_size; }
-  size_t table_size(size_t groups) const { return has_wide_tables ? align_up(8 * groups, alignment) / 4 : groups; }
+  size_t masks_per_position() const { return channels_per_group / row_size; }
+  size_t table_size(size_t group_count) const {
+    return has_padded_tables ? align_up(8 * group_count, alignment) / 4 : group_count;
+  }
 };
-constexpr rows_format format_of(const convolution_encoding& as) {
-  switch (as.kind) {
-    case 5: return {.channels = 32, .alignment = 128, .has_wide_tables = true};
-    case 7: return {.channels = 32, .opens_early = true, .alignment = 256, .has_wide_tables = true};
-    default: return {.channels = 16, .opens_early = true, .has_full_rows = true, .alignment = 128};
+constexpr shared_row_format select_row_format(const convolution_encoding& encoding) {
+  switch (encoding.id) {
+    case 5: return {.channels_per_group = 32, .alignment = 128, .has_padded_tables = true};
+    case 7: return {.channels_per_group = 32, .starts_row_early = true, .alignment = 256, .has_padded_tables = true};
+    default: return {.channels_per_group = 16, .starts_row_early = true, .has_full_rows = true, .alignment = 128};
   }
 }
 
-// Positions of the kernel in the order of the sum.
-size_t positions_of(const sparse_layer& layer) {
+// Returns the number of positions: all rows and columns of all input channels.
+size_t count_positions(const sparse_convolution_traits& layer) {
   return layer.inputs * static_cast<size_t>(layer.rows.window * layer.columns.window);
 }
 
-// What the agreed workspace holds.
-std::optional<uint64_t> workspace_for(const rows_format& format, const sparse_layer& layer, size_t groups,
-                                      size_t value_size) {
-  const uint64_t positions = positions_of(layer), copies = format.has_full_rows ? 4 : 2;
+// Returns the size of the workspace that callers have to provide, or nullopt if it overflows.
+std::optional<uint64_t> required_workspace(const shared_row_format& format, const sparse_convolution_traits& layer,
+                                           size_t group_count, size_t value_size) {
+  const uint64_t positions = count_positions(layer), copies = format.has_full_rows ? 4 : 2;
   const auto units = [](auto n) { return static_cast<uint64_t>(n) / 16 + 1; };
-  const auto values = checked_mul(groups * format.channels * copies * value_size, positions);
+  const auto values = checked_mul(group_count * format.channels_per_group * copies * value_size, positions);
   const auto masks = checked_mul(units(layer.columns.window) * units(layer.rows.window) * units(layer.inputs),
-                                 groups * 32768 * format.masks());
-  const uint64_t advances = align_up(groups * positions, uint64_t{format.alignment});
+                                 group_count * 32768 * format.masks_per_position());
+  const uint64_t advances = align_up(group_count * positions, uint64_t{format.alignment});
   const auto sum = values && masks ? checked_add(align_up(*values, uint64_t{format.alignment}), *masks) : std::nullopt;
-  return checked_add(sum, advances + 16 * format.table_size(groups));
+  return checked_add(sum, advances + 16 * format.table_size(group_count));
 }
 
 // --- Encoding ---------------------------------------------------------------------------------------
@@ -60,192 +66,199 @@ std::optional<uint64_t> workspace_for(const rows_format& format, const sparse_la
 // The rows of even or of odd positions.
 template <class T> struct row_stream {
   std::vector<T> values;
-  size_t row = 0, used = 0, before = 0;              // starts of this row and of the last position's; in the group
+  size_t row_offset = 0, value_count = 0, previous_row_offset = 0;  // in elements from the start of the group
 
-  void begin_group() {
-    group_ = values.size();
-    row = used = before = 0;
-    values.resize(group_ + row_size);
+  void start_group() {
+    group_offset_ = values.size();
+    row_offset = value_count = previous_row_offset = 0;
+    values.resize(group_offset_ + row_size);
   }
-  void open_row() {
-    row += row_size;
-    used = 0;
-    values.resize(group_ + row + row_size);
+  void start_row() {
+    row_offset += row_size;
+    value_count = 0;
+    values.resize(group_offset_ + row_offset + row_size);
   }
-  size_t add(T value) {
-    values[group_ + row + used] = value;
-    return used++;
+  size_t append_value(T value) {
+    values[group_offset_ + row_offset + value_count] = value;
+    return value_count++;
   }
-  // How far this position's row lies behind the last one's.
-  uint8_t advance() { return static_cast<uint8_t>(row - std::exchange(before, row)); }
-  uint32_t size_of_group() const { return static_cast<uint32_t>(values.size() - group_); }
+  // Returns the distance of this position's row from that of the previous position.
+  uint8_t take_advance() { return static_cast<uint8_t>(row_offset - std::exchange(previous_row_offset, row_offset)); }
+  uint32_t group_size() const { return static_cast<uint32_t>(values.size() - group_offset_); }
 
  private:
-  size_t group_ = 0;
+  size_t group_offset_ = 0;
 };
 
 template <class T> class row_encoder {
  public:
-  row_encoder(const rows_format& format, const sparse_layer& layer, const kernel_lists& weights)
-      : format_(format), layer_(layer), weights_(weights), dense_(positions_of(layer) * format.channels) {}
+  row_encoder(const shared_row_format& format, const sparse_convolution_traits& layer, const weight_lists& weights)
+      : format_(format), layer_(layer), weights_(weights), dense_(count_positions(layer) * format.channels_per_group) {}
 
-  // False where more channels have a weight than fit a row.
-  bool add_group(size_t first) {
-    spread(first);
-    for (row_stream<T>& stream : streams_) stream.begin_group();
-    const size_t positions = positions_of(layer_), masks_before = masks_.size();
-    for (size_t p = 0; p < positions; ++p)
-      if (!add_position(&dense_[p * format_.channels], streams_[p % 2])) return false;
-    masks_.resize(masks_before + (positions * format_.masks() / 16 + 1) * 16);
-    const uint32_t sizes[] = {streams_[0].size_of_group(), streams_[1].size_of_group(),
-                              static_cast<uint32_t>(masks_.size() - masks_before),
+  // Returns false if more channels have a weight at one position than a row can hold.
+  bool add_group(size_t first_channel) {
+    unpack_group(first_channel);
+    for (row_stream<T>& stream : streams_) stream.start_group();
+    const size_t positions = count_positions(layer_), old_mask_count = masks_.size();
+    for (size_t position = 0; position < positions; ++position)
+      if (!add_position(&dense_[position * format_.channels_per_group], streams_[position % 2])) return false;
+    masks_.resize(old_mask_count + (positions * format_.masks_per_position() / 16 + 1) * 16);
+    const uint32_t sizes[] = {streams_[0].group_size(), streams_[1].group_size(),
+                              static_cast<uint32_t>(masks_.size() - old_mask_count),
                               static_cast<uint32_t>(advances_.size())};
-    for (size_t i = 0; i < tables_.size(); ++i) tables_[i].push_back(sizes[i]);
+    for (size_t i = 0; i < group_tables_.size(); ++i) group_tables_[i].push_back(sizes[i]);
     return true;
   }
 
-  bool write(const convolution_encoding& as, const sparsify_request& request) {
-    block_sections block(convolution_header_size);
+  bool write(const convolution_encoding& encoding, const sparsify_request& request) {
+    buffer_writer buffer(convolution_header_size);
     for (size_t s = 0; s < 2; ++s)
-      block.set(header_values + 8 * s, block.add(streams_[s].values, format_.alignment));
-    block.set(header_advances, block.add(advances_, format_.alignment));
-    block.set(header_masks, block.add(masks_, format_.alignment));
-    if (format_.has_wide_tables) block.pad(format_.alignment);
-    for (size_t i = 0; i < tables_.size(); ++i) {
-      tables_[i].resize(format_.table_size(tables_[i].size()));
-      block.set(header_tables + 8 * i, block.add(tables_[i]));
+      buffer.set_field(values_offset + 8 * s, buffer.add(streams_[s].values, format_.alignment));
+    buffer.set_field(advances_offset, buffer.add(advances_, format_.alignment));
+    buffer.set_field(masks_offset, buffer.add(masks_, format_.alignment));
+    if (format_.has_padded_tables) buffer.pad(format_.alignment);
+    for (size_t i = 0; i < group_tables_.size(); ++i) {
+      group_tables_[i].resize(format_.table_size(group_tables_[i].size()));
+      buffer.set_field(tables_offset + 8 * i, buffer.add(group_tables_[i]));
     }
-    return write_block(block, as, layer_, weights_.all.size(), 16384, request);
+    return write_encoded_convolution(buffer, encoding, layer_, weights_.weights.size(), 16384, request);
   }
 
  private:
-  // The group's weights, channels last.
-  void spread(size_t first) {
+  // Stores the group's weights in `dense_`, with contiguous channels.
+  void unpack_group(size_t first_channel) {
     std::ranges::fill(dense_, 0.0f);
-    const size_t end = std::min(first + format_.channels, layer_.outputs);
-    for (size_t o = first, i = first == 0 ? 0 : weights_.ends[first - 1]; o < end; ++o)
-      for (; i < weights_.ends[o]; ++i) {
-        const placed_weight& w = weights_.all[i];
-        const size_t row = w.input * static_cast<size_t>(layer_.rows.window) + w.row;
-        dense_[(row * static_cast<size_t>(layer_.columns.window) + w.column) * format_.channels + o - first] = w.value;
+    const size_t end = std::min(first_channel + format_.channels_per_group, layer_.outputs);
+    for (size_t o = first_channel, i = first_channel == 0 ? 0 : weights_.output_ends[first_channel - 1]; o < end; ++o)
+      for (; i < weights_.output_ends[o]; ++i) {
+        const sparse_weight& w = weights_.weights[i];
+        const size_t row = w.input_channel * static_cast<size_t>(layer_.rows.window) + w.row;
+        dense_[(row * static_cast<size_t>(layer_.columns.window) + w.column) * format_.channels_per_group + o -
+               first_channel] = w.value;
       }
   }
 
   bool add_position(const float* weights, row_stream<T>& stream) {
     size_t count = 0;
-    for (size_t c = 0; c < format_.channels; ++c) count += is_nonzero(weights[c]);
+    for (size_t channel = 0; channel < format_.channels_per_group; ++channel) count += is_nonzero(weights[channel]);
     const bool is_full = format_.has_full_rows && count == row_size;
-    if (count > most_shared && !is_full) return false;
-    const size_t room = most_shared - stream.used;
-    if (is_full || count > room || (format_.opens_early && count == room)) stream.open_row();
-    advances_.push_back(stream.advance());
-    for (size_t c = 0; c < format_.channels; ++c) {
-      if (c % row_size == 0) masks_.push_back(nobody);
+    if (count > unused_index && !is_full) return false;
+    const size_t free_size = unused_index - stream.value_count;
+    if (is_full || count > free_size || (format_.starts_row_early && count == free_size)) stream.start_row();
+    advances_.push_back(stream.take_advance());
+    for (size_t c = 0; c < format_.channels_per_group; ++c) {
+      if (c % row_size == 0) masks_.push_back(unused_mask);
       if (!is_nonzero(weights[c])) continue;
-      const uint64_t place = stream.add(from_float<T>(weights[c])), shift = c % row_size * 4;
-      masks_.back() = (masks_.back() & ~(uint64_t{15} << shift)) | place << shift;
+      const uint64_t index = stream.append_value(from_float<T>(weights[c])), shift = c % row_size * 4;
+      masks_.back() = (masks_.back() & ~(uint64_t{15} << shift)) | index << shift;
     }
-    if (is_full) stream.open_row();
+    if (is_full) stream.start_row();
     return true;
   }
 
-  const rows_format format_;
-  const sparse_layer& layer_;
-  const kernel_lists& weights_;
+  const shared_row_format format_;
+  const sparse_convolution_traits& layer_;
+  const weight_lists& weights_;
   std::vector<float> dense_;
   row_stream<T> streams_[2];
   std::vector<uint8_t> advances_;
   std::vector<uint64_t> masks_;
-  std::array<std::vector<uint32_t>, 4> tables_;      // values of both streams and masks of each group, advances so far
+  std::array<std::vector<uint32_t>, 4> group_tables_;  // size of both streams and of the masks in each group, and end
+                                                       // of its advances
 };
 
 template <class T>
-bool encode(const convolution_encoding& as, const sparse_layer& layer, const kernel_lists& weights,
+bool encode(const convolution_encoding& encoding, const sparse_convolution_traits& layer, const weight_lists& weights,
             const sparsify_request& request) {
-  const rows_format format = format_of(as);
-  const size_t groups = (layer.outputs + format.channels - 1) / format.channels;
-  if (!has_workspace(request, workspace_for(format, layer, groups, sizeof(T)), format.alignment)) return false;
+  const shared_row_format format = select_row_format(encoding);
+  const size_t group_count = (layer.outputs + format.channels_per_group - 1) / format.channels_per_group;
+  if (!check_workspace(request, required_workspace(format, layer, group_count, sizeof(T)), format.alignment))
+    return false;
   row_encoder<T> encoder(format, layer, weights);
-  for (size_t g = 0; g < groups; ++g)
-    if (!encoder.add_group(g * format.channels)) return false;
-  return encoder.write(as, request);
+  for (size_t g = 0; g < group_count; ++g)
+    if (!encoder.add_group(g * format.channels_per_group)) return false;
+  return encoder.write(encoding, request);
 }
 
 // --- Decoding ---------------------------------------------------------------------------------------
 
-// Reads a block group by group. What the tables say of the groups before tells where a group begins.
+// Decodes a buffer group by group. The tables have the sizes of the previous groups, which tell where a group begins.
 class row_decoder {
  public:
-  row_decoder(const rows_format& format, const sparse_layer& layer, const block_reader& block, VELTDataType type)
-      : format_(format), layer_(layer), block_(block), type_(type) {}
+  row_decoder(const shared_row_format& format, const sparse_convolution_traits& layer, const buffer_reader& buffer,
+              VELTDataType type)
+      : format_(format), layer_(layer), buffer_(buffer), type_(type) {}
 
-  bool add_group(size_t group, kernel_lists& to) {
-    const size_t positions = positions_of(layer_);
-    const std::byte* const masks =
-        block_.section(block_.long_word(header_masks) + masks_before_ * 8, positions * format_.masks() * 8);
-    const std::byte* const advances = block_.section(block_.long_word(header_advances) + advances_before_, positions);
-    if (!masks || !advances || !find_rows(advances, positions)) return false;
-    const size_t first = group * format_.channels, end = std::min(first + format_.channels, layer_.outputs);
-    for (size_t c = 0; c < end - first; ++c) {
-      add_channel(masks + c / row_size * 8, c % row_size * 4, positions, to.all);
-      to.ends.push_back(to.all.size());
+  bool add_group(size_t group, weight_lists& lists) {
+    const size_t positions = count_positions(layer_);
+    const std::byte* const masks = buffer_.section(buffer_.read_uint64(masks_offset) + mask_offset_ * 8,
+                                                   positions * format_.masks_per_position() * 8);
+    const std::byte* const advances =
+        buffer_.section(buffer_.read_uint64(advances_offset) + advance_offset_, positions);
+    if (!masks || !advances || !locate_rows(advances, positions)) return false;
+    const size_t first_channel = group * format_.channels_per_group,
+                 last_channel = std::min(first_channel + format_.channels_per_group, layer_.outputs);
+    for (size_t c = 0; c < last_channel - first_channel; ++c) {
+      add_channel(masks + c / row_size * 8, c % row_size * 4, positions, lists.weights);
+      lists.output_ends.push_back(lists.weights.size());
     }
-    for (size_t s = 0; s < 2; ++s) values_before_[s] += table(s, group);
-    masks_before_ += table(2, group);
-    advances_before_ = table(3, group);
-    // Masks that groups had in common would let a few bytes stand for any number of weights.
-    return table(2, group) >= positions * format_.masks();
+    for (size_t s = 0; s < 2; ++s) value_offsets_[s] += read_table(s, group);
+    mask_offset_ += read_table(2, group);
+    advance_offset_ = read_table(3, group);
+    // Otherwise groups could share masks, and a small buffer could decode to any number of weights.
+    return read_table(2, group) >= positions * format_.masks_per_position();
   }
 
  private:
-  uint32_t table(size_t i, size_t group) const {
-    return block_.word(block_.long_word(header_tables + 8 * i) + 4 * group);
+  uint32_t read_table(size_t table, size_t group) const {
+    return buffer_.read_uint32(buffer_.read_uint64(tables_offset + 8 * table) + 4 * group);
   }
 
-  bool find_rows(const std::byte* advances, size_t positions) {
+  bool locate_rows(const std::byte* advances, size_t positions) {
     rows_.resize(positions);
-    uint64_t start[] = {values_before_[0], values_before_[1]};
+    uint64_t offsets[] = {value_offsets_[0], value_offsets_[1]};
     for (size_t p = 0; p < positions; ++p) {
       const size_t s = p % 2, size = element_bytes(type_);
-      start[s] += static_cast<uint8_t>(advances[p]);
-      rows_[p] = block_.section(block_.long_word(header_values + 8 * s) + start[s] * size, row_size * size);
+      offsets[s] += static_cast<uint8_t>(advances[p]);
+      rows_[p] = buffer_.section(buffer_.read_uint64(values_offset + 8 * s) + offsets[s] * size, row_size * size);
       if (!rows_[p]) return false;
     }
     return true;
   }
 
-  void add_channel(const std::byte* masks, size_t shift, size_t positions, std::vector<placed_weight>& to) const {
+  void add_channel(const std::byte* masks, size_t shift, size_t positions, std::vector<sparse_weight>& weights) const {
     const auto width = static_cast<size_t>(layer_.columns.window), height = static_cast<size_t>(layer_.rows.window);
     for (size_t p = 0; p < positions; ++p) {
-      const size_t place = value_at<uint64_t>(masks, p * format_.masks()) >> shift & 15;
-      const float value = weight_at(rows_[p], place, element_bytes(type_));
-      if (place == most_shared && value == 0) continue;
-      to.push_back({static_cast<uint32_t>(p / width / height), static_cast<uint32_t>(p / width % height),
-                    static_cast<uint32_t>(p % width), value});
+      const size_t index = load_unaligned<uint64_t>(masks, p * format_.masks_per_position()) >> shift & 15;
+      const float value = load_weight(rows_[p], index, element_bytes(type_));
+      if (index == unused_index && value == 0) continue;
+      weights.push_back({static_cast<uint32_t>(p / width / height), static_cast<uint32_t>(p / width % height),
+                         static_cast<uint32_t>(p % width), value});
     }
   }
 
-  const rows_format format_;
-  const sparse_layer& layer_;
-  const block_reader& block_;
+  const shared_row_format format_;
+  const sparse_convolution_traits& layer_;
+  const buffer_reader& buffer_;
   const VELTDataType type_;
-  uint64_t values_before_[2] = {}, masks_before_ = 0, advances_before_ = 0;
-  std::vector<const std::byte*> rows_;               // of each position
+  uint64_t value_offsets_[2] = {}, mask_offset_ = 0, advance_offset_ = 0;
+  std::vector<const std::byte*> rows_;               // for each position
 };
 
 }  // namespace
 
-bool encode_rows(const convolution_encoding& as, const sparse_layer& layer, const kernel_lists& weights,
-                 const sparsify_request& request) {
-  return as.has_halves ? encode<half>(as, layer, weights, request) : encode<float>(as, layer, weights, request);
+bool encode_shared_rows(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
+                        const weight_lists& weights, const sparsify_request& request) {
+  return encoding.is_fp16 ? encode<half>(encoding, layer, weights, request)
+                          : encode<float>(encoding, layer, weights, request);
 }
 
-bool decode_rows(const convolution_encoding& as, const sparse_layer& layer, const block_reader& block,
-                 kernel_lists& to) {
-  const rows_format format = format_of(as);
-  row_decoder decoder(format, layer, block, as.has_halves ? VELTDataTypeFloat16 : VELTDataTypeFloat32);
-  for (size_t g = 0; g * format.channels < layer.outputs; ++g)
-    if (!decoder.add_group(g, to)) return false;
+bool decode_shared_rows(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
+                        const buffer_reader& buffer, weight_lists& lists) {
+  const shared_row_format format = select_row_format(encoding);
+  row_decoder decoder(format, layer, buffer, encoding.is_fp16 ? VELTDataTypeFloat16 : VELTDataTypeFloat32);
+  for (size_t g = 0; g * format.channels_per_group < layer.outputs; ++g)
+    if (!decoder.add_group(g, lists)) return false;
   return true;
 }
 

@@ -7,160 +7,175 @@
 namespace velt {
 namespace {
 
-constexpr size_t slice_bytes = 64;                   // of a whole one
+constexpr size_t dense_slice_size = 64;              // in bytes
 constexpr uint64_t map_alignment = 128;
-constexpr uint64_t no_slots = ~uint64_t{0};          // the map of an input that is missing
+constexpr uint64_t unused_map = ~uint64_t{0};        // the map of an entry without this input
 
 class reader : public weights_reader {
  public:
-  reader(const slice_format& f, const block_reader& block, size_t inputs, size_t outputs)
-      : f_(f), inputs_(inputs), outputs_(outputs),
-        records_(block.section(block.long_word(8), (outputs + f.outputs - 1) / f.outputs * sizeof(slice_record))),
-        fields_(block.section_from(block.long_word(16))), lanes_(block.section_from(block.long_word(24))),
-        maps_(block.section_between(block.long_word(32), block.long_word(40))),
-        areas_{block.section_between(block.long_word(40), block.long_word(48)),
-               block.section_between(block.long_word(48), block.long_word(8))} {
-    is_sound = records_;
+  reader(const slice_format& format, const buffer_reader& buffer, size_t inputs, size_t outputs)
+      : format_(format), inputs_(inputs), outputs_(outputs),
+        headers_(buffer.section(buffer.read_uint64(8), (outputs + format.outputs_per_group - 1) /
+                                                           format.outputs_per_group * sizeof(slice_group_header))),
+        fields_(buffer.section_from(buffer.read_uint64(16))), lanes_(buffer.section_from(buffer.read_uint64(24))),
+        maps_(buffer.section_between(buffer.read_uint64(32), buffer.read_uint64(40))),
+        slot_areas_{buffer.section_between(buffer.read_uint64(40), buffer.read_uint64(48)),
+                    buffer.section_between(buffer.read_uint64(48), buffer.read_uint64(8))} {
+    is_valid = headers_;
   }
 
-  bool find_next(part_place& place) const override {
-    place.begin = place.end;
-    place.outputs = {place.outputs.end, std::min(place.outputs.end + f_.outputs, outputs_)};
-    return walk(place, pass, pass, pass);
+  bool find_next_panel(panel_position& position) const override {
+    position.begin = position.end;
+    position.outputs = {position.outputs.end, std::min(position.outputs.end + format_.outputs_per_group, outputs_)};
+    return for_each_slice(position, skip, skip, skip);
   }
 
-  bool read(const part_place& place, weights_part& part, size_t scale) const override {
-    const size_t count = place.outputs.end - place.outputs.begin;
-    part_place at = place;
-    at.end = place.begin;
-    // Single weights may all belong to one output, all others come to each of them.
-    const slice_record record = record_of(place);
-    std::vector<size_t> room(count, record.whole + record.shared * f_.shared_inputs());
-    const auto count_single = [&](size_t, size_t lane, const std::byte*) { return lane < count && ++room[lane] > 0; };
-    if (!walk(at, pass, count_single, pass)) return false;
+  bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const override {
+    const size_t count = position.outputs.end - position.outputs.begin;
+    panel_position cursor = position;
+    cursor.end = position.begin;
+    // All single weights can belong to one output, so they are counted. Dense and shared slices can add a weight to
+    // each output.
+    const slice_group_header header = header_of(position);
+    std::vector<size_t> max_taps(count, header.dense_count + header.shared_count * format_.inputs_per_slot());
+    const auto count_single_weight = [&](size_t, size_t lane, const std::byte*) {
+      return lane < count && ++max_taps[lane] > 0;
+    };
+    if (!for_each_slice(cursor, skip, count_single_weight, skip)) return false;
 
-    part.content = weights_part::in_taps;
-    part.lists = 1;
-    part.taps.begin(room, scale);
-    const auto add_whole = [&](size_t input, const std::byte* values) {
-      for (size_t lane = 0; lane < count; ++lane) part.taps.add(lane, input, value(values, lane));
+    panel.format = weight_panel::as_taps;
+    panel.lists_per_output = 1;
+    panel.taps.reset(max_taps, offset_scale);
+    const auto add_dense_slice = [&](size_t input, const std::byte* values) {
+      for (size_t lane = 0; lane < count; ++lane) panel.taps.add(lane, input, load_value(values, lane));
       return input < inputs_;
     };
-    const auto add_single = [&](size_t input, size_t lane, const std::byte* values) {
-      part.taps.add(lane, input, value(values, 0));
+    const auto add_single_weight = [&](size_t input, size_t lane, const std::byte* values) {
+      panel.taps.add(lane, input, load_value(values, 0));
       return input < inputs_;
     };
-    const auto add_shared = [&](size_t input, const std::byte* values, const uint64_t* maps, size_t words) {
-      for (size_t lane = 0; lane < std::min(count, 16 * words); ++lane)
-        part.taps.add(lane, input, value(values, maps[lane / 16] >> lane % 16 * 4 & 15));
+    const auto add_shared_slice = [&](size_t input, const std::byte* values, const uint64_t* maps, size_t map_count) {
+      for (size_t lane = 0; lane < std::min(count, 16 * map_count); ++lane)
+        panel.taps.add(lane, input, load_value(values, maps[lane / 16] >> lane % 16 * 4 & 15));
       return input < inputs_;
     };
-    at.end = place.begin;
-    return walk(at, add_whole, add_single, add_shared);
+    cursor.end = position.begin;
+    return for_each_slice(cursor, add_dense_slice, add_single_weight, add_shared_slice);
   }
 
  private:
-  enum cursor { field_bit, slots_read, other_slots_read, lane_word, map_byte };
-  static constexpr auto pass = [](auto&&...) { return true; };
+  enum cursor_field { field_bit, current_slot, second_current_slot, lane_word, map_offset };
+  static constexpr auto skip = [](auto&&...) { return true; };
 
-  float value(const std::byte* values, size_t i) const { return weight_at(values, i, f_.value_bytes); }
-  slice_record record_of(const part_place& place) const {
-    return value_at<slice_record>(records_, place.outputs.begin / f_.outputs);
+  float load_value(const std::byte* values, size_t i) const { return load_weight(values, i, format_.weight_size); }
+  slice_group_header header_of(const panel_position& position) const {
+    return load_unaligned<slice_group_header>(headers_, position.outputs.begin / format_.outputs_per_group);
   }
 
-  // `count` neighbours of `bytes` each in an area, from a slot on; null when it ends before.
-  const std::byte* slots(size_t area, uint64_t slot, uint64_t count, uint64_t bytes) const {
-    const bool begins_there = slot <= areas_[area].size() / f_.slot_bytes;
-    return begins_there ? bytes_at(areas_[area], slot * f_.slot_bytes, count * bytes) : nullptr;
+  // Returns `count` contiguous slices of `slice_size` bytes, or null if they aren't inside the area.
+  const std::byte* slot_data(size_t area, uint64_t slot, uint64_t count, uint64_t slice_size) const {
+    const bool begins_there = slot <= slot_areas_[area].size() / format_.slot_size;
+    return begins_there ? checked_ptr(slot_areas_[area], slot * format_.slot_size, count * slice_size) : nullptr;
   }
 
-  // Whether there are so many fields behind the begin of a group.
-  bool has_fields(const part_place& place, uint64_t count, unsigned width) const {
-    return width > 0 && width <= 32 && place.end[field_bit] + count * width <= fields_.size() * 8;
+  // Whether the group can have this number of fields: they must end inside the section.
+  bool can_read_fields(const panel_position& position, uint64_t count, unsigned width) const {
+    return width > 0 && width <= 32 && position.end[field_bit] + count * width <= fields_.size() * 8;
   }
-  // Whole slices and single weights follow each other from one slot on, which is the current one afterwards.
-  const std::byte* take_slots(part_place& place, bit_reader& fields, uint64_t count, unsigned width,
-                              uint64_t bytes) const {
-    if (!has_fields(place, count + 1, width)) return nullptr;
-    uint64_t& slot = place.end[slots_read];
-    slot += fields.take(width);
-    const std::byte* const values = slots(0, slot, count, bytes);
-    slot += (count * bytes + f_.slot_bytes - 1) / f_.slot_bytes - 1;
+  // Returns the data of dense slices or single weights, which are contiguous. Reads the distance of their first slot,
+  // and makes their last slot the current one.
+  const std::byte* read_slots(panel_position& position, bit_reader& fields, uint64_t count, unsigned width,
+                              uint64_t slice_size) const {
+    if (!can_read_fields(position, count + 1, width)) return nullptr;
+    uint64_t& slot = position.end[current_slot];
+    slot += fields.read(width);
+    const std::byte* const values = slot_data(0, slot, count, slice_size);
+    slot += (count * slice_size + format_.slot_size - 1) / format_.slot_size - 1;
     return values;
   }
 
-  template <class F> bool walk_whole(const slice_record& r, part_place& place, bit_reader& fields, F whole) const {
-    const std::byte* const values = take_slots(place, fields, r.whole, r.whole_width, slice_bytes);
+  template <class F>
+  bool for_each_dense_slice(const slice_group_header& header, panel_position& position, bit_reader& fields, F f) const {
+    const std::byte* const values =
+        read_slots(position, fields, header.dense_count, header.dense_bits, dense_slice_size);
     size_t input = 0;
-    for (uint32_t i = 0; values && i < r.whole; ++i)
-      if (!whole(input += fields.take(r.whole_width), values + i * slice_bytes)) return false;
+    for (uint32_t i = 0; values && i < header.dense_count; ++i)
+      if (!f(input += fields.read(header.dense_bits), values + i * dense_slice_size)) return false;
     return values;
   }
-  template <class F> bool walk_singles(const slice_record& r, part_place& place, bit_reader& fields, F single) const {
-    const std::byte* const values = take_slots(place, fields, r.singles, r.single_width, f_.value_bytes);
-    const uint64_t in_word = 64 / f_.lane_bits, words = (r.singles + in_word - 1) / in_word;
-    const std::byte* const lanes = bytes_at(lanes_, place.end[lane_word] * 8, words * 8);
+  template <class F>
+  bool for_each_single_weight(const slice_group_header& header, panel_position& position, bit_reader& fields,
+                              F f) const {
+    const std::byte* const values =
+        read_slots(position, fields, header.single_count, header.single_bits, format_.weight_size);
+    const uint64_t lanes_per_word = 64 / format_.lane_index_bits,
+                   word_count = (header.single_count + lanes_per_word - 1) / lanes_per_word;
+    const std::byte* const lanes = checked_ptr(lanes_, position.end[lane_word] * 8, word_count * 8);
     if (!values || !lanes) return false;
-    place.end[lane_word] += words;
+    position.end[lane_word] += word_count;
     size_t input = 0;
-    for (uint32_t i = 0; i < r.singles; ++i) {
-      const auto byte = static_cast<size_t>(lanes[i * f_.lane_bits / 8]);
-      const size_t lane = byte >> i * f_.lane_bits % 8 & (f_.outputs - 1);
-      if (!single(input += fields.take(r.single_width), lane, values + i * f_.value_bytes)) return false;
+    for (uint32_t i = 0; i < header.single_count; ++i) {
+      const auto byte = static_cast<size_t>(lanes[i * format_.lane_index_bits / 8]);
+      const size_t lane = byte >> i * format_.lane_index_bits % 8 & (format_.outputs_per_group - 1);
+      if (!f(input += fields.read(header.single_bits), lane, values + i * format_.weight_size)) return false;
     }
     return true;
   }
-  template <class F> bool walk_shared(const slice_record& r, part_place& place, bit_reader& fields, F shared) const {
-    const unsigned width = r.shared_width;
-    const std::byte* maps = bytes_at(maps_, place.end[map_byte], r.shared * uint64_t{16});
-    if (!maps || !has_fields(place, r.shared * (f_.shared_inputs() + 1), width)) return false;
-    size_t input[2] = {};
-    for (uint32_t i = 0; i < r.shared; ++i, maps += 16) {
-      for (size_t k = 0; k < f_.shared_inputs(); ++k) input[k] += fields.take(width);
-      const auto back = static_cast<int64_t>(uint64_t{fields.take(width)} << (64 - width)) >> (64 - width);
-      uint64_t& slot = place.end[slots_read + i % 2];
-      const std::byte* const values = slots(i % 2, slot -= static_cast<uint64_t>(back), 1, f_.slot_bytes);
+  template <class F>
+  bool for_each_shared_slice(const slice_group_header& header, panel_position& position, bit_reader& fields,
+                             F f) const {
+    const unsigned width = header.shared_bits;
+    const std::byte* maps = checked_ptr(maps_, position.end[map_offset], header.shared_count * uint64_t{16});
+    if (!maps || !can_read_fields(position, header.shared_count * (format_.inputs_per_slot() + 1), width)) return false;
+    size_t inputs[2] = {};
+    for (uint32_t i = 0; i < header.shared_count; ++i, maps += 16) {
+      for (size_t k = 0; k < format_.inputs_per_slot(); ++k) inputs[k] += fields.read(width);
+      const auto slot_distance = static_cast<int64_t>(uint64_t{fields.read(width)} << (64 - width)) >> (64 - width);
+      uint64_t& slot = position.end[current_slot + i % 2];
+      const std::byte* const values =
+          slot_data(i % 2, slot -= static_cast<uint64_t>(slot_distance), 1, format_.slot_size);
       if (!values) return false;
       uint64_t map[2];
       std::memcpy(map, maps, sizeof map);
-      if (f_.shared_inputs() == 1) {
-        if (!shared(input[0], values, map, 2)) return false;
+      if (format_.inputs_per_slot() == 1) {
+        if (!f(inputs[0], values, map, 2)) return false;
         continue;
       }
       for (size_t k = 0; k < 2; ++k)
-        if (map[k] != no_slots && !shared(input[k], values + k * f_.slot_bytes / 2, map + k, 1)) return false;
+        if (map[k] != unused_map && !f(inputs[k], values + k * format_.slot_size / 2, map + k, 1)) return false;
     }
-    place.end[map_byte] += align_up<uint64_t>(r.shared * uint64_t{16}, map_alignment);
+    position.end[map_offset] += align_up<uint64_t>(header.shared_count * uint64_t{16}, map_alignment);
     return true;
   }
 
-  // Calls whole(input, values), single(input, lane, value) and shared(input, values, maps, words) for all of a group,
-  // until one answers false. The cursors at the end of `place` move on.
+  // Calls dense_slice(input, values), single_weight(input, lane, value) and shared_slice(input, values, maps,
+  // map_count) for the whole group, until one of them returns false. Moves the cursors in position.end to the end of
+  // the group.
   template <class Whole, class Single, class Shared>
-  bool walk(part_place& place, Whole whole, Single single, Shared shared) const {
-    const slice_record r = record_of(place);
-    bit_reader fields(fields_, place.end[field_bit]);
-    if ((r.whole > 0 && !walk_whole(r, place, fields, whole)) ||
-        (r.singles > 0 && !walk_singles(r, place, fields, single)) ||
-        (r.shared > 0 && !walk_shared(r, place, fields, shared)))
+  bool for_each_slice(panel_position& position, Whole dense_slice, Single single_weight, Shared shared_slice) const {
+    const slice_group_header header = header_of(position);
+    bit_reader fields(fields_, position.end[field_bit]);
+    if ((header.dense_count > 0 && !for_each_dense_slice(header, position, fields, dense_slice)) ||
+        (header.single_count > 0 && !for_each_single_weight(header, position, fields, single_weight)) ||
+        (header.shared_count > 0 && !for_each_shared_slice(header, position, fields, shared_slice)))
       return false;
-    place.end[field_bit] = fields.position();
+    position.end[field_bit] = fields.position();
     return true;
   }
 
-  const slice_format& f_;
+  const slice_format& format_;
   const size_t inputs_, outputs_;
-  const std::byte* records_;
-  std::span<const std::byte> fields_, lanes_, maps_, areas_[2];
+  const std::byte* headers_;
+  std::span<const std::byte> fields_, lanes_, maps_, slot_areas_[2];
 };
 
 }  // namespace
 
 template <const slice_format& f>
-std::unique_ptr<weights_reader> read_slices(const block_reader& block, size_t inputs, size_t outputs) {
-  return std::make_unique<reader>(f, block, inputs, outputs);
+std::unique_ptr<weights_reader> read_slices(const buffer_reader& buffer, size_t inputs, size_t outputs) {
+  return std::make_unique<reader>(f, buffer, inputs, outputs);
 }
-template std::unique_ptr<weights_reader> read_slices<float_slices>(const block_reader&, size_t, size_t);
-template std::unique_ptr<weights_reader> read_slices<half_slices>(const block_reader&, size_t, size_t);
+template std::unique_ptr<weights_reader> read_slices<fp32_slices>(const buffer_reader&, size_t, size_t);
+template std::unique_ptr<weights_reader> read_slices<fp16_slices>(const buffer_reader&, size_t, size_t);
 
 }  // namespace velt

@@ -5,27 +5,30 @@
 #include <utility>
 
 namespace velt {
-void tap_lists::begin(size_t lists, size_t most, size_t scale) { begin(std::vector<size_t>(lists, most), scale); }
+void tap_lists::reset(size_t list_count, size_t max_taps, size_t offset_scale) {
+  reset(std::vector<size_t>(list_count, max_taps), offset_scale);
+}
 
-void tap_lists::begin(std::span<const size_t> room, size_t scale) {
-  scale_ = scale;
-  const size_t all = std::accumulate(room.begin(), room.end(), size_t{0});
-  if (taps_.size() < all) taps_.resize(all);
+void tap_lists::reset(std::span<const size_t> max_taps, size_t offset_scale) {
+  offset_scale_ = offset_scale;
+  const size_t total = std::accumulate(max_taps.begin(), max_taps.end(), size_t{0});
+  if (taps_.size() < total) taps_.resize(total);
   begins_.clear();
-  for (tap* next = taps_.data(); const size_t most : room) begins_.push_back(std::exchange(next, next + most));
+  for (tap* next = taps_.data(); const size_t list_size : max_taps)
+    begins_.push_back(std::exchange(next, next + list_size));
   ends_ = begins_;
 }
 
-void spell_out(weights_part& part, size_t scale) {
-  const lane_steps& s = part.steps;
-  const size_t outputs = part.outputs.end - part.outputs.begin;
-  part.lists = 4;                                    // one for each column of the blocks
-  part.taps.begin(outputs * part.lists, s.count, scale);
-  const std::byte* weights = s.weights;
-  for (size_t i = 0; i < s.count; ++i)
+void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale) {
+  const interleaved_weights& blocks = panel.interleaved;
+  const size_t outputs = panel.outputs.end - panel.outputs.begin;
+  panel.lists_per_output = 4;                        // one for each column of the blocks
+  panel.taps.reset(outputs * panel.lists_per_output, blocks.step_count, offset_scale);
+  const std::byte* weights = blocks.weights;
+  for (size_t i = 0; i < blocks.step_count; ++i)
     for (size_t column = 0; column < 4; ++column, weights += 8 * sizeof(half))
       for (size_t lane = 0; lane < outputs; ++lane)
-        part.taps.add(lane * 4 + column, s.starts[2 * i + lane / 4] + column, weight_at(weights, lane));
+        panel.taps.add(lane * 4 + column, blocks.window_starts[2 * i + lane / 4] + column, load_weight(weights, lane));
 }
 
 }  // namespace velt

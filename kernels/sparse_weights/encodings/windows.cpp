@@ -1,5 +1,5 @@
-// Unstructured weights. Some neighbouring outputs walk over the inputs together: in each step, all of them look through
-// one window, and each takes its next weight if it lies there. Any matrix can be written like this.
+// Unstructured weights. In each step, the outputs of a panel share a window of the inputs, and each output adds its
+// next weight if the window includes it. Any matrix can be encoded like this.
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "kernels/sparse_weights/encodings/encodings.h"
@@ -10,65 +10,67 @@
 namespace velt {
 namespace {
 
-constexpr uint64_t header = 40;
+constexpr uint64_t header_size = 40;
 
-// What differs between the weights of 32 and of 16 bits.
-template <class T> struct windows;
-template <> struct windows<float> {
-  static constexpr lane_steps::format format = lane_steps::floats;
-  static constexpr size_t width = 8, most_lanes = 32, least_lanes = 4;
-  static constexpr size_t most_batch = ~size_t{0};
-  static constexpr uint64_t least_room = 160;
-  static constexpr uint64_t entries_in(uint64_t bytes) { return (bytes - 12) / 20 * 4; }
-  // The dense weights as floats.
-  static uint64_t usual_workspace(const dense_weights& of) {
-    const unsigned bits = element_bits(of.w.data_type);
-    return bits >= 32 ? of.bytes : of.bytes * (bits == 0 ? 4 : 32 / bits);
+// The differences between 32-bit and 16-bit weights.
+template <class T> struct window_traits;
+template <> struct window_traits<float> {
+  static constexpr interleaved_weights::code_format format = interleaved_weights::fp32;
+  static constexpr size_t window_size = 8, max_lanes = 32, min_lanes = 4;
+  static constexpr size_t max_batch_size = ~size_t{0};
+  static constexpr uint64_t min_entry_bytes = 160;
+  static constexpr uint64_t entry_capacity(uint64_t bytes) { return (bytes - 12) / 20 * 4; }
+  // Returns the size of the weights as fp32.
+  static uint64_t default_workspace_size(const dense_weights& w) {
+    const unsigned bits = element_bits(w.w.data_type);
+    return bits >= 32 ? w.bytes : w.bytes * (bits == 0 ? 4 : 32 / bits);
   }
   static constexpr const char* name = "fp32 batch single";
 };
-template <> struct windows<uint16_t> {
-  static constexpr lane_steps::format format = lane_steps::halves;
-  static constexpr size_t width = 16, most_lanes = 128, least_lanes = 8;
-  static constexpr size_t most_batch = 16;
-  static constexpr uint64_t least_room = 32;
-  static constexpr uint64_t entries_in(uint64_t bytes) { return (bytes - 8) / 24 * 8; }
-  static uint64_t usual_workspace(const dense_weights& of) { return of.inputs * of.outputs * sizeof(uint16_t); }
+template <> struct window_traits<uint16_t> {
+  static constexpr interleaved_weights::code_format format = interleaved_weights::fp16;
+  static constexpr size_t window_size = 16, max_lanes = 128, min_lanes = 8;
+  static constexpr size_t max_batch_size = 16;
+  static constexpr uint64_t min_entry_bytes = 32;
+  static constexpr uint64_t entry_capacity(uint64_t bytes) { return (bytes - 8) / 24 * 8; }
+  static uint64_t default_workspace_size(const dense_weights& w) { return w.inputs * w.outputs * sizeof(uint16_t); }
   static constexpr const char* name = "fp16 batch single";
 };
 
-constexpr uint8_t no_input = 32;                     // the code of an output that takes none
+constexpr uint8_t unused_code = 32;                  // the code of an output without a weight in the window
 
-template <class T> constexpr size_t parts_of(size_t outputs) {
-  constexpr size_t most = windows<T>::most_lanes, least = windows<T>::least_lanes;
-  return outputs / most + (outputs % most + least - 1) / least;
+template <class T> constexpr size_t panel_count(size_t outputs) {
+  constexpr size_t max_lanes = window_traits<T>::max_lanes, min_lanes = window_traits<T>::min_lanes;
+  return outputs / max_lanes + (outputs % max_lanes + min_lanes - 1) / min_lanes;
 }
-template <class T> constexpr range next_part(size_t first, size_t outputs) {
-  const size_t rest = outputs - first, most = windows<T>::most_lanes;
-  return {first, first + (rest >= most ? most : std::min(rest, windows<T>::least_lanes))};
+template <class T> constexpr range next_panel(size_t first, size_t outputs) {
+  const size_t remaining = outputs - first, max_lanes = window_traits<T>::max_lanes;
+  return {first, first + (remaining >= max_lanes ? max_lanes : std::min(remaining, window_traits<T>::min_lanes))};
 }
-template <class T> constexpr size_t lane_count(range part) {
-  return std::max(part.end - part.begin, windows<T>::least_lanes);
+template <class T> constexpr size_t lanes_in_panel(range panel) {
+  return std::max(panel.end - panel.begin, window_traits<T>::min_lanes);
 }
 
-// How many entries a workspace of the caller, or the usual one, has room for; nothing for too few bytes.
-template <class T> std::optional<uint64_t> room_for_entries(const dense_weights& w, const encode_request& request) {
-  const uint64_t delta = w.inputs <= 255 ? 1 : w.inputs <= 16383 ? 2 : 4, parts = parts_of<T>(w.outputs);
-  const uint64_t widths = align_up<uint64_t>(parts, 4), deltas = align_up<uint64_t>(w.inputs, 4) * parts * delta;
-  const uint64_t base = (w.inputs + 1) * delta + align_up<uint64_t>(deltas + widths, 16);
-  const uint64_t size = request.workspace ? request.workspace_size : windows<T>::usual_workspace(w);
-  if (size < base || size - base < windows<T>::least_room) return std::nullopt;
-  return windows<T>::entries_in(size - base);
+// Returns the number of weights and codes that the workspace can hold, or one of default size if the caller passes
+// none. Returns nullopt if it is too small.
+template <class T> std::optional<uint64_t> max_entry_count(const dense_weights& w, const encode_request& request) {
+  const uint64_t delta_size = w.inputs <= 255 ? 1 : w.inputs <= 16383 ? 2 : 4, panels = panel_count<T>(w.outputs);
+  const uint64_t widths_size = align_up<uint64_t>(panels, 4),
+                 deltas_size = align_up<uint64_t>(w.inputs, 4) * panels * delta_size;
+  const uint64_t fixed_size = (w.inputs + 1) * delta_size + align_up<uint64_t>(deltas_size + widths_size, 16);
+  const uint64_t size = request.workspace ? request.workspace_size : window_traits<T>::default_workspace_size(w);
+  if (size < fixed_size || size - fixed_size < window_traits<T>::min_entry_bytes) return std::nullopt;
+  return window_traits<T>::entry_capacity(size - fixed_size);
 }
 
 template <class T> class encoder {
  public:
-  encoder(const dense_weights& w, uint64_t most_entries) : w_(w), most_entries_(most_entries) {}
+  encoder(const dense_weights& w, uint64_t max_entries) : w_(w), max_entries_(max_entries) {}
 
-  bool add_all_parts() {
-    for (range part{}; part.end < w_.outputs;) {
-      part = next_part<T>(part.end, w_.outputs);
-      if (!add(part))
+  bool add_all_panels() {
+    for (range panel{}; panel.end < w_.outputs;) {
+      panel = next_panel<T>(panel.end, w_.outputs);
+      if (!add_panel(panel))
         return refuse_when_dumping<false>(
             "VELT Fully Connected Sparsify: not enough memory in scratch memory to encode sparsity");
     }
@@ -77,128 +79,134 @@ template <class T> class encoder {
 
   bool write(uint32_t id, const encode_request& request) {
     widths_.resize(align_up<size_t>(widths_.size(), 4));
-    block_sections block(header);
-    const uint64_t offsets[] = {block.add(widths_), block.add(deltas_.finish()), block.add(codes_, 16),
-                                block.add(weights_, 16)};
-    block.set(8, offsets);
-    if (!write_block(block, id, w_, request)) return false;
+    buffer_writer buffer(header_size);
+    const uint64_t offsets[] = {buffer.add(widths_), buffer.add(deltas_.finish()), buffer.add(codes_, 16),
+                                buffer.add(weights_, 16)};
+    buffer.set_field(8, offsets);
+    if (!write_encoded_weights(buffer, id, w_, request)) return false;
     const auto count = std::ranges::count_if(weights_, [](T weight) { return is_nonzero(weight); });
-    log_weights(windows<T>::name, static_cast<size_t>(count), 16 * windows_, w_, request);
+    log_encoding_statistics(window_traits<T>::name, static_cast<size_t>(count), 16 * window_count_, w_, request);
     return true;
   }
 
  private:
-  const T* row(size_t output) const { return rows_.data() + output * w_.inputs; }
-  size_t next_weight(size_t output, size_t input) const {
-    const T* const weights = row(output);
+  const T* weights_of(size_t output) const { return rows_.data() + output * w_.inputs; }
+  size_t find_next_weight(size_t output, size_t input) const {
+    const T* const weights = weights_of(output);
     while (input < w_.inputs && !is_nonzero(weights[input])) ++input;
     return input;
   }
 
-  // Where the next window begins: the first weight left, but no later than that a whole window fits.
-  size_t next_window(size_t outputs) const {
-    const size_t first = *std::min_element(next_, next_ + outputs);
-    return first < w_.inputs && w_.inputs >= windows<T>::width ? std::min(first, w_.inputs - windows<T>::width) : first;
+  // Returns the first input of the next window: the first weight that isn't encoded yet, or earlier if the window would
+  // extend past the last input.
+  size_t find_next_window(size_t outputs) const {
+    const size_t first = *std::min_element(next_inputs_, next_inputs_ + outputs);
+    return first < w_.inputs && w_.inputs >= window_traits<T>::window_size
+               ? std::min(first, w_.inputs - window_traits<T>::window_size)
+               : first;
   }
 
-  bool add(range part) {
-    const size_t outputs = part.end - part.begin, lanes = lane_count<T>(part);
+  bool add_panel(range panel) {
+    const size_t outputs = panel.end - panel.begin, lanes = lanes_in_panel<T>(panel);
     rows_.resize(outputs * w_.inputs);
-    w_.read(part, rows_.data());
-    for (size_t o = 0; o < outputs; ++o) next_[o] = next_weight(o, 0);
+    w_.read(panel, rows_.data());
+    for (size_t o = 0; o < outputs; ++o) next_inputs_[o] = find_next_weight(o, 0);
 
-    steps_.clear();
-    size_t before = 0;
-    for (size_t start; (start = next_window(outputs)) < w_.inputs; before = start) {
-      if (codes_.size() + lanes > most_entries_) return false;
-      steps_.push_back(static_cast<uint32_t>(start - before));
+    panel_deltas_.clear();
+    size_t previous_start = 0;
+    for (size_t start; (start = find_next_window(outputs)) < w_.inputs; previous_start = start) {
+      if (codes_.size() + lanes > max_entries_) return false;
+      panel_deltas_.push_back(static_cast<uint32_t>(start - previous_start));
       for (size_t o = 0; o < outputs; ++o) {
-        const size_t input = next_[o];
-        const bool is_here = input < std::min(start + windows<T>::width, w_.inputs);
-        codes_.push_back(is_here ? static_cast<uint8_t>((input - start) * sizeof(T)) : no_input);
-        weights_.push_back(is_here ? row(o)[input] : T{});
-        if (is_here) next_[o] = next_weight(o, input + 1);
+        const size_t input = next_inputs_[o];
+        const bool is_in_window = input < std::min(start + window_traits<T>::window_size, w_.inputs);
+        codes_.push_back(is_in_window ? static_cast<uint8_t>((input - start) * sizeof(T)) : unused_code);
+        weights_.push_back(is_in_window ? weights_of(o)[input] : T{});
+        if (is_in_window) next_inputs_[o] = find_next_weight(o, input + 1);
       }
       codes_.resize(codes_.size() + lanes - outputs);
       weights_.resize(codes_.size());
-      ++windows_;
+      ++window_count_;
     }
-    steps_.push_back(static_cast<uint32_t>(w_.inputs - before));
-    const auto width = static_cast<unsigned>(std::bit_width(*std::ranges::max_element(steps_)));
+    panel_deltas_.push_back(static_cast<uint32_t>(w_.inputs - previous_start));
+    const auto width = static_cast<unsigned>(std::bit_width(*std::ranges::max_element(panel_deltas_)));
     widths_.push_back(static_cast<uint8_t>(width));
-    for (const uint32_t step : steps_) deltas_.put(step, width);
+    for (const uint32_t delta : panel_deltas_) deltas_.write(delta, width);
     return true;
   }
 
   const dense_weights& w_;
-  const uint64_t most_entries_;
-  std::vector<T> rows_;                              // of the part that is being added
-  size_t next_[windows<T>::most_lanes];
-  std::vector<uint32_t> steps_;
+  const uint64_t max_entries_;
+  std::vector<T> rows_;                              // of the current panel
+  size_t next_inputs_[window_traits<T>::max_lanes];
+  std::vector<uint32_t> panel_deltas_;
 
   std::vector<uint8_t> widths_, codes_;
   bit_writer deltas_;
   std::vector<T> weights_;
-  size_t windows_ = 0;
+  size_t window_count_ = 0;
 };
 
 template <class T, uint32_t id> bool encode(const dense_weights& w, const encode_request& request) {
-  if (request.batch_size > windows<T>::most_batch) return false;
-  const auto most_entries = room_for_entries<T>(w, request);
-  if (!most_entries && request.is_trial) return false;
-  if (!most_entries) return refuse<false>("VELT Fully Connected Sparsify: workspace size is too small");
-  encoder<T> encoder(w, *most_entries);
-  return encoder.add_all_parts() && encoder.write(id, request);
+  if (request.batch_size > window_traits<T>::max_batch_size) return false;
+  const auto max_entries = max_entry_count<T>(w, request);
+  if (!max_entries && request.is_trial) return false;
+  if (!max_entries) return refuse<false>("VELT Fully Connected Sparsify: workspace size is too small");
+  encoder<T> encoder(w, *max_entries);
+  return encoder.add_all_panels() && encoder.write(id, request);
 }
 
 template <class T> class reader : public weights_reader {
  public:
-  reader(const block_reader& block, size_t inputs, size_t outputs)
-      : inputs_(inputs), outputs_(outputs), widths_(block.section(block.long_word(8), parts_of<T>(outputs))),
-        deltas_(block.section_between(block.long_word(16), block.long_word(24))),
-        codes_(block.section_between(block.long_word(24), block.long_word(32))),
-        weights_(block.section_from(block.long_word(32))),
+  reader(const buffer_reader& buffer, size_t inputs, size_t outputs)
+      : inputs_(inputs), outputs_(outputs), widths_(buffer.section(buffer.read_uint64(8), panel_count<T>(outputs))),
+        deltas_(buffer.section_between(buffer.read_uint64(16), buffer.read_uint64(24))),
+        codes_(buffer.section_between(buffer.read_uint64(24), buffer.read_uint64(32))),
+        weights_(buffer.section_from(buffer.read_uint64(32))),
         entries_(std::min(codes_.size(), weights_.size() / sizeof(T))) {
-    suits_few_rows = true;
-    is_sound = widths_ || outputs == 0;
+    supports_few_rows = true;
+    is_valid = widths_ || outputs == 0;
   }
 
-  bool find_next(part_place& place) const override {
-    place.outputs = next_part<T>(place.outputs.end, outputs_);
-    place.begin = place.end;
-    const size_t lanes = lane_count<T>(place.outputs);
-    bit_reader deltas(deltas_, place.end[bit]);
-    const unsigned width = width_of(place.outputs);
-    const auto count =
-        width <= 32 ? deltas.pass(inputs_, width, (entries_ - place.end[entry]) / lanes + 1) : std::nullopt;
-    if (!count) return false;                        // the block was made for other inputs, or is damaged
-    place.end[bit] = deltas.position();
-    place.end[entry] += (std::max<size_t>(*count, 1) - 1) * lanes;
+  bool find_next_panel(panel_position& position) const override {
+    position.outputs = next_panel<T>(position.outputs.end, outputs_);
+    position.begin = position.end;
+    const size_t lanes = lanes_in_panel<T>(position.outputs);
+    bit_reader deltas(deltas_, position.end[delta_bit]);
+    const unsigned width = delta_width(position.outputs);
+    const auto delta_count =
+        width <= 32 ? deltas.skip_until_sum(inputs_, width, (entries_ - position.end[first_entry]) / lanes + 1)
+                    : std::nullopt;
+    if (!delta_count) return false;                  // the buffer is invalid, or was encoded for another number of
+                                                     // inputs
+    position.end[delta_bit] = deltas.position();
+    position.end[first_entry] += (std::max<size_t>(*delta_count, 1) - 1) * lanes;
     return true;
   }
 
-  bool read(const part_place& place, weights_part& part, size_t) const override {
-    const size_t lanes = lane_count<T>(place.outputs), count = (place.end[entry] - place.begin[entry]) / lanes;
-    const unsigned width = width_of(place.outputs);
-    bit_reader deltas(deltas_, place.begin[bit]);
-    part.content = weights_part::in_lanes;
-    part.lists = 1;
-    if (part.starts.size() < count) part.starts.resize(count);
-    deltas.take_sums({part.starts.data(), count}, width);
-    part.steps = {.codes_as = windows<T>::format,
-                  .lanes = lanes,
-                  .count = count,
-                  .starts = part.starts.data(),
-                  .codes = codes_.data() + place.begin[entry],
-                  .weights = weights_.data() + place.begin[entry] * sizeof(T),
-                  .code_step = lanes,
-                  .weight_step = lanes * sizeof(T)};
+  bool read_panel(const panel_position& position, weight_panel& panel, size_t) const override {
+    const size_t lanes = lanes_in_panel<T>(position.outputs),
+                 count = (position.end[first_entry] - position.begin[first_entry]) / lanes;
+    const unsigned width = delta_width(position.outputs);
+    bit_reader deltas(deltas_, position.begin[delta_bit]);
+    panel.format = weight_panel::as_lanes;
+    panel.lists_per_output = 1;
+    if (panel.window_starts.size() < count) panel.window_starts.resize(count);
+    deltas.read_prefix_sums({panel.window_starts.data(), count}, width);
+    panel.interleaved = {.codes_format = window_traits<T>::format,
+                         .lane_count = lanes,
+                         .step_count = count,
+                         .window_starts = panel.window_starts.data(),
+                         .codes = codes_.data() + position.begin[first_entry],
+                         .weights = weights_.data() + position.begin[first_entry] * sizeof(T),
+                         .code_stride = lanes,
+                         .weight_stride = lanes * sizeof(T)};
     return true;
   }
 
  private:
-  enum stream { bit, entry };
-  unsigned width_of(range part) const { return static_cast<unsigned>(widths_[parts_of<T>(part.begin)]); }
+  enum position_field { delta_bit, first_entry };
+  unsigned delta_width(range panel) const { return static_cast<unsigned>(widths_[panel_count<T>(panel.begin)]); }
 
   const size_t inputs_, outputs_;
   const std::byte* widths_;
@@ -206,13 +214,13 @@ template <class T> class reader : public weights_reader {
   const uint64_t entries_;
 };
 
-template <class T, uint32_t id> constexpr sparse_encoding encoding(sum_order order) {
+template <class T, uint32_t id> constexpr sparse_encoding make_encoding(sum_order order) {
   return {id, order, 0, encode<T, id>, make_reader<reader<T>>};
 }
 
 }  // namespace
 
-const sparse_encoding float_windows = encoding<float, 0x1ACC1790>(sum_order::single_floats);
-const sparse_encoding half_windows = encoding<uint16_t, 0x83A3227E>(sum_order::halves);
+const sparse_encoding fp32_windows = make_encoding<float, 0x1ACC1790>(sum_order::fp32);
+const sparse_encoding fp16_windows = make_encoding<uint16_t, 0x83A3227E>(sum_order::fp16);
 
 }  // namespace velt

@@ -22,8 +22,8 @@ bool check_gumbel(const VELTActivation& activation) {
              "VELT Activation Init: beta can't be +/-inf or Nan or zero or negative for Gumbel or Gumbel Max");
 }
 
-// Sound, and no larger than memory can be.
-bool is_countable(const VELTNDArrayDescriptor& d) {
+// Whether the descriptor is valid and the size of its data doesn't overflow.
+bool is_valid_descriptor(const VELTNDArrayDescriptor& d) {
   return validate_ndarray_descriptor(d) == 0 && ndarray_data_size(d) != ~uint64_t{0};
 }
 
@@ -34,8 +34,8 @@ bool check_sizes(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& o
   return true;
 }
 
-// See `packed_size`. Softmax and slopes per channel look at dimensions one by one.
-size_t count_packed(const activation_layer_parameters& layer) {
+// Returns `packed_size`, which is 0 for functions that distinguish dimensions: softmax, and slopes per channel.
+size_t find_packed_size(const activation_layer_parameters& layer) {
   view in, out;
   switch (layer.activation.function) {
     case VELTActivationFunctionSoftmax:
@@ -50,18 +50,19 @@ size_t count_packed(const activation_layer_parameters& layer) {
   return plan.nest.rank == 0 ? plan.nest.run_length : 0;
 }
 
-// Fills a record whose memory is there. False, with a message and nothing allocated.
+// Initializes a filter. Logs an error and returns false, with nothing allocated, if the layer is invalid or memory is
+// exhausted.
 bool init_activation_filter(activation_filter& filter, const activation_layer_parameters& layer,
                             const filter_parameters* parameters) {
   if (!check_activation_layer(layer)) return false;
   filter = {{filter_type::activation}, layer, nullptr, copy_filter_parameters(parameters), 0};
   ndarray_fill_default_strides(filter.layer.input_desc);
   ndarray_fill_default_strides(filter.layer.output_desc);
-  filter.packed_size = count_packed(filter.layer);
+  filter.packed_size = find_packed_size(filter.layer);
   if (layer.activation.function != VELTActivationFunctionPReLUPerChannel) return true;
-  filter.channel_slopes = static_cast<float*>(filter_alloc(parameters, filter.channels() * sizeof(float)));
+  filter.channel_slopes = static_cast<float*>(filter_alloc(parameters, filter.channel_count() * sizeof(float)));
   if (!filter.channel_slopes) return refuse<false>("VELT Activation Init: memory allocation failed");
-  std::fill_n(filter.channel_slopes, filter.channels(), layer.activation.alpha);
+  std::fill_n(filter.channel_slopes, filter.channel_count(), layer.activation.alpha);
   return true;
 }
 
@@ -71,11 +72,11 @@ VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget targe
   if (target != VELTPointerTargetAlpha && target != VELTPointerTargetBeta)
     return refuse("Unsupported target %d", static_cast<int>(target)), pointer;
   VELTActivation& activation = filter.layer.activation;
-  const bool slopes = target == VELTPointerTargetAlpha && filter.channel_slopes;
+  const bool has_channel_slopes = target == VELTPointerTargetAlpha && filter.channel_slopes;
   pointer.layout = VELTDataLayoutVector;
   pointer.data_type = VELTDataTypeFloat32;
-  pointer.size[0] = slopes ? filter.channels() : 1;
-  pointer.data = slopes                             ? filter.channel_slopes
+  pointer.size[0] = has_channel_slopes ? filter.channel_count() : 1;
+  pointer.data = has_channel_slopes                             ? filter.channel_slopes
                  : target == VELTPointerTargetAlpha ? &activation.alpha
                                                     : &activation.beta;
   return pointer;
@@ -100,25 +101,28 @@ void dump(const activation_layer_parameters& layer, const filter_parameters& par
   platform::log(line.c_str());
 }
 
-const activation_filter& as_layer(const filter_record& record) { return static_cast<const activation_filter&>(record); }
+const activation_filter& as_activation(const filter_record& record) {
+  return static_cast<const activation_filter&>(record);
+}
 
 }  // namespace
 
 const filter_family activation_family = {
     .apply = [](const filter_record& f,
-                const filter_call& call) { return activation_filter_apply_batch(as_layer(f), call); },
-    .backward = [](const filter_record& f, const filter_call& call,
-                   const filter_gradients& g) { return activation_filter_apply_backward_batch(as_layer(f), call, g); },
+                const filter_call& call) { return activation_filter_apply_batch(as_activation(f), call); },
+    .backward = [](const filter_record& f, const filter_call& call, const filter_gradients& g) {
+      return activation_filter_apply_backward_batch(as_activation(f), call, g);
+    },
     .destroy = [](filter_record* f) { destroy_activation_filter(static_cast<activation_filter*>(f)); },
     .pointer = get_pointer,
     .dump = [](const filter_record& f, const filter_call& call,
-               const char*) { dump(as_layer(f).layer, as_layer(f).parameters, call); },
+               const char*) { dump(as_activation(f).layer, as_activation(f).parameters, call); },
 };
 
 bool check_activation_layer(const activation_layer_parameters& layer) {
   const VELTNDArrayDescriptor &in = layer.input_desc, &out = layer.output_desc;
-  if (!is_countable(in)) return log_error("VELT Activation Init: input descriptor is illegal");
-  if (!is_countable(out)) return log_error("VELT Activation Init: output descriptor is illegal");
+  if (!is_valid_descriptor(in)) return log_error("VELT Activation Init: input descriptor is illegal");
+  if (!is_valid_descriptor(out)) return log_error("VELT Activation Init: output descriptor is illegal");
   if (in.layout != out.layout) return log_error("VELT Activation Init: layout doesn't match");
   if (!find_activation_function(layer.activation.function))
     return refuse<false>("VELT Activation Init: invalid activation function");
@@ -137,14 +141,14 @@ bool check_activation_layer(const activation_layer_parameters& layer) {
 
 activation_filter* create_activation_filter(const activation_layer_parameters& layer,
                                             const filter_parameters* parameters) {
-  const kept_filter_parameters own = copy_filter_parameters(parameters);
-  const bool is_preallocated = own.flags & VELTFlagsPreallocatedMemory;
+  const kept_filter_parameters kept_parameters = copy_filter_parameters(parameters);
+  const bool is_preallocated = kept_parameters.flags & VELTFlagsPreallocatedMemory;
   void* memory;
   if (is_preallocated) {
-    if (own.memory_count < 2)
+    if (kept_parameters.memory_count < 2)
       return refuse<nullptr>("VELT Activation: number of memory descriptor is lower than expected\n");
-    memory = prealloc_claim_persistent(sizeof(activation_filter), own.memory[0]);
-    if (own.memory[0].measure_only) return nullptr;
+    memory = prealloc_claim_persistent(sizeof(activation_filter), kept_parameters.memory[0]);
+    if (kept_parameters.memory[0].measure_only) return nullptr;
     if (!memory) return refuse<nullptr>("VELT Activation: claiming pre allocated memory failed");
   } else {
     memory = filter_alloc(parameters, sizeof(activation_filter));

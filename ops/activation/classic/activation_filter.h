@@ -1,4 +1,4 @@
-// The classic activation layer: one function over a tensor of any shape and type, and its gradients.
+// The classic activation layer: applies a function to a tensor of any shape and type, and computes gradients.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,23 +8,24 @@
 
 namespace velt {
 
-// Calls change nothing here, so one filter may run on many threads.
+// Calls don't modify a filter, so several threads may use it at the same time.
 struct activation_filter : filter_record {
-  activation_layer_parameters layer;  // with strides and scales filled in
-  float* channel_slopes;              // of VELTActivationFunctionPReLUPerChannel, one for each channel
+  activation_layer_parameters layer;  // with default strides and scales filled in
+  float* channel_slopes;              // for VELTActivationFunctionPReLUPerChannel, one for each channel
   kept_filter_parameters parameters;
-  size_t packed_size;                 // elements of an item where it is one run in both tensors; else 0
+  size_t packed_size;                 // elements of a batch item if they are a single run in both tensors, otherwise 0
 
-  size_t channels() const { return layer.input_desc.size[2]; }
-  size_t threads() const { return thread_count_of(parameters); }
+  size_t channel_count() const { return layer.input_desc.size[2]; }
+  size_t thread_count() const { return thread_count_of(parameters); }
 };
 
 extern const filter_family activation_family;
 
-// False, with a message, for a layer that is not sound.
+// Logs an error and returns false if the layer is invalid.
 bool check_activation_layer(const activation_layer_parameters& layer);
 
-// Null, with a message, for a layer that is not sound, and silently where an arena only measures.
+// Logs an error and returns null if the layer is invalid or memory is exhausted. Also returns null, without an error,
+// if preallocated memory is only measured.
 activation_filter* create_activation_filter(const activation_layer_parameters& layer,
                                             const filter_parameters* parameters);
 activation_filter* create_vector_activation_filter(const vector_descriptor& in, const vector_descriptor& out,
@@ -32,7 +33,7 @@ activation_filter* create_vector_activation_filter(const vector_descriptor& in, 
                                                    const filter_parameters* parameters);
 void destroy_activation_filter(activation_filter* filter);  // null is ignored
 
-// 0; -1, with a message and nothing written.
+// Return 0, or log an error and return -1, with nothing written.
 int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call);
 int activation_filter_apply_backward_batch(const activation_filter& filter, const filter_call& call,
                                            const filter_gradients& gradients);

@@ -13,9 +13,9 @@ namespace {
 
 // --- Softmax -------------------------------------------------------------------------------------------------
 
-// The dimensions of the view that one set of elements covers.
+// Returns the dimensions of the view that a softmax covers.
 uint32_t default_axes(VELTDataLayout layout, const view& tensor) {
-  if (layout == VELTDataLayoutImageCHW) return softmax_axes_of_image(tensor.size);
+  if (layout == VELTDataLayoutImageCHW) return default_softmax_axes_of_image(tensor.size);
   const bool is_first_major = (layout & 0x8001) == 0x8001;
   return is_first_major ? 1u << (layout_rank(layout) - 1) : 1u;
 }
@@ -29,7 +29,7 @@ view with_data(view tensor, const void* data) {
 
 bool check_fused_activation(const VELTActivation& activation, const VELTNDArrayDescriptor& output) {
   if (!check_activation_layer({output, output, activation, 0})) return false;
-  // Nothing computes the others on an output.
+  // Kernels can't apply the other functions to an output.
   return is_layer_activation(activation.function) ||
          activation.function == VELTActivationFunctionPReLUPerChannel ||
          refuse<false>("VELT Activation Apply: activation function not supported");
@@ -40,36 +40,36 @@ bool is_elementwise_activation(const VELTActivation& activation) {
          activation.function != VELTActivationFunctionPReLUPerChannel;
 }
 
-VELTActivation without_channels(VELTActivation activation) {
+VELTActivation with_single_slope(VELTActivation activation) {
   if (activation.function == VELTActivationFunctionPReLUPerChannel)
     activation.function = VELTActivationFunctionLeakyReLU;
   return activation;
 }
 
-int apply_fused_activation(const VELTActivation& given, VELTDataLayout layout, const view& output,
+int apply_fused_activation(const VELTActivation& fused, VELTDataLayout layout, const view& output,
                            const filter_parameters& parameters) {
-  const VELTActivation activation = without_channels(given);
+  const VELTActivation activation = with_single_slope(fused);
   const size_t threads = thread_count_of(parameters);
   if (is_softmax(activation.function))
     return apply_softmax(activation, default_axes(layout, output), {output, output}, parameters, threads);
-  const activation_elements elements{output.data, output.data_type};
-  run_activation(activation, plan_classic<2>({output, output}, activation.function, threads), elements, elements,
-                 threads);
+  const activation_operand elements{output.data, output.data_type};
+  run_activation(activation, plan_classic_activation<2>({output, output}, activation.function, threads), elements,
+                 elements, threads);
   return 0;
 }
 
-VELTActivation with_stored_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output) {
-  const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
-  const auto store = [&](float& bound) {
-    if (std::isnan(bound)) return;                     // there is none
+VELTActivation with_rounded_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output) {
+  const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
+  const auto round_to_output_type = [&](float& bound) {
+    if (std::isnan(bound)) return;                     // there is no bound
     alignas(8) std::byte element[8];
     convert_descriptor_elements(element, output, &bound, fp32, 1);
     convert_descriptor_elements(&bound, fp32, element, output, 1);
   };
   switch (activation.function) {
-    case VELTActivationFunctionClamp: store(activation.alpha); [[fallthrough]];
+    case VELTActivationFunctionClamp: round_to_output_type(activation.alpha); [[fallthrough]];
     case VELTActivationFunctionClampedReLU:
-    case VELTActivationFunctionThresholdedReLU: store(activation.beta); break;
+    case VELTActivationFunctionThresholdedReLU: round_to_output_type(activation.beta); break;
     default: break;
   }
   return activation;
@@ -83,11 +83,12 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
                                   {{with_data(output, in_delta), with_data(output, out_delta), output}}, parameters,
                                   threads);
   const VELTDataType type = output.data_type;
-  const VELTActivation stored = with_stored_bounds(activation, elements_of_type(type));
-  parallel_elementwise(plan_classic<1>({output}, activation.function, threads), [&](const auto& first, size_t n) {
-    const auto at = [&](auto* data) { return element_ptr(data, type, first[0]); };
-    apply_activation_backward(stored, {.data_type = type, .out = at(output.data), .out_delta = at(out_delta),
-                                       .in_delta_type = type, .in_delta = at(in_delta)}, n);
+  const VELTActivation rounded = with_rounded_bounds(activation, type_descriptor(type));
+  parallel_elementwise(plan_classic_activation<1>({output}, activation.function, threads),
+                       [&](const auto& first, size_t n) {
+    const auto element = [&](auto* data) { return element_ptr(data, type, first[0]); };
+    apply_activation_backward(rounded, {.data_type = type, .out = element(output.data), .out_delta = element(out_delta),
+                                        .in_delta_type = type, .in_delta = element(in_delta)}, n);
   }, threads);
   return 0;
 }

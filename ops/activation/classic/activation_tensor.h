@@ -1,5 +1,5 @@
-// Activations behind other classic layers, over whole outputs. Tensors are views as `ndarray_to_last_major` makes them,
-// a batch being their last dimension, of fp32, fp16 or bf16.
+// Activations that other classic layers apply to their outputs. Tensors are fp32, fp16 or bf16 views as
+// `ndarray_to_last_major` creates them, with the batch as the last dimension.
 #pragma once
 
 #include "foundation/view.h"
@@ -8,25 +8,27 @@
 
 namespace velt {
 
-// False, with a message, for a function that cannot end a layer with this output.
+// Logs an error and returns false if a layer with this output doesn't support the activation.
 bool check_fused_activation(const VELTActivation& activation, const VELTNDArrayDescriptor& output);
 
-// Whether the kernel for runs (`apply_bias_and_activation`) serves as well, for any part of an output.
+// Whether `apply_bias_and_activation` can compute the activation for any part of an output.
 bool is_elementwise_activation(const VELTActivation& activation);
 
-// Layers have one slope for all their channels. Kernels know it as that of a leaky ReLU.
-VELTActivation without_channels(VELTActivation activation);
+// Replaces PReLU per channel by leaky ReLU, because these layers have the same slope for all channels.
+VELTActivation with_single_slope(VELTActivation activation);
 
-// In place. `layout` is that of the output's descriptor: softmax runs along its first dimension, or over the channels
-// of an image. 0; -1, with a message and nothing written, without memory.
+// Applies the activation in place, and returns 0. `layout` is that of the output's descriptor: a softmax covers its
+// first dimension, or the channels of an image. If memory is exhausted, logs an error and returns -1, with nothing
+// written.
 int apply_fused_activation(const VELTActivation& activation, VELTDataLayout layout, const view& output,
                            const filter_parameters& parameters);
 
-// The function for the gradient at stored outputs: those that it has bounded hold its bounds as their type has them.
-VELTActivation with_stored_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output);
+// Returns the function to use for a gradient that is computed from stored outputs. These were rounded to the type of
+// the output, so the bounds of the function are rounded in the same way.
+VELTActivation with_rounded_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output);
 
-// in_delta = the derivative at the layer's output, times out_delta; all three have the strides of `output`. Only for
-// functions whose gradient does not need their input (see activation_backward_needs_input).
+// Computes in_delta = f'(output) * out_delta. All three tensors have the strides of `output`. Only for functions whose
+// gradient doesn't need the input (see activation_backward_needs_input).
 int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLayout layout, const view& output,
                                     const void* out_delta, void* in_delta, const filter_parameters& parameters);
 

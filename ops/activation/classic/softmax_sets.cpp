@@ -10,113 +10,119 @@
 namespace velt {
 namespace {
 
-// Sets as kernels take them: fp32, some neighbours at a time. Those that aren't are brought into such a form, and the
-// results back.
+// Passes sets of elements to kernels that need fp32 and certain strides. Other operands are copied to buffers, several
+// adjacent sets at a time, and the results are copied back.
 template <size_t N> class softmax_sets {
  public:
-  // Kernels for rows want the elements of each set side by side.
-  softmax_sets(uint32_t axes, const std::array<view, N>& operands, bool rows_only)
-      : operands_(operands), plan_(plan_softmax<N>(operands, axes)), has_columns_(!rows_only && plan_.has_columns()) {
+  // `needs_rows`: the kernel needs the elements of each set to be contiguous.
+  softmax_sets(uint32_t axes, const std::array<view, N>& operands, bool needs_rows)
+      : operands_(operands), plan_(plan_softmax<N>(operands, axes)), has_columns_(!needs_rows && plan_.has_columns()) {
     const auto is_fp32 = [](const view& tensor) { return tensor.data_type == VELTDataTypeFloat32; };
-    const bool overwrites = operands[0].data == operands[1].data && !views_equal(operands[0], operands[1]);
-    const bool fits = plan_.has_rows() || (!rows_only && plan_.set.rank <= 1 &&
-                                           (has_columns_ ? !overwrites : plan_.length() <= longest_short_row));
-    if (fits && std::ranges::all_of(operands, is_fp32)) return;
-    together_ = std::min(plan_.neighbours, std::clamp<size_t>(most_elements / plan_.length() / 16 * 16, 16, most_sets));
+    const bool overwrites_input = operands[0].data == operands[1].data && !views_equal(operands[0], operands[1]);
+    const bool has_supported_strides =
+        plan_.has_rows() || (!needs_rows && plan_.set.rank <= 1 &&
+                             (has_columns_ ? !overwrites_input : plan_.set_length() <= max_strided_row_length));
+    if (has_supported_strides && std::ranges::all_of(operands, is_fp32)) return;
+    sets_per_pass_ =
+        std::min(plan_.adjacent_sets, std::clamp<size_t>(max_elements / plan_.set_length() / 16 * 16, 16, max_sets));
   }
 
-  // change(sets, n, length) gets n sets of each operand and leaves its result in the first one, whose old elements are
-  // there if `reads_result` is set.
-  template <class F> int run(const filter_parameters& parameters, size_t threads, bool reads_result, F&& change) {
-    const size_t length = plan_.length();
-    plan_.divide(split_classic({plan_.sets(), 1, length, false}, true, threads).rows_per_chunk);
-    if (together_ == 0) {
-      run_softmax(plan_, threads, [&](const auto& first, size_t n, size_t) {
-        std::array<softmax_rows_at<float>, N> sets;
+  // compute(sets, n, length) gets n sets of each operand, and stores its results in the first operand. Its old elements
+  // are only there if `reads_result` is set.
+  template <class F> int execute(const filter_parameters& parameters, size_t threads, bool reads_result, F&& compute) {
+    const size_t set_length = plan_.set_length();
+    plan_.split_for_threads(split_classic({plan_.set_count(), 1, set_length, false}, true, threads).rows_per_chunk);
+    if (sets_per_pass_ == 0) {
+      parallel_softmax(plan_, threads, [&](const auto& first, size_t n, size_t) {
+        std::array<strided_rows<float>, N> sets;
         for (size_t i = 0; i < N; ++i)
-          sets[i] = {static_cast<float*>(operands_[i].data) + first[i], static_cast<size_t>(plan_.step[i]),
+          sets[i] = {static_cast<float*>(operands_[i].data) + first[i], static_cast<size_t>(plan_.set_stride[i]),
                      plan_.set.rank ? static_cast<size_t>(plan_.set.stride[i][0]) : 1};
-        change(sets, n, length);
+        compute(sets, n, set_length);
       });
       return 0;
     }
     const work_split& split = plan_.split;
-    const size_t pieces =
-        ((split.rows - 1) / split.rows_per_chunk + 1) * ((plan_.neighbours - 1) / split.columns_per_chunk + 1);
-    const size_t elements = together_ * length;
-    const call_memory memory(parameters, pieces, N * elements * sizeof(float));
+    const size_t chunk_count =
+        ((split.rows - 1) / split.rows_per_chunk + 1) * ((plan_.adjacent_sets - 1) / split.columns_per_chunk + 1);
+    const size_t elements = sets_per_pass_ * set_length;
+    const call_memory memory(parameters, chunk_count, N * elements * sizeof(float));
     if (!memory.data) return refuse("VELT Activation Apply: failed to allocate memory");
-    run_softmax(plan_, threads, [&](std::array<ptrdiff_t, N> first, size_t n, size_t piece) {
-      std::array<softmax_rows_at<float>, N> sets;
+    parallel_softmax(plan_, threads, [&](std::array<ptrdiff_t, N> first, size_t n, size_t chunk) {
+      std::array<strided_rows<float>, N> sets;
       for (size_t i = 0; i < N; ++i)
-        sets[i] = {static_cast<float*>(memory.data) + (piece * N + i) * elements, has_columns_ ? 1 : length,
-                   has_columns_ ? together_ : 1};
-      for (size_t done = 0; done < n; done += together_) {
-        const size_t some = std::min(together_, n - done);
-        for (size_t i = reads_result ? 0 : 1; i < N; ++i) copy<false>(i, first[i], sets[i], some);
-        change(sets, some, length);
-        copy<true>(0, first[0], sets[0], some);
-        for (size_t i = 0; i < N; ++i) first[i] += static_cast<ptrdiff_t>(together_) * plan_.step[i];
+        sets[i] = {static_cast<float*>(memory.data) + (chunk * N + i) * elements, has_columns_ ? 1 : set_length,
+                   has_columns_ ? sets_per_pass_ : 1};
+      for (size_t done = 0; done < n; done += sets_per_pass_) {
+        const size_t count = std::min(sets_per_pass_, n - done);
+        for (size_t i = reads_result ? 0 : 1; i < N; ++i) copy<false>(i, first[i], sets[i], count);
+        compute(sets, count, set_length);
+        copy<true>(0, first[0], sets[0], count);
+        for (size_t i = 0; i < N; ++i) first[i] += static_cast<ptrdiff_t>(sets_per_pass_) * plan_.set_stride[i];
       }
     });
     return 0;
   }
 
  private:
-  static constexpr size_t most_sets = 64, most_elements = 16384;      // of an operand, so that all stay in the cache
+  static constexpr size_t max_sets = 64, max_elements = 16384;        // of each operand, so that all buffers stay in
+                                                                      // the cache
 
-  // Between n neighbouring sets of an operand, the first of which begins there, and their place as fp32. What lies side
-  // by side in the operand is converted at once.
-  template <bool back> void copy(size_t i, ptrdiff_t first, const softmax_rows_at<float>& sets, size_t n) const {
+  // Copies n adjacent sets of operand i, which begin at offset `first`, to fp32 buffers or back. Converts runs of
+  // contiguous elements in one call.
+  template <bool copies_back> void copy(size_t i, ptrdiff_t first, const strided_rows<float>& sets, size_t n) const {
     const view& tensor = operands_[i];
-    const VELTNDArrayDescriptor values = values_of(tensor), fp32 = elements_of_type(VELTDataTypeFloat32);
-    const auto convert = [&](ptrdiff_t place, float* floats, size_t count) {
-      std::byte* const elements = element_ptr(tensor, place);
-      if (back) convert_descriptor_elements(elements, values, floats, fp32, count);
-      else convert_descriptor_elements(floats, fp32, elements, values, count);
+    const VELTNDArrayDescriptor descriptor = element_descriptor_of(tensor),
+                                fp32 = type_descriptor(VELTDataTypeFloat32);
+    const auto convert = [&](ptrdiff_t offset, float* converted, size_t count) {
+      std::byte* const elements = element_ptr(tensor, offset);
+      if (copies_back) convert_descriptor_elements(elements, descriptor, converted, fp32, count);
+      else convert_descriptor_elements(converted, fp32, elements, descriptor, count);
     };
-    loop_nest<N> places = plan_.set;
-    size_t at = 0;
-    if (plan_.step[i] != 1) {
-      size_t run = 1;
-      if (places.rank != 0 && places.stride[i][0] == 1) run = places.size[0], places.remove(0);
-      const bool are_one = run == plan_.length() && plan_.step[i] == static_cast<ptrdiff_t>(run);
-      if (are_one) run *= std::exchange(n, 1);
-      return for_each_run(places, all_runs(places), [&](const auto& offset, size_t) {
+    loop_nest<N> set_nest = plan_.set;
+    size_t element = 0;
+    if (plan_.set_stride[i] != 1) {
+      size_t run_length = 1;
+      if (set_nest.rank != 0 && set_nest.stride[i][0] == 1) run_length = set_nest.size[0], set_nest.remove(0);
+      const bool are_sets_adjacent =
+          run_length == plan_.set_length() && plan_.set_stride[i] == static_cast<ptrdiff_t>(run_length);
+      if (are_sets_adjacent) run_length *= std::exchange(n, 1);
+      return for_each_run(set_nest, all_runs(set_nest), [&](const auto& offset, size_t) {
         for (size_t r = 0; r < n; ++r)
-          convert(first + offset[i] + static_cast<ptrdiff_t>(r) * plan_.step[i], sets.data + r * sets.row_stride + at,
-                  run);
-        at += run;
+          convert(first + offset[i] + static_cast<ptrdiff_t>(r) * plan_.set_stride[i],
+                  sets.data + r * sets.row_stride + element, run_length);
+        element += run_length;
       });
     }
-    if (!has_columns_ && places.rank == 1 && tensor.data_type == VELTDataTypeFloat32) {
+    if (!has_columns_ && set_nest.rank == 1 && tensor.data_type == VELTDataTypeFloat32) {
       float* const columns = static_cast<float*>(tensor.data) + first;
-      const auto stride = static_cast<size_t>(places.stride[i][0]);
-      if (back) return transpose_2d(sizeof(float), plan_.length(), n, sets.data, sets.row_stride, columns, stride);
-      return transpose_2d(sizeof(float), n, plan_.length(), columns, stride, sets.data, sets.row_stride);
+      const auto stride = static_cast<size_t>(set_nest.stride[i][0]);
+      if (copies_back)
+        return transpose_2d(sizeof(float), plan_.set_length(), n, sets.data, sets.row_stride, columns, stride);
+      return transpose_2d(sizeof(float), n, plan_.set_length(), columns, stride, sets.data, sets.row_stride);
     }
-    // Columns that are to be rows are turned, a line of memory of each at a time.
-    constexpr size_t line = 16;
-    float turned[line][most_sets];
-    for_each_run(places, all_runs(places), [&](const auto& offset, size_t) {
-      const size_t k = at % line, all = std::min(line, plan_.length() - (at - k));
-      float* const rows = sets.data + (at - k);
-      if (back && !has_columns_ && k == 0)
-        transpose_2d(sizeof(float), all, n, rows, sets.row_stride, turned, most_sets);
-      convert(first + offset[i], has_columns_ ? sets.data + at * sets.stride : turned[k], n);
-      if (!back && !has_columns_ && k + 1 == all)
-        transpose_2d(sizeof(float), n, all, turned, most_sets, rows, sets.row_stride);
-      ++at;
+    // Columns are transposed to rows in blocks of up to 16 elements of each set.
+    constexpr size_t max_rows = 16;
+    float transposed[max_rows][max_sets];
+    for_each_run(set_nest, all_runs(set_nest), [&](const auto& offset, size_t) {
+      const size_t k = element % max_rows, rows = std::min(max_rows, plan_.set_length() - (element - k));
+      float* const out_rows = sets.data + (element - k);
+      if (copies_back && !has_columns_ && k == 0)
+        transpose_2d(sizeof(float), rows, n, out_rows, sets.row_stride, transposed, max_sets);
+      convert(first + offset[i], has_columns_ ? sets.data + element * sets.stride : transposed[k], n);
+      if (!copies_back && !has_columns_ && k + 1 == rows)
+        transpose_2d(sizeof(float), n, rows, transposed, max_sets, out_rows, sets.row_stride);
+      ++element;
     });
   }
 
   const std::array<view, N> operands_;
   softmax_plan<N> plan_;
   const bool has_columns_;
-  size_t together_ = 0;                        // sets that are brought into form at a time; 0: none has to be
+  size_t sets_per_pass_ = 0;                   // that are copied to buffers; 0: none
 };
 
-softmax_kind kind_of(const VELTActivation& activation) {
+softmax_kind softmax_kind_of(const VELTActivation& activation) {
   return activation.function == VELTActivationFunctionLogSoftmax ? softmax_kind::log_softmax : softmax_kind::softmax;
 }
 
@@ -124,27 +130,27 @@ softmax_kind kind_of(const VELTActivation& activation) {
 
 int apply_softmax(const VELTActivation& activation, uint32_t axes, const std::array<view, 2>& operands,
                   const filter_parameters& parameters, size_t threads) {
-  const softmax_kind kind = kind_of(activation);
-  const auto change = [&](const auto& sets, size_t n, size_t length) {
+  const softmax_kind kind = softmax_kind_of(activation);
+  const auto compute = [&](const auto& sets, size_t n, size_t set_length) {
     const auto& [out, in] = sets;
     softmax_each_row(VELTDataTypeFloat32, kind, {out.data, out.row_stride, out.stride},
-                     {in.data, in.row_stride, in.stride}, n, length);
+                     {in.data, in.row_stride, in.stride}, n, set_length);
   };
-  return softmax_sets<2>(axes, operands, false).run(parameters, threads, false, change);
+  return softmax_sets<2>(axes, operands, false).execute(parameters, threads, false, compute);
 }
 
 int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, const softmax_gradient& gradient,
                            const filter_parameters& parameters, size_t threads) {
-  const auto change = [&](const auto& sets, size_t n, size_t length) {
-    const auto step = [&](size_t i) { return static_cast<ptrdiff_t>(sets[i].row_stride); };
+  const auto compute = [&](const auto& sets, size_t n, size_t set_length) {
+    const auto stride = [&](size_t i) { return static_cast<ptrdiff_t>(sets[i].row_stride); };
     activation_backward_operands first;
     first.in_delta = sets[0].data;
     first.out_delta = sets[1].data;
     (gradient.forward_is_input ? first.in : first.out) = sets[2].data;
     first.accumulate = gradient.accumulate;
-    softmax_rows_backward(kind_of(activation), first, {n, step(2), step(1), step(0)}, length);
+    softmax_rows_backward(softmax_kind_of(activation), first, {n, stride(2), stride(1), stride(0)}, set_length);
   };
-  return softmax_sets<3>(axes, gradient.operands, true).run(parameters, threads, gradient.accumulate, change);
+  return softmax_sets<3>(axes, gradient.operands, true).execute(parameters, threads, gradient.accumulate, compute);
 }
 
 }  // namespace velt

@@ -1,5 +1,6 @@
-// Softmax of the classic layers and its gradient, over elements of any type. Bit k of `axes` says that a set covers
-// dimension k of the operands, which have equal sizes. Both answer 0; -1, with a message, without memory.
+// Softmax for classic layers, and its gradient, with elements of any type. Bit k of `axes` is set if dimension k
+// belongs to a set, the elements that one softmax covers. Operands have equal sizes. The functions return 0, or log an
+// error and return -1 if memory is exhausted.
 #pragma once
 
 #include "foundation/view.h"
@@ -10,26 +11,27 @@
 
 namespace velt {
 
-// What the elements of a tensor mean, without their places.
-inline VELTNDArrayDescriptor values_of(const view& tensor) {
-  VELTNDArrayDescriptor values = elements_of_type(tensor.data_type);
-  values.data_scale = tensor.data_scale;
-  values.data_bias = tensor.data_bias;
-  values.table_data = tensor.table_data;
-  values.table_data_type = tensor.table_data_type;
-  return values;
+// Returns a descriptor with the type, scale, bias and palette of a tensor, but without its shape.
+inline VELTNDArrayDescriptor element_descriptor_of(const view& tensor) {
+  VELTNDArrayDescriptor descriptor = type_descriptor(tensor.data_type);
+  descriptor.data_scale = tensor.data_scale;
+  descriptor.data_bias = tensor.data_bias;
+  descriptor.table_data = tensor.table_data;
+  descriptor.table_data_type = tensor.table_data_type;
+  return descriptor;
 }
 
-// What a softmax covers in an image, unless it is told: the channels, and rows and columns of length 1.
-inline uint32_t softmax_axes_of_image(const size_t* size) {
+// Returns the default dimensions of a softmax over an image: the channels, and also rows and columns of length 1.
+inline uint32_t default_softmax_axes_of_image(const size_t* size) {
   return 4u | (size[0] == 1 ? 1u : 0u) | (size[1] == 1 ? 2u : 0u);
 }
 
-// The output, which may be the input, and the input.
+// `operands` are the output and the input, which may be the same tensor.
 int apply_softmax(const VELTActivation& activation, uint32_t axes, const std::array<view, 2>& operands,
                   const filter_parameters& parameters, size_t threads);
 
-// The gradient of the input, which is written or added to, that of the output, and either of the two themselves.
+// The operands are the gradient of the input, which is overwritten or added to, the gradient of the output, and the
+// input or the output.
 struct softmax_gradient {
   std::array<view, 3> operands;
   bool forward_is_input = false, accumulate = false;

@@ -11,9 +11,9 @@ bool check_data(const arithmetic_filter& filter, const arithmetic_call& call) {
   const bool has_batch = call.batch_size != 1;
   if (!call.in) return log_error("VELT Arithmetic Filter: in pointer is NULL");
   if (has_batch && !call.in_stride) return log_error("VELT Arithmetic Filter: batch_size>1 and in_stride is 0");
-  if (call.input_count != filter.inputs())
+  if (call.input_count != filter.input_count())
     return log_error("VELT Arithmetic Filter: wrong number_of_inputs, number_of_inputs=%zu, expecting %zu",
-                    call.input_count, filter.inputs());
+                    call.input_count, filter.input_count());
   for (size_t i = 0; i < call.input_count; ++i) {
     if (!call.in[i]) return log_error("VELT Arithmetic Filter: in[%zu] is NULL", i);
     if (has_batch && filter.operands[i].type == VELTSample && call.in_stride[i] == 0)
@@ -25,10 +25,10 @@ bool check_data(const arithmetic_filter& filter, const arithmetic_call& call) {
 
 using operand_views = std::array<view, 4>;  // the output first
 
-// Tensors that share memory must be one tensor.
+// Tensors that share memory must have the same descriptor.
 bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_call& call, const operand_views& views) {
   const auto type = [&](size_t i) { return filter.operands[i].type; };
-  const size_t n = filter.inputs();
+  const size_t n = filter.input_count();
   for (size_t i = 0; i < n; ++i)
     for (size_t j = i + 1; j < n; ++j) {
       if (call.in[i] != call.in[j]) continue;
@@ -63,25 +63,25 @@ bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_ca
   return true;
 }
 
-// Answers whether the activation is done, too.
+// Computes the function, and returns whether the activation was applied, too.
 template <size_t N>
-bool run_call(const arithmetic_filter& filter, const operand_views& views, const arithmetic_kernel& kernel) {
-  const std::span<const view, N> walked(views.data(), N);
-  const kernel_operands<N> operands(walked);
-  const size_t threads = filter.threads();
-  nest_plan<N> plan = plan_elementwise(walked, run_rule::first_first);
-  plan.split =
-      split_classic({plan.nest.run_count(), 1, plan.nest.run_length, true}, filter.function->transcendental, threads);
-  const bool follows = is_elementwise_activation(filter.activation) && plan.nest.run_length > 1;
-  run_kernel(kernel, plan, operands, threads, follows ? &filter.activation : nullptr);
-  return follows || filter.activation.function == 0;
+bool compute(const arithmetic_filter& filter, const operand_views& views, const arithmetic_kernel& kernel) {
+  const std::span<const view, N> tensors(views.data(), N);
+  const kernel_operands<N> operands(tensors);
+  const size_t threads = filter.thread_count();
+  nest_plan<N> plan = plan_elementwise(tensors, run_rule::first_first);
+  plan.split = split_classic({plan.nest.run_count(), 1, plan.nest.run_length, true}, filter.function->is_transcendental,
+                             threads);
+  const bool fuses_activation = is_elementwise_activation(filter.activation) && plan.nest.run_length > 1;
+  run_kernel(kernel, plan, operands, threads, fuses_activation ? &filter.activation : nullptr);
+  return fuses_activation || filter.activation.function == 0;
 }
 
 const arithmetic_kernel* find_kernel(const arithmetic_filter& filter) {
   const VELTDataType type = filter.output().descriptor.data_type;
-  const auto select = filter.inputs() == 1   ? get_unary_arithmetic_kernel
-                      : filter.inputs() == 2 ? get_binary_arithmetic_kernel
-                                             : get_ternary_arithmetic_kernel;
+  const auto select = filter.input_count() == 1   ? get_unary_arithmetic_kernel
+                      : filter.input_count() == 2 ? get_binary_arithmetic_kernel
+                                                  : get_ternary_arithmetic_kernel;
   return select(type, filter.function->code);
 }
 
@@ -100,15 +100,15 @@ int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithme
     result.data = const_cast<void*>(data);
     return true;
   };
-  for (size_t i = 0; i < filter.inputs(); ++i)
+  for (size_t i = 0; i < filter.input_count(); ++i)
     if (!make_view(filter.operands[i], call.in[i], call.in_stride ? call.in_stride[i] : 0, views[i + 1])) return -1;
   if (!make_view(output, call.out, call.out_stride, views[0]) || !check_forward_aliasing(filter, call, views))
     return -1;
   const arithmetic_kernel* const kernel = find_kernel(filter);
   if (!kernel) return -1;
 
-  constexpr decltype(&run_call<2>) run[] = {run_call<2>, run_call<3>, run_call<4>};
-  if (run[filter.inputs() - 1](filter, views, *kernel)) return 0;
+  constexpr decltype(&compute<2>) compute_for_inputs[] = {compute<2>, compute<3>, compute<4>};
+  if (compute_for_inputs[filter.input_count() - 1](filter, views, *kernel)) return 0;
   return apply_fused_activation(filter.activation, output.descriptor.layout, views[0], filter.parameters);
 }
 

@@ -12,46 +12,47 @@
 namespace velt {
 namespace {
 
-// The callers' records are lists of operands.
+// The structs of callers have the layout of operand arrays.
 static_assert(sizeof(arithmetic_unary_fields) == 2 * sizeof(arithmetic_operand));
 static_assert(sizeof(arithmetic_ternary_fields) == 4 * sizeof(arithmetic_operand));
 static_assert(offsetof(arithmetic_ternary_fields, out_type) ==
               3 * sizeof(arithmetic_operand) + offsetof(arithmetic_operand, type));
 
-// Sizes in the order of the descriptors. What runs are the views, which pair dimensions from the fastest on.
+// Checks the sizes in the order of the descriptors. Execution uses views, whose dimensions are matched from the
+// innermost one.
 bool check_broadcast_shape(const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& output) {
   const size_t input_rank = descriptor_rank(input.layout), output_rank = descriptor_rank(output.layout);
   for (size_t k = 0; k < std::max(input_rank, output_rank); ++k) {
-    const size_t size = k < input_rank ? input.size[k] : 1, largest = k < output_rank ? output.size[k] : 1;
-    if (largest == 0 || (size != 1 && size != largest))
+    const size_t input_size = k < input_rank ? input.size[k] : 1, output_size = k < output_rank ? output.size[k] : 1;
+    if (output_size == 0 || (input_size != 1 && input_size != output_size))
       return log_error("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1",
-                       k, input.size[k], largest);
+                       k, input.size[k], output_size);
   }
   return true;
 }
 
 bool check_operands(const arithmetic_filter& filter) {
-  const size_t inputs = filter.inputs();
-  if (std::any_of(filter.operands, filter.operands + inputs + 1,
+  const size_t input_count = filter.input_count();
+  if (std::any_of(filter.operands, filter.operands + input_count + 1,
                   [](const arithmetic_operand& o) { return o.type > VELTTrainable; }))
     return log_error("VELT Arithmetic Filter: unsupported out_type/in_type");
 
   const VELTNDArrayDescriptor& output = filter.output().descriptor;
   const size_t rank = descriptor_rank(output.layout);
-  view to;
-  const auto fits = [&](size_t i) {
+  view output_view;
+  const auto is_valid_input = [&](size_t i) {
     const VELTNDArrayDescriptor& input = filter.operands[i].descriptor;
     const bool is_condition = filter.function->code == VELTArithmeticSelect && i == 0;
-    view from;
+    view input_view;
     return input.data_type == (is_condition ? VELTDataType{VELTDataTypeBoolean} : output.data_type) &&
-           check_broadcast_shape(input, output) && make_arithmetic_view(input, VELTConstant, rank, 1, 0, from) &&
-           fits_output(from, to);
+           check_broadcast_shape(input, output) && make_arithmetic_view(input, VELTConstant, rank, 1, 0, input_view) &&
+           check_broadcast_to(input_view, output_view);
   };
-  bool sound = is_floating(output.data_type) && make_arithmetic_view(output, VELTConstant, rank, 1, 0, to);
-  for (size_t i = 0; i < inputs && sound; ++i) sound = fits(i);
+  bool is_valid = is_floating(output.data_type) && make_arithmetic_view(output, VELTConstant, rank, 1, 0, output_view);
+  for (size_t i = 0; i < input_count && is_valid; ++i) is_valid = is_valid_input(i);
   constexpr const char* names[] = {"", "in,", "in1,in2,", "in1,in2,in3,"};
-  return sound ||
-         log_error("VELT Arithmetic Filter: %s%sout descriptor check failed", names[inputs], inputs == 1 ? " " : "");
+  return is_valid || log_error("VELT Arithmetic Filter: %s%sout descriptor check failed", names[input_count],
+                               input_count == 1 ? " " : "");
 }
 
 }  // namespace
@@ -73,7 +74,7 @@ bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescripto
   return true;
 }
 
-bool fits_output(const view& input, const view& output) {
+bool check_broadcast_to(const view& input, const view& output) {
   for (size_t k = 0; k < output.rank; ++k)
     if (output.size[k] == 0 || (input.size[k] != 1 && input.size[k] != output.size[k]))
       return log_error("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1",
@@ -94,7 +95,7 @@ arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* l
   }
   arithmetic_filter filter{{filter_type::arithmetic}, function, {}, layer->activation, {}};
   if (parameters) filter.parameters = *parameters;
-  std::copy_n(static_cast<const arithmetic_operand*>(layer->arithmetic_function_fields), function->inputs + 1,
+  std::copy_n(static_cast<const arithmetic_operand*>(layer->arithmetic_function_fields), function->input_count + 1,
               filter.operands);
   if (!check_operands(filter)) return refuse_with_errno<nullptr>(failed);
   if (filter.activation.function != 0 && !check_fused_activation(filter.activation, filter.output().descriptor)) {
@@ -111,21 +112,21 @@ void destroy_arithmetic_filter(arithmetic_filter* filter) { free_filter<arithmet
 // --- Traces --------------------------------------------------------------------------------------------------
 
 void dump_arithmetic(const arithmetic_filter& filter, const arithmetic_call& call, const char* direction) {
-  const size_t inputs = filter.inputs();
+  const size_t input_count = filter.input_count();
   details_text details("(%s) %s ", filter.function->name, direction);
-  if (inputs == 3)
+  if (input_count == 3)
     details.append("(unsupported fn %d) ", static_cast<int>(filter.function->code));
   else
-    for (size_t i = 0; i <= inputs; ++i) {
-      const text<20> name = i == inputs ? text<20>("-O") : text<20>("-I%zu", i + 1);
+    for (size_t i = 0; i <= input_count; ++i) {
+      const text<20> name = i == input_count ? text<20>("-O") : text<20>("-I%zu", i + 1);
       details.append("%s%s_type %d ", describe(name.c_str(), filter.operands[i].descriptor).c_str(), name.c_str(),
                      static_cast<int>(filter.operands[i].type));
     }
   details.append("-op %d ", static_cast<int>(filter.function->code));
   if (filter.activation.function != 0) details.append("-A %d ", static_cast<int>(filter.activation.function));
-  if (inputs < 3) {
+  if (input_count < 3) {
     details.append("-B %zu ", call.batch_size);
-    for (size_t i = 0; i < inputs && call.in && call.input_count == inputs; ++i)
+    for (size_t i = 0; i < input_count && call.in && call.input_count == input_count; ++i)
       if (call.out && call.in[i] == call.out) details.append("-in_place%zu ", i + 1);
   }
   dump_line("VELT ARITHMETIC ", details.c_str(), "", &filter.parameters);

@@ -1,5 +1,4 @@
-// The classic arithmetic layer: one function over one, two or three inputs, with an activation behind it, and its
-// gradients.
+// The classic arithmetic layer: computes a function of one, two or three inputs, then an activation, and gradients.
 #pragma once
 
 #include "foundation/filter.h"
@@ -15,46 +14,47 @@ struct arithmetic_operand {
   VELTDescriptorType type;
 };
 
-// Nothing changes a filter after its creation, so one may run on many threads.
+// Filters aren't modified after their creation, so several threads may use them at the same time.
 struct arithmetic_filter : filter_record {
   const arithmetic_function* function;
-  arithmetic_operand operands[4];            // the inputs, then the output
+  arithmetic_operand operands[4];            // the inputs, and then the output
   VELTActivation activation;
   filter_parameters parameters;
 
-  size_t inputs() const { return function->inputs; }
-  const arithmetic_operand& output() const { return operands[inputs()]; }
-  size_t threads() const { return thread_count_of(parameters); }
-  // Which inputs the gradients read: bit i for input i.
-  unsigned inputs_read() const {
-    unsigned read = 0;
-    for (size_t i = 0; i < inputs(); ++i)
-      if (operands[i].type != VELTConstant) read |= function->reads[i];
-    return read;
+  size_t input_count() const { return function->input_count; }
+  const arithmetic_operand& output() const { return operands[input_count()]; }
+  size_t thread_count() const { return thread_count_of(parameters); }
+  // Returns which inputs the gradients depend on: bit i for input i.
+  unsigned read_input_mask() const {
+    unsigned mask = 0;
+    for (size_t i = 0; i < input_count(); ++i)
+      if (operands[i].type != VELTConstant) mask |= function->reads[i];
+    return mask;
   }
 };
 
 extern const filter_family arithmetic_family;
 
-// Null, with a message, for a description that is not sound.
+// Logs an error and returns null if the parameters are invalid.
 arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* layer,
                                             const filter_parameters* parameters);
 void destroy_arithmetic_filter(arithmetic_filter* filter);                   // null is ignored
 
-// The data of a call, with the distances of a batch's items in elements.
+// The data of a call. Strides are those between batch items, in elements.
 struct arithmetic_call {
   size_t batch_size;
   size_t input_count;
   const void* const* in;
-  const size_t* in_stride;                   // may be null for one item
+  const size_t* in_stride;                   // may be null if the batch size is 1
   void* out;
   size_t out_stride;
 };
 
-// 0; -1, with a message and nothing written, for arguments that do not fit the layer.
+// Returns 0. Logs an error and returns -1, with nothing written, if the arguments don't match the layer.
 int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithmetic_call& call);
 
-// The same for the gradients. In `call`, `in` and `out` may be null where the function does not need them.
+// Computes the gradients, and returns the same values. `in` and `out` of the call may be null if the function doesn't
+// need them.
 struct arithmetic_deltas {
   const VELTNDArrayDescriptor* const* in;
   const size_t* in_stride;
@@ -68,16 +68,17 @@ void dump_arithmetic(const arithmetic_filter& filter, const arithmetic_call& cal
 
 // --- Views ---------------------------------------------------------------------------------------------------
 
-// The operand with its fastest dimension first, as many dimensions as the output has, and the batch as the last one
-// if there are several items for it. False, with a message, for a layout that has no such view, and for more elements
-// than the output's dimensions can hold.
+// Converts a descriptor to a view with `rank` dimensions, the innermost one first. If there are several batch items,
+// the batch is a further dimension. Logs an error and returns false if the layout isn't supported, or if the operand
+// has more dimensions than the output.
 bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescriptorType type, size_t rank,
                           size_t batch_size, size_t batch_stride, view& result);
 
-// Whether each size of an input is 1 or that of the output, which has elements; else with a message.
-bool fits_output(const view& input, const view& output);
+// Whether all sizes of the input are 1 or equal to those of the output, and the output has elements. Otherwise logs an
+// error.
+bool check_broadcast_to(const view& input, const view& output);
 
-// The stride of an input along a dimension of the output: 0 where it is repeated.
+// Returns the stride of an input along dimension k of the output, which is 0 if the input is broadcast.
 inline ptrdiff_t broadcast_stride(const view& input, const view& output, size_t k) {
   return input.size[k] == 1 && output.size[k] > 1 ? 0 : input.stride[k];
 }

@@ -13,16 +13,18 @@
 namespace velt {
 namespace {
 
-bool is_comparable(VELTDataType type) { return can_compare(type, VELTComparisonEqual); }
+bool is_comparable(VELTDataType type) { return has_comparison(type, VELTComparisonEqual); }
 
 bool check_sizes(const view& input, const view& output) {
   if (input.rank > output.rank) return log_error("VELT Compare: I/O tensor layout mismatch.");
-  const std::optional<size_t> misfit = find_misfit(input, output);
-  return !misfit || log_error("VELT Compare: input size[%zu]=%zu does not equal output size of %zu or 1", *misfit,
-                             input.size[*misfit], output.size[output.rank - input.rank + *misfit]);
+  const std::optional<size_t> mismatched_axis = find_mismatched_axis(input, output);
+  return !mismatched_axis ||
+         log_error("VELT Compare: input size[%zu]=%zu does not equal output size of %zu or 1", *mismatched_axis,
+                   input.size[*mismatched_axis], output.size[output.rank - input.rank + *mismatched_axis]);
 }
 
-// In place, or apart: what an input still holds must not be overwritten.
+// The output may be an input with the same element size, but must not overlap inputs otherwise: elements would be
+// overwritten before they are read.
 bool check_overlap(const std::array<view, 3>& tensors) {
   const auto bytes = [](const view& v) { return spanned_elements(v).value_or(0) * element_bytes(v.data_type); };
   const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
@@ -31,8 +33,9 @@ bool check_overlap(const std::array<view, 3>& tensors) {
     if (tensors[i].data == output.data && element_bytes(tensors[i].data_type) != element_bytes(output.data_type))
       return log_error("VELT Compare: In place operation for different size types not supported.");
   for (size_t i = 1; i < 3; ++i) {
-    const uintptr_t in = begin(tensors[i]), out = begin(output);
-    if ((in < out && out < in + bytes(tensors[i])) || (out < in && in < out + bytes(output)))
+    const uintptr_t input_begin = begin(tensors[i]), output_begin = begin(output);
+    if ((input_begin < output_begin && output_begin < input_begin + bytes(tensors[i])) ||
+        (output_begin < input_begin && input_begin < output_begin + bytes(output)))
       return log_error("VELT Compare: Partially overlapping input and output tensors are not supported.");
   }
   return true;

@@ -1,11 +1,11 @@
-// The body of VELTCompareTensor.
+// The implementation of VELTCompareTensor.
 #pragma once
 
 #include <velt/arithmetic.h>
 
 namespace velt {
 
-// 0; -1, with a message and nothing written, for tensors that do not fit.
+// Returns 0, or logs an error and returns -1, with nothing written, if the tensors are invalid.
 int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1, VELTComparisonOperator op,
                     const VELTNDArrayDescriptor* out);
 

@@ -18,249 +18,270 @@ namespace {
 
 class backward_pass {
  public:
-  backward_pass(const multihead_attention_filter& f, const attention_call& call, const attention_gradients& from,
-                const all_gradients& g, const attention_cache& cache)
-      : f_(f), call_(call), from_(from), g_(g), cache_(cache), threads_(thread_count_of(f.parameters)),
-        height_(f.dropout ? f.target_length : std::min(f.target_length, queries_at_once)),
-        memory_(f.parameters, count_floats(), sizeof(float)) {}
+  backward_pass(const multihead_attention_filter& f, const attention_call& call, const attention_gradients& descriptors,
+                const all_gradients& gradients, const attention_cache& cache)
+      : f_(f), call_(call), descriptors_(descriptors), gradients_(gradients), cache_(cache),
+        threads_(thread_count_of(f.parameters)),
+        query_chunk_(f.dropout ? f.target_length : std::min(f.target_length, max_query_chunk)),
+        memory_(f.parameters, required_floats(), sizeof(float)) {}
 
-  int run() {
+  int compute() {
     if (!memory_.data) return -1;
     float* next = static_cast<float*>(memory_.data);
-    for (const attention_slot slot : slots)
-      deltas_[slot] = std::exchange(next, next + f_.slot_elements(slot) * call_.batch_size);
+    for (const attention_slot slot : gradient_slots)
+      slot_gradients_[slot] = std::exchange(next, next + f_.slot_elements(slot) * call_.batch_size);
     ones_ = next;
-    scores_ = ones_ + longest();
-    std::fill_n(ones_, longest(), 1.0f);
+    scores_ = ones_ + max_length();
+    std::fill_n(ones_, max_length(), 1.0f);
 
-    int status = differentiate_output();
-    if (status == 0) status = differentiate_attention();
+    int status = backpropagate_output();
+    if (status == 0) status = backpropagate_attention();
     if (status != 0) return status;
-    store_extra(projected_values, g_.value_extra, from_.value_extra);
-    store_extra(projected_keys, g_.key_extra, from_.key_extra);
-    return differentiate_projections();
+    store_extra_gradient(projected_values, gradients_.extra_value, descriptors_.extra_value);
+    store_extra_gradient(projected_keys, gradients_.extra_key, descriptors_.extra_key);
+    return backpropagate_projections();
   }
 
  private:
-  static constexpr attention_slot slots[] = {head_outputs, projected_queries, projected_keys, projected_values};
+  static constexpr attention_slot gradient_slots[] = {head_outputs, projected_queries, projected_keys,
+                                                      projected_values};
 
-  size_t longest() const { return std::max(f_.target_length, f_.source_length); }
+  size_t max_length() const { return std::max(f_.target_length, f_.source_length); }
 
-  std::optional<size_t> count_floats() const {
-    size_t of_item = 0;
-    for (const attention_slot slot : slots) of_item += f_.slot_elements(slot);
-    return checked_add(checked_mul(call_.batch_size, of_item), longest() + threads_ * height_ * f_.all_keys());
+  std::optional<size_t> required_floats() const {
+    size_t item_floats = 0;
+    for (const attention_slot slot : gradient_slots) item_floats += f_.slot_elements(slot);
+    return checked_add(checked_mul(call_.batch_size, item_floats),
+                       max_length() + threads_ * query_chunk_ * f_.key_count());
   }
 
-  // What a head has in a slot, and the gradient of that; heads are counted through all items.
-  view cached(attention_slot slot, size_t index) const {
-    return head_matrix(f_, slot, cache_.place[slot], f_.slot_type(slot), index);
+  // Return the matrix of a head in a slot, and its gradient. `index` counts the heads of all batch items.
+  view cached_matrix(attention_slot slot, size_t index) const {
+    return head_matrix(f_, slot, cache_.slot_data[slot], f_.slot_type(slot), index);
   }
-  view delta_of(attention_slot slot, size_t index) const { return head_matrix(f_, slot, deltas_[slot], fp32, index); }
-  // All heads of an item, whose columns follow each other.
-  view joined(view head) const {
+  view gradient_matrix(attention_slot slot, size_t index) const {
+    return head_matrix(f_, slot, slot_gradients_[slot], fp32, index);
+  }
+  // Returns the adjacent columns of all heads of a batch item as one matrix.
+  view merge_heads(view head) const {
     head.size[1] *= f_.heads;
     return head;
   }
 
-  int differentiate_output() const {
-    const view& delta = g_.output.input;
-    const size_t stride = item_stride_of(from_.output->target_desc, delta);
-    int status = store_bias(delta, stride, g_.output.bias, from_.output->bias);
+  int backpropagate_output() const {
+    const view& delta = gradients_.output.input;
+    const size_t stride = item_stride_of(descriptors_.output->target_desc, delta);
+    int status = store_bias_gradient(delta, stride, gradients_.output.bias, descriptors_.output->bias);
     if (status != 0) return status;
     loop_nest<3> batch;
     batch.add(call_.batch_size,
               {static_cast<ptrdiff_t>(f_.slot_elements(head_outputs)), static_cast<ptrdiff_t>(stride), 0});
-    status = multiply(delta, transposed(f_.output_weights), joined(delta_of(head_outputs, 0)), 1, false, batch,
-                      threads_);
-    gradient_sum weights("output_weights_delta", from_.output->weights, g_.output.weights, 1, 0, f_.parameters);
+    status = multiply(delta, transposed(f_.output_weights), merge_heads(gradient_matrix(head_outputs, 0)), 1, false,
+                      batch, threads_);
+    gradient_sum weights("output_weights_delta", descriptors_.output->weights, gradients_.output.weights, 1, 0,
+                         f_.parameters);
     if (!weights.has_memory()) return -1;
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
-      view from = delta;
-      from.data = element_ptr(delta, item * stride);
-      status = multiply(transposed(joined(cached(head_outputs, item * f_.heads))), from, weights.tensor(), 1,
-                        weights.keeps(), {}, threads_);
+      view item_delta = delta;
+      item_delta.data = element_ptr(delta, item * stride);
+      status = multiply(transposed(merge_heads(cached_matrix(head_outputs, item * f_.heads))), item_delta,
+                        weights.tensor(), 1, weights.begin_product(), {}, threads_);
     }
-    return status != 0 ? status : weights.finish();
+    return status != 0 ? status : weights.store_result();
   }
 
   // --- One head of one item ---
 
-  int differentiate_attention() const {
+  int backpropagate_attention() const {
     std::atomic<int> status = 0;
     parallel_apply(call_.batch_size * f_.heads, threads_, [&](size_t i, size_t worker) {
-      for (size_t begin = 0; begin < f_.target_length && status == 0; begin += height_)
-        if (differentiate_queries(i, {begin, std::min(begin + height_, f_.target_length)}, worker) != 0) status = -1;
+      for (size_t begin = 0; begin < f_.target_length && status == 0; begin += query_chunk_)
+        if (backpropagate_queries(i, {begin, std::min(begin + query_chunk_, f_.target_length)}, worker) != 0)
+          status = -1;
     });
     return status;
   }
 
-  int differentiate_queries(size_t index, range queries, size_t worker) const {
-    const size_t n = queries.end - queries.begin, all_keys = f_.all_keys();
-    const bool keeps = queries.begin > 0;
-    const view out = rows_of(delta_of(head_outputs, index), queries);
-    const view weights = rows_of(cached(attention_weights, index), queries);
-    const view delta = matrix_view(scores_ + worker * height_ * all_keys, fp32, n, all_keys, 1,
-                                 static_cast<ptrdiff_t>(height_));
-    int status = multiply(out, transposed(cached(projected_values, index)), delta, 1, false);
+  int backpropagate_queries(size_t index, range queries, size_t worker) const {
+    const size_t n = queries.end - queries.begin, key_count = f_.key_count();
+    const bool accumulate = queries.begin > 0;
+    const view out = select_rows(gradient_matrix(head_outputs, index), queries);
+    const view weights = select_rows(cached_matrix(attention_weights, index), queries);
+    const view delta = matrix_view(scores_ + worker * query_chunk_ * key_count, fp32, n, key_count, 1,
+                                 static_cast<ptrdiff_t>(query_chunk_));
+    int status = multiply(out, transposed(cached_matrix(projected_values, index)), delta, 1, false);
     if (status != 0) return status;
-    const view used = f_.dropout ? cached(dropped_attention, index) : weights;
-    status = multiply(transposed(used), out, delta_of(projected_values, index), 1, keeps);
-    if (status == 0 && f_.dropout) status = drop_again(index, delta);
+    const view applied_weights = f_.dropout ? cached_matrix(dropped_attention, index) : weights;
+    status = multiply(transposed(applied_weights), out, gradient_matrix(projected_values, index), 1, accumulate);
+    if (status == 0 && f_.dropout) status = repeat_dropout(index, delta);
     if (status != 0) return status;
     for_this_processor(attention_table)
-        .softmax_gradient[gemm_type_index(weights.data_type)](static_cast<float*>(delta.data), height_, weights.data,
-                                                              f_.target_length, all_keys, n);
+        .softmax_gradient[gemm_type_index(weights.data_type)](static_cast<float*>(delta.data), query_chunk_,
+                                                              weights.data, f_.target_length, key_count, n);
     const float scale = 1 / std::sqrt(static_cast<float>(f_.key.columns()));
-    status = multiply(delta, cached(projected_keys, index), rows_of(delta_of(projected_queries, index), queries),
-                      scale, false);
+    status = multiply(delta, cached_matrix(projected_keys, index),
+                      select_rows(gradient_matrix(projected_queries, index), queries), scale, false);
     if (status != 0) return status;
-    return multiply(transposed(delta), rows_of(cached(projected_queries, index), queries),
-                    delta_of(projected_keys, index), scale, keeps);
+    return multiply(transposed(delta), select_rows(cached_matrix(projected_queries, index), queries),
+                    gradient_matrix(projected_keys, index), scale, accumulate);
   }
 
-  // The same words as in the forward pass meet the gradients.
-  int drop_again(size_t index, const view& delta) const {
+  // Applies dropout to the gradients, with the random numbers of the forward pass.
+  int repeat_dropout(size_t index, const view& delta) const {
     dropout_filter filter = *f_.dropout;
-    std::memcpy(&filter.state, cache_.place[dropout_states] + index * sizeof filter.state, sizeof filter.state);
+    std::memcpy(&filter.state, cache_.slot_data[dropout_states] + index * sizeof filter.state, sizeof filter.state);
     filter.input.data_type = filter.output.data_type = fp32;
     return dropout_filter_apply(filter, {.batch_size = 1, .in = delta.data, .out = delta.data});
   }
 
   // --- Biases ---
 
-  static void store(const view& to, bool accumulate, size_t column, size_t head, float value) {
-    if (accumulate) value += value_at(to, column, head);
-    const size_t place = column * static_cast<size_t>(to.stride[0]) + head * static_cast<size_t>(to.stride[1]);
-    convert_elements(1, fp32, &value, to.data_type, element_ptr(to, place));
+  static void store_value(const view& out, bool accumulate, size_t column, size_t head, float value) {
+    if (accumulate) value += load_element(out, column, head);
+    const size_t offset = column * static_cast<size_t>(out.stride[0]) + head * static_cast<size_t>(out.stride[1]);
+    convert_elements(1, fp32, &value, out.data_type, element_ptr(out, offset));
   }
 
-  // The sums over positions and items: products with ones. `source` has the columns of all heads.
-  int store_bias(const view& source, size_t item_stride, const view& to, const VELTNDArrayDescriptor& delta) const {
-    if (!to.data) return 0;
-    const size_t columns = to.size[0];
+  // Computes the sums over all positions and batch items as products with a vector of ones. `source` has the columns of
+  // all heads.
+  int store_bias_gradient(const view& source, size_t item_stride, const view& out,
+                          const VELTNDArrayDescriptor& descriptor) const {
+    if (!out.data) return 0;
+    const size_t columns = out.size[0];
     const call_memory sums(f_.parameters, source.size[1], sizeof(float));
     if (!sums.data) return -1;
     const view result = matrix_view(sums.data, fp32, source.size[1], 1, 1, 0);
     int status = 0;
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
-      view from = source;
-      from.data = element_ptr(source, item * item_stride);
-      status = multiply(transposed(from), matrix_view(ones_, fp32, source.size[0], 1, 1, 0), result, 1, item > 0);
+      view item_source = source;
+      item_source.data = element_ptr(source, item * item_stride);
+      status =
+          multiply(transposed(item_source), matrix_view(ones_, fp32, source.size[0], 1, 1, 0), result, 1, item > 0);
     }
     for (size_t i = 0; i < source.size[1] && status == 0; ++i)
-      store(to, accumulates(&delta), i % columns, i / columns, static_cast<const float*>(sums.data)[i]);
+      store_value(out, accumulates(&descriptor), i % columns, i / columns, static_cast<const float*>(sums.data)[i]);
     return status;
   }
 
-  // The position behind the source's.
-  void store_extra(attention_slot slot, const view& to, const VELTNDArrayDescriptor* descriptor) const {
+  // Computes the gradient of the additional key or value, which follows those of the source.
+  void store_extra_gradient(attention_slot slot, const view& out, const VELTNDArrayDescriptor* descriptor) const {
     const auto [positions, columns] = f_.slot_size(slot);
-    for (size_t i = 0; to.data && i < f_.heads * columns; ++i) {
+    for (size_t i = 0; out.data && i < f_.heads * columns; ++i) {
       float sum = 0;
       for (size_t item = 0; item < call_.batch_size; ++item)
-        sum += deltas_[slot][(item * f_.heads * columns + i) * positions + f_.source_length];
-      store(to, accumulates(descriptor), i % columns, i / columns, sum);
+        sum += slot_gradients_[slot][(item * f_.heads * columns + i) * positions + f_.source_length];
+      store_value(out, accumulates(descriptor), i % columns, i / columns, sum);
     }
   }
 
   // --- Projections ---
 
-  // What one of them has read and made, and the gradients of that.
-  struct side {
+  // A projection, its input, and its gradients.
+  struct projection_step {
     const char* name;
     attention_slot slot;
-    const head_projection& p;
+    const head_projection& projection;
     const attention_input& input;
-    const side_gradients& g;
-    const multihead_attention_projection& delta;
+    const projection_gradients& gradients;
+    const multihead_attention_projection& descriptors;
   };
 
-  int differentiate_projections() const {
-    const side sides[] = {{"value_delta", projected_values, f_.value, call_.value, g_.value, *from_.value},
-                          {"key_delta", projected_keys, f_.key, call_.key, g_.key, *from_.key},
-                          {"query_delta", projected_queries, f_.query, call_.query, g_.query, *from_.query}};
-    const void* const data_of_inputs[] = {call_.value.data, call_.key.data, call_.query.data};
-    std::optional<gradient_sum> inputs[std::size(sides)];
+  int backpropagate_projections() const {
+    const projection_step steps[] = {
+        {"value_delta", projected_values, f_.value, call_.value, gradients_.value, *descriptors_.value},
+        {"key_delta", projected_keys, f_.key, call_.key, gradients_.key, *descriptors_.key},
+        {"query_delta", projected_queries, f_.query, call_.query, gradients_.query, *descriptors_.query}};
+    const void* const input_data[] = {call_.value.data, call_.key.data, call_.query.data};
+    std::optional<gradient_sum> input_gradients[std::size(steps)];
     int status = 0;
-    for (size_t i = 0; i < std::size(sides) && status == 0; ++i) {
-      const auto& [name, slot, p, input, g, delta] = sides[i];
-      // Inputs that are read twice have one gradient.
-      size_t sum = 0;
-      while (sum < i && !(inputs[sum] && inputs[sum]->is_for(g.input) && same_sizes(inputs[sum]->tensor(), g.input)))
-        ++sum;
-      // The gradients of weights need the inputs.
-      const bool is_input = std::ranges::count(data_of_inputs, g.input.data) != 0;
-      if (sum == i)
-        inputs[i].emplace(name, delta.target_desc, g.input, call_.batch_size,
-                          item_stride_of(delta.target_desc, g.input), f_.parameters, is_input);
-      status = inputs[sum]->has_memory() ? differentiate_projection(sides[i], *inputs[sum]) : -1;
+    for (size_t i = 0; i < std::size(steps) && status == 0; ++i) {
+      const auto& [name, slot, projection, input, gradients, descriptors] = steps[i];
+      // Inputs that are the same tensor share one gradient.
+      size_t shared_index = 0;
+      while (shared_index < i &&
+             !(input_gradients[shared_index] && input_gradients[shared_index]->is_gradient_of(gradients.input) &&
+               same_sizes(input_gradients[shared_index]->tensor(), gradients.input)))
+        ++shared_index;
+      // The inputs are still needed for the gradients of weights, so they must not be overwritten yet.
+      const bool overwrites_input = std::ranges::count(input_data, gradients.input.data) != 0;
+      if (shared_index == i)
+        input_gradients[i].emplace(name, descriptors.target_desc, gradients.input, call_.batch_size,
+                                   item_stride_of(descriptors.target_desc, gradients.input), f_.parameters,
+                                   overwrites_input);
+      status = input_gradients[shared_index]->has_memory()
+                   ? backpropagate_projection(steps[i], *input_gradients[shared_index])
+                   : -1;
     }
-    for (const auto& sum : inputs)
-      if (status == 0 && sum) status = sum->finish();
-    for (const side& s : sides) {
+    for (const auto& sum : input_gradients)
+      if (status == 0 && sum) status = sum->store_result();
+    for (const projection_step& step : steps) {
       if (status != 0) break;
-      if (s.slot == projected_keys && f_.all_keys() == f_.source_length) clear_sum(s.g.bias, &s.delta.bias);
-      else status = store_bias(projected(s), f_.slot_elements(s.slot), s.g.bias, s.delta.bias);
+      if (step.slot == projected_keys && f_.key_count() == f_.source_length)
+        clear_gradient(step.gradients.bias, &step.descriptors.bias);
+      else
+        status = store_bias_gradient(projected_gradient(step), f_.slot_elements(step.slot), step.gradients.bias,
+                                     step.descriptors.bias);
     }
     return status;
   }
 
-  // The gradient of what it has made of its input, in the first item.
-  view projected(const side& s) const {
-    view all = joined(delta_of(s.slot, 0));
-    all.size[0] = s.p.input.size[0];
-    return all;
+  // Returns the gradient of a projection's result for the first batch item, without additional keys.
+  view projected_gradient(const projection_step& step) const {
+    view merged = merge_heads(gradient_matrix(step.slot, 0));
+    merged.size[0] = step.projection.input.size[0];
+    return merged;
   }
 
-  int differentiate_projection(const side& s, gradient_sum& of_input) const {
-    const head_projection& p = s.p;
-    const view all = projected(s);
-    const size_t item_size = f_.slot_elements(s.slot), head_size = item_size / f_.heads;
-    const auto of_head = [&](size_t head) {
-      view m = all;
-      m.data = element_ptr(all, head * head_size);
-      m.size[1] = p.columns();
+  int backpropagate_projection(const projection_step& step, gradient_sum& input_gradient) const {
+    const head_projection& projection = step.projection;
+    const view merged = projected_gradient(step);
+    const size_t item_size = f_.slot_elements(step.slot), head_size = item_size / f_.heads;
+    const auto head_gradient = [&](size_t head) {
+      view m = merged;
+      m.data = element_ptr(merged, head * head_size);
+      m.size[1] = projection.columns();
       return m;
     };
     loop_nest<3> items;
-    items.add(call_.batch_size, {of_input.item_stride(), static_cast<ptrdiff_t>(item_size), 0});
+    items.add(call_.batch_size, {input_gradient.item_stride(), static_cast<ptrdiff_t>(item_size), 0});
     int status = 0;
-    for (size_t head = 0; head < (p.all_heads ? 1 : f_.heads) && status == 0; ++head)
-      status = multiply(p.all_heads ? all : of_head(head),
-                        transposed(p.all_heads ? all_matrices_of(p.weights) : matrix_of(p.weights, head)),
-                        of_input.tensor(), 1, of_input.keeps(), items, threads_);
+    for (size_t head = 0; head < (projection.merges_heads ? 1 : f_.heads) && status == 0; ++head)
+      status = multiply(projection.merges_heads ? merged : head_gradient(head),
+                        transposed(projection.merges_heads ? merged_matrices(projection.weights)
+                                                           : matrix_slice(projection.weights, head)),
+                        input_gradient.tensor(), 1, input_gradient.begin_product(), items, threads_);
 
-    gradient_sum weights("weights_delta", s.delta.weights, s.g.weights, 1, 0, f_.parameters);
+    gradient_sum weights("weights_delta", step.descriptors.weights, step.gradients.weights, 1, 0, f_.parameters);
     if (!weights.has_memory()) return -1;
-    const view& to = weights.tensor();
+    const view& weights_gradient = weights.tensor();
     loop_nest<3> heads;
-    heads.add(f_.heads, {to.stride[2], 0, static_cast<ptrdiff_t>(head_size)});
+    heads.add(f_.heads, {weights_gradient.stride[2], 0, static_cast<ptrdiff_t>(head_size)});
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
-      view from = p.input, delta = of_head(0);
-      from.data = element_ptr(s.input.data, from.data_type, item * s.input.stride);
-      delta.data = element_ptr(delta, item * item_size);
-      status = multiply(transposed(from), delta, matrix_of(to, 0), 1, weights.keeps(), heads, threads_);
+      view input = projection.input, head_delta = head_gradient(0);
+      input.data = element_ptr(step.input.data, input.data_type, item * step.input.stride);
+      head_delta.data = element_ptr(head_delta, item * item_size);
+      status = multiply(transposed(input), head_delta, matrix_slice(weights_gradient, 0), 1, weights.begin_product(),
+                        heads, threads_);
     }
-    return status != 0 ? status : weights.finish();
+    return status != 0 ? status : weights.store_result();
   }
 
   const multihead_attention_filter& f_;
   const attention_call& call_;
-  const attention_gradients& from_;
-  const all_gradients& g_;
+  const attention_gradients& descriptors_;
+  const all_gradients& gradients_;
   const attention_cache& cache_;
-  const size_t threads_, height_;                        // height: queries at a time
+  const size_t threads_, query_chunk_;                   // query_chunk_: number of queries at a time
   const call_memory memory_;
-  std::array<float*, attention_slots> deltas_{};         // of all items
-  float *ones_ = nullptr, *scores_ = nullptr;            // scores: a matrix for each thread
+  std::array<float*, attention_slot_count> slot_gradients_{};  // for all batch items
+  float *ones_ = nullptr, *scores_ = nullptr;            // scores_: a matrix for each thread
 };
 
 }  // namespace
 
 int multihead_attention_filter_apply_backward(const multihead_attention_filter& f, const attention_call& call,
                                               const attention_gradients& gradients, const void* cache_data,
-                                              size_t cache_size, const caller_memory& workspace) {
+                                              size_t cache_size, const caller_buffer& workspace) {
   const attention_cache cache(f, call.batch_size, static_cast<std::byte*>(const_cast<void*>(cache_data)),
                               cache_data ? cache_size : 0);
   if (const auto all = checked_mul(f.cache_bytes(), call.batch_size); !all || cache.bytes != *all)
@@ -284,7 +305,7 @@ int multihead_attention_filter_apply_backward(const multihead_attention_filter& 
   if (call.batch_size == 0) return zero_gradients(gradients, g), 0;
   if (!call.query.data || !call.key.data || !call.value.data || !f.has_weights())
     return refuse_with_errno("Multihead Attention Backward: inputs and weights must not be NULL");
-  return backward_pass(f, call, gradients, g, cache).run();
+  return backward_pass(f, call, gradients, g, cache).compute();
 }
 
 }  // namespace velt

@@ -11,9 +11,9 @@
 namespace velt {
 namespace {
 
-constexpr VELTFlags separate_heads = 1 << 18;            // every head is projected on its own
+constexpr VELTFlags separate_heads = 1 << 18;            // a separate product for each head
 
-// --- What a description must say -----------------------------------------------------------------------------
+// --- Checks of the layer's description -----------------------------------------------------------------------
 
 struct named_view {
   const char* name;
@@ -41,18 +41,18 @@ bool mha_check_shape(const named_view& checked, std::initializer_list<size_t> ex
 }
 
 bool mha_check_data_types(const multihead_attention_layer_parameters& layer) {
-  bool is_sound = true, has_half = false, has_bf16 = false;
+  bool has_valid_types = true, has_fp16 = false, has_bf16 = false;
   const auto check = [&](const VELTNDArrayDescriptor& d) {
     if (!d.data) return;
-    is_sound = is_sound && is_floating(d.data_type);
-    has_half = has_half || d.data_type == VELTDataTypeFloat16;
+    has_valid_types = has_valid_types && is_floating(d.data_type);
+    has_fp16 = has_fp16 || d.data_type == VELTDataTypeFloat16;
     has_bf16 = has_bf16 || d.data_type == VELTDataTypeBFloat16;
   };
   for (const auto* p : {&layer.query, &layer.key, &layer.value, &layer.output})
     for (const auto* d : {&p->target_desc, &p->weights, &p->bias}) check(*d);
   check(layer.key_attn_bias);
   check(layer.value_attn_bias);
-  return (is_sound && !(has_half && has_bf16)) ||
+  return (has_valid_types && !(has_fp16 && has_bf16)) ||
          refuse<false>("VELT Multihead Attention Create: fp16 and bf16 may not be mixed or unsupported data type");
 }
 
@@ -95,7 +95,7 @@ bool check_shapes(const multihead_attention_filter& f) {
                          {width.value_or(0), d_model});
 }
 
-// What may be missing: tensors without data stay empty.
+// Loads optional tensors. Those without data stay empty.
 bool load_biases(const multihead_attention_layer_parameters& layer, multihead_attention_filter& f) {
   if (!layer.key_attn_bias.data != !layer.value_attn_bias.data)
     return log_error(
@@ -106,9 +106,9 @@ bool load_biases(const multihead_attention_layer_parameters& layer, multihead_at
                         std::initializer_list<size_t> sizes) {
     return !d.data || (load_view(d, tensor) && mha_check_shape({name, shape, tensor}, sizes));
   };
-  return load(layer.key_attn_bias, f.key_extra, "layer_params->key_attn_bias", "(d_key, num_heads)",
+  return load(layer.key_attn_bias, f.extra_key, "layer_params->key_attn_bias", "(d_key, num_heads)",
               {d_key, f.heads}) &&
-         load(layer.value_attn_bias, f.value_extra, "layer_params->value_attn_bias", "(d_value, num_heads)",
+         load(layer.value_attn_bias, f.extra_value, "layer_params->value_attn_bias", "(d_value, num_heads)",
               {d_value, f.heads}) &&
          mha_check_data_types(layer) &&
          load(layer.query.bias, f.query.bias, "layer_params->query.bias", "(d_key, num_heads)", {d_key, f.heads}) &&
@@ -118,33 +118,35 @@ bool load_biases(const multihead_attention_layer_parameters& layer, multihead_at
          load(layer.output.bias, f.output_bias, "layer_params->output.bias", "(d_model)", {d_model});
 }
 
-// --- Types between the steps -----------------------------------------------------------------------------------
+// --- Types of intermediate results -----------------------------------------------------------------------------
 
 void choose_types(multihead_attention_filter& f) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
-  const bool narrow = keeps_narrow_sums(f.parameters);
+  const bool fp16_sums = keeps_narrow_sums(f.parameters);
   for (head_projection* p : {&f.query, &f.key, &f.value})
-    p->type = narrow && is_fp16_or_bf16(p->input.data_type) && p->input.data_type == p->weights.data_type
-                  ? p->input.data_type
-                  : fp32;
-  f.score_type = is_fp16_or_bf16(f.query.type) && f.query.type == f.key.type ? f.query.type : fp32;
-  f.head_type = is_fp16_or_bf16(f.value.type) && f.value.type == f.score_type ? f.value.type : fp32;
+    p->output_type = fp16_sums && is_fp16_or_bf16(p->input.data_type) && p->input.data_type == p->weights.data_type
+                         ? p->input.data_type
+                         : fp32;
+  f.score_type =
+      is_fp16_or_bf16(f.query.output_type) && f.query.output_type == f.key.output_type ? f.query.output_type : fp32;
+  f.head_type =
+      is_fp16_or_bf16(f.value.output_type) && f.value.output_type == f.score_type ? f.value.output_type : fp32;
 }
 
 bool check_products(const multihead_attention_filter& f) {
-  const auto has_product = [](const view& a, const view& b, VELTDataType out) {
+  const auto is_supported = [](const view& a, const view& b, VELTDataType out) {
     return can_contract(a.data_type, b.data_type, out);
   };
   view heads;
   heads.data_type = f.head_type;
-  return (has_product(f.query.input, f.query.weights, f.query.type) &&
-          has_product(f.key.input, f.key.weights, f.key.type) &&
-          has_product(f.value.input, f.value.weights, f.value.type) &&
-          has_product(heads, f.output_weights, f.output.data_type)) ||
+  return (is_supported(f.query.input, f.query.weights, f.query.output_type) &&
+          is_supported(f.key.input, f.key.weights, f.key.output_type) &&
+          is_supported(f.value.input, f.value.weights, f.value.output_type) &&
+          is_supported(heads, f.output_weights, f.output.data_type)) ||
          log_error("Data type combination not supported");
 }
 
-// Layouts whose matrices of rows and columns are plain.
+// Checks for layouts in which rows and columns have constant strides.
 bool check_layouts(const multihead_attention_layer_parameters& layer) {
   const auto check = [](const char* name, VELTDataLayout layout) {
     return layout == VELTDataLayout3DLastMajor || layout == VELTDataLayout3DFirstMajor ||
@@ -155,28 +157,29 @@ bool check_layouts(const multihead_attention_layer_parameters& layer) {
          check("value.weights", layer.value.weights.layout);
 }
 
-// Bytes of all slots together, or of the workspace; false when they cannot be counted.
-bool count_workspace(multihead_attention_filter& f) {
-  constexpr size_t most = size_t{1} << 19;               // no sum of slots overflows
-  for (const size_t size : {f.target_length, f.all_keys(), f.heads, f.key.columns(), f.value.columns()})
-    if (size > most) return log_error("VELT Multihead Attention Create: the layer is too large");
-  const auto of_one_head = [&](attention_slot slot, bool all_heads) {
+// Sets `workspace_bytes`. Logs an error and returns false if the layer is too large.
+bool compute_workspace_size(multihead_attention_filter& f) {
+  constexpr size_t max_size = size_t{1} << 19;           // so that no sum of slot sizes overflows
+  for (const size_t size : {f.target_length, f.key_count(), f.heads, f.key.columns(), f.value.columns()})
+    if (size > max_size) return log_error("VELT Multihead Attention Create: the layer is too large");
+  const auto head_bytes = [&](attention_slot slot, bool all_heads) {
     return f.slot_bytes(slot) / (all_heads ? 1 : f.heads);
   };
-  f.workspace_bytes = of_one_head(projected_queries, f.query.all_heads) +
-                      of_one_head(projected_keys, f.key.all_heads) + of_one_head(projected_values, f.value.all_heads) +
-                      of_one_head(attention_weights, false) + f.slot_bytes(head_outputs);
+  f.workspace_bytes = head_bytes(projected_queries, f.query.merges_heads) +
+                      head_bytes(projected_keys, f.key.merges_heads) +
+                      head_bytes(projected_values, f.value.merges_heads) + head_bytes(attention_weights, false) +
+                      f.slot_bytes(head_outputs);
   return true;
 }
 
-// The attention weights of one head, as dropout sees them.
+// Creates a dropout layer for the attention weights of one head.
 bool create_dropout(const multihead_attention_layer_parameters& layer, multihead_attention_filter& f) {
   if (!(layer.dropout > 0)) return true;
   dropout_layer_parameters dropout{};
   dropout.i_desc.layout = VELTDataLayout2DLastMajor;
   dropout.i_desc.data_type = f.score_type;
   dropout.i_desc.size[0] = f.target_length;
-  dropout.i_desc.size[1] = f.all_keys();
+  dropout.i_desc.size[1] = f.key_count();
   dropout.o_desc = dropout.i_desc;
   dropout.rate = layer.dropout;
   dropout.seed = layer.seed;
@@ -184,18 +187,18 @@ bool create_dropout(const multihead_attention_layer_parameters& layer, multihead
   return f.dropout;
 }
 
-bool fill_record(const multihead_attention_layer_parameters& layer, multihead_attention_filter& f) {
+bool initialize_filter(const multihead_attention_layer_parameters& layer, multihead_attention_filter& f) {
   if (!load_tensors(layer, f)) return false;
   f.heads = f.query.weights.size[2];
   f.target_length = f.query.input.size[0];
   f.source_length = f.key.input.size[0];
-  f.add_zero = layer.add_zero_attn;
+  f.adds_zero_key = layer.add_zero_attn;
   if (!check_shapes(f) || !load_biases(layer, f) || !check_layouts(layer)) return false;
   for (head_projection* p : {&f.query, &f.key, &f.value})
-    p->all_heads = !(f.parameters.flags & separate_heads) &&
-                   p->weights.stride[2] == p->weights.stride[1] * static_cast<ptrdiff_t>(p->columns());
+    p->merges_heads = !(f.parameters.flags & separate_heads) &&
+                      p->weights.stride[2] == p->weights.stride[1] * static_cast<ptrdiff_t>(p->columns());
   choose_types(f);
-  return check_products(f) && count_workspace(f) && create_dropout(layer, f);
+  return check_products(f) && compute_workspace_size(f) && create_dropout(layer, f);
 }
 
 const multihead_attention_filter& as_attention(const filter_record& record) {
@@ -240,7 +243,7 @@ multihead_attention_filter* multihead_attention_filter_create(const multihead_at
   auto* const filter = new (memory) multihead_attention_filter{};
   filter->type = filter_type::multihead_attention;
   if (parameters) filter->parameters = *parameters;
-  if (fill_record(layer, *filter)) return filter;
+  if (initialize_filter(layer, *filter)) return filter;
   multihead_attention_filter_destroy(filter);
   return nullptr;
 }
@@ -254,16 +257,16 @@ void log_multihead_attention_parameters(const multihead_attention_filter& f) {
   log_when_dumping(text<256>("VELT MULTIHEAD ATTENTION PARAMETERS: -multihead %zu -TSL %zu -SSL %zu -dm %zu -dk %zu "
                              "-dv %zu%s",
                              f.heads, f.target_length, f.source_length, f.query.input.size[1], f.key.columns(),
-                             f.value.columns(), f.add_zero ? " -add_zero_attn" : "")
+                             f.value.columns(), f.adds_zero_key ? " -add_zero_attn" : "")
                        .c_str());
 }
 
 VELTDataType multihead_attention_filter::slot_type(attention_slot slot) const {
   switch (slot) {
     case head_outputs: return head_type;
-    case projected_values: return value.type;
-    case projected_keys: return key.type;
-    case projected_queries: return query.type;
+    case projected_values: return value.output_type;
+    case projected_keys: return key.output_type;
+    case projected_queries: return query.output_type;
     default: return score_type;
   }
 }
@@ -271,10 +274,10 @@ VELTDataType multihead_attention_filter::slot_type(attention_slot slot) const {
 std::pair<size_t, size_t> multihead_attention_filter::slot_size(attention_slot slot) const {
   switch (slot) {
     case head_outputs: return {target_length, value.columns()};
-    case projected_values: return {all_keys(), value.columns()};
-    case projected_keys: return {all_keys(), key.columns()};
+    case projected_values: return {key_count(), value.columns()};
+    case projected_keys: return {key_count(), key.columns()};
     case projected_queries: return {target_length, key.columns()};
-    default: return {target_length, all_keys()};
+    default: return {target_length, key_count()};
   }
 }
 
@@ -291,7 +294,7 @@ size_t multihead_attention_filter::slot_bytes(attention_slot slot) const {
 
 size_t multihead_attention_filter::cache_bytes() const {
   size_t bytes = 0;
-  for (size_t slot = 0; slot < attention_slots; ++slot) bytes += slot_bytes(static_cast<attention_slot>(slot));
+  for (size_t slot = 0; slot < attention_slot_count; ++slot) bytes += slot_bytes(static_cast<attention_slot>(slot));
   return bytes;
 }
 

@@ -10,20 +10,23 @@ namespace velt {
 namespace {
 
 
-bool load_delta(const VELTNDArrayDescriptor& delta, const view& of, view& tensor) {
-  if (delta.data && is_floating(delta.data_type) && ndarray_to_canonical(delta, tensor) == 0 && same_sizes(tensor, of))
+bool load_gradient(const VELTNDArrayDescriptor& descriptor, const view& expected, view& tensor) {
+  if (descriptor.data && is_floating(descriptor.data_type) && ndarray_to_canonical(descriptor, tensor) == 0 &&
+      same_sizes(tensor, expected))
     return true;
   return log_error("Multihead Attention Backward: a gradient is missing, or is not shaped like its tensor");
 }
 
-bool load_side(const multihead_attention_projection* delta, const view& input, const view& weights, const view& bias,
-               side_gradients& side) {
-  if (!delta) return log_error("Multihead Attention Backward: the gradients of all four projections must be given");
-  return load_delta(delta->target_desc, input, side.input) && load_delta(delta->weights, weights, side.weights) &&
-         (!delta->bias.data || load_delta(delta->bias, bias, side.bias));
+bool load_projection_gradients(const multihead_attention_projection* descriptors, const view& input,
+                               const view& weights, const view& bias, projection_gradients& gradients) {
+  if (!descriptors)
+    return log_error("Multihead Attention Backward: the gradients of all four projections must be given");
+  return load_gradient(descriptors->target_desc, input, gradients.input) &&
+         load_gradient(descriptors->weights, weights, gradients.weights) &&
+         (!descriptors->bias.data || load_gradient(descriptors->bias, bias, gradients.bias));
 }
 
-// A layer without a bias can tell what the gradient of one would be.
+// Callers can ask for the gradient of a bias even if the layer has none.
 view bias_shape(const head_projection& p) {
   view shape;
   shape.rank = 2;
@@ -34,91 +37,102 @@ view bias_shape(const head_projection& p) {
 
 }  // namespace
 
-bool load_gradients(const multihead_attention_filter& f, const attention_gradients& g, all_gradients& all) {
+bool load_gradients(const multihead_attention_filter& f, const attention_gradients& descriptors,
+                    all_gradients& gradients) {
   view output_bias;
   output_bias.rank = 1;
   output_bias.size[0] = f.output.size[1];
-  if (!load_side(g.query, f.query.input, f.query.weights, bias_shape(f.query), all.query) ||
-      !load_side(g.key, f.key.input, f.key.weights, bias_shape(f.key), all.key) ||
-      !load_side(g.value, f.value.input, f.value.weights, bias_shape(f.value), all.value) ||
-      !load_side(g.output, f.output, f.output_weights, output_bias, all.output))
+  if (!load_projection_gradients(descriptors.query, f.query.input, f.query.weights, bias_shape(f.query),
+                                 gradients.query) ||
+      !load_projection_gradients(descriptors.key, f.key.input, f.key.weights, bias_shape(f.key), gradients.key) ||
+      !load_projection_gradients(descriptors.value, f.value.input, f.value.weights, bias_shape(f.value),
+                                 gradients.value) ||
+      !load_projection_gradients(descriptors.output, f.output, f.output_weights, output_bias, gradients.output))
     return false;
-  if ((g.key_extra || g.value_extra) && !f.key_extra.data)
+  if ((descriptors.extra_key || descriptors.extra_value) && !f.extra_key.data)
     return log_error("Multihead Attention Backward: the layer has no key_attn_bias and no value_attn_bias");
-  return (!g.key_extra || load_delta(*g.key_extra, f.key_extra, all.key_extra)) &&
-         (!g.value_extra || load_delta(*g.value_extra, f.value_extra, all.value_extra));
+  return (!descriptors.extra_key || load_gradient(*descriptors.extra_key, f.extra_key, gradients.extra_key)) &&
+         (!descriptors.extra_value || load_gradient(*descriptors.extra_value, f.extra_value, gradients.extra_value));
 }
 
-void clear_sum(const view& sum, const VELTNDArrayDescriptor* delta) {
-  if (sum.data && !accumulates(delta)) canonical_zero_fill(sum, sum.data);
+void clear_gradient(const view& gradient, const VELTNDArrayDescriptor* descriptor) {
+  if (gradient.data && !accumulates(descriptor)) canonical_zero_fill(gradient, gradient.data);
 }
 
-void zero_gradients(const attention_gradients& g, const all_gradients& all) {
-  for (const auto& [of, side] : {std::pair{g.query, &all.query}, {g.key, &all.key}, {g.value, &all.value},
-                                 {g.output, &all.output}}) {
-    clear_sum(side->weights, &of->weights);
-    clear_sum(side->bias, &of->bias);
+void zero_gradients(const attention_gradients& descriptors, const all_gradients& gradients) {
+  for (const auto& [projection, projection_gradients] : {std::pair{descriptors.query, &gradients.query},
+                                                         {descriptors.key, &gradients.key},
+                                                         {descriptors.value, &gradients.value},
+                                                         {descriptors.output, &gradients.output}}) {
+    clear_gradient(projection_gradients->weights, &projection->weights);
+    clear_gradient(projection_gradients->bias, &projection->bias);
   }
-  clear_sum(all.key_extra, g.key_extra);
-  clear_sum(all.value_extra, g.value_extra);
+  clear_gradient(gradients.extra_key, descriptors.extra_key);
+  clear_gradient(gradients.extra_value, descriptors.extra_value);
 }
 
-std::optional<size_t> backward_workspace_size(const multihead_attention_filter& f, const all_gradients& g,
+std::optional<size_t> backward_workspace_size(const multihead_attention_filter& f, const all_gradients& gradients,
                                               size_t batch_size) {
-  const bool narrow = keeps_narrow_sums(f.parameters);
-  const auto type_if = [&](bool is_narrow, VELTDataType type) { return narrow && is_narrow ? type : fp32; };
+  const bool fp16_sums = keeps_narrow_sums(f.parameters);
+  const auto type_if = [&](bool is_fp16_or_bf16_sum, VELTDataType type) {
+    return fp16_sums && is_fp16_or_bf16_sum ? type : fp32;
+  };
   const VELTDataType weights = f.output_weights.data_type;
-  const VELTDataType heads = type_if(is_fp16_or_bf16(weights) && weights == g.output.weights.data_type, weights),
-                     scores = type_if(heads == f.value.type, heads), values = type_if(heads == f.score_type, heads),
-                     keys = type_if(scores == f.query.type, scores), queries = type_if(scores == f.key.type, scores);
-  const size_t length = f.target_length, all_keys = f.all_keys();
+  const VELTDataType heads =
+                         type_if(is_fp16_or_bf16(weights) && weights == gradients.output.weights.data_type, weights),
+                     scores = type_if(heads == f.value.output_type, heads),
+                     values = type_if(heads == f.score_type, heads),
+                     keys = type_if(scores == f.query.output_type, scores),
+                     queries = type_if(scores == f.key.output_type, scores);
+  const size_t length = f.target_length, key_count = f.key_count();
   const auto matrix_bytes = [&](const head_projection& p, size_t positions, VELTDataType type) {
-    return positions * p.columns() * (p.all_heads ? f.heads : 1) * element_bytes(type);
+    return positions * p.columns() * (p.merges_heads ? f.heads : 1) * element_bytes(type);
   };
   size_t bytes = length * f.value.columns() * f.heads * element_bytes(heads) +
-                 length * all_keys * element_bytes(scores) + matrix_bytes(f.value, all_keys, values) +
-                 matrix_bytes(f.key, all_keys, keys) + matrix_bytes(f.query, length, queries);
-  const void* counted[2] = {};
-  for (const auto& [p, delta] :
-       {std::pair{&f.value, &g.value.input}, {&f.key, &g.key.input}, {&f.query, &g.query.input}}) {
-    if (narrow || p->all_heads || delta->data_type == fp32 || std::ranges::find(counted, delta->data) != counted + 2)
+                 length * key_count * element_bytes(scores) + matrix_bytes(f.value, key_count, values) +
+                 matrix_bytes(f.key, key_count, keys) + matrix_bytes(f.query, length, queries);
+  const void* counted_inputs[2] = {};
+  for (const auto& [p, delta] : {std::pair{&f.value, &gradients.value.input},
+                                 {&f.key, &gradients.key.input},
+                                 {&f.query, &gradients.query.input}}) {
+    if (fp16_sums || p->merges_heads || delta->data_type == fp32 ||
+        std::ranges::find(counted_inputs, delta->data) != counted_inputs + 2)
       continue;
-    (counted[0] ? counted[1] : counted[0]) = delta->data;
+    (counted_inputs[0] ? counted_inputs[1] : counted_inputs[0]) = delta->data;
     bytes += element_count(*delta) * sizeof(float);
   }
   return checked_mul(bytes, batch_size);
 }
 
-gradient_sum::gradient_sum(const char* name, const VELTNDArrayDescriptor& delta, const view& tensor, size_t batch_size,
-                           size_t item_stride, const filter_parameters& parameters, bool is_still_read)
-    : name_(name),
-      delta_(delta),
-      batch_size_(batch_size),
-      delta_stride_(item_stride),
-      is_direct_(!is_still_read && tensor.data_type == fp32 && (tensor.stride[0] == 1 || tensor.stride[1] == 1)),
-      has_begun_(is_direct_ && accumulates(&delta)),
-      item_stride_(is_direct_ ? item_stride : element_count(tensor)),
-      memory_(parameters, is_direct_ ? 0 : checked_mul(batch_size, item_stride_), sizeof(float)),
-      tensor_(tensor) {
-  if (is_direct_) return;
+gradient_sum::gradient_sum(const char* name, const VELTNDArrayDescriptor& descriptor, const view& tensor,
+                           size_t batch_size, size_t item_stride, const filter_parameters& parameters,
+                           bool is_read_later)
+    : name_(name), descriptor_(descriptor), batch_size_(batch_size), descriptor_stride_(item_stride),
+      is_in_place_(!is_read_later && tensor.data_type == fp32 && (tensor.stride[0] == 1 || tensor.stride[1] == 1)),
+      has_partial_sum_(is_in_place_ && accumulates(&descriptor)),
+      item_stride_(is_in_place_ ? item_stride : element_count(tensor)),
+      memory_(parameters, is_in_place_ ? 0 : checked_mul(batch_size, item_stride_), sizeof(float)), tensor_(tensor) {
+  if (is_in_place_) return;
   tensor_.data_type = fp32;
   tensor_.data = memory_.data;
   ptrdiff_t stride = 1;
   for (size_t k = 0; k < tensor.rank; stride *= static_cast<ptrdiff_t>(tensor.size[k++])) tensor_.stride[k] = stride;
 }
 
-int gradient_sum::finish() const {
-  if (is_direct_) return 0;
-  VELTNDArrayDescriptor own{};
-  own.layout = tensor_.rank == 2 ? VELTDataLayout2DLastMajor : VELTDataLayout3DLastMajor;
-  own.data_type = fp32;
-  own.data = tensor_.data;
-  std::copy_n(tensor_.size, tensor_.rank, own.size);
-  const text<64> title("%s_copy_out", name_), from("%s_shadow", name_);
-  copysum_filter* const copy = create_copysum_filter(title.c_str(), from.c_str(), "*", name_, "*", &own, 1,
-                                                     accumulates(&delta_) ? 1 : 0, &delta_, &memory_.parameters);
+int gradient_sum::store_result() const {
+  if (is_in_place_) return 0;
+  VELTNDArrayDescriptor source{};
+  source.layout = tensor_.rank == 2 ? VELTDataLayout2DLastMajor : VELTDataLayout3DLastMajor;
+  source.data_type = fp32;
+  source.data = tensor_.data;
+  std::copy_n(tensor_.size, tensor_.rank, source.size);
+  const text<64> title("%s_copy_out", name_), source_name("%s_shadow", name_);
+  copysum_filter* const copy =
+      create_copysum_filter(title.c_str(), source_name.c_str(), "*", name_, "*", &source, 1,
+                            accumulates(&descriptor_) ? 1 : 0, &descriptor_, &memory_.parameters);
   if (!copy) return -1;
-  const int status = apply_copysum_filter(*copy, batch_size_, own.data, item_stride_, delta_.data, delta_stride_);
+  const int status =
+      apply_copysum_filter(*copy, batch_size_, source.data, item_stride_, descriptor_.data, descriptor_stride_);
   destroy_copysum_filter(copy);
   return status;
 }

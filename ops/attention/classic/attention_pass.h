@@ -1,4 +1,4 @@
-// What the passes of the multi-head attention layer share.
+// Functions that both passes of the multi-head attention layer use.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -8,36 +8,38 @@
 
 namespace velt {
 
-// Queries that are compared with all keys at a time, unless scores must be kept whole.
-inline constexpr size_t queries_at_once = 128;
+// Number of queries that are processed at a time, if dropout doesn't need all scores of a head.
+inline constexpr size_t max_query_chunk = 128;
 
-// Where the slots of a cache are. A slot that doesn't fit is left out, and the next ones are still tried.
+// The positions of the slots in a cache. Slots that don't fit are omitted, but smaller ones after them are included.
 struct attention_cache {
-  std::array<std::byte*, attention_slots> place{};       // null: not there
-  size_t bytes = 0;                                      // of the slots that are there
-  size_t workspace;                                      // that callers are asked for beside it
+  std::array<std::byte*, attention_slot_count> slot_data{};  // null: omitted
+  size_t bytes = 0;                                      // size of the included slots
+  size_t workspace;                                      // size of the workspace that callers have to provide in
+                                                         // addition
 
   attention_cache(const multihead_attention_filter& filter, size_t batch_size, std::byte* base, size_t capacity);
 };
 
 // --- Matrices --------------------------------------------------------------------------------------------------------
 
-// Matrix `i` of a tensor of three dimensions; all of its matrices side by side, where they follow each other.
-view matrix_of(const view& tensor, size_t i);
-view all_matrices_of(const view& tensor);
-// What a head has in a slot, or its gradient; heads follow each other from `data` on.
+// Return matrix `i` of a tensor with three dimensions, or all matrices side by side as one, if they are adjacent.
+view matrix_slice(const view& tensor, size_t i);
+view merged_matrices(const view& tensor);
+// Returns the matrix of a head in a slot, or its gradient. The matrices of all heads are contiguous from `data` on.
 view head_matrix(const multihead_attention_filter& filter, attention_slot slot, const void* data, VELTDataType type,
                  size_t head);
-// Some rows of a matrix whose rows are neighbours.
-view rows_of(view matrix, range rows);
+// Returns some rows of a matrix with contiguous columns.
+view select_rows(view matrix, range rows);
 
-// c = alpha * a * b, added to c if `keep` is set, for every position of `batch` (strides of c, a and b). 0 or -1.
-int multiply(const view& a, const view& b, const view& c, float alpha, bool keep, const loop_nest<3>& batch = {},
+// Computes c = alpha * a * b for every position of `batch`, whose strides are those of c, a and b. With `accumulate`,
+// adds the product to c. Returns 0, or -1 if it fails.
+int multiply(const view& a, const view& b, const view& c, float alpha, bool accumulate, const loop_nest<3>& batch = {},
              size_t threads = 1);
 
-// Every element of column j becomes that of the bias at (j, head).
+// Sets all elements of column j to element (j, head) of the bias.
 void fill_with_bias(const view& matrix, const view& bias, size_t head);
 
-float value_at(const view& tensor, size_t i, size_t j);
+float load_element(const view& tensor, size_t i, size_t j);
 
 }  // namespace velt

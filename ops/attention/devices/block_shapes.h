@@ -1,5 +1,5 @@
-// Shapes of attention and of fused speech and language blocks whose sequences have any length. Their kernels run on
-// devices only.
+// Shape inference for attention and fused blocks of speech and language models, with sequences of any length. Their
+// kernels only exist for devices.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -9,11 +9,11 @@ namespace velt {
 int deduce_sdpa_shapes(const ShapeCall& call);
 int deduce_korv_mha_shapes(const ShapeCall& call);
 
-enum class block_kind { layers, norm, rotary_attention, cross_attention, three_layers };
+enum class block_kind { feed_forward, norm, rotary_attention, cross_attention, three_feed_forward };
 struct block_form {
   block_kind kind;
-  int64_t steps = 32;                    // in a block
-  int64_t widening = 1;                  // of the widest layer
+  int64_t steps_per_block = 32;          // time steps
+  int64_t width_factor = 1;              // for the widest layer
 };
 int deduce_soundstorm_shapes(const ShapeCall& call, const block_form& form);
 

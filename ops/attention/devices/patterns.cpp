@@ -1,4 +1,4 @@
-// Blocks that only the VXA of devices has kernels for, in models that want them.
+// Fuses blocks whose kernels only exist for the VXA of devices, in models that ask for these optimizations.
 #include "graph/compiler/fusion.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/attention/combo_op.h"
@@ -12,61 +12,63 @@ namespace {
 
 using op::combo, op::combo_kind;
 
-// The types in which the second generation computes, and those after it.
+// Whether the VXA computes in the tensor's type: fp32, and bf16 from the third generation on.
 bool has_device_type(const Tensor& tensor) {
   const bool newer = get_target_hardware(tensor.owner->target()).vxa_generation > 2;
   return tensor.data_type == VELTDataTypeFloat32 || (newer && tensor.data_type == VELTDataTypeBFloat16);
 }
 
-// Ones everywhere but in the last row, where 224 zeros and 224 ones take turns: kernels know it by heart.
+// Whether the last row of a mask alternates between 224 zeros and 224 ones, and all other elements are 1. The kernels
+// have this mask built in.
 bool is_alternating_mask(const Tensor& tensor, PatternMatchResult&) {
-  constexpr size_t run = 224;
+  constexpr size_t run_length = 224;
   const auto& mask = static_cast<const TensorConstant&>(tensor);
   if (mask.rank() != 2 || !mask.is_contiguous() || !mask.is_inline_constant() || !has_device_type(mask)) return false;
   const std::vector<std::byte> bytes = mask.source->materialize();
   const auto columns = static_cast<size_t>(mask.shape[1]), count = columns * static_cast<size_t>(mask.shape[0]);
-  const auto holds = [&](const auto* values) {
+  const auto has_expected_values = [&](const auto* values) {
     for (size_t i = 0; i < count; ++i) {
       const bool is_last_row = i + columns >= count;
-      if (to_float(values[i]) != (is_last_row ? static_cast<float>(i % columns / run % 2) : 1)) return false;
+      if (to_float(values[i]) != (is_last_row ? static_cast<float>(i % columns / run_length % 2) : 1)) return false;
     }
     return count > 0;
   };
   if (bytes.size() < count * element_bytes(mask.data_type)) return false;
-  return mask.data_type == VELTDataTypeFloat32 ? holds(reinterpret_cast<const float*>(bytes.data()))
-                                               : holds(reinterpret_cast<const bf16*>(bytes.data()));
+  return mask.data_type == VELTDataTypeFloat32 ? has_expected_values(reinterpret_cast<const float*>(bytes.data()))
+                                               : has_expected_values(reinterpret_cast<const bf16*>(bytes.data()));
 }
 
 bool is_matrix(const Tensor& tensor, const Tensor& like) {
   return tensor.rank() == 2 && !tensor.has_dynamic_shape() && tensor.data_type == like.data_type;
 }
 
-// All that an operation reads and writes.
-template <class F> bool all_operands(const Operation& op, F&& fits) {
-  const auto check = [&](const auto& entry) { return fits(*static_cast<const Tensor*>(entry.second)); };
-  return std::ranges::all_of(op.inputs(), check) && std::ranges::all_of(op.outputs(), check);
+// Whether `check` returns true for all inputs and outputs.
+template <class F> bool check_all_operands(const Operation& op, F&& check) {
+  const auto check_entry = [&](const auto& entry) { return check(*static_cast<const Tensor*>(entry.second)); };
+  return std::ranges::all_of(op.inputs(), check_entry) && std::ranges::all_of(op.outputs(), check_entry);
 }
 
-// Neither side is repeated: the kernels' mask has as many rows as what it masks.
-PatternPointer masked(PatternPointer x) {
-  const auto is_whole = [](const Tensor& result, PatternMatchResult&) {
-    return all_operands(*producer_of<Operation>(&result),
-                        [&](const Tensor& tensor) { return tensor.shape == result.shape; });
+// Matches x * mask without broadcasting: the kernels expect a mask with as many rows as x.
+PatternPointer masked_pattern(PatternPointer x) {
+  const auto has_equal_shapes = [](const Tensor& result, PatternMatchResult&) {
+    return check_all_operands(*producer_of<Operation>(&result),
+                              [&](const Tensor& tensor) { return tensor.shape == result.shape; });
   };
-  return either_way("mul", make_constant_pattern("mask", is_alternating_mask), std::move(x), {.predicate = is_whole});
+  return commutative_op("mul", make_constant_pattern("mask", is_alternating_mask), std::move(x),
+                        {.predicate = has_equal_shapes});
 }
 
-void replace_by(const PatternMatchResult& match, std::unique_ptr<combo> block,
-                std::initializer_list<std::string_view> inputs) {
+void replace_with_combo(const PatternMatchResult& match, std::unique_ptr<combo> block,
+                        std::initializer_list<std::string_view> inputs) {
   for (const std::string_view name : inputs)
     if (Tensor* tensor = match.find(name)) block->set_input(name, tensor);
   block->set_output("output", match.root);
-  take_root_place(match, std::move(block));
+  replace_root_producer(match, std::move(block));
 }
 
-// --- x * mask, times weights, + one value for each column -----------------------------------------------
+// --- (x * mask) * weights + bias -------------------------------------------------------------------------
 
-// The addition has become the product's bias.
+// The addition has already been fused into the product as its bias.
 PatternPointer make_mask_matmul_add_pattern() {
   const auto fits = [](const Tensor& result, PatternMatchResult& match) {
     const auto& product = *producer_of<op::matmul>(&result);
@@ -76,7 +78,7 @@ PatternPointer make_mask_matmul_add_pattern() {
            result.shape[0] % (result.data_type == VELTDataTypeBFloat16 ? 32 : 16) == 0;
   };
   return produced_by("linear|matmul",
-                     {{"bias", make_any_pattern("input2")}, {"input0", masked(make_any_pattern("input0"))},
+                     {{"bias", make_any_pattern("input2")}, {"input0", masked_pattern(make_any_pattern("input0"))},
                       {"input1", make_any_pattern("input1")}}, {.predicate = fits});
 }
 
@@ -85,16 +87,17 @@ bool rewrite_mask_matmul_add(const PatternMatchResult& match) {
   const Tensor& weights = *match["input1"];
   block->set_output("scratch", add_scratch(*match.root->owner, "scratch(for:" + weights.name() + ")",
                                            weights.shape[0] * weights.shape[1]));
-  replace_by(match, std::move(block), {"input0", "input1", "input2"});
+  replace_with_combo(match, std::move(block), {"input0", "input1", "input2"});
   return true;
 }
 
-// --- A product, * mask, + a matrix ---------------------------------------------------------------------
+// --- (x * y) * mask + matrix -----------------------------------------------------------------------------
 
-PatternPointer product(std::string_view name) {
+PatternPointer matmul_pattern(std::string_view name) {
   const auto is_plain = [](const Tensor& result, PatternMatchResult&) {
-    const auto* made = producer_of<op::matmul>(&result);         // the blocks have no place for a bias
-    return made && !made->transpose_y && !made->find_input("bias") && !made->preset_kernel_id && !made->large_n_repack;
+    const auto* matmul = producer_of<op::matmul>(&result);       // the fused blocks don't support a bias
+    return matmul && !matmul->transpose_y && !matmul->find_input("bias") && !matmul->preset_kernel_id &&
+           !matmul->large_n_repack;
   };
   return produced_by("linear|matmul",
                      {{"input0", make_any_pattern("input0")}, {"input1", make_any_pattern("input1")}},
@@ -107,18 +110,19 @@ PatternPointer make_matmul_mask_add_pattern() {
            is_matrix(*match["input1"], result) && is_matrix(*match["input2"], result) &&
            producer_of<op::matmul>(match["product"])->transpose_x && match["input2"]->shape == result.shape;
   };
-  return either_way("add", masked(product("product")), make_any_pattern("input2"), {.predicate = fits});
+  return commutative_op("add", masked_pattern(matmul_pattern("product")), make_any_pattern("input2"), {.predicate = fits});
 }
 
 bool rewrite_matmul_mask_add(const PatternMatchResult& match) {
-  replace_by(match, std::make_unique<combo>(combo_kind::matmul_mul_to_mask_add), {"input0", "input1", "input2"});
+  replace_with_combo(match, std::make_unique<combo>(combo_kind::matmul_mul_to_mask_add),
+                     {"input0", "input1", "input2"});
   return true;
 }
 
-// --- A product + one matrix, or two -------------------------------------------------------------------
+// --- x * y + one or two matrices ------------------------------------------------------------------------
 
-// fp32 in whole groups of 32.
-bool is_grouped(const Tensor& tensor) {
+// Whether an fp32 matrix has multiples of 32 rows and columns.
+bool has_multiples_of_32(const Tensor& tensor) {
   return tensor.rank() == 2 && tensor.data_type == VELTDataTypeFloat32 && !tensor.has_dynamic_shape() &&
          tensor.shape[0] % 32 == 0 && tensor.shape[1] % 32 == 0 && tensor.strides[0] % 32 == 0 &&
          tensor.strides[1] == 1;
@@ -127,25 +131,27 @@ bool is_grouped(const Tensor& tensor) {
 PatternPointer make_matmul_add_pattern() {
   const auto fits = [](const Tensor& result, PatternMatchResult& match) {
     return get_target_hardware(result.owner->target()).vxa_generation == 2 &&
-           all_operands(*producer_of<op::matmul>(match["product"]), is_grouped) &&
-           all_operands(*producer_of<Operation>(&result), is_grouped);
+           check_all_operands(*producer_of<op::matmul>(match["product"]), has_multiples_of_32) &&
+           check_all_operands(*producer_of<Operation>(&result), has_multiples_of_32);
   };
-  return either_way("add", product("product"), make_any_pattern("input2"), {.predicate = fits});
+  return commutative_op("add", matmul_pattern("product"), make_any_pattern("input2"), {.predicate = fits});
 }
 
-// What is added may be a sum itself, which nobody else reads, and which no product has to be waited for.
-const Operation* inner_sum(const Tensor* addend) {
+// Returns the operation that computes an addend, if it can be fused: it is a sum that has no other consumer, and
+// doesn't depend directly on another matrix product.
+const Operation* find_fusible_sum(const Tensor* addend) {
   const auto* sum = producer_of<Operation>(addend);
   const auto fits = [](const auto& input) {
     const Tensor* tensor = input.second;
-    return is_grouped(*tensor) && (storage_root(tensor)->is_function_input || !producer_of<op::matmul>(tensor));
+    return has_multiples_of_32(*tensor) &&
+           (storage_root(tensor)->is_function_input || !producer_of<op::matmul>(tensor));
   };
   return sum && sum->kind == "add" && sole_user(addend) && std::ranges::all_of(sum->inputs(), fits) ? sum : nullptr;
 }
 
 bool rewrite_matmul_add(const PatternMatchResult& match) {
   auto block = std::make_unique<combo>(combo_kind::matmul_add);
-  if (const Operation* sum = inner_sum(match["input2"])) {
+  if (const Operation* sum = find_fusible_sum(match["input2"])) {
     block->set_input("input2", sum->input("input0"));
     block->set_input("input3", sum->input("input1"));
   } else {
@@ -153,29 +159,29 @@ bool rewrite_matmul_add(const PatternMatchResult& match) {
   }
   const Tensor& x = *match["input0"];
   if (!producer_of<op::matmul>(match["product"])->transpose_x) {
-    Tensor* scratch = add_clone(*match.root->owner, x, "scratch(for:" + x.name() + ")");
+    Tensor* scratch = add_tensor_like(*match.root->owner, x, "scratch(for:" + x.name() + ")");
     scratch->set_shape({32 * x.shape[1]});
     block->set_output("scratch", scratch);
   }
-  replace_by(match, std::move(block), {"input0", "input1"});
+  replace_with_combo(match, std::move(block), {"input0", "input1"});
   return true;
 }
 
-// --- A residual, its normalization, * and + ------------------------------------------------------------
+// --- Layer normalization of a residual sum, * and + ------------------------------------------------------
 
 constexpr uint32_t soundstorm = 0xA7F88CD6;
 
 PatternPointer make_residual_norm_pattern() {
   const auto sum = produced_by("add", {{"input0", make_any_pattern("input0")}, {"input1", make_any_pattern("input1")}},
                                {.name = "add_1_output", .is_kept = true});
-  // The kernel knows the axis and the epsilon.
-  const auto is_over_last = [](const Tensor& result, PatternMatchResult&) {
+  // The axis and epsilon are built into the kernel.
+  const auto normalizes_last_axis = [](const Tensor& result, PatternMatchResult&) {
     const auto* norm = producer_of<op::layer_norm>(&result);
     return norm && norm->inputs().size() == 1 && norm->axes == std::vector<uint64_t>{result.rank() - 1} &&
            norm->activation.function == 0;
   };
-  const auto norm = produced_by("layer_norm", {{"input", sum}}, {.predicate = is_over_last});
-  return either_way("add", either_way("mul", norm, make_any_pattern("input2")), make_any_pattern("input3"));
+  const auto norm = produced_by("layer_norm", {{"input", sum}}, {.predicate = normalizes_last_axis});
+  return commutative_op("add", commutative_op("mul", norm, make_any_pattern("input2")), make_any_pattern("input3"));
 }
 
 bool rewrite_residual_norm(const PatternMatchResult& match) {
@@ -183,22 +189,22 @@ bool rewrite_residual_norm(const PatternMatchResult& match) {
   Tensor* sum = match["add_1_output"];
   block->set_output("add_1_output", sum);
   sum->owner->drop_operation(producer_of<Operation>(sum));
-  replace_by(match, std::move(block), {"input0", "input1", "input2", "input3"});
+  replace_with_combo(match, std::move(block), {"input0", "input1", "input2", "input3"});
   return true;
 }
 
-template <uint32_t model, int generation> bool is_for(const Function& function) {
-  return only_for<model>(function) && on_vxa<generation>(function);
+template <uint32_t model, int generation> bool is_enabled_for(const Function& function) {
+  return is_optimized_for<model>(function) && targets_vxa<generation>(function);
 }
 
 }  // namespace
 
 Fusions device_fusions() {
   constexpr uint32_t wave = PredefinedOptimization::WaveRNN;
-  return {{make_mask_matmul_add_pattern(), rewrite_mask_matmul_add, is_for<wave, 2>},
-          {make_matmul_mask_add_pattern(), rewrite_matmul_mask_add, is_for<wave, 2>},
-          {make_matmul_add_pattern(), rewrite_matmul_add, is_for<wave, 2>},
-          {make_residual_norm_pattern(), rewrite_residual_norm, is_for<soundstorm, 1>}};
+  return {{make_mask_matmul_add_pattern(), rewrite_mask_matmul_add, is_enabled_for<wave, 2>},
+          {make_matmul_mask_add_pattern(), rewrite_matmul_mask_add, is_enabled_for<wave, 2>},
+          {make_matmul_add_pattern(), rewrite_matmul_add, is_enabled_for<wave, 2>},
+          {make_residual_norm_pattern(), rewrite_residual_norm, is_enabled_for<soundstorm, 1>}};
 }
 
 }  // namespace velt::graph_compiler

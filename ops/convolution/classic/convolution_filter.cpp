@@ -27,7 +27,7 @@ const convolution_filter& as_convolution(const filter_record& record) {
 void destroy(filter_record* record) {
   auto* const filter = static_cast<convolution_filter*>(record);
   const kept_filter_parameters parameters = filter->parameters;
-  filter_free(&parameters, filter->weights ? filter->weights : filter->bias);      // which share their memory
+  filter_free(&parameters, filter->weights ? filter->weights : filter->bias);      // both are in one allocation
   filter_free(&parameters, filter);
 }
 
@@ -35,14 +35,14 @@ void dump(const filter_record& record, const filter_call& call, const char* abou
   const convolution_filter& filter = as_convolution(record);
   const conv_layer_parameters& layer = filter.layer;
   if (filter.kind == convolution_kind::transposed)
-    return dump_convolution(filter.engine.name, layer, about, filter.parameters);
-  if (filter.engine.name != filter_type::fully_connected)
-    return dump_plain_layer(filter.engine.name, layer, about, filter.parameters);
+    return dump_convolution(filter.engine.reported_type, layer, about, filter.parameters);
+  if (filter.engine.reported_type != filter_type::fully_connected)
+    return dump_plain_layer(filter.engine.reported_type, layer, about, filter.parameters);
   fully_connected_layer_parameters product{layer.i_desc, layer.w_desc, layer.o_desc, layer.bias, layer.activation};
   product.i_desc.size[0] *= layer.i_desc.size[1] * layer.i_desc.size[2];
   product.o_desc.size[0] = layer.o_desc.size[2];
-  fully_connected_family.dump(fully_connected_filter{{filter.engine.name}, filter.parameters, product, nullptr}, call,
-                              about);
+  fully_connected_family.dump(
+      fully_connected_filter{{filter.engine.reported_type}, filter.parameters, product, nullptr}, call, about);
 }
 
 }  // namespace
@@ -51,7 +51,7 @@ void dump_plain_layer(filter_type engine, conv_layer_parameters layer, const cha
                       const filter_parameters& parameters) {
   if (!layer.x_padding && !layer.y_padding && has_pads(layer))
     dump_line("VELT FUSED PADDING/CONVOLUTION ", "", about, nullptr);
-  turn_column(layer);
+  turn_column_into_row(layer);
   dump_convolution(engine, layer, about, parameters);
 }
 
@@ -74,32 +74,33 @@ const filter_family convolution_family = {
     .summarize = depthwise_convolution_family.summarize,
 };
 
-convolution_filter* convolution_filter_create(const conv_layer_parameters* given, const filter_parameters* parameters,
-                                              convolution_kind kind) {
+convolution_filter* convolution_filter_create(const conv_layer_parameters* original,
+                                              const filter_parameters* parameters, convolution_kind kind) {
   const bool is_depthwise = kind == convolution_kind::depthwise, is_transposed = kind == convolution_kind::transposed;
-  if (!given)
+  if (!original)
     return refuse<nullptr>(is_transposed ? "VELT Transposed Convolution Create: layer_params is NULL\n"
                                          : "Layer parameters must not be NULL");
   if (is_transposed && parameters && parameters->flags & low_memory)
     return refuse<nullptr>("VELT Transposed Convolution Create: low-mem isn't supported\n");
-  conv_layer_parameters layer = *given;
-  if (!complete_convolution_layer(layer, kind)) return nullptr;
+  conv_layer_parameters layer = *original;
+  if (!complete_and_check_layer(layer, kind)) return nullptr;
   if (is_depthwise) layer.groups = layer.i_desc.size[2];
-  convolution_engine engine{.sums = {.skips_outside = is_depthwise}};
-  if (is_transposed) engine.name = filter_type::transposed_convolution;
-  if (is_transposed && spreads_by_channels(layer))
-    engine.kind = convolution_engine::spread_by_channels, engine.name = filter_type::vector_transposed_convolution;
+  convolution_engine engine{.sums = {.skips_padding = is_depthwise}};
+  if (is_transposed) engine.reported_type = filter_type::transposed_convolution;
+  if (is_transposed && is_transposed_by_channels(layer))
+    engine.kind = convolution_engine::transposed_by_channels,
+    engine.reported_type = filter_type::vector_transposed_convolution;
   if (kind == convolution_kind::plain) {
-    conv_layer_parameters turned = layer;
-    turn_column(turned);
-    const auto chosen = choose_convolution_engine(turned, parameters);
+    conv_layer_parameters as_row = layer;
+    turn_column_into_row(as_row);
+    const auto chosen = choose_convolution_engine(as_row, parameters);
     if (!chosen) {
       log_error("VELT Create Layer Convolution: failed to create forward convolution filter");
       return nullptr;
     }
     engine = *chosen;
   }
-  if (engine.kind != convolution_engine::integers && !check_fused_activation(layer.activation, layer.o_desc))
+  if (engine.kind != convolution_engine::int8 && !check_fused_activation(layer.activation, layer.o_desc))
     return nullptr;
   void* const memory = filter_alloc(parameters, sizeof(convolution_filter));
   if (!memory) return refuse_with_errno<nullptr>("VELT Create Layer Convolution: failed to create wrapper filter\n");
@@ -108,7 +109,7 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* given
   auto* const filter = new (memory)
       convolution_filter{
       {types[static_cast<size_t>(kind)]}, layer, copy_filter_parameters(parameters), kind, engine};
-  if (own_constants(*filter, parameters)) return filter;
+  if (copy_constants(*filter, parameters)) return filter;
   filter_free(parameters, filter);
   return nullptr;
 }
@@ -144,9 +145,9 @@ image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, siz
 }
 
 convolution convolution_of(const convolution_filter& filter, size_t images) {
-  if (filter.kind == convolution_kind::transposed) return plan_way_back(shape_of(filter, images));
+  if (filter.kind == convolution_kind::transposed) return plan_transposed_convolution(shape_of(filter, images));
   conv_layer_parameters layer = filter.layer;
-  turn_column(layer);                      // seen from the side, but in the same order
+  turn_column_into_row(layer);             // keeps the order of the elements
   const convolution_engine& engine = filter.engine;
   return {.images = images,
           .groups = layer.groups,
@@ -158,17 +159,17 @@ convolution convolution_of(const convolution_filter& filter, size_t images) {
           .output = planes_of(layer.o_desc, nullptr, 0),
           .order = engine.sums.order,
           .start = engine.sums.start,
-          .is_small = engine.is_small,
-          .winograd = engine.winograd,
-          .skips_outside = engine.sums.skips_outside,
+          .has_small_kernel_order = engine.has_small_kernel_order,
+          .uses_winograd = engine.uses_winograd,
+          .skips_padding = engine.sums.skips_padding,
           .threads = thread_count_of(filter.parameters)};
 }
 
-size_t planes_together(const VELTNDArrayDescriptor& image) {
-  constexpr size_t usual = size_t{1} << 13;            // elements
+size_t planes_per_conversion(const VELTNDArrayDescriptor& image) {
+  constexpr size_t target_size = size_t{1} << 13;      // in elements
   const size_t plane = image.size[0] * image.size[1];
-  const bool is_run = image.stride[0] == 1 && image.stride[1] == image.size[0] && image.stride[2] == plane;
-  return is_run && plane ? std::clamp<size_t>(usual / plane, 1, std::max<size_t>(1, image.size[2])) : 1;
+  const bool is_contiguous = image.stride[0] == 1 && image.stride[1] == image.size[0] && image.stride[2] == plane;
+  return is_contiguous && plane ? std::clamp<size_t>(target_size / plane, 1, std::max<size_t>(1, image.size[2])) : 1;
 }
 
 packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
@@ -177,19 +178,19 @@ packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, si
   if (image.data_type == VELTDataTypeFloat32 && ndarray_packed_count(image) &&
       (images == 1 || batch_stride == channels * plane))
     return {static_cast<const float*>(data)};
-  const element_conversion widen(image.data_type, VELTDataTypeFloat32,
-                                 {.source = {image.data_scale, image.data_bias}});
+  const element_conversion to_fp32(image.data_type, VELTDataTypeFloat32,
+                                   {.source_quantization = {image.data_scale, image.data_bias}});
   const image_planes planes = planes_of(image, data, batch_stride);
   platform::float_buffer copy = platform::allocate_floats(images * channels * plane);
-  const size_t together = planes_together(image), runs = ceil_div(channels, together);
+  const size_t planes_at_once = planes_per_conversion(image), runs = ceil_div(channels, planes_at_once);
   parallel_apply(images * runs, threads, [&](size_t i, size_t) {
-    const size_t channel = i % runs * together, count = std::min(together, channels - channel);
-    float* to = copy.get() + (i / runs * channels + channel) * plane;
-    const auto from = [&](size_t y) { return planes.at(i / runs, channel, y, 0); };
-    if (image.stride[0] == 1 && image.stride[1] == width) return widen.run(count * plane, from(0), to);
-    for (size_t y = 0; y < height; ++y, to += width) {
-      if (image.stride[0] == 1) widen.run(width, from(y), to);
-      else widen.tile(1, width, from(y), image.stride[0], to, width);
+    const size_t channel = i % runs * planes_at_once, count = std::min(planes_at_once, channels - channel);
+    float* out = copy.get() + (i / runs * channels + channel) * plane;
+    const auto row_ptr = [&](size_t y) { return planes.element_ptr(i / runs, channel, y, 0); };
+    if (image.stride[0] == 1 && image.stride[1] == width) return to_fp32.convert(count * plane, row_ptr(0), out);
+    for (size_t y = 0; y < height; ++y, out += width) {
+      if (image.stride[0] == 1) to_fp32.convert(width, row_ptr(y), out);
+      else to_fp32.convert_transposed(1, width, row_ptr(y), image.stride[0], out, width);
     }
   });
   return {copy.get(), std::move(copy)};
@@ -197,11 +198,11 @@ packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, si
 
 bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t batch_stride) {
   struct dimension { size_t stride, size; };
-  std::array<dimension, 4> all{{{batch_stride, images}}};
-  for (size_t k = 0; k < 3; ++k) all[k + 1] = {image.stride[k], image.size[k]};
-  std::ranges::sort(all, {}, &dimension::stride);
+  std::array<dimension, 4> dimensions{{{batch_stride, images}}};
+  for (size_t k = 0; k < 3; ++k) dimensions[k + 1] = {image.stride[k], image.size[k]};
+  std::ranges::sort(dimensions, {}, &dimension::stride);
   size_t covered = 1;
-  for (const auto& [stride, size] : all) {
+  for (const auto& [stride, size] : dimensions) {
     if (size > 1 && stride < covered) return true;
     covered += (size - 1) * stride;
   }

@@ -1,5 +1,5 @@
-// The classic convolution layers of images: plain ones in groups, and depthwise ones with several kernels for a
-// channel.
+// Classic 2D convolution layers: ordinary ones with groups, depthwise ones with several kernels for each channel, and
+// transposed ones.
 #pragma once
 
 #include "foundation/filter.h"
@@ -13,25 +13,25 @@ namespace velt {
 
 enum class convolution_kind : uint8_t { plain, depthwise, transposed };
 
-constexpr bool is_by_input(VELTDataLayout layout) {
+constexpr bool is_input_major(VELTDataLayout layout) {
   return layout == VELTDataLayoutConvolutionWeightsIOHrWr || layout == VELTDataLayoutConvolutionWeightsIOHW;
 }
 
-// Calls change nothing here, so one filter may run on many threads.
+// Calls don't modify the filter, so several threads can use it at the same time.
 struct convolution_filter : filter_record {
-  conv_layer_parameters layer;       // with strides and pads filled in
+  conv_layer_parameters layer;       // with default strides and padding filled in
   kept_filter_parameters parameters;
   convolution_kind kind;
   convolution_engine engine;
-  // The layer's own, as forward calls read them: weights in the order of `convolution_shape`, or panels. Null where
-  // each call reads the caller's.
+  // Owned by the layer, for forward calls: weights in the order of `convolution_shape`, or panels. Null if each call
+  // reads the caller's data.
   float *weights = nullptr, *bias = nullptr;
   bool has_panels = false;
 };
 
 extern const filter_family convolution_family, depthwise_convolution_family;
 
-// Null, with a message, for a layer that is not sound.
+// Returns null and logs an error if the layer is invalid.
 convolution_filter* convolution_filter_create(const conv_layer_parameters* layer, const filter_parameters* parameters,
                                               convolution_kind kind);
 
@@ -39,59 +39,62 @@ convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& 
                                                   const legacy_convolution_parameters& old,
                                                   const filter_parameters* parameters);
 
-// 0; else not, with a message and nothing written: 1 from some layers for outputs that would overlap, or -1.
+// Return 0, or log an error and return another value without writing anything: 1 for some layers whose outputs would
+// overlap, and -1 otherwise.
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call);
 int convolution_backward(const convolution_filter& filter, const filter_call& call, const filter_gradients& gradients);
 
-// From bytes to bytes through exact sums; `weights` are the layer's, as floats in order. Throws std::bad_alloc.
+// Computes a layer with 8-bit input, weights and output, with exact sums. `weights` are those of the layer as fp32, in
+// the order of `convolution_shape`. Throws std::bad_alloc.
 void convolve_integers(const convolution_filter& filter, const filter_call& call, const float* weights);
 
-// Whether images of a batch share elements. They may lie between each other's channels or rows.
+// Whether images of a batch share elements. Their channels or rows may be interleaved.
 bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t batch_stride);
 
-// Fills in what a description leaves out, and answers whether it describes a layer; false after a message.
-bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind kind);
+// Fills in the defaults of a layer, and returns whether it is valid. Otherwise logs an error.
+bool complete_and_check_layer(conv_layer_parameters& layer, convolution_kind kind);
 
-// The line about a call of a plain layer, as its engine sees it. Uneven pads have a line of their own before it.
+// Logs a call of an ordinary layer, with the parameters that its engine gets. Asymmetric padding is logged before, in a
+// line of its own.
 void dump_plain_layer(filter_type engine, conv_layer_parameters layer, const char* about,
                       const filter_parameters& parameters);
 
-// The convolution behind a layer: that of a transposed one leads from its output to its input.
+// Returns the sizes of the layer's convolution. For a transposed layer, this leads from the output to the input.
 convolution_shape shape_of(const convolution_filter& filter, size_t images);
 
-// The convolution that a forward call computes, for its images, weights and bias.
+// Returns the convolution of a forward call. The caller has to set images, weights and bias.
 convolution convolution_of(const convolution_filter& filter, size_t images);
 
 size_t weight_count(const convolution_filter& filter);
-// Copies weights from the order of `convolution_shape` to a tensor with the layer's own layout.
-void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& to);
+// Copies weights from the order of `convolution_shape` to a tensor with the layer's layout.
+void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& out);
 
-// Whether a tensor holds weights in the order of `convolution_shape` already.
-bool are_weights_in_order(const convolution_filter& filter, const VELTNDArrayDescriptor& weights);
+// Whether a tensor has weights in the order of `convolution_shape`.
+bool has_default_weight_order(const convolution_filter& filter, const VELTNDArrayDescriptor& weights);
 
-// Packed fp32: the caller's own where it is that already, else a copy.
+// Contiguous fp32 data: the caller's own, or a copy.
 struct packed_data {
   const float* data = nullptr;
   platform::float_buffer copy{};
 };
-// The caller's weights in the order of `convolution_shape`.
+// Returns the caller's weights in the order of `convolution_shape`.
 packed_data pack_weights(const convolution_filter& filter);
 
-// What a forward call reads: the layer's own, or the caller's. Throws std::bad_alloc.
+// The weights and the bias for a forward call: the layer's own, or the caller's. load_constants throws std::bad_alloc.
 struct layer_constants {
   packed_data weights, bias;
   bool has_panels = false;
 };
-layer_constants constants_of(const convolution_filter& filter);
+layer_constants load_constants(const convolution_filter& filter);
 
-// Copies weights and bias, so that the caller's may go, unless the parameters promise that they stay. False without
-// memory, after a message.
-bool own_constants(convolution_filter& filter, const filter_parameters* parameters);
+// Copies the weights and the bias, so that the caller can free them, unless the parameters promise that they stay
+// valid. Returns false and logs an error if memory is exhausted.
+bool copy_constants(convolution_filter& filter, const filter_parameters* parameters);
 
-// How many channels of an image are converted in one call: small ones together, if they follow each other in memory.
-size_t planes_together(const VELTNDArrayDescriptor& image);
+// Returns how many channels of an image to convert in one call: several small ones, if they are contiguous.
+size_t planes_per_conversion(const VELTNDArrayDescriptor& image);
 
-// Images one behind the other.
+// Returns contiguous images.
 packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
                         size_t threads);
 

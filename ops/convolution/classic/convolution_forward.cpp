@@ -4,7 +4,7 @@
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/convolution/spread_convolution.h"
+#include "kernels/convolution/transposed_convolution.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/convolution/classic/convolution_filter.h"
@@ -18,19 +18,21 @@ namespace {
 
 constexpr char no_memory[] = "VELT Convolution Apply: failed to allocate memory";
 
-// Functions of many elements wait for all of them. Softmax takes the plane of each channel, and no bias.
-bool is_late(const VELTActivation& activation) {
+// Whether an activation depends on several elements, and so can't be applied before all results are computed. Softmax
+// is applied to the plane of each channel, without a bias.
+bool needs_all_results(const VELTActivation& activation) {
   return activation.function && !is_elementwise_activation(activation);
 }
 
-// Where results are written. Integers are floats first, and so are results with gaps that wait for a function of many.
-class result_images {
+// Where results are stored. They are fp32 in a buffer first if the output has integers, or if its rows aren't
+// contiguous and the activation needs all results.
+class output_images {
  public:
-  result_images(const VELTNDArrayDescriptor& image, const filter_call& call, const conv_layer_parameters& layer,
+  output_images(const VELTNDArrayDescriptor& image, const filter_call& call, const conv_layer_parameters& layer,
                 const filter_parameters& parameters)
       : image_(image), call_(call), activation_(layer.activation), parameters_(parameters), staged_(image),
         data_(call.out), stride_(call.out_stride) {
-    if (is_floating(image.data_type) && (image.stride[0] == 1 || !is_late(activation_))) return;
+    if (is_floating(image.data_type) && (image.stride[0] == 1 || !needs_all_results(activation_))) return;
     staged_.data_type = VELTDataTypeFloat32;
     std::ranges::fill(staged_.stride, size_t{0});
     ndarray_fill_default_strides(staged_);
@@ -40,29 +42,29 @@ class result_images {
   }
   image_planes planes() const { return planes_of(staged_, data_, stride_); }
 
-  int finish() const {
-    if (is_late(activation_) && activate()) return -1;
+  int write_results() const {
+    if (needs_all_results(activation_) && apply_activation()) return -1;
     if (!memory_) return 0;
-    const image_planes from = planes(), to = planes_of(image_, call_.out, call_.out_stride);
+    const image_planes in = planes(), out = planes_of(image_, call_.out, call_.out_stride);
     const size_t width = image_.size[0], height = image_.size[1], channels = image_.size[2],
-                 together = planes_together(image_), runs = ceil_div(channels, together);
-    const bool is_run = image_.stride[0] == 1 && image_.stride[1] == width;
+                 planes_at_once = planes_per_conversion(image_), runs = ceil_div(channels, planes_at_once);
+    const bool is_contiguous = image_.stride[0] == 1 && image_.stride[1] == width;
     parallel_apply(call_.batch_size * runs, thread_count_of(parameters_), [&](size_t i, size_t) {
-      const size_t image = i / runs, channel = i % runs * together;
+      const size_t image = i / runs, channel = i % runs * planes_at_once;
       const auto write = [&](size_t n, size_t y, size_t x) {
-        convert_values(n, VELTDataTypeFloat32, from.at(image, channel, y, x), {}, image_.data_type,
-                       to.at(image, channel, y, x), {image_.data_scale, image_.data_bias});
+        convert_values(n, VELTDataTypeFloat32, in.element_ptr(image, channel, y, x), {}, image_.data_type,
+                       out.element_ptr(image, channel, y, x), {image_.data_scale, image_.data_bias});
       };
-      if (is_run) return write(std::min(together, channels - channel) * height * width, 0, 0);
-      const size_t each = to.column == 1 ? width : 1;
+      if (is_contiguous) return write(std::min(planes_at_once, channels - channel) * height * width, 0, 0);
+      const size_t run_length = out.column_stride == 1 ? width : 1;
       for (size_t y = 0; y < height; ++y)
-        for (size_t x = 0; x < width; x += each) write(each, y, x);
+        for (size_t x = 0; x < width; x += run_length) write(run_length, y, x);
     });
     return 0;
   }
 
  private:
-  int activate() const {
+  int apply_activation() const {
     if (!is_softmax(activation_.function)) {
       view images;
       if (ndarray_to_canonical(staged_, images)) return -1;
@@ -72,7 +74,7 @@ class result_images {
     }
     const size_t channels = image_.size[2];
     parallel_apply(call_.batch_size * channels, thread_count_of(parameters_), [&](size_t i, size_t) {
-      apply_activation_to_rows(staged_.data_type, planes().at(i / channels, i % channels, 0, 0), activation_,
+      apply_activation_to_rows(staged_.data_type, planes().element_ptr(i / channels, i % channels, 0, 0), activation_,
                                staged_.size[0], staged_.size[1], staged_.stride[1], 0);
     });
     return 0;
@@ -91,83 +93,85 @@ class result_images {
 int apply_fully_connected(const convolution_filter& filter, const filter_call& call, const layer_constants& constants) {
   const conv_layer_parameters& layer = filter.layer;
   const size_t outputs = layer.o_desc.size[2], inputs = weight_count(filter) / outputs;
-  const auto s = [](size_t stride) { return static_cast<ptrdiff_t>(stride); };
-  return fully_connected(matrix_view(call.in, layer.i_desc.data_type, inputs, call.batch_size, 1, s(call.in_stride)),
-                         matrix_view(constants.weights.data, VELTDataTypeFloat32, inputs, outputs, 1, s(inputs)),
-                         matrix_view(constants.bias.data, VELTDataTypeFloat32, outputs, 1, 1, 0),
-                         matrix_view(call.out, layer.o_desc.data_type, outputs, call.batch_size, 1, s(call.out_stride)),
-                         without_channels(layer.activation), thread_count_of(filter.parameters));
+  const auto to_signed = [](size_t stride) { return static_cast<ptrdiff_t>(stride); };
+  return fully_connected(
+      matrix_view(call.in, layer.i_desc.data_type, inputs, call.batch_size, 1, to_signed(call.in_stride)),
+      matrix_view(constants.weights.data, VELTDataTypeFloat32, inputs, outputs, 1, to_signed(inputs)),
+      matrix_view(constants.bias.data, VELTDataTypeFloat32, outputs, 1, 1, 0),
+      matrix_view(call.out, layer.o_desc.data_type, outputs, call.batch_size, 1, to_signed(call.out_stride)),
+      with_single_slope(layer.activation), thread_count_of(filter.parameters));
 }
 
-int apply_terms(const convolution_filter& filter, const filter_call& call, const layer_constants& constants) {
+int apply_direct(const convolution_filter& filter, const filter_call& call, const layer_constants& constants) {
   const bool is_transposed = filter.kind == convolution_kind::transposed;
   conv_layer_parameters layer = filter.layer;
-  if (!is_transposed) turn_column(layer);
+  if (!is_transposed) turn_column_into_row(layer);
   const VELTNDArrayDescriptor& in = layer.i_desc;
-  convolution of = convolution_of(filter, call.batch_size);
-  of.input = planes_of(in, call.in ? call.in : call.out, call.in_stride);
+  convolution conv = convolution_of(filter, call.batch_size);
+  conv.input = planes_of(in, call.in ? call.in : call.out, call.in_stride);
   packed_data images;
-  if (!call.in) of.rows.in = of.columns.in = 0;            // and windows see nothing but padding
+  if (!call.in) conv.rows.in = conv.columns.in = 0;        // windows only cover padding
   else if (is_transposed || !is_floating(in.data_type)) {
-    images = pack_images(in, call.in, call.in_stride, call.batch_size, of.threads);
-    of.input = packed_planes(images.data, in.size[2], in.size[1], in.size[0]);
+    images = pack_images(in, call.in, call.in_stride, call.batch_size, conv.threads);
+    conv.input = packed_planes(images.data, in.size[2], in.size[1], in.size[0]);
   }
-  const result_images output(layer.o_desc, call, layer, filter.parameters);
-  of.output = output.planes();
-  of.weights = constants.weights.data, of.are_panels = constants.has_panels;
-  // Softmax takes no bias, but sums may have begun with it.
-  if (of.start != sum_start::zero || !is_softmax(layer.activation.function)) of.bias = constants.bias.data;
-  if (!is_late(layer.activation)) of.activation = layer.activation;
-  if (filter.engine.kind == convolution_engine::spread_by_channels) {
-    of.rows = rows_of(layer), of.columns = columns_of(layer);
-    spread_by_channels(of);
-  } else if (convolve(of)) {
+  const output_images output(layer.o_desc, call, layer, filter.parameters);
+  conv.output = output.planes();
+  conv.weights = constants.weights.data, conv.has_weight_panels = constants.has_panels;
+  // Softmax layers ignore the bias, unless their sums start with it.
+  if (conv.start != sum_start::zero || !is_softmax(layer.activation.function)) conv.bias = constants.bias.data;
+  if (!needs_all_results(layer.activation)) conv.activation = layer.activation;
+  if (filter.engine.kind == convolution_engine::transposed_by_channels) {
+    conv.rows = rows_of(layer), conv.columns = columns_of(layer);
+    convolve_transposed_by_channels(conv);
+  } else if (convolve(conv)) {
     return refuse_with_errno(no_memory);
   }
-  return output.finish();
+  return output.write_results();
 }
 
-bool is_version_2(const convolution_filter& filter) {
-  return filter.engine.kind == convolution_engine::terms && filter.engine.sums.order != term_order::by_place;
+bool has_version_2_engine(const convolution_filter& filter) {
+  return filter.engine.kind == convolution_engine::direct && filter.engine.sums.order != term_order::by_position;
 }
 
-int refuse_stride(const convolution_filter& filter, const char* which, const VELTNDArrayDescriptor& image,
+int reject_stride(const convolution_filter& filter, const char* which, const VELTNDArrayDescriptor& image,
                   size_t batch_stride) {
-  const bool is_depthwise = filter.kind == convolution_kind::depthwise, is_direct = !is_version_2(filter);
+  const bool is_depthwise = filter.kind == convolution_kind::depthwise,
+             has_other_engine = !has_version_2_engine(filter);
   refuse("%s: %s batch stride doesn't make sense (%zu < %zu x %zu)",
-         is_depthwise ? "VELT DEPTHWISE CONV"
-         : is_direct  ? "VELT Convolution Apply"
-                      : "VELT CONVOLUTIONS VERSION2",
+         is_depthwise       ? "VELT DEPTHWISE CONV"
+         : has_other_engine ? "VELT Convolution Apply"
+                            : "VELT CONVOLUTIONS VERSION2",
          which, batch_stride, image.stride[2], image.size[2]);
-  return is_depthwise || is_direct ? 1 : -1;
+  return is_depthwise || has_other_engine ? 1 : -1;
 }
 
 }  // namespace
 
-int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& given) {
+int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& original_call) {
   const conv_layer_parameters& layer = filter.layer;
-  filter_call call = given;
-  if (filter.kind == convolution_kind::plain && layer.groups > 1) {      // 0: images follow each other
+  filter_call call = original_call;
+  if (filter.kind == convolution_kind::plain && layer.groups > 1) {      // 0: contiguous images
     if (call.in_stride == 0) call.in_stride = layer.i_desc.size[2] * layer.i_desc.stride[2];
     if (call.out_stride == 0) call.out_stride = layer.o_desc.size[2] * layer.o_desc.stride[2];
   }
-  if (call.batch_size == 0 || only_measures(filter.parameters)) return 0;
+  if (call.batch_size == 0 || only_measures_memory(filter.parameters)) return 0;
   const size_t* const in = layer.i_desc.size;
   const bool is_missing = !call.in && in[0] && in[1];
-  if (!call.out || (is_missing && (filter.kind != convolution_kind::plain || !is_version_2(filter))))
+  if (!call.out || (is_missing && (filter.kind != convolution_kind::plain || !has_version_2_engine(filter))))
     return refuse("invalid argument");
   if (is_missing && std::ranges::count(pads_of(filter.layer), uint64_t{0}) == 4)
     return refuse("VELT CONVOLUTIONS VERSION2: NULL input pointer is only allowed with padding");
   if (call.in && do_images_overlap(layer.i_desc, call.batch_size, call.in_stride))
-    return refuse_stride(filter, "input", layer.i_desc, call.in_stride);
+    return reject_stride(filter, "input", layer.i_desc, call.in_stride);
   if (do_images_overlap(layer.o_desc, call.batch_size, call.out_stride))
-    return refuse_stride(filter, "output", layer.o_desc, call.out_stride);
+    return reject_stride(filter, "output", layer.o_desc, call.out_stride);
   try {
-    const layer_constants constants = constants_of(filter);
+    const layer_constants constants = load_constants(filter);
     switch (filter.engine.kind) {
       case convolution_engine::fully_connected: return apply_fully_connected(filter, call, constants);
-      case convolution_engine::integers: return convolve_integers(filter, call, constants.weights.data), 0;
-      default: return apply_terms(filter, call, constants);
+      case convolution_engine::int8: return convolve_integers(filter, call, constants.weights.data), 0;
+      default: return apply_direct(filter, call, constants);
     }
   } catch (const std::bad_alloc&) {
     return refuse_with_errno(no_memory);

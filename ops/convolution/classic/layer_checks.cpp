@@ -1,4 +1,4 @@
-// What a classic convolution layer must be like, and what is said of one that isn't.
+// Checks of classic convolution layers, and their error messages.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
@@ -18,21 +18,22 @@ using layer_t = conv_layer_parameters;
 
 struct requirement {
   bool (*holds)(const layer_t&);
-  const char* otherwise;
-  void (*send)(const char*) = platform::log;
+  const char* error_text;
+  void (*log)(const char*) = platform::log;
 };
 
-// In the order of the list: later ones may rely on earlier ones.
-bool meets(const layer_t& layer, std::span<const requirement> all) {
-  const auto broken = std::ranges::find_if(all, [&](const requirement& each) { return !each.holds(layer); });
-  if (broken == all.end()) return true;
-  broken->send(broken->otherwise);
+// Returns whether the layer meets all requirements, and logs an error for the first that it doesn't meet. Later
+// requirements may rely on earlier ones.
+bool check_requirements(const layer_t& layer, std::span<const requirement> requirements) {
+  const auto failed = std::ranges::find_if(requirements, [&](const requirement& check) { return !check.holds(layer); });
+  if (failed == requirements.end()) return true;
+  failed->log(failed->error_text);
   return false;
 }
 
 bool divides_inputs(const layer_t& layer) { return layer.i_desc.size[2] % layer.groups == 0; }
 bool divides_outputs(const layer_t& layer) { return layer.o_desc.size[2] % layer.groups == 0; }
-bool has_its_bias(const layer_t& layer) {
+bool has_matching_bias(const layer_t& layer) {
   const size_t values = layer.bias.size[0], channels = layer.o_desc.size[2];
   return !layer.bias.data || (layer.groups < 2 ? values >= channels : values == channels);
 }
@@ -40,39 +41,39 @@ bool has_plain_weights(const layer_t& layer) { return layer.w_desc.layout == VEL
 bool has_weights(const layer_t& layer) {
   return layer.w_desc.data && std::ranges::count(layer.w_desc.size, layer.w_desc.size + 4, size_t{0}) == 0;
 }
-bool has_its_channels(const layer_t& layer) {
+bool has_matching_channels(const layer_t& layer) {
   const size_t in = layer.i_desc.size[2], out = layer.o_desc.size[2];
-  const bool by_input = is_by_input(layer.w_desc.layout);
+  const bool by_input = is_input_major(layer.w_desc.layout);
   return layer.w_desc.size[2] == (by_input ? out : in / layer.groups) && layer.w_desc.size[3] == (by_input ? in : out);
 }
 bool has_input_image(const layer_t& layer) { return layer.i_desc.layout == VELTDataLayoutImageCHW; }
 bool has_output_image(const layer_t& layer) { return layer.o_desc.layout == VELTDataLayoutImageCHW; }
-// Windows may see nothing but padding.
+// An empty input is valid if there is padding.
 bool has_legal_input(const layer_t& layer) {
   const auto pads = pads_of(layer);
-  const size_t instead[] = {pads[0] | pads[1], pads[2] | pads[3], 0};
-  return validate_ndarray_descriptor(layer.i_desc, instead) == 0;
+  const size_t allowed_if_empty[] = {pads[0] | pads[1], pads[2] | pads[3], 0};
+  return validate_ndarray_descriptor(layer.i_desc, allowed_if_empty) == 0;
 }
 bool has_legal_output(const layer_t& layer) { return validate_ndarray_descriptor(layer.o_desc) == 0; }
 template <VELTNDArrayDescriptor layer_t::*Tensor> bool has_known_type(const layer_t& layer) {
-  return is_convolved_type((layer.*Tensor).data_type);
+  return is_supported_conv_type((layer.*Tensor).data_type);
 }
-bool has_known_bias(const layer_t& layer) { return !layer.bias.data || is_convolved_type(layer.bias.data_type); }
+bool has_known_bias(const layer_t& layer) { return !layer.bias.data || is_supported_conv_type(layer.bias.data_type); }
 
-constexpr requirement of_groups[] = {
+constexpr requirement group_requirements[] = {
     {divides_inputs, "VELT Create Layer Convolution: input channels must be divisible by groups"},
     {divides_outputs, "VELT Create Layer Convolution: output channels must be divisible by groups"},
-    {has_its_bias, "VELT Create Layer Convolution: bias must match output channels"},
+    {has_matching_bias, "VELT Create Layer Convolution: bias must match output channels"},
     {[](const layer_t& layer) { return layer.groups < 2 || has_plain_weights(layer); },
      "VELT Create Layer Convolution: grouped convolution weight layout must be VELTDataLayoutConvolutionWeightsOIHW"}};
 
-// Weights may lie as `pack_panels` writes them.
-constexpr requirement of_order[] = {
+// Weights may also be panels, as `pack_panels` writes them.
+constexpr requirement weight_layout_requirements[] = {
     {[](const layer_t& layer) { return has_plain_weights(layer) || layer.w_desc.layout == panels_of_32; },
      "VELT Convolution Create: unsupported weight format"}};
 
-constexpr requirement of_tensors[] = {
-    {has_its_channels,
+constexpr requirement tensor_requirements[] = {
+    {has_matching_channels,
      "VELT Convolution Create: incompatible numbers of channels between images and convolution parameters"},
     {has_input_image, "VELT Convolution Create: input must be a 3D array\n", log_with_errno},
     {has_legal_input, "VELT Convolution Create: input descriptor is illegal", log_with_errno},
@@ -80,13 +81,13 @@ constexpr requirement of_tensors[] = {
     {has_legal_output, "VELT Convolution Create: output descriptor is illegal", log_with_errno},
     {has_weights, "VELT Convolution Create:  weights descriptor is illegal", log_with_errno}};
 
-constexpr requirement of_types[] = {
+constexpr requirement type_requirements[] = {
     {has_known_type<&layer_t::i_desc>, "VELT Convolution Create: input data type is not supported"},
     {has_known_type<&layer_t::o_desc>, "VELT Convolution Create: output data type is not supported"},
     {has_known_type<&layer_t::w_desc>, "VELT Convolution Create: weight data type is not supported"},
     {has_known_bias, "VELT Convolution Create: bias data type is not supported"}};
 
-constexpr requirement of_transposed_groups[] = {
+constexpr requirement transposed_group_requirements[] = {
     {divides_outputs, "VELT Transposed Convolution Create: output channels must divide by groups\n"},
     {divides_inputs, "VELT Transposed Convolution Create: input channels must divide by groups\n"},
     {[](const layer_t& layer) {
@@ -95,7 +96,7 @@ constexpr requirement of_transposed_groups[] = {
      },
      "VELT Transposed Convolution Create: packed weights aren't supported\n"}};
 
-constexpr requirement of_transposed[] = {
+constexpr requirement transposed_requirements[] = {
     {has_known_type<&layer_t::i_desc>, "VELT Transposed Convolution Create: input data type isn't supported"},
     {has_known_type<&layer_t::w_desc>, "VELT Transposed Convolution Create: weight data isn't supported"},
     {[](const layer_t& layer) {
@@ -103,12 +104,12 @@ constexpr requirement of_transposed[] = {
      },
      "VELT Transposed Convolution Create: output data type isn't supported"},
     {has_known_bias, "VELT Transposed Convolution Create: bias data type isn't supported"},
-    {[](const layer_t& layer) { return layer.groups < 2 || !is_by_input(layer.w_desc.layout); },
+    {[](const layer_t& layer) { return layer.groups < 2 || !is_input_major(layer.w_desc.layout); },
      "VELT Transposed Convolution Create: transposed convolution groups only supported with "
      "VELTDataLayoutConvolutionWeightsOIHW or VELTDataLayoutConvolutionWeightsOIHrWr layouts"},
-    {has_its_bias, "VELT Create Layer Transposed Convolution: bias must match output channels"}};
+    {has_matching_bias, "VELT Create Layer Transposed Convolution: bias must match output channels"}};
 
-constexpr requirement of_depthwise[] = {
+constexpr requirement depthwise_requirements[] = {
     {has_plain_weights, "VELT Create Depthwise Convolution: unsupported weight format"},
     {[](const layer_t& layer) {
        const size_t* const size = layer.w_desc.size;
@@ -123,7 +124,7 @@ constexpr requirement of_depthwise[] = {
     {has_legal_output, "VELT Create Depthwise Convolution: output descriptor is illegal", log_with_errno},
     {has_weights, "VELT Depthwise Convolution Create: weights descriptor is illegal"}};
 
-constexpr requirement of_depthwise_values[] = {
+constexpr requirement depthwise_value_requirements[] = {
     {[](const layer_t& layer) {
        const auto pads = pads_of(layer);
        return pads[0] == pads[1] && pads[2] == pads[3];
@@ -136,27 +137,27 @@ constexpr requirement of_depthwise_values[] = {
      },
      "VELT Create Depthwise Convolution: only float32 is supported"},
     {has_known_bias, "VELT Create Depthwise Convolution: bias data type is not supported"},
-    {has_its_bias, "VELT Create Depthwise Convolution: bias must match output channels"}};
+    {has_matching_bias, "VELT Create Depthwise Convolution: bias must match output channels"}};
 
-// Whether the layer's tensors can be counted in bytes, and products of two numbers of its windows.
+// Whether neither the sizes of the layer's tensors in bytes, nor products of two window parameters, overflow.
 bool is_countable(const layer_t& layer) {
-  const auto is_small = [](uint64_t each) { return each <= INT32_MAX; };
+  const auto fits_int32 = [](uint64_t value) { return value <= INT32_MAX; };
   const auto has_countable_sizes = [&](const VELTNDArrayDescriptor& d) {
     std::optional<uint64_t> bytes = sizeof(float);
     for (size_t k = 0; k < descriptor_rank(d.layout); ++k) {
-      if (!is_small(d.size[k])) return false;
+      if (!fits_int32(d.size[k])) return false;
       bytes = checked_mul(bytes, uint64_t{d.size[k]});
     }
     return bytes && *bytes <= INT64_MAX;
   };
   return has_countable_sizes(layer.i_desc) && has_countable_sizes(layer.w_desc) &&
-         has_countable_sizes(layer.o_desc) && std::ranges::all_of(layer.pad, is_small) &&
+         has_countable_sizes(layer.o_desc) && std::ranges::all_of(layer.pad, fits_int32) &&
          std::ranges::all_of(std::initializer_list<uint64_t>{layer.x_stride, layer.y_stride, layer.x_dilation,
                                                              layer.y_dilation, layer.x_padding, layer.y_padding},
-                             is_small);
+                             fits_int32);
 }
 
-bool refuse_sizes(const layer_t& layer) {
+bool reject_sizes(const layer_t& layer) {
   const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size;
   text<256> message("VELT Convolution Create: forward pass check (swapping input and output)  - input size computation "
                     "wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), ",
@@ -168,20 +169,20 @@ bool refuse_sizes(const layer_t& layer) {
   return refuse<false>(message.c_str());
 }
 
-// How many windows an axis has room for.
-int64_t most_outputs(const window_axis& axis, uint64_t before, uint64_t after) {
-  const int64_t room = axis.in + static_cast<int64_t>(before + after) - window_span(axis);
-  return room < 0 ? 0 : room / axis.step + 1;
+// Returns how many windows fit on a padded axis.
+int64_t max_outputs(const window_axis& axis, uint64_t before, uint64_t after) {
+  const int64_t last_start = axis.in + static_cast<int64_t>(before + after) - window_span(axis);
+  return last_start < 0 ? 0 : last_start / axis.step + 1;
 }
 
-// Whether the layer's pads leave room for its output, which may be smaller. A transposed layer's input is the output of
-// its convolution.
-bool has_its_output(layer_t layer, convolution_kind kind) {
+// Whether as many windows fit as the output has. The output may be smaller than possible. The input of a transposed
+// layer is the output of its convolution.
+bool has_valid_output_size(layer_t layer, convolution_kind kind) {
   if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
-  if (!is_countable(layer) || !layer.o_desc.size[0] || !layer.o_desc.size[1]) return refuse_sizes(layer);
+  if (!is_countable(layer) || !layer.o_desc.size[0] || !layer.o_desc.size[1]) return reject_sizes(layer);
   const auto pads = pads_of(layer);
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
-  const int64_t width = most_outputs(columns, pads[0], pads[1]), height = most_outputs(rows, pads[2], pads[3]);
+  const int64_t width = max_outputs(columns, pads[0], pads[1]), height = max_outputs(rows, pads[2], pads[3]);
   if (columns.out <= width && rows.out <= height) return true;
   const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size, *const kernel = layer.w_desc.size;
   return refuse<false>(
@@ -193,7 +194,7 @@ bool has_its_output(layer_t layer, convolution_kind kind) {
 
 }  // namespace
 
-bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind kind) {
+bool complete_and_check_layer(conv_layer_parameters& layer, convolution_kind kind) {
   fill_default_strides(layer);
   for (uint64_t* each : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
     *each = std::max<uint64_t>(*each, 1);
@@ -201,21 +202,24 @@ bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind k
     layer.x_padding = layer.pad[0], layer.y_padding = layer.pad[2];
     std::ranges::fill(layer.pad, uint64_t{0});
   } else if (kind != convolution_kind::plain && (layer.x_padding || layer.y_padding)) {
-    std::ranges::fill(layer.pad, uint64_t{0});             // explicit pads don't count beside these
+    std::ranges::fill(layer.pad, uint64_t{0});             // x_padding and y_padding take precedence
   }
   if (kind == convolution_kind::plain && layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1)
     layer.x_stride = layer.y_stride = 1;
   switch (kind) {
     case convolution_kind::plain:
-      return meets(layer, of_groups) &&
-             ((meets(layer, of_order) && meets(layer, of_tensors) && has_its_output(layer, kind) &&
-               meets(layer, of_types)) ||
+      return check_requirements(layer, group_requirements) &&
+             ((check_requirements(layer, weight_layout_requirements) &&
+               check_requirements(layer, tensor_requirements) && has_valid_output_size(layer, kind) &&
+               check_requirements(layer, type_requirements)) ||
               refuse<false>("VELT Create Layer Convolution: failed to create forward convolution filter"));
     case convolution_kind::depthwise:
-      return meets(layer, of_depthwise) && has_its_output(layer, kind) && meets(layer, of_depthwise_values);
+      return check_requirements(layer, depthwise_requirements) && has_valid_output_size(layer, kind) &&
+             check_requirements(layer, depthwise_value_requirements);
     case convolution_kind::transposed:
-      return meets(layer, of_transposed_groups) &&
-             ((meets(layer, of_transposed) && meets(layer, of_tensors) && has_its_output(layer, kind)) ||
+      return check_requirements(layer, transposed_group_requirements) &&
+             ((check_requirements(layer, transposed_requirements) && check_requirements(layer, tensor_requirements) &&
+               has_valid_output_size(layer, kind)) ||
               refuse<false>("VELT Transposed Convolution Create: failed to create forward path"));
   }
   return false;

@@ -1,5 +1,5 @@
-// Convolutions that only devices run. Graphs that were compiled for them are read, checked and measured here, and fail
-// when they come to such an operation.
+// Convolutions that only devices execute. Graphs for devices can be loaded, verified and used for shape inference on
+// the host, but such an operation fails.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/absent_hardware/absent.h"
@@ -12,10 +12,10 @@
 namespace velt {
 
 bool verify(const conv_sme2_params& record, const Operands& operands) {
-  constexpr uint64_t most = uint64_t{1} << 31;
+  constexpr uint64_t size_limit = uint64_t{1} << 31;
   const uint32_t rank = operands.input().rank;
-  return (rank == 3 || rank == 4) && operands.output().rank == rank && has_sound_windows(record, most) &&
-         record.groups - 1 < most;
+  return (rank == 3 || rank == 4) && operands.output().rank == rank && has_valid_windows(record, size_limit) &&
+         record.groups - 1 < size_limit;
 }
 
 namespace {
@@ -26,48 +26,48 @@ int execute_conv_vxa_special_op(const OpCall& call) {
 
 // --- The matrix extension ------------------------------------------------------------------------------------------
 
-// The layer of a run, as far as memory depends on it.
-conv_layer_parameters read_layer(const ShapeCall& call, const conv_sme2_params& record) {
-  const view from = make_tensor_shape_view(call.context, call.input()),
-             to = make_tensor_shape_view(call.context, call.output());
-  const window_axis rows = axis_of(record, 1, height_of(from), height_of(to)),
-                    columns = axis_of(record, 0, width_of(from), width_of(to));
-  return describe_run(from, to, convolution_between(from, to, record.groups, rows, columns, false), from.data_type);
+// Returns the parameters that the scratch size depends on.
+conv_layer_parameters describe_layer(const ShapeCall& call, const conv_sme2_params& record) {
+  const view in = make_tensor_shape_view(call.context, call.input()),
+             out = make_tensor_shape_view(call.context, call.output());
+  const window_axis rows = window_axis_of(record, 1, height_of(in), height_of(out)),
+                    columns = window_axis_of(record, 0, width_of(in), width_of(out));
+  return describe_current_layer(in, out, make_convolution(in, out, record.groups, rows, columns, false), in.data_type);
 }
 
 int deduce_conv_sme2_dynamic_shape(const ShapeCall& call) {
   const auto& record = op_params<conv_sme2_params>(call);
-  if (const int status = deduce_forward_sizes(call, record, call.sizes()[1])) return status;
+  if (const int status = deduce_forward_sizes(call, record, call.output_sizes()[1])) return status;
   if (call.op.output_count < 2 || has_unknown_size(call.context, call.input()) ||
       has_unknown_size(call.context, call.output()))
     return 0;
-  const uint64_t bytes = conv2d_params_scratch_size(read_layer(call, record));
-  return bytes <= uint64_t(INT64_MAX) && call.sizes(1).force(0, int64_t(bytes)) ? 0 : -1;
+  const uint64_t bytes = conv2d_params_scratch_size(describe_layer(call, record));
+  return bytes <= uint64_t(INT64_MAX) && call.output_sizes(1).force(0, int64_t(bytes)) ? 0 : -1;
 }
 
 int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   if (call.op.output_count < 2)
     return call.fail(error, "ConvTranspose Dynamic: Shape deduction received insufficient number of output tensors.");
   const auto& record = op_params<conv_sme2_params>(call);
-  const QEF::shape from = input_sizes(call);
-  QEF::shape result = from;
-  result[1] = call.sizes()[1];
-  for (size_t k = 2; k < from.rank; ++k) {
-    const size_t axis = from.rank - 1 - k;                // x, y
-    if (from[k] < 0) continue;
-    const int64_t around = record.pad[2 * axis] + record.pad[2 * axis + 1], step = record.stride[axis],
-                  gaps = (record.window[axis] - 1) * record.dilation[axis];
-    if (from[k] + around <= gaps) return call.fail(unsupported, kernel_too_large);
-    result[k] = gaps + (from[k] - 1) * step - around + 1;
+  const QEF::shape input_shape = input_sizes(call);
+  QEF::shape result = input_shape;
+  result[1] = call.output_sizes()[1];
+  for (size_t k = 2; k < input_shape.rank; ++k) {
+    const size_t axis = input_shape.rank - 1 - k;         // x, y
+    if (input_shape[k] < 0) continue;
+    const int64_t padding = record.pad[2 * axis] + record.pad[2 * axis + 1], step = record.stride[axis],
+                  window_extent = (record.window[axis] - 1) * record.dilation[axis];
+    if (input_shape[k] + padding <= window_extent) return call.fail(unsupported, kernel_too_large);
+    result[k] = window_extent + (input_shape[k] - 1) * step - padding + 1;
   }
-  if (const int status = write_sizes(call, {}, result)) return status;
+  if (const int status = write_output_shape(call, {}, result)) return status;
   const auto lanes = 64 / static_cast<int64_t>(
                               std::max<size_t>(1, element_bytes(get_tensor_data_type(call.context, call.output()))));
-  OutputSizes scratch = call.sizes(1);
+  SizeWriter scratch = call.output_sizes(1);
   return scratch[0] >= 4 * lanes * lanes || scratch.force(0, 4 * lanes * lanes) ? 0 : -1;
 }
 
-// Its checks, then the message.
+// Checks the operands as devices do, and then logs that the hardware is absent.
 template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
   constexpr size_t register_bytes = 64;
   if (call.op.output_count < 2 || call.op.input_count < 2)
@@ -84,29 +84,29 @@ template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
   return execute_for_absent_hardware(call);
 }
 
-// A message whatever the operands are.
-constexpr KernelRow absent(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+// Logs an error, whatever the operands are.
+constexpr KernelRow absent_kernel(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel_without_params(name, 0, 0, execute, deduce_leading_dimension);
 }
 
-constexpr KernelRow transposed(KernelName name, int (*execute)(const OpCall&)) {
+constexpr KernelRow transposed_kernel(KernelName name, int (*execute)(const OpCall&)) {
   return kernel<conv_sme2_params>(name, 1, 1, execute, deduce_conv_trans_sme2_shape);
 }
 
 constexpr KernelRow rows[] = {
-    absent(named<KERNEL_CONV_VXA_SPECIAL>, execute_conv_vxa_special_op),
-    absent(named<KERNEL_CONV_VXA>),
+    absent_kernel(named<KERNEL_CONV_VXA_SPECIAL>, execute_conv_vxa_special_op),
+    absent_kernel(named<KERNEL_CONV_VXA>),
     kernel<conv_dynamic_params>(named<KERNEL_CONV_VXA_DYNAMIC>, 1, 2, execute_for_absent_hardware,
                                 deduce_conv_dynamic_shape),
-    absent(named<KERNEL_CONV_SME2>),
+    absent_kernel(named<KERNEL_CONV_SME2>),
     kernel<conv_sme2_params>(named<KERNEL_CONV_SME2_DYNAMIC>, 1, 2, execute_for_absent_hardware,
                              deduce_conv_sme2_dynamic_shape),
-    absent(named<KERNEL_CONV_TRANS_2D_NEON>),
-    absent(named<KERNEL_CONV_TRANS_2D_VXA1>),
-    absent(named<KERNEL_CONV_TRANS_2D_VXA2>),
-    absent(named<KERNEL_CONV_TRANS_2D_VXA3>),
-    transposed(named<KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<true>),
-    transposed(named<KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<false>),
+    absent_kernel(named<KERNEL_CONV_TRANS_2D_NEON>),
+    absent_kernel(named<KERNEL_CONV_TRANS_2D_VXA1>),
+    absent_kernel(named<KERNEL_CONV_TRANS_2D_VXA2>),
+    absent_kernel(named<KERNEL_CONV_TRANS_2D_VXA3>),
+    transposed_kernel(named<KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<true>),
+    transposed_kernel(named<KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<false>),
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Kernels of convolutions that only devices have, and their parameter records in the serialized graph.
+// Convolution kernels that only devices have, and their parameter records in serialized graphs.
 #pragma once
 
 #include "ops/convolution/records.h"
@@ -20,12 +20,12 @@ enum : uint32_t {
   KERNEL_CONV_TRANS_3D_SME2_0 = 0x5fb
 };
 
-struct conv_sme2_params {                  // the pads are those of the model
+struct conv_sme2_params {                  // with the padding of the model
   uint8_t has_bias, single_thread;
   window_padding pad_type;
   uint8_t reserved0;
   VELTDataType compute_type;
-  uint32_t repack_format;                // of weights that the graph stores
+  uint32_t repack_format;                // of packed weights
   uint32_t activation;
   float alpha, beta;
   uint64_t window[2], stride[2], dilation[2];      // x, y

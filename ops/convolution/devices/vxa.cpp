@@ -13,8 +13,10 @@
 namespace velt {
 namespace {
 
-bool is_point(const conv_layer_parameters& layer) { return layer.w_desc.size[0] == 1 && layer.w_desc.size[1] == 1; }
-bool has_given_pads(const conv_layer_parameters& layer) {        // different ones on the four sides
+bool has_1x1_kernel(const conv_layer_parameters& layer) {
+  return layer.w_desc.size[0] == 1 && layer.w_desc.size[1] == 1;
+}
+bool has_separate_pads(const conv_layer_parameters& layer) {     // specified for each of the four sides
   return std::ranges::any_of(layer.pad, [](uint64_t pad) { return pad != 0; });
 }
 
@@ -24,10 +26,10 @@ bool has_given_pads(const conv_layer_parameters& layer) {        // different on
 
 namespace {
 
-constexpr uint64_t most_buffered = 0x80000;
+constexpr uint64_t max_buffer_bytes = 0x80000;
 
-// Half precision between images; the estimates are those of the kernels.
-bool fits_half_kernel(const conv_layer_parameters& layer) {
+// Whether a special kernel for fp16 images supports the layer. Its buffers have to fit into max_buffer_bytes.
+bool fits_fp16_kernel(const conv_layer_parameters& layer) {
   const uint64_t *in = layer.i_desc.size, *out = layer.o_desc.size, *window = layer.w_desc.size, width = in[0],
                  height = in[1], inputs = in[2];
   constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32;
@@ -35,19 +37,22 @@ bool fits_half_kernel(const conv_layer_parameters& layer) {
   if (layer.i_desc.data_type != fp16 || layer.o_desc.data_type != fp16 || !is_one_of(weights, {fp16, fp32}) ||
       (layer.bias.data && layer.bias.data_type != fp32) || window[0] != 3 || window[1] != 3)
     return false;
-  const uint64_t activated = layer.activation.function >= 2;
-  const auto fits = [](std::initializer_list<uint64_t> parts) { return capped_sum(parts) <= most_buffered; };
-  const auto step = [&](uint64_t n) { return layer.x_stride == n && layer.y_stride == n; };
-  const auto around = [&](uint64_t n) { return layer.x_padding == n && layer.y_padding == n; };
-  if (step(2) && around(0))
-    return fits({capped_product({192, align_up(out[0], uint64_t{64})}),
-                 capped_product({36, inputs, align_up(out[2], uint64_t{16})}),
-                 capped_product({activated, 4, out[0], out[1]})});
-  if (!step(1) || !around(1) || weights != fp16) return false;
-  if (width <= 14 && height <= 14 && fits({capped_product({832, inputs}), 0x4000, activated * 1024})) return true;
-  if (width <= 30 && fits({capped_product({64 * height + 320, inputs}), 2048 * height, activated * 1024})) return true;
-  return width >= 32 && fits({align_up(capped_product({128, width}), uint64_t{4096}), capped_product({320, inputs}),
-                              capped_product({activated, 4, width, height})});
+  const uint64_t has_activation = layer.activation.function >= 2;
+  const auto fits = [](std::initializer_list<uint64_t> parts) { return saturating_sum(parts) <= max_buffer_bytes; };
+  const auto has_stride = [&](uint64_t n) { return layer.x_stride == n && layer.y_stride == n; };
+  const auto has_padding = [&](uint64_t n) { return layer.x_padding == n && layer.y_padding == n; };
+  if (has_stride(2) && has_padding(0))
+    return fits({saturating_product({192, align_up(out[0], uint64_t{64})}),
+                 saturating_product({36, inputs, align_up(out[2], uint64_t{16})}),
+                 saturating_product({has_activation, 4, out[0], out[1]})});
+  if (!has_stride(1) || !has_padding(1) || weights != fp16) return false;
+  if (width <= 14 && height <= 14 && fits({saturating_product({832, inputs}), 0x4000, has_activation * 1024}))
+    return true;
+  if (width <= 30 && fits({saturating_product({64 * height + 320, inputs}), 2048 * height, has_activation * 1024}))
+    return true;
+  return width >= 32 &&
+         fits({align_up(saturating_product({128, width}), uint64_t{4096}), saturating_product({320, inputs}),
+               saturating_product({has_activation, 4, width, height})});
 }
 
 }  // namespace
@@ -55,9 +60,9 @@ bool fits_half_kernel(const conv_layer_parameters& layer) {
 bool conv_special_kernel_applies(const conv_layer_parameters& layer, const filter_parameters& parameters,
                                  int32_t generation) {
   if (generation == 0 || layer.x_dilation > 1 || layer.y_dilation > 1 || layer.o_desc.size[2] == 1 ||
-      is_point(layer) || keeps_narrow_sums(parameters))
+      has_1x1_kernel(layer) || keeps_narrow_sums(parameters))
     return false;
-  if (fits_half_kernel(layer)) return true;
+  if (fits_fp16_kernel(layer)) return true;
   const auto is_fp32 = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
   const uint64_t width = layer.o_desc.size[0];
   return layer.x_stride == 2 && layer.y_stride == 2 && layer.x_padding == 0 && layer.y_padding == 0 &&
@@ -67,28 +72,28 @@ bool conv_special_kernel_applies(const conv_layer_parameters& layer, const filte
 }
 
 weight_format conv_special_weight_format(const conv_layer_parameters& layer) {
-  return fits_half_kernel(layer) ? weight_format::none : weight_format::vxa_special;
+  return fits_fp16_kernel(layer) ? weight_format::none : weight_format::vxa_special;
 }
 
 // --- The engine --------------------------------------------------------------------------------------------------
 
 namespace {
 
-// Layers of some types have kernels of their own; `narrow_` ones may keep their sums in 16 bits.
+// Layers of some types have their own kernels. Those with `narrow_` may round sums to 16 bits.
 enum class layer_class : uint8_t { general, fp32, fp16, bf16, narrow_fp16, narrow_bf16 };
 
 layer_class classify(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
   const target_hardware hardware = get_target_hardware(target);
   const VELTDataType type = layer.i_desc.data_type;
-  const bool is_alike = layer.w_desc.data_type == type && layer.o_desc.data_type == type,
+  const bool has_same_types = layer.w_desc.data_type == type && layer.o_desc.data_type == type,
              has_usual_bias = !layer.bias.data || is_one_of(layer.bias.data_type, {type, VELTDataTypeFloat32}),
-             is_narrow = keeps_narrow_sums(parameters), is_late = hardware.vxa_generation >= 3;
-  if (is_alike && type == VELTDataTypeFloat16) {
-    if (is_narrow) return has_usual_bias ? layer_class::narrow_fp16 : layer_class::general;
-    return is_late && hardware.has_matrix_extension <= 0 ? layer_class::fp16 : layer_class::general;
+             allows_fp16_sums = keeps_narrow_sums(parameters), is_newest_generation = hardware.vxa_generation >= 3;
+  if (has_same_types && type == VELTDataTypeFloat16) {
+    if (allows_fp16_sums) return has_usual_bias ? layer_class::narrow_fp16 : layer_class::general;
+    return is_newest_generation && hardware.has_matrix_extension <= 0 ? layer_class::fp16 : layer_class::general;
   }
-  if (is_alike && type == VELTDataTypeBFloat16 && is_late)
-    return !is_narrow ? layer_class::bf16 : has_usual_bias ? layer_class::narrow_bf16 : layer_class::general;
+  if (has_same_types && type == VELTDataTypeBFloat16 && is_newest_generation)
+    return !allows_fp16_sums ? layer_class::bf16 : has_usual_bias ? layer_class::narrow_bf16 : layer_class::general;
   const bool is_fp32 = type == VELTDataTypeFloat32 && layer.w_desc.data_type == type;
   return is_fp32 && hardware.vxa_generation >= 2 ? layer_class::fp32 : layer_class::general;
 }
@@ -108,15 +113,15 @@ bool has_known_types(const conv_layer_parameters& layer) {
          (is_floating(layer.o_desc.data_type) || layer.o_desc.data_type == VELTDataTypeInt32);
 }
 
-bool has_general_strides(const conv_layer_parameters& layer) {
+bool has_supported_strides(const conv_layer_parameters& layer) {
   const uint64_t x = layer.x_stride, y = layer.y_stride, *window = layer.w_desc.size,
-                 reached = static_cast<uint64_t>(window_span(columns_of(layer)));
+                 window_width = static_cast<uint64_t>(window_span(columns_of(layer)));
   if (std::max<uint64_t>(1, x) != std::max<uint64_t>(1, y))
     return refuse_when_dumping<false>("VELT Convolutions A1: asymmetric strides aren't supported (-S %zu %zu)", x, y);
   if (x >= 3)
     return refuse_when_dumping<false>("VELT Convolutions A1: strides larger than 2, aren't supported (-S %zu %zu)", x,
                                       y);
-  if (is_int8(layer) || x <= 1 || reached < 17) return true;
+  if (is_int8(layer) || x <= 1 || window_width < 17) return true;
   if (layer.x_dilation < 2)
     return refuse_when_dumping<false>(
         "VELT Convolutions A1   FP Engine: kernel with greater than 16 isn't supported (-K %zu %zu)", window[0],
@@ -124,7 +129,7 @@ bool has_general_strides(const conv_layer_parameters& layer) {
   return refuse_when_dumping<false>(
       "VELT Convolutions A1  FP Engine: kernel with greater than 16 isn't supported (-K %zu %zu), "
       "kernel width after dilation: %zu",
-      window[0], window[1], reached);
+      window[0], window[1], window_width);
 }
 
 }  // namespace
@@ -132,18 +137,18 @@ bool has_general_strides(const conv_layer_parameters& layer) {
 bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
   const layer_class kind = classify(target, layer, parameters);
   const uint64_t* const in = layer.i_desc.size;
-  if (kind == layer_class::general && !has_general_strides(layer)) return false;
+  if (kind == layer_class::general && !has_supported_strides(layer)) return false;
   if (in[0] == 0 || in[1] == 0)
     return refuse_when_dumping<false>("VELT Convolutions A1: input is 0, no computation (-I %zu %zu %zu)", in[0], in[1],
                                       in[2]);
   if ((kind == layer_class::general || kind == layer_class::fp32) && !has_known_types(layer)) return false;
   if (kind != layer_class::fp16 || layer.groups > 1) {
-    if (layer.o_desc.size[2] == 1 && (!is_point(layer) || count_elements(layer.i_desc) < 18000)) return false;
-    if (is_point(layer) && layer.w_desc.size[2] == 1) return false;
+    if (layer.o_desc.size[2] == 1 && (!has_1x1_kernel(layer) || count_elements(layer.i_desc) < 18000)) return false;
+    if (has_1x1_kernel(layer) && layer.w_desc.size[2] == 1) return false;
   }
-  const auto are_small = [](uint64_t x, uint64_t y) { return x <= 1 && y <= 1; };
-  if (kind != layer_class::general || is_int8(layer) || are_small(layer.x_stride, layer.y_stride) ||
-      are_small(layer.x_dilation, layer.y_dilation))
+  const auto are_at_most_1 = [](uint64_t x, uint64_t y) { return x <= 1 && y <= 1; };
+  if (kind != layer_class::general || is_int8(layer) || are_at_most_1(layer.x_stride, layer.y_stride) ||
+      are_at_most_1(layer.x_dilation, layer.y_dilation))
     return true;
   return refuse_when_dumping<false>(
       "VELT Convolutions A1: dilation is only supported for 1x1 stride (-DS %zu %zu) (-S %zu %zu)", layer.x_dilation,
@@ -154,57 +159,58 @@ bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, co
 
 namespace {
 
-bool has_steps(const conv_layer_parameters& layer) { return layer.x_stride > 1 || layer.y_stride > 1; }
+bool has_strides(const conv_layer_parameters& layer) { return layer.x_stride > 1 || layer.y_stride > 1; }
 
-// The input as layers with strides want it: elements that lie a stride apart side by side. Large images are taken in
-// parts.
+// For layers with strides, the input is copied in phases, so that elements which are a stride apart become contiguous.
+// Large images are copied in parts.
 struct strided_input_plan {
   uint64_t elements = 0x400001;
   bool is_split = false;
 };
 strided_input_plan conv_a1_strided_input_plan(const conv_layer_parameters& layer) {
-  constexpr uint64_t most = 0x400000;
+  constexpr uint64_t max_bytes = 0x400000;
   const uint64_t element = element_bytes(layer.i_desc.data_type), *weights = layer.w_desc.size;
   if (element == 0) return {};
-  const bool has_few_weights = capped_product({weights[0], weights[1], weights[2], weights[3],
-                                               element_bytes(layer.w_desc.data_type)}) <= most;
+  const bool has_few_weights = saturating_product({weights[0], weights[1], weights[2], weights[3],
+                                                   element_bytes(layer.w_desc.data_type)}) <= max_bytes;
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
   const auto phases = [](const window_axis& axis, uint64_t results) {
-    const auto step = static_cast<uint64_t>(axis.step), reached = static_cast<uint64_t>(window_span(axis));
-    return capped_product({((results - 1) * step + reached + step - 1) / step, std::min(step, reached)});
+    const auto step = static_cast<uint64_t>(axis.step), window_width = static_cast<uint64_t>(window_span(axis));
+    return saturating_product({((results - 1) * step + window_width + step - 1) / step, std::min(step, window_width)});
   };
-  uint64_t parts = layer.o_desc.size[1];
-  for (strided_input_plan plan;; parts /= 2, plan.is_split = true) {
-    plan.elements = capped_product({phases(columns, layer.o_desc.size[0]), phases(rows, parts), layer.i_desc.size[2]});
-    if (layer.y_padding != 0 || capped_product({plan.elements, element}) <= most || !has_few_weights || parts < 2 ||
-        parts % 2)
+  uint64_t rows_at_once = layer.o_desc.size[1];
+  for (strided_input_plan plan;; rows_at_once /= 2, plan.is_split = true) {
+    plan.elements =
+        saturating_product({phases(columns, layer.o_desc.size[0]), phases(rows, rows_at_once), layer.i_desc.size[2]});
+    if (layer.y_padding != 0 || saturating_product({plan.elements, element}) <= max_bytes || !has_few_weights ||
+        rows_at_once < 2 || rows_at_once % 2)
       return plan;
   }
 }
 
-// Channels that lie a power of two apart meet in the same places of the cache.
+// Whether the distance of channels is a power of two, so that they map to the same cache sets.
 bool has_aliased_channels(const conv_layer_parameters& layer) {
   const uint64_t stride = layer.i_desc.stride[2];
-  return !has_steps(layer) && count_elements(layer.i_desc) &&
-         capped_product({stride, element_bytes(layer.i_desc.data_type)}) >= 0x4000 && std::has_single_bit(stride) &&
+  return !has_strides(layer) && count_elements(layer.i_desc) &&
+         saturating_product({stride, element_bytes(layer.i_desc.data_type)}) >= 0x4000 && std::has_single_bit(stride) &&
          layer.i_desc.size[2] > 32;
 }
 
 bool needs_padded_input(layer_class kind, const conv_layer_parameters& layer) {
   const VELTDataType in = layer.i_desc.data_type, weights = layer.w_desc.data_type, out = layer.o_desc.data_type;
-  const bool is_direct = kind == layer_class::narrow_fp16 || kind == layer_class::narrow_bf16 ||
-                         kind == layer_class::bf16 || is_int8(layer);
-  if (!is_direct && (weights == VELTDataTypeBFloat16 || out == VELTDataTypeBFloat16 ||
-                     !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32})))
+  const bool reads_type_directly = kind == layer_class::narrow_fp16 || kind == layer_class::narrow_bf16 ||
+                                   kind == layer_class::bf16 || is_int8(layer);
+  if (!reads_type_directly && (weights == VELTDataTypeBFloat16 || out == VELTDataTypeBFloat16 ||
+                               !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32})))
     return true;
   if (!has_pads(layer)) return false;
-  if (kind == layer_class::narrow_bf16) return !has_steps(layer) || has_given_pads(layer);
-  if (kind != layer_class::narrow_fp16 || has_given_pads(layer)) return true;
-  if (has_steps(layer)) return false;
-  const uint64_t width = layer.o_desc.size[0], few = layer.o_desc.size[2] <= 32,
-                 lanes = (out == VELTDataTypeFloat32 ? 16 : 32) * (few ? 2 : 1);
+  if (kind == layer_class::narrow_bf16) return !has_strides(layer) || has_separate_pads(layer);
+  if (kind != layer_class::narrow_fp16 || has_separate_pads(layer)) return true;
+  if (has_strides(layer)) return false;
+  const uint64_t width = layer.o_desc.size[0], has_few_outputs = layer.o_desc.size[2] <= 32,
+                 lanes = (out == VELTDataTypeFloat32 ? 16 : 32) * (has_few_outputs ? 2 : 1);
   return layer.i_desc.size[0] < 32 ||
-         (layer.o_desc.stride[1] == width && !is_point(layer) && layer.o_desc.size[1] >= 2 &&
+         (layer.o_desc.stride[1] == width && !has_1x1_kernel(layer) && layer.o_desc.size[1] >= 2 &&
           static_cast<float>(width) / static_cast<float>(align_up(width, lanes)) < 0.8f);
 }
 
@@ -216,22 +222,22 @@ uint64_t conv_a1_padded_input_size(layer_class kind, const conv_layer_parameters
                         layer.o_desc.data_type == VELTDataTypeBFloat16,
              is_converted = !is_bf16 && kind != layer_class::narrow_fp16 && !is_int8(layer) &&
                             (has_bf16 || !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32}));
-  const bool is_half = is_converted ? is_byte && !has_bf16
-                                    : is_bf16 || (in == VELTDataTypeFloat16 &&
-                                                  layer.o_desc.data_type == VELTDataTypeFloat16);
+  const bool is_16_bit = is_converted ? is_byte && !has_bf16
+                                      : is_bf16 || (in == VELTDataTypeFloat16 &&
+                                                    layer.o_desc.data_type == VELTDataTypeFloat16);
   const auto [left, right, top, bottom] = pads_of(layer);
-  return capped_product({is_int8(layer) ? 1u : is_half ? 2u : 4u, layer.i_desc.size[0] + left + right,
-                         layer.i_desc.size[1] + top + bottom, layer.i_desc.size[2]});
+  return saturating_product({is_int8(layer) ? 1u : is_16_bit ? 2u : 4u, layer.i_desc.size[0] + left + right,
+                             layer.i_desc.size[1] + top + bottom, layer.i_desc.size[2]});
 }
 
 }  // namespace
 
 weight_format conv_a1_weight_repack_format(const conv_layer_parameters& layer) {
   const uint64_t *window = layer.w_desc.size, image = count_elements(layer.i_desc),
-                 bytes = capped_product({image, element_bytes(layer.i_desc.data_type)});
+                 bytes = saturating_product({image, element_bytes(layer.i_desc.data_type)});
   return choose_block_format(layer, layer.o_desc.size[2],
-                             bytes > capped_product({layer.groups, window[0], window[1], 0x800000}) ||
-                                 (image && has_steps(layer) && conv_a1_strided_input_plan(layer).is_split) ||
+                             bytes > saturating_product({layer.groups, window[0], window[1], 0x800000}) ||
+                                 (image && has_strides(layer) && conv_a1_strided_input_plan(layer).is_split) ||
                                  has_aliased_channels(layer));
 }
 
@@ -244,8 +250,10 @@ uint64_t conv_a1_scratch_size(int32_t target, const conv_layer_parameters& layer
                              layer.i_desc.data_type == VELTDataTypeFloat32 &&
                              layer.w_desc.data_type == VELTDataTypeFloat32;
   uint64_t sum = has_constant_weights ? 0 : repacked_weight_bytes(conv_a1_weight_repack_format(layer), layer);
-  const auto add = [&](std::initializer_list<uint64_t> factors) { sum = capped_sum({sum, capped_product(factors)}); };
-  if (has_steps(layer) && (kind == layer_class::narrow_fp16 || kind == layer_class::narrow_bf16 || is_large_fp32))
+  const auto add = [&](std::initializer_list<uint64_t> factors) {
+    sum = saturating_sum({sum, saturating_product(factors)});
+  };
+  if (has_strides(layer) && (kind == layer_class::narrow_fp16 || kind == layer_class::narrow_bf16 || is_large_fp32))
     add({conv_a1_strided_input_plan(layer).elements, element});
   if (needs_padded_input(kind, layer)) add({conv_a1_padded_input_size(kind, layer)});
   if ((kind == layer_class::narrow_fp16 || is_large_fp32) && has_aliased_channels(layer) &&

@@ -1,5 +1,5 @@
-// Convolutions on the VXA of devices. Here they are only compiled for: which layers go there, the order in
-// which the weights are read, and the memory that is wanted beside the operands.
+// Convolutions for the VXA of devices. The host only compiles them: it decides which layers use the VXA, packs their
+// weights, and plans their scratch memory.
 #pragma once
 
 #include "ops/convolution/layer.h"
@@ -7,15 +7,16 @@
 
 namespace velt {
 
-// Kernels for 3 x 3 windows that keep their rows in a small buffer.
+// Whether a special kernel supports the layer. These are for 3 x 3 windows, and keep their rows in a small buffer.
 bool conv_special_kernel_applies(const conv_layer_parameters& layer, const filter_parameters& parameters,
                                  int32_t generation);
 weight_format conv_special_weight_format(const conv_layer_parameters& layer);
 
-// A1, the engine for all other layers. Messages say what it refuses, when the layers' parameters are logged.
+// Whether A1, the engine for all other layers, supports a layer. Logs the reason if it doesn't and dumps of parameters
+// are enabled.
 bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters);
 weight_format conv_a1_weight_repack_format(const conv_layer_parameters& layer);
-// For one thread. The largest number for a size that can't be counted.
+// Returns the size for one thread; the largest number on overflow.
 uint64_t conv_a1_scratch_size(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters,
                               bool has_constant_weights);
 

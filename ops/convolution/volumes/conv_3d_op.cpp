@@ -17,20 +17,20 @@ int conv_3d::validate() {
   constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16};
   if (const int failure = check_types(*this, types, "conv op only supports bf16, fp16 and fp32 operands"))
     return failure;
-  return can_convolve_volumes(input("input")->data_type, input("weights")->data_type, output("output")->data_type)
-             ? check_channels({output("output")})       // the run compares the input's channels with the weights
-             : invalid(*this, unsupported, "conv op does not support this mix of operand types");
+  return can_convolve_3d(input("input")->data_type, input("weights")->data_type, output("output")->data_type)
+             ? check_channels({output("output")})       // the input's channels are compared at run time
+             : reject(*this, unsupported, "conv op does not support this mix of operand types");
 }
 
-bool conv_3d::sees_unknown_sizes() const {
-  return has_unknown_sizes(input("input"), 1) || has_unknown_sizes(output("output"), 2);
+bool conv_3d::has_dynamic_images() const {
+  return has_dynamic_sizes(input("input"), 1) || has_dynamic_sizes(output("output"), 2);
 }
 
 SupportedUnits conv_3d::supported_target_units() const {
   const target_hardware hardware = get_target_hardware(target_of(*this));
-  if (!sees_unknown_sizes()) {
+  if (!has_dynamic_images()) {
     const auto [m, n, k] =
-        products_of(make_record(), transposed, view_of(*input("input")), view_of(*output("output")));
+        gemm_sizes_of(make_record(), transposed, view_of(*input("input")), view_of(*output("output")));
     if (m < 16 || n < 16 || m * k < 64 || k * n < 64) return {};
   }
   uint32_t mask = 0;
@@ -40,12 +40,12 @@ SupportedUnits conv_3d::supported_target_units() const {
 }
 
 int conv_3d::finalize_kernel(TargetUnit unit) {
-  if (choose_back_end(*this, unit) == product_back_end::intel64) return 0;      // finds its memory itself
-  if (sees_unknown_sizes()) return bind_scratch(*this, scratch_at_run_time), 0;
-  const auto bytes = volume_scratch_bytes(make_record(), transposed, choose_back_end(*this, unit), target_of(*this),
-                                          view_of(*input("input")), view_of(*input("weights")),
-                                          view_of(*output("output")));
-  if (!bytes || *bytes > uint64_t(INT64_MAX)) return invalid(*this, error, "the convolution is too large");
+  if (choose_back_end(*this, unit) == product_back_end::intel64) return 0;      // allocates its memory itself
+  if (has_dynamic_images()) return bind_scratch(*this, dynamic_scratch_size), 0;
+  const auto bytes = conv_3d_scratch_bytes(make_record(), transposed, choose_back_end(*this, unit), target_of(*this),
+                                           view_of(*input("input")), view_of(*input("weights")),
+                                           view_of(*output("output")));
+  if (!bytes || *bytes > uint64_t(INT64_MAX)) return reject(*this, error, "the convolution is too large");
   return bind_scratch(*this, int64_t(*bytes)), 0;
 }
 
@@ -63,8 +63,8 @@ velt_graph_conv3d_params conv_3d::make_record() const {
 }
 
 int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  const volume_kernels& kernels = kernels_of_volumes[size_t(choose_back_end(*this, unit))];
-  IR::gen::Operation call = make_call(*this, tensors, transposed ? kernels.transposed : kernels.plain,
+  const conv_3d_kernels& kernels = conv_3d_kernels_by_back_end[size_t(choose_back_end(*this, unit))];
+  IR::gen::Operation call = make_call(*this, tensors, transposed ? kernels.transposed : kernels.forward,
                                       {"output", "scratch?"}, {"input", "weights"});
   set_record(call, *this, make_record());
   builder.add_operation(std::move(call));
@@ -74,22 +74,22 @@ int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
 void conv_3d::lower() {
   Tensor *bias = find_input("bias"), *const result = output("output");
   if (!bias) return;
-  operation_builder around(*this);
+  operation_builder builder(*this);
   if (bias->data_type != result->data_type) {
-    bias = around.add<copy>("cast", bias, bias->shape, "cast(" + bias->name() + ", for=conv3d_bias)", [](copy&) {});
+    bias = builder.add<copy>("cast", bias, bias->shape, "cast(" + bias->name() + ", for=conv3d_bias)", [](copy&) {});
     bias->data_type = result->data_type;
   }
-  const auto keep_attributes = [&](Operation& op) { op.attributes = attributes; };
+  const auto copy_attributes = [&](Operation& op) { op.attributes = attributes; };
   if (bias->rank() != 1)
-    bias = around.add<reshape>("reshape", bias, {result->shape[1]}, "flat(" + bias->name() + ")", keep_attributes);
-  Tensor* const spread = around.add<copy>("expand_dims", bias, {1, bias->shape[0], 1, 1, 1},
-                                          "reshape(" + bias->name() + ")", keep_attributes);
-  Tensor* const sums = add_clone(*owner, *result, "pre_bias(" + result->name() + ")");
-  auto add = make_internal<binary_arithmetic>("add", location, "add");
+    bias = builder.add<reshape>("reshape", bias, {result->shape[1]}, "flat(" + bias->name() + ")", copy_attributes);
+  Tensor* const broadcast_bias = builder.add<copy>("expand_dims", bias, {1, bias->shape[0], 1, 1, 1},
+                                                   "reshape(" + bias->name() + ")", copy_attributes);
+  Tensor* const sums = add_tensor_like(*owner, *result, "pre_bias(" + result->name() + ")");
+  auto add = make_internal_op<binary_arithmetic>("add", location, "add");
   remove_input("bias");
   set_output("output", sums);
   add->set_input("input0", sums);
-  add->set_input("input1", spread);
+  add->set_input("input1", broadcast_bias);
   add->set_output("output", result);
   owner->add_operation(std::move(add));
 }

@@ -1,12 +1,12 @@
-// Convolutions of three dimensions, plain and transposed.
+// 3D convolutions, ordinary and transposed.
 #pragma once
 
 #include "ops/convolution/window_op.h"
 
 namespace velt::graph_compiler::op {
 
-// "output" from "input" [N, C, D, H, W] and "weights" [O, C / groups, kD, kH, kW], or [C, O / groups, kD, kH, kW] of a
-// transposed one.
+// Computes "output" from "input" [N, C, D, H, W] and "weights" [O, C / groups, kD, kH, kW], or [C, O / groups, kD, kH,
+// kW] if transposed.
 class conv_3d : public window_op<3> {
  public:
   bool transposed = false;
@@ -18,12 +18,12 @@ class conv_3d : public window_op<3> {
   int finalize_kernel(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
-  // Once the operation is in its subgraph: a "bias" is added by an operation of its own.
+  // Adds an operation for "bias". This operation has to be in its subgraph.
   void lower();
 
  private:
   velt_graph_conv3d_params make_record() const;
-  bool sees_unknown_sizes() const;
+  bool has_dynamic_images() const;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -3,46 +3,48 @@
 namespace velt {
 namespace {
 
-uint64_t positions_of(const view& images) { return images.size[2] * images.size[3] * images.size[4]; }
+uint64_t position_count(const view& images) { return images.size[2] * images.size[3] * images.size[4]; }
 
 }  // namespace
 
-volume_products products_of(const velt_graph_conv3d_params& record, bool is_transposed, const view& input,
-                            const view& output) {
+conv_3d_gemm_sizes gemm_sizes_of(const velt_graph_conv3d_params& record, bool is_transposed, const view& input,
+                                 const view& output) {
   const uint64_t *window = record.window, taps = window[0] * window[1] * window[2];
-  if (is_transposed) return {positions_of(input), output.size[1] * taps / record.groups, input.size[1] / record.groups};
-  return {positions_of(output), output.size[1] / record.groups, input.size[1] / record.groups * taps};
+  if (is_transposed)
+    return {position_count(input), output.size[1] * taps / record.groups, input.size[1] / record.groups};
+  return {position_count(output), output.size[1] / record.groups, input.size[1] / record.groups * taps};
 }
 
-std::optional<uint64_t> volume_matrix_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
-                                            const view& input, const view& output) {
-  const volume_products p = products_of(record, is_transposed, input, output);
+std::optional<uint64_t> conv_3d_matrix_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
+                                             const view& input, const view& output) {
+  const conv_3d_gemm_sizes p = gemm_sizes_of(record, is_transposed, input, output);
   std::optional<uint64_t> bytes = element_bytes(input.data_type);
   for (const uint64_t factor : {p.m, is_transposed ? p.n : p.k, is_transposed ? record.groups : 1})
     bytes = checked_mul(bytes, factor);
   return bytes;
 }
 
-std::optional<uint64_t> volume_scratch_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
-                                             product_back_end back_end, int32_t target, const view& input,
-                                             const view& weights, const view& output) {
+std::optional<uint64_t> conv_3d_scratch_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
+                                              product_back_end back_end, int32_t target, const view& input,
+                                              const view& weights, const view& output) {
   if (back_end == product_back_end::intel64) return 0;
-  const volume_products p = products_of(record, is_transposed, input, output);
-  const auto operand = [](VELTDataType type, uint64_t count) {
+  const conv_3d_gemm_sizes p = gemm_sizes_of(record, is_transposed, input, output);
+  const auto make_operand = [](VELTDataType type, uint64_t count) {
     const auto bytes = static_cast<uint32_t>(element_bytes(type));
     return gemm_operand{type, count * bytes, bytes, 1};
   };
-  const auto matrix = volume_matrix_bytes(record, is_transposed, input, output);
+  const auto matrix = conv_3d_matrix_bytes(record, is_transposed, input, output);
   if (!matrix) return {};
-  return checked_add(*matrix, gemm_workspace_size(back_end, {.target = target,
-                                                             .transpose_b = is_transposed,
-                                                             .m = p.m,
-                                                             .n = p.n,
-                                                             .k = p.k,
-                                                             .a = operand(input.data_type, p.m),
-                                                             .b = operand(weights.data_type, is_transposed ? p.n : p.k),
-                                                             .c_type = output.data_type,
-                                                             .ldc = p.m}));
+  return checked_add(*matrix,
+                     gemm_workspace_size(back_end, {.target = target,
+                                                    .transpose_b = is_transposed,
+                                                    .m = p.m,
+                                                    .n = p.n,
+                                                    .k = p.k,
+                                                    .a = make_operand(input.data_type, p.m),
+                                                    .b = make_operand(weights.data_type, is_transposed ? p.n : p.k),
+                                                    .c_type = output.data_type,
+                                                    .ldc = p.m}));
 }
 
 }  // namespace velt

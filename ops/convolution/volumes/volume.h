@@ -1,4 +1,4 @@
-// What the compiler and the kernels of convolutions over three dimensions share.
+// What the compiler and the kernels share for 3D convolutions.
 #pragma once
 
 #include "foundation/element.h"
@@ -9,34 +9,35 @@
 
 namespace velt {
 
-// Which element types go together.
-constexpr bool can_convolve_volumes(VELTDataType input, VELTDataType weights, VELTDataType output) {
-  const VELTDataType other = output == VELTDataTypeFloat16    ? VELTDataTypeBFloat16
-                             : output == VELTDataTypeBFloat16 ? VELTDataTypeFloat16
-                                                              : 0;
-  return is_floating(input) && input == output && is_floating(weights) && weights != other;
+// Whether this combination of element types is supported.
+constexpr bool can_convolve_3d(VELTDataType input, VELTDataType weights, VELTDataType output) {
+  const VELTDataType mismatched_type = output == VELTDataTypeFloat16    ? VELTDataTypeBFloat16
+                                       : output == VELTDataTypeBFloat16 ? VELTDataTypeFloat16
+                                                                        : 0;
+  return is_floating(input) && input == output && is_floating(weights) && weights != mismatched_type;
 }
 
-// By back end.
-struct volume_kernels { uint32_t plain, transposed; };
-inline constexpr volume_kernels kernels_of_volumes[] = {{KERNEL_CONV_3D, KERNEL_CONV_TRANS_3D_INTEL},
-                                                        {KERNEL_CONV_3D_NEON, KERNEL_CONV_TRANS_3D_NEON},
-                                                        {KERNEL_CONV_3D_VXA1, KERNEL_CONV_TRANS_3D_VXA1},
-                                                        {KERNEL_CONV_3D_VXA2, KERNEL_CONV_TRANS_3D_VXA2},
-                                                        {KERNEL_CONV_3D_VXA3, KERNEL_CONV_TRANS_3D_VXA3},
-                                                        {KERNEL_CONV_3D_SME2_0, KERNEL_CONV_TRANS_3D_SME2_0}};
+// Kernel ids for each back end.
+struct conv_3d_kernels { uint32_t forward, transposed; };
+inline constexpr conv_3d_kernels conv_3d_kernels_by_back_end[] = {{KERNEL_CONV_3D, KERNEL_CONV_TRANS_3D_INTEL},
+                                                                  {KERNEL_CONV_3D_NEON, KERNEL_CONV_TRANS_3D_NEON},
+                                                                  {KERNEL_CONV_3D_VXA1, KERNEL_CONV_TRANS_3D_VXA1},
+                                                                  {KERNEL_CONV_3D_VXA2, KERNEL_CONV_TRANS_3D_VXA2},
+                                                                  {KERNEL_CONV_3D_VXA3, KERNEL_CONV_TRANS_3D_VXA3},
+                                                                  {KERNEL_CONV_3D_SME2_0, KERNEL_CONV_TRANS_3D_SME2_0}};
 
-// The products that a back end makes of one image: m positions, and for each group n results of k terms.
-struct volume_products { uint64_t m, n, k; };
-volume_products products_of(const velt_graph_conv3d_params& record, bool is_transposed, const view& input,
-                            const view& output);
+// The matrix products for one image: m positions, and for each group n results with k terms.
+struct conv_3d_gemm_sizes { uint64_t m, n, k; };
+conv_3d_gemm_sizes gemm_sizes_of(const velt_graph_conv3d_params& record, bool is_transposed, const view& input,
+                                 const view& output);
 
-// Bytes of the matrix that devices lay out beside the operands, and of all that they ask for. Graphs for them keep a
-// tensor of this size; this machine needs none. Nothing for a size that cannot be counted.
-std::optional<uint64_t> volume_matrix_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
-                                            const view& input, const view& output);
-std::optional<uint64_t> volume_scratch_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
-                                             product_back_end back_end, int32_t target, const view& input,
-                                             const view& weights, const view& output);
+// conv_3d_matrix_bytes returns the size of the matrix that devices store beside the operands, and conv_3d_scratch_bytes
+// that of all their scratch memory. Graphs for devices have a tensor of this size. The host needs none. Both return
+// nullopt on overflow.
+std::optional<uint64_t> conv_3d_matrix_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
+                                             const view& input, const view& output);
+std::optional<uint64_t> conv_3d_scratch_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
+                                              product_back_end back_end, int32_t target, const view& input,
+                                              const view& weights, const view& output);
 
 }  // namespace velt

@@ -12,48 +12,48 @@ namespace {
 
 size_t rank_of(const VELTNDArrayDescriptor& x) { return x.layout == 0 ? max_rank : layout_rank(x.layout); }
 
-bool same_sizes(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b, size_t rank) {
+bool have_equal_sizes(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b, size_t rank) {
   return std::equal(a.size, a.size + std::min(rank, max_rank), b.size);
 }
 
-// Small tensors of one type in simple layouts need no filter.
+// Whether a copy needs no filter, because the tensors are small and have equal types and simple layouts.
 bool is_small_copy(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, size_t rank) {
   constexpr VELTDataLayout layouts[] = {VELTDataLayoutVector, VELTDataLayout1DLastMajor, VELTDataLayoutRowMajorMatrix,
                                         VELTDataLayout2DLastMajor, VELTDataLayoutImageCHW, VELTDataLayout3DLastMajor};
-  const auto simple = [&](VELTDataLayout layout) { return std::ranges::find(layouts, layout) != std::end(layouts); };
+  const auto is_simple = [&](VELTDataLayout layout) { return std::ranges::find(layouts, layout) != std::end(layouts); };
   const size_t size = get_data_size(dest.data_type);
   if (dest.flags != 0 || dest.data_type != src.data_type || (size != 1 && size != 2 && size != 4) || !dest.data ||
-      !src.data || !simple(dest.layout) || !simple(src.layout) || !same_sizes(dest, src, rank))
+      !src.data || !is_simple(dest.layout) || !is_simple(src.layout) || !have_equal_sizes(dest, src, rank))
     return false;
-  size_t room = 0x40000 / size;                    // elements that may still multiply
+  size_t max_elements = 0x40000 / size;            // upper limit for the product of the remaining sizes
   for (size_t k = 0; k < rank; ++k) {
-    if (dest.size[k] == 0 || dest.size[k] > room) return false;
-    room /= dest.size[k];
+    if (dest.size[k] == 0 || dest.size[k] > max_elements) return false;
+    max_elements /= dest.size[k];
   }
   return true;
 }
 
-// Dimension by dimension, the first one being the fastest whatever the layout.
+// Copies the tensor. The first dimension has the smallest stride in all of these layouts.
 void copy_small_tensor(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, size_t rank) {
-  axis axes[3];
-  size_t to = 1, from = 1;                         // packed strides
+  copy_axis axes[3];
+  size_t out_stride = 1, in_stride = 1;            // those of a packed tensor
   for (size_t k = 0; k < rank; ++k) {
-    to = dest.stride[k] ? dest.stride[k] : to;
-    from = src.stride[k] ? src.stride[k] : from;
-    axes[k] = {dest.size[k], static_cast<ptrdiff_t>(to), static_cast<ptrdiff_t>(from)};
-    to *= dest.size[k];
-    from *= dest.size[k];
+    out_stride = dest.stride[k] ? dest.stride[k] : out_stride;
+    in_stride = src.stride[k] ? src.stride[k] : in_stride;
+    axes[k] = {dest.size[k], static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)};
+    out_stride *= dest.size[k];
+    in_stride *= dest.size[k];
   }
-  constexpr VELTDataType words[] = {VELTDataTypeUInt8, VELTDataTypeUInt16, VELTDataTypeUInt32};
-  const VELTDataType word = words[std::countr_zero(element_bytes(dest.data_type))];
-  run_copy(plan_copy({axes, rank}), true, dest.data, word, src.data, word);
+  constexpr VELTDataType word_types[] = {VELTDataTypeUInt8, VELTDataTypeUInt16, VELTDataTypeUInt32};
+  const VELTDataType word_type = word_types[std::countr_zero(element_bytes(dest.data_type))];
+  run_copy(plan_copy({axes, rank}), true, dest.data, word_type, src.data, word_type);
 }
 
 int copy_with_filter(const char* name, const char* output_indices, const VELTNDArrayDescriptor& dest,
                      const char* input_indices, const VELTNDArrayDescriptor& src, const filter_parameters* parameters) {
-  alignas(copysum_filter) std::byte memory[sizeof(copysum_filter)];
+  alignas(copysum_filter) std::byte storage[sizeof(copysum_filter)];
   const copysum_filter* const filter =
-      create_copysum_filter(name, "x", input_indices, "y", output_indices, &src, 1, 0, &dest, parameters, memory);
+      create_copysum_filter(name, "x", input_indices, "y", output_indices, &src, 1, 0, &dest, parameters, storage);
   if (!filter) return -2;
   return apply_copysum_filter(*filter, 1, src.data, 0, dest.data, 0) == 0 ? 0 : -3;
 }
@@ -68,13 +68,14 @@ int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor*
     return refuse_with_errno("VELTCopy: src and dest have a different number of dimensions.\n");
   if (rank <= 3 && is_small_copy(*dest, *src, rank)) return copy_small_tensor(*dest, *src, rank), 0;
 
-  // A row-major matrix and a last-major one of the same sizes match index by index, however large they are.
-  VELTNDArrayDescriptor to = *dest, from = *src;
-  const auto crossed = [](const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
-    return a.layout == VELTDataLayoutRowMajorMatrix && b.layout == VELTDataLayout2DLastMajor && same_sizes(a, b, 2);
+  // A row-major matrix and a last-major one of equal sizes are copied by index, whatever their size.
+  VELTNDArrayDescriptor out = *dest, in = *src;
+  const auto are_equal_matrices = [](const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
+    return a.layout == VELTDataLayoutRowMajorMatrix && b.layout == VELTDataLayout2DLastMajor &&
+           have_equal_sizes(a, b, 2);
   };
-  if (crossed(to, from) || crossed(from, to)) to.layout = from.layout = VELTDataLayout2DLastMajor;
-  return copy_with_filter("internal_copy", "*", to, "*", from, parameters);
+  if (are_equal_matrices(out, in) || are_equal_matrices(in, out)) out.layout = in.layout = VELTDataLayout2DLastMajor;
+  return copy_with_filter("internal_copy", "*", out, "*", in, parameters);
 }
 
 int transpose_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0, size_t axis1,

@@ -10,17 +10,17 @@
 namespace velt {
 namespace {
 
-// One of the four functions with its tensors: scatters write where gathers read.
+// The tensors of a gather or scatter. Scatters write to the tensor that gathers read.
 struct indexed_call {
   const char* name;
-  bool scatters = false, adds = false;
+  bool is_scatter = false, accumulates = false;
   view in = {}, indices = {}, out = {};
 
-  const view& indexed() const { return scatters ? out : in; }
-  const view& packed() const { return scatters ? in : out; }
-  const char* indexed_name() const { return scatters ? "output" : "input"; }
-  const char* packed_name() const { return scatters ? "input" : "output"; }
-  indexed_tensors tensors() const { return {indexed(), indices, packed()}; }
+  const view& indexed() const { return is_scatter ? out : in; }
+  const view& gathered() const { return is_scatter ? in : out; }
+  const char* indexed_name() const { return is_scatter ? "output" : "input"; }
+  const char* gathered_name() const { return is_scatter ? "input" : "output"; }
+  indexed_tensors tensors() const { return {indexed(), indices, gathered()}; }
 
   template <class... T> int refuse(int status, format_for<T...> format, T... values) const {
     return log_error(format, values...), status;
@@ -33,17 +33,18 @@ bool is_index_type(VELTDataType type) {
          (element->kind == element_class::signed_integer || element->kind == element_class::unsigned_integer);
 }
 
-// Reads the tensors of a call. 0 or its status.
+// Reads the tensors of a call. Returns 0 or an error code.
 int prepare(indexed_call& call, VELTScatterMode mode, const VELTNDArrayDescriptor& in,
             const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& out) {
   if (mode != VELTScatterModeAdd && mode != VELTScatterModeUpdate)
     return call.refuse(-1001, "VELTScatter: Only add and set ops are supported");
-  call.adds = mode == VELTScatterModeAdd;
+  call.accumulates = mode == VELTScatterModeAdd;
   if (!is_index_type(indices.data_type))
     return call.refuse(-1004, "%s: Only 8, 16, 32 and 64 bit integer types may be used as indices data type",
                        call.name);
-  const struct { const char* name; VELTDataType type; } sides[] = {{"input", in.data_type}, {"output", out.data_type}};
-  for (const auto& [name, type] : sides)
+  const struct { const char* name; VELTDataType type; } operands[] = {{"input", in.data_type},
+                                                                      {"output", out.data_type}};
+  for (const auto& [name, type] : operands)
     if (!with_type(type, [](auto) {}))
       return call.refuse(-1004,
                          "%s: Only 16 and 32 bit floating point and 8, 16 and 32 bit integer types may be used as %s "
@@ -58,163 +59,172 @@ int prepare(indexed_call& call, VELTScatterMode mode, const VELTNDArrayDescripto
 
 // --- Elements --------------------------------------------------------------------------------------------------------
 
-// How elements change their type, and how sums return from single precision: as copies do it, or through scale and
-// bias, rounded and saturated.
-enum class element_values : uint8_t { copied, rounded };
+// How elements are converted to another type, and how fp32 sums are converted back. `copied`: as in copies. `rounded`:
+// with scale and bias, rounded and saturated.
+enum class value_conversion : uint8_t { copied, rounded };
 
-quantization values_of(const view& tensor) { return {tensor.data_scale, tensor.data_bias}; }
+quantization quantization_of(const view& tensor) { return {tensor.data_scale, tensor.data_bias}; }
 
-// Whether equal elements stand for equal numbers on both sides.
-bool have_same_values(const view& a, const view& b, element_values values) {
-  return a.data_type == b.data_type && (values == element_values::copied || is_floating(a.data_type) ||
+// Whether equal elements represent equal values in both tensors.
+bool have_equal_representation(const view& a, const view& b, value_conversion conversion) {
+  return a.data_type == b.data_type && (conversion == value_conversion::copied || is_floating(a.data_type) ||
                                         (a.data_scale == b.data_scale && a.data_bias == b.data_bias));
 }
 
-template <std::integral T> void add_integers(T* to, const T* from, size_t count, bool saturate) {
+template <std::integral T> void add_integers(T* out, const T* in, size_t count, bool saturate) {
   for (size_t i = 0; i < count; ++i) {
     T sum;
-    const bool overflows = __builtin_add_overflow(to[i], from[i], &sum);
-    to[i] = overflows && saturate ? (std::is_signed_v<T> && from[i] < 0 ? std::numeric_limits<T>::min()
-                                                                        : std::numeric_limits<T>::max())
-                                  : sum;
+    const bool overflows = __builtin_add_overflow(out[i], in[i], &sum);
+    out[i] = overflows && saturate ? (std::is_signed_v<T> && in[i] < 0 ? std::numeric_limits<T>::min()
+                                                                       : std::numeric_limits<T>::max())
+                                   : sum;
   }
 }
 
-class value_mover final : public slice_mover {
+class slice_transfer final : public slice_visitor {
  public:
-  value_mover(const indexed_call& call, const indexed_tensors& of, const indexed_access& access, element_values values)
-      : call_(call), in_(call.scatters ? of.packed : of.indexed), out_(call.scatters ? of.indexed : of.packed),
-        slice_(plan_slice(access, call.scatters ? indexed_side : packed_side)), values_(values),
-        truncates_(values == element_values::copied &&
-                   (!call.adds || (out_.data_scale == 1 && out_.data_bias == 0))) {}
+  slice_transfer(const indexed_call& call, const indexed_tensors& tensors, const indexed_access& access,
+                 value_conversion conversion)
+      : call_(call), in_(call.is_scatter ? tensors.gathered : tensors.indexed),
+        out_(call.is_scatter ? tensors.indexed : tensors.gathered),
+        slice_(plan_slice_copy(access, call.is_scatter ? indexed_side : gathered_side)), conversion_(conversion),
+        truncates_(conversion == value_conversion::copied &&
+                   (!call.accumulates || (out_.data_scale == 1 && out_.data_bias == 0))) {}
 
-  void move(const named_places& places) const override {
-    const index_side to = call_.scatters ? indexed_side : packed_side;
-    places.for_each([&](const index_place& place) {
-      for_each_run(slice_, all_runs(slice_), [&](const auto& offset, size_t run) {
-        transfer(element_ptr(out_, place[to] + offset[0]), element_ptr(in_, place[1 - to] + offset[1]), run);
+  void visit(const resolved_indices& indices) const override {
+    const index_side out_side = call_.is_scatter ? indexed_side : gathered_side;
+    indices.for_each([&](const slice_offsets& offsets) {
+      for_each_run(slice_, all_runs(slice_), [&](const auto& offset, size_t run_length) {
+        transfer_run(element_ptr(out_, offsets[out_side] + offset[0]),
+                     element_ptr(in_, offsets[1 - out_side] + offset[1]), run_length);
       });
     });
   }
 
  private:
-  // Codes always become the numbers that they stand for; copies to integers truncate what others round. Sums return to
-  // the codes from which they came.
-  void convert(size_t n, const view& source, const void* from, const view& target, void* to) const {
-    if (truncates_ && !is_floating(target.data_type))
-      convert_elements(n, source.data_type, from, target.data_type, to);
-    else convert_values(n, source.data_type, from, values_of(source), target.data_type, to, values_of(target));
+  // Quantized elements are always dequantized. Conversions to integers truncate if the elements are copied, and round
+  // otherwise. Sums are quantized again.
+  void convert(size_t n, const view& in_view, const void* in, const view& out_view, void* out) const {
+    if (truncates_ && !is_floating(out_view.data_type))
+      convert_elements(n, in_view.data_type, in, out_view.data_type, out);
+    else
+      convert_values(n, in_view.data_type, in, quantization_of(in_view), out_view.data_type, out,
+                     quantization_of(out_view));
   }
 
-  void transfer(std::byte* to, const std::byte* from, size_t count) const {
-    if (!call_.adds) return convert(count, in_, from, out_, to);
+  void transfer_run(std::byte* out, const std::byte* in, size_t count) const {
+    if (!call_.accumulates) return convert(count, in_, in, out_, out);
     if (sums_integers_) {
       with_type(out_.data_type, [&]<class T>(std::type_identity<T>) {
         if constexpr (std::is_integral_v<T>)
-          add_integers(reinterpret_cast<T*>(to), reinterpret_cast<const T*>(from), count,
-                       values_ == element_values::rounded);
+          add_integers(reinterpret_cast<T*>(out), reinterpret_cast<const T*>(in), count,
+                       conversion_ == value_conversion::rounded);
       });
       return;
     }
     static constexpr size_t capacity = 256;
     float sums[capacity], terms[capacity];
-    view reals;
-    reals.data_type = VELTDataTypeFloat32;
-    const size_t to_size = element_bytes(out_.data_type), from_size = element_bytes(in_.data_type);
-    for (size_t n; count != 0; count -= n, to += n * to_size, from += n * from_size) {
+    view fp32_view;
+    fp32_view.data_type = VELTDataTypeFloat32;
+    const size_t out_size = element_bytes(out_.data_type), in_size = element_bytes(in_.data_type);
+    for (size_t n; count != 0; count -= n, out += n * out_size, in += n * in_size) {
       n = std::min(count, capacity);
-      convert(n, out_, to, reals, sums);
-      convert(n, in_, from, reals, terms);
+      convert(n, out_, out, fp32_view, sums);
+      convert(n, in_, in, fp32_view, terms);
       for (size_t i = 0; i < n; ++i) sums[i] += terms[i];
-      convert(n, reals, sums, out_, to);
+      convert(n, fp32_view, sums, out_, out);
     }
   }
 
   const indexed_call& call_;
   const view &in_, &out_;
   const loop_nest<2> slice_;
-  const element_values values_;
+  const value_conversion conversion_;
   const bool truncates_;
-  // Integers whose sums stand for the sums of their numbers.
+  // Whether integers can be added without dequantizing them.
   const bool sums_integers_ = is_index_type(out_.data_type) &&
-                              have_same_values(in_, out_, element_values::rounded) && out_.data_bias == 0;
+                              have_equal_representation(in_, out_, value_conversion::rounded) && out_.data_bias == 0;
 };
 
-int run(const indexed_call& call, const std::optional<indexed_access>& access, index_rule rule, element_values values) {
+int process(const indexed_call& call, const std::optional<indexed_access>& access, index_rule rule,
+            value_conversion conversion) {
   if (!access) return call.refuse(-1003, "%s: the sizes of the tensors don't fit each other", call.name);
-  if (have_same_values(call.in, call.out, values)) {
-    if (!call.adds) return copy_indexed(*access, call.tensors(), rule, call.scatters ? indexed_side : packed_side);
+  if (have_equal_representation(call.in, call.out, conversion)) {
+    if (!call.accumulates)
+      return copy_indexed(*access, call.tensors(), rule, call.is_scatter ? indexed_side : gathered_side);
     if (is_floating(call.out.data_type)) return scatter(*access, call.tensors(), rule, VELTScatterModeAdd);
   }
-  const auto move = [&](const indexed_access& part, const indexed_tensors& of) {
-    return for_each_index(part, of.indices, rule, value_mover(call, of, part, values));
+  const auto visit_slices = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
+    return for_each_index(chunk_access, chunk_tensors.indices, rule,
+                          slice_transfer(call, chunk_tensors, chunk_access, conversion));
   };
-  return call.adds ? add_slices(*access, call.tensors(), std::ref(move)) : move(*access, call.tensors());
+  return call.accumulates ? add_slices(*access, call.tensors(), std::ref(visit_slices))
+                          : visit_slices(*access, call.tensors());
 }
 
 // --- Along an axis ---------------------------------------------------------------------------------------------------
 
-// Sizes agree but for the axis, where there is one for each index.
+// Checks that all sizes are equal, except for the axis, which has an element for each index.
 int check_sizes(const indexed_call& call, size_t axis) {
-  const view &packed = call.packed(), &indexed = call.indexed(), &indices = call.indices;
-  for (size_t d = 0; d < packed.rank; ++d) {
-    if (indices.rank != 1 && packed.size[d] != indices.size[d])
+  const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
+  for (size_t d = 0; d < gathered.rank; ++d) {
+    if (indices.rank != 1 && gathered.size[d] != indices.size[d])
       return call.refuse(-1003, "%s: %s.size[%zu]=%zu must have same size as indices.size[%zu]=%zu%s", call.name,
-                         call.packed_name(), d, packed.size[d], d, indices.size[d],
-                         call.scatters ? "" : " if indices is not 1D");
-    if (d != axis && packed.size[d] != indexed.size[d])
+                         call.gathered_name(), d, gathered.size[d], d, indices.size[d],
+                         call.is_scatter ? "" : " if indices is not 1D");
+    if (d != axis && gathered.size[d] != indexed.size[d])
       return call.refuse(-1003, "%s: %s.size[%zu]=%zu must have same size as %s.size[%zu]=%zu", call.name,
-                         call.packed_name(), d, packed.size[d], call.indexed_name(), d, indexed.size[d]);
+                         call.gathered_name(), d, gathered.size[d], call.indexed_name(), d, indexed.size[d]);
   }
   return 0;
 }
 
 int apply_along_axis(const indexed_call& call, size_t axis) {
-  const view &packed = call.packed(), &indexed = call.indexed(), &indices = call.indices;
-  if (!call.scatters && indices.size[0] == 0) return 0;
-  if (indices.rank != 1 && packed.rank + 1 == indices.rank + indexed.rank)
-    return run(call, access_slices(call.tensors(), axis, 0, true), index_rule::wrap_or_reject,
-               element_values::rounded);
-  if (indices.rank != 1 && indices.rank != packed.rank)
+  const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
+  if (!call.is_scatter && indices.size[0] == 0) return 0;
+  if (indices.rank != 1 && gathered.rank + 1 == indices.rank + indexed.rank)
+    return process(call, plan_slice_access(call.tensors(), axis, 0, true), index_rule::wrap_or_reject,
+                   value_conversion::rounded);
+  if (indices.rank != 1 && indices.rank != gathered.rank)
     return call.refuse(-1003, "%s: indices must be a 1d array or have the same shape as %s", call.name,
-                       call.packed_name());
-  if (packed.rank != indexed.rank)
+                       call.gathered_name());
+  if (gathered.rank != indexed.rank)
     return call.refuse(-1003, "%s: input and output tensors must have the same number of dimensions", call.name);
   if (axis >= indexed.rank) return call.refuse(-1003, "%s: axis %zu is no dimension of the tensor", call.name, axis);
-  if (indices.rank == 1 && packed.size[axis] != indices.size[0])
+  if (indices.rank == 1 && gathered.size[axis] != indices.size[0])
     return call.refuse(-1003, "%s: %s.size[%zu]=%zu must have same size as indices.size[0]=%zu if indices is 1D",
-                       call.name, call.packed_name(), axis, packed.size[axis], indices.size[0]);
+                       call.name, call.gathered_name(), axis, gathered.size[axis], indices.size[0]);
   if (const int status = check_sizes(call, axis)) return status;
   return indices.rank == 1
-             ? run(call, access_slices(call.tensors(), axis, 0, true), index_rule::wrap_or_reject,
-                   element_values::copied)
-             : run(call, access_elements(call.tensors(), axis), index_rule::reject, element_values::rounded);
+             ? process(call, plan_slice_access(call.tensors(), axis, 0, true), index_rule::wrap_or_reject,
+                       value_conversion::copied)
+             : process(call, plan_element_access(call.tensors(), axis), index_rule::reject, value_conversion::rounded);
 }
 
 // --- Tuples ----------------------------------------------------------------------------------------------------------
 
 int apply_tuples(const indexed_call& call) {
-  const view &packed = call.packed(), &indexed = call.indexed(), &indices = call.indices;
-  if (!call.scatters && indices.size[0] == 0) return 0;
-  const size_t last = indices.rank - 1, depth = indices.size[last];
+  const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
+  if (!call.is_scatter && indices.size[0] == 0) return 0;
+  const size_t last_axis = indices.rank - 1, depth = indices.size[last_axis];
   if (depth > indexed.rank)
-    return call.refuse(-1003, "%s: indices.size[%zu]=%zu must be less than or equal to %s.ndim=%zu", call.name, last,
-                       depth, call.indexed_name(), indexed.rank);
+    return call.refuse(-1003, "%s: indices.size[%zu]=%zu must be less than or equal to %s.ndim=%zu", call.name,
+                       last_axis, depth, call.indexed_name(), indexed.rank);
   text<100> actual, expected;
-  bool fits = packed.rank == last + indexed.rank - depth;
-  const auto list = [](text<100>& sizes, size_t size) { sizes.append("%s%zu", sizes.size() ? ", " : "", size); };
-  for (size_t d = 0; d < packed.rank; ++d) list(actual, packed.size[d]);
-  for (size_t d = 0; d < last + indexed.rank - depth; ++d) {
-    const size_t size = d < last ? indices.size[d] : indexed.size[depth + d - last];
-    list(expected, size);
-    fits = fits && packed.size[d] == size;
+  bool is_valid = gathered.rank == last_axis + indexed.rank - depth;
+  const auto append_size = [](text<100>& sizes, size_t size) { sizes.append("%s%zu", sizes.size() ? ", " : "", size); };
+  for (size_t d = 0; d < gathered.rank; ++d) append_size(actual, gathered.size[d]);
+  for (size_t d = 0; d < last_axis + indexed.rank - depth; ++d) {
+    const size_t size = d < last_axis ? indices.size[d] : indexed.size[depth + d - last_axis];
+    append_size(expected, size);
+    is_valid = is_valid && gathered.size[d] == size;
   }
-  if (!fits)
+  if (!is_valid)
     return call.refuse(-1003,
                        "%s: %s tensor (shape [%s]) must have shape matching first n-1 dimensions of indices + shape of "
                        "any dimensions of %s not specified in final dimension of indices (i.e. [%s]).",
-                       call.name, call.packed_name(), actual.c_str(), call.indexed_name(), expected.c_str());
-  return run(call, access_tuples(call.tensors(), 0, true), index_rule::reject, element_values::copied);
+                       call.name, call.gathered_name(), actual.c_str(), call.indexed_name(), expected.c_str());
+  return process(call, plan_tuple_access(call.tensors(), 0, true), index_rule::reject, value_conversion::copied);
 }
 
 }  // namespace
@@ -228,7 +238,7 @@ int gather_direct_apply(size_t axis, const VELTNDArrayDescriptor& in, const VELT
 
 int scatter_direct_apply(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor& in,
                          const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& out) {
-  indexed_call call{.name = "VELTScatter", .scatters = true};
+  indexed_call call{.name = "VELTScatter", .is_scatter = true};
   const int status = prepare(call, mode, in, indices, out);
   return status ? status : apply_along_axis(call, axis);
 }
@@ -242,7 +252,7 @@ int gather_nd_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDes
 
 int scatter_nd_direct_apply(VELTScatterMode mode, const VELTNDArrayDescriptor& in,
                             const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& out) {
-  indexed_call call{.name = "VELTScatterND", .scatters = true};
+  indexed_call call{.name = "VELTScatterND", .is_scatter = true};
   const int status = prepare(call, mode, in, indices, out);
   return status ? status : apply_tuples(call);
 }

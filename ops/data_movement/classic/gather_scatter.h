@@ -1,13 +1,17 @@
-// The bodies of VELTGather, VELTScatter, VELTGatherND and VELTScatterND.
+// Implements VELTGather, VELTScatter, VELTGatherND and VELTScatterND.
 #pragma once
 
 #include <velt/tensors.h>
 
 namespace velt {
 
-// 0; -1001 for a mode other than add and update, -1002 for a descriptor that is no tensor, -1003 for shapes that don't
-// fit, -1004 for a type that isn't taken, each after a message; -1005 for an index outside of the tensor, when all
-// before it are done.
+// Return 0, or log an error and return
+// - -1001 for a mode other than add and update,
+// - -1002 for an invalid descriptor,
+// - -1003 for shapes that don't fit each other,
+// - -1004 for an unsupported type,
+// - -1005 for an index that is out of range, without a message. The elements of all indices before it have been
+//   processed.
 int gather_direct_apply(size_t axis, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& indices,
                         const VELTNDArrayDescriptor& out);
 int scatter_direct_apply(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor& in,

@@ -1,4 +1,5 @@
-// Index strings name the dimensions of a tensor, one character for each; a '*' at either end stands for all others.
+// Index strings, which name the dimensions of tensors as in einsum: one character for each dimension. A '*' at either
+// end represents all dimensions that aren't named.
 #pragma once
 
 #include "foundation/message.h"
@@ -10,24 +11,24 @@
 
 namespace velt {
 
-// Something for each dimension of a tensor, and for its batch.
+// A list with an entry for each dimension of a tensor and one for its batch.
 template <class T> using dimension_list = small_vector<T, max_rank + 1>;
 
-// A tensor and the index of each of its dimensions.
-struct indexed_tensor {
-  std::string_view written;                        // ends with a NUL
+// A tensor, its index string, and the index of each dimension.
+struct einsum_operand {
+  std::string_view index_string;                   // null-terminated
   view tensor;
-  unsigned char index[max_rank] = {};
+  unsigned char axis_index[max_rank] = {};
 
-  bool starts_open() const { return !written.empty() && written.front() == '*'; }
-  bool ends_open() const { return !written.empty() && written.back() == '*'; }
-  bool is_open() const { return starts_open() || ends_open(); }
-  // The tensor's rank when it lacks the index.
-  size_t find(unsigned char symbol) const {
-    return static_cast<size_t>(std::find(index, index + tensor.rank, symbol) - index);
+  bool has_leading_wildcard() const { return !index_string.empty() && index_string.front() == '*'; }
+  bool has_trailing_wildcard() const { return !index_string.empty() && index_string.back() == '*'; }
+  bool has_wildcard() const { return has_leading_wildcard() || has_trailing_wildcard(); }
+  // Returns the dimension with this index, or the tensor's rank if there is none.
+  size_t find_axis(unsigned char symbol) const {
+    return static_cast<size_t>(std::find(axis_index, axis_index + tensor.rank, symbol) - axis_index);
   }
-  // Dimensions behind the wildcard, and one more.
-  size_t open_count() const { return tensor.rank + 1 - std::min(written.size(), tensor.rank + 1); }
+  // Returns an upper bound for the number of dimensions that a wildcard represents. It may be one too large.
+  size_t max_wildcard_axes() const { return tensor.rank + 1 - std::min(index_string.size(), tensor.rank + 1); }
 };
 
 inline bool check_wildcard_position(const char* name, std::string_view indices) {
@@ -37,23 +38,28 @@ inline bool check_wildcard_position(const char* name, std::string_view indices) 
                   name, indices.data());
 }
 
-// `format` takes the number of indices, the rank and `name`. Without indices, a tensor of one element may pass.
-inline bool check_count(const char* name, const indexed_tensor& t, message_format<size_t, size_t, const char*> format,
-                        bool may_be_scalar = true) {
-  const size_t n = t.written.size(), rank = t.tensor.rank;
-  const bool is_scalar = may_be_scalar && n == 0 && rank == 1 && t.tensor.size[0] == 1;
-  return n == rank || (t.is_open() && n - 1 <= rank) || is_scalar || log_error(format, n, rank, name);
+// Checks that the number of indices matches the rank. `format` gets both and `name`. If `may_be_scalar`, a tensor with
+// one element may have no indices.
+inline bool check_index_count(const char* name, const einsum_operand& operand,
+                              message_format<size_t, size_t, const char*> format, bool may_be_scalar = true) {
+  const size_t n = operand.index_string.size(), rank = operand.tensor.rank;
+  const bool is_scalar = may_be_scalar && n == 0 && rank == 1 && operand.tensor.size[0] == 1;
+  return n == rank || (operand.has_wildcard() && n - 1 <= rank) || is_scalar || log_error(format, n, rank, name);
 }
 
-// Gives every dimension its index. Those behind a wildcard get the numbers 1 to `open`, the most that a tensor has
-// there: they belong together from the written indices outwards.
-inline void expand_indices(indexed_tensor& t, size_t open) {
-  const size_t rank = std::min(t.tensor.rank, max_rank), shown = t.written.size() - t.is_open();
-  const size_t hidden = rank - shown, skipped = t.starts_open() ? hidden : 0;
+// Sets the index of each dimension. Dimensions that a wildcard represents get numbers from 1 to `wildcard_indices`, the
+// maximum for any of the tensors. Tensors correspond from the named dimensions outwards.
+inline void expand_indices(einsum_operand& operand, size_t wildcard_indices) {
+  const size_t rank = std::min(operand.tensor.rank, max_rank),
+               explicit_count = operand.index_string.size() - operand.has_wildcard();
+  const size_t wildcard_axes = rank - explicit_count,
+               first_explicit = operand.has_leading_wildcard() ? wildcard_axes : 0;
   for (size_t k = 0; k < rank; ++k) {
-    const bool is_shown = k >= skipped && k - skipped < shown;
-    const size_t number = t.starts_open() ? open - hidden + k + 1 : k - shown + 1;
-    t.index[k] = static_cast<unsigned char>(is_shown ? t.written[k - skipped + t.starts_open()] : number);
+    const bool is_explicit = k >= first_explicit && k - first_explicit < explicit_count;
+    const size_t wildcard_index =
+        operand.has_leading_wildcard() ? wildcard_indices - wildcard_axes + k + 1 : k - explicit_count + 1;
+    operand.axis_index[k] = static_cast<unsigned char>(
+        is_explicit ? operand.index_string[k - first_explicit + operand.has_leading_wildcard()] : wildcard_index);
   }
 }
 

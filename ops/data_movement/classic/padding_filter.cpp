@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-view view_of(const pad_tensor_view& tensor, const void* data) {
+view make_view(const pad_tensor_view& tensor, const void* data) {
   view result;
   result.rank = tensor.ndim;
   result.data_type = tensor.type;
@@ -23,16 +23,17 @@ view view_of(const pad_tensor_view& tensor, const void* data) {
   return result;
 }
 
-// With the dimensions as they are listed, whichever of them lie side by side. Nonzero after a message.
-int list_dimensions(const VELTNDArrayDescriptor& tensor, view& result) {
+// Makes a view with the dimensions in the order of the descriptor, whichever is contiguous. Returns 0, or logs an
+// error.
+int make_ordered_view(const VELTNDArrayDescriptor& tensor, view& result) {
   const int status = ndarray_to_last_major(tensor, result);
   return status == 0 && tensor.layout == first_major_layout(result.rank) ? ndarray_to_canonical(tensor, result)
                                                                          : status;
 }
 
-using border = std::array<pad_amount, max_rank>;
-border border_of(const velt_graph_pad_params& params) {
-  border result;
+using border_amounts = std::array<pad_amount, max_rank>;
+border_amounts read_amounts(const velt_graph_pad_params& params) {
+  border_amounts result;
   for (size_t k = 0; k < params.input.ndim; ++k) result[k] = {params.lpad[k], params.rpad[k]};
   return result;
 }
@@ -58,16 +59,16 @@ bool check_layer(const padding_layer_parameters& layer) {
     if (!can_pad(layer.padding_mode, in.size[d], amount(d)))
       return log_error("VELT Padding Create: Input dimension is too small for the padding size.");
   for (size_t d = 0; d < rank; ++d) {
-    const auto added = checked_add(amount(d).before, amount(d).after);
-    const auto size = checked_add(added, uint64_t{in.size[d]});
-    if (size != out.size[d] || *added > UINT32_MAX)
+    const auto border_size = checked_add(amount(d).before, amount(d).after);
+    const auto size = checked_add(border_size, uint64_t{in.size[d]});
+    if (size != out.size[d] || *border_size > UINT32_MAX)
       return log_error("VELT Padding Create: Input size + padding sizes doesn't match output size in dimension %zu.",
                        d);
   }
   if (validate_ndarray_descriptor(in) != 0) return log_error("VELT Padding Create: input descriptor is illegal");
   if (validate_ndarray_descriptor(out) != 0) return log_error("VELT Padding Create: output descriptor is illegal");
-  const auto is_taken = [](VELTDataType type) { return type < 0x40021 && with_type(type, [](auto) {}); };
-  if (!is_taken(in.data_type) || !is_taken(out.data_type))
+  const auto is_supported = [](VELTDataType type) { return type < 0x40021 && with_type(type, [](auto) {}); };
+  if (!is_supported(in.data_type) || !is_supported(out.data_type))
     return log_error("VELT Padding Create: Unsupported data type.");
   return in.data_type == out.data_type || log_error("VELT Padding Create: I/O data type mismatch.");
 }
@@ -77,16 +78,16 @@ bool check_layer(const padding_layer_parameters& layer) {
 padding_filter* padding_filter_create(const padding_layer_parameters* layer, const filter_parameters* parameters) {
   if (!layer) return refuse_with_errno<nullptr>("VELT Padding Create: layer_params is NULL");
   view in, out;
-  if (!check_layer(*layer) || list_dimensions(layer->i_desc, in) != 0 || list_dimensions(layer->o_desc, out) != 0)
+  if (!check_layer(*layer) || make_ordered_view(layer->i_desc, in) != 0 || make_ordered_view(layer->o_desc, out) != 0)
     return nullptr;
-  void* const place = filter_alloc(parameters, sizeof(padding_filter));
-  if (!place) return refuse_with_errno<nullptr>("VELT Padding Create: memory allocation failed");
-  auto* const filter = new (place) padding_filter{};
+  void* const storage = filter_alloc(parameters, sizeof(padding_filter));
+  if (!storage) return refuse_with_errno<nullptr>("VELT Padding Create: memory allocation failed");
+  auto* const filter = new (storage) padding_filter{};
   filter->type = filter_type::padding;
   if (parameters) filter->parameters = *parameters;
-  border amounts;
+  border_amounts amounts;
   for (size_t k = 0; k < in.rank; ++k) amounts[k] = {layer->padding_size[k][0], layer->padding_size[k][1]};
-  // The record's maker takes the slowest dimension first.
+  // `pad_make_params` expects the outermost dimension first.
   std::reverse(amounts.begin(), amounts.begin() + in.rank);
   filter->params = pad_make_params(layer->padding_mode, layer->padding_value, reversed(out), reversed(in),
                                    std::span(amounts).first(in.rank), true);
@@ -104,20 +105,20 @@ int apply_padding(const filter_record& record, const filter_call& call) {
     return refuse_with_errno("VELT Padding Apply: batch_size > 1 and in_stride is 0");
   if (call.batch_size > 1 && call.out_stride == 0)
     return refuse_with_errno("VELT Padding Apply: batch_size > 1 and out_stride is 0");
-  view in = view_of(params.input, call.in), out = view_of(params.output, call.out);
-  const border amounts = border_of(params);
-  // Elements of 8 bytes are integers.
+  view in = make_view(params.input, call.in), out = make_view(params.output, call.out);
+  const border_amounts amounts = read_amounts(params);
+  // 8-byte elements are integers.
   const auto value = static_cast<int64_t>(static_cast<int32_t>(params.constant_value));
   if (call.batch_size != 1)
     in = with_batch(in, call.batch_size, call.in_stride), out = with_batch(out, call.batch_size, call.out_stride);
   return pad_tensor(out, in, std::span(amounts).first(in.rank), params.mode, &value);
 }
 
-bool has_sizes(const view& tensor, const pad_tensor_view& wanted) {
-  return tensor.rank == wanted.ndim && std::equal(tensor.size, tensor.size + tensor.rank, wanted.size);
+bool has_sizes(const view& tensor, const pad_tensor_view& expected) {
+  return tensor.rank == expected.ndim && std::equal(tensor.size, tensor.size + tensor.rank, expected.size);
 }
 
-view packed_like(const view& tensor, VELTDataType type, void* data) {
+view make_packed_view(const view& tensor, VELTDataType type, void* data) {
   view result = tensor;
   result.data_type = type;
   result.data = data;
@@ -126,50 +127,53 @@ view packed_like(const view& tensor, VELTDataType type, void* data) {
   return result;
 }
 
-int copy(const view& to, const view& from, bool accumulate) {
-  const auto nest = plan_copy(to, from);
-  copy_terms terms;
+int copy(const view& out, const view& in, bool accumulate) {
+  const auto nest = plan_copy(out, in);
+  copy_options terms;
   terms.accumulate = accumulate;
-  const element_conversion conversion(from.data_type, to.data_type, terms);
+  const element_conversion conversion(in.data_type, out.data_type, terms);
   if (!nest || !conversion) return -1;
-  run_copy(*nest, 1, to.data, from.data, conversion);
+  run_copy(*nest, 1, out.data, in.data, conversion);
   return 0;
 }
 
-// What the border has taken from inside goes back there; then the inner part is the gradient.
+// Adds the gradient of copied border elements to the elements that they were copied from. Then the part without the
+// border is the input's gradient.
 int padding_backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
   const padding_filter& filter = as_padding(record);
   const velt_graph_pad_params& params = filter.params;
-  const auto refuse_call = [](const char* reason) {
+  const auto fail = [](const char* reason) {
     return refuse_with_errno("VELT Padding Apply Backward: %s", reason);
   };
   if (!g.in_delta || !g.in_delta->data)
     return refuse("VELT Padding: backward pass requires in_delta and in_delta->data to be non-NULL.");
   if (g.bias_delta) return refuse("VELT Padding filter has no bias: bias_delta must be NULL.");
-  if (call.batch_size > 1 && g.in_delta_stride == 0) return refuse_call("batch_size>1 and in_stride is 0");
-  if (call.batch_size > 1 && g.out_delta_stride == 0) return refuse_call("batch_size>1 and out_delta_stride is 0");
+  if (call.batch_size > 1 && g.in_delta_stride == 0) return fail("batch_size>1 and in_stride is 0");
+  if (call.batch_size > 1 && g.out_delta_stride == 0) return fail("batch_size>1 and out_delta_stride is 0");
   view in, out;
-  if (list_dimensions(*g.in_delta, in) != 0 || list_dimensions(*g.out_delta, out) != 0 ||
+  if (make_ordered_view(*g.in_delta, in) != 0 || make_ordered_view(*g.out_delta, out) != 0 ||
       !has_sizes(in, params.input) || !has_sizes(out, params.output))
-    return refuse_call("the gradients' sizes are not those of the layer");
+    return fail("the gradients' sizes are not those of the layer");
 
-  const border amounts = border_of(params);
-  const bool folds = params.mode != pad_constant;
-  const bool is_wide = (is_fp16_or_bf16(in.data_type) || is_fp16_or_bf16(out.data_type)) &&
-                       !keeps_narrow_sums(filter.parameters);
-  const VELTDataType type = is_wide ? data_type_of<float> : out.data_type;
-  const call_memory memory(filter.parameters, folds ? element_count(out) : 0, element_bytes(type));
-  if (folds && !memory.data) return -1;
-  size_t calls = call.batch_size;                // memory is for one item, and sums that overlap are added in turn
-  if (!folds && calls != 1 && spanned_elements(in) <= g.in_delta_stride) {
-    in = with_batch(in, calls, g.in_delta_stride), out = with_batch(out, calls, g.out_delta_stride);
-    calls = 1;
+  const border_amounts amounts = read_amounts(params);
+  const bool has_copied_border = params.mode != pad_constant;
+  const bool uses_fp32_sums = (is_fp16_or_bf16(in.data_type) || is_fp16_or_bf16(out.data_type)) &&
+                              !keeps_narrow_sums(filter.parameters);
+  const VELTDataType type = uses_fp32_sums ? data_type_of<float> : out.data_type;
+  const call_memory memory(filter.parameters, has_copied_border ? element_count(out) : 0, element_bytes(type));
+  if (has_copied_border && !memory.data) return -1;
+  size_t call_count = call.batch_size;           // one call per batch item, since there is only memory for one, and
+                                                 // overlapping gradients are accumulated in order
+  if (!has_copied_border && call_count != 1 && spanned_elements(in) <= g.in_delta_stride) {
+    in = with_batch(in, call_count, g.in_delta_stride), out = with_batch(out, call_count, g.out_delta_stride);
+    call_count = 1;
   }
-  for (size_t i = 0; i < calls; ++i) {
+  for (size_t i = 0; i < call_count; ++i) {
     view sums = out;
-    if (folds) {
-      sums = packed_like(out, type, memory.data);
-      if (copy(sums, out, false) != 0 || fold_border(sums, std::span(amounts).first(out.rank), params.mode) != 0)
+    if (has_copied_border) {
+      sums = make_packed_view(out, type, memory.data);
+      if (copy(sums, out, false) != 0 ||
+          fold_border_gradient(sums, std::span(amounts).first(out.rank), params.mode) != 0)
         return -1;
     }
     for (size_t k = 0; k < in.rank; ++k) {

@@ -1,4 +1,4 @@
-// The padding layer: a border round tensors of up to four dimensions.
+// The padding layer, which adds a border to tensors of up to four dimensions.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,7 +8,7 @@
 
 namespace velt {
 
-// The record of its padding lists the layer's dimensions as the descriptors do.
+// `params` lists the dimensions in the order of the descriptors.
 struct padding_filter : filter_record {
   velt_graph_pad_params params;
   filter_parameters parameters;
@@ -17,7 +17,7 @@ static_assert(sizeof(padding_filter) == 8 + sizeof(velt_graph_pad_params) + size
 
 extern const filter_family padding_family;
 
-// Null after a message when the tensors don't fit.
+// Returns null after logging an error if the tensors don't fit each other.
 padding_filter* padding_filter_create(const padding_layer_parameters* layer, const filter_parameters* parameters);
 
 }  // namespace velt

@@ -7,7 +7,7 @@
 namespace velt {
 namespace {
 
-// Whether each dimension appears once.
+// Checks that each dimension appears once.
 bool check_permutation(const uint64_t* permutation, size_t rank) {
   size_t count[max_rank] = {};
   for (size_t i = 0; i < rank; ++i) {
@@ -32,26 +32,26 @@ bool check_layer(const permute_layer_parameters* layer) {
     return log_error("VELT Permute Filter: illegal input descriptor");
   if (validate_ndarray_descriptor(layer->o_desc) != 0)
     return log_error("VELT Permute Filter: illegal output descriptor");
-  const size_t in = listed_rank(layer->i_desc.layout), out = listed_rank(layer->o_desc.layout);
-  if (in != out)
+  const size_t in_rank = listed_rank(layer->i_desc.layout), out_rank = listed_rank(layer->o_desc.layout);
+  if (in_rank != out_rank)
     return log_error(
         "VELT Permute Filter: input and output descriptor layout dimension does not match. input dimm = %zu output "
         "dimm = %zu",
-        in, out);
-  return check_permutation(layer->permutation, in);
+        in_rank, out_rank);
+  return check_permutation(layer->permutation, in_rank);
 }
 
 }  // namespace
 
 copysum_filter* permute_filter_create(const permute_layer_parameters* layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
-  text<16> from, to;     // a digit for each dimension
+  text<16> in_indices, out_indices;  // one digit per dimension
   for (size_t i = 0; i < listed_rank(layer->i_desc.layout); ++i) {
-    from.append("%zu", i);
-    to.append("%zu", size_t{layer->permutation[i]});
+    in_indices.append("%zu", i);
+    out_indices.append("%zu", size_t{layer->permutation[i]});
   }
-  const text<48> name("in_%s -> out_%s", from.c_str(), to.c_str());
-  return create_copysum_filter(name.c_str(), "in", from.c_str(), "out", to.c_str(), &layer->i_desc, 1, 0,
+  const text<48> name("in_%s -> out_%s", in_indices.c_str(), out_indices.c_str());
+  return create_copysum_filter(name.c_str(), "in", in_indices.c_str(), "out", out_indices.c_str(), &layer->i_desc, 1, 0,
                                &layer->o_desc, parameters);
 }
 

@@ -1,4 +1,4 @@
-// The permute layer is a copy filter: its calls, gradient and end are those of `copysum_family`.
+// The permute layer. It is a copy filter, so `copysum_family` has its functions.
 #pragma once
 
 #include "ops/data_movement/classic/copy_filter.h"
@@ -7,7 +7,7 @@
 
 namespace velt {
 
-// Null, with a message, for a description that is not sound.
+// Returns null after logging an error for invalid parameters.
 copysum_filter* permute_filter_create(const permute_layer_parameters* layer, const filter_parameters* parameters);
 
 }  // namespace velt

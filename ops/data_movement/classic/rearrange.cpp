@@ -10,7 +10,7 @@
 namespace velt {
 namespace {
 
-// The sizes before the first 0.
+// Returns the number of sizes before the first 0.
 size_t count_sizes(const VELTNDArrayDescriptor& tensor) {
   return static_cast<size_t>(std::ranges::find(tensor.size, 0u) - tensor.size);
 }
@@ -34,32 +34,32 @@ int shuffle_direct_apply(VELTShuffleType type, const VELTNDArrayDescriptor& in, 
   constexpr VELTDataLayout layouts[] = {VELTDataLayout3DFirstMajor, VELTDataLayout4DLastMajor,
                                         VELTDataLayout4DFirstMajor, VELTDataLayout5DLastMajor,
                                         VELTDataLayout5DFirstMajor};
-  view from, to;
-  if (std::ranges::count(layouts, in.layout) == 0 || ndarray_to_last_major(in, from) != 0 ||
-      ndarray_to_last_major(out, to) != 0 || from.rank != rank)
+  view in_view, out_view;
+  if (std::ranges::count(layouts, in.layout) == 0 || ndarray_to_last_major(in, in_view) != 0 ||
+      ndarray_to_last_major(out, out_view) != 0 || in_view.rank != rank)
     return refuse_with_errno("VELT Shuffle: unsupported data layout for shuffling op.");
   if (type > space_to_batch) return -1;
   const bool to_space = type == pixel_shuffle || type == depth_to_space;
-  return shuffle_channels(type, reversed(to), reversed(from), false) == 0
+  return shuffle_channels(type, reversed(out_view), reversed(in_view), false) == 0
              ? 0
              : refuse_with_errno(to_space ? "VELT Shuffle: input and output sizes are not valid"
                                           : "VELT Shuffle: input and output sizes do not match");
 }
 
 int band_part_direct_apply(int lower, int upper, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
-  view from, to;
-  if (validate_ndarray_descriptor(in) != 0 || !in.data || ndarray_to_canonical(in, from) != 0)
+  view in_view, out_view;
+  if (validate_ndarray_descriptor(in) != 0 || !in.data || ndarray_to_canonical(in, in_view) != 0)
     return refuse_with_errno("VELT Band Part: illegal input descriptor.");
-  if (validate_ndarray_descriptor(out) != 0 || !out.data || ndarray_to_canonical(out, to) != 0)
+  if (validate_ndarray_descriptor(out) != 0 || !out.data || ndarray_to_canonical(out, out_view) != 0)
     return refuse_with_errno("VELT Band Part: illegal output descriptor.");
-  if (in.data_type != out.data_type || in.layout != out.layout || from.rank < 2 || get_data_size(in.data_type) == 0)
+  if (in.data_type != out.data_type || in.layout != out.layout || in_view.rank < 2 || get_data_size(in.data_type) == 0)
     return refuse_with_errno("VELT Band Part: input and output data type or dimension do not match or the dimension is "
                              "less than two.");
-  if (!std::equal(from.size, from.size + from.rank, to.size))
+  if (!std::equal(in_view.size, in_view.size + in_view.rank, out_view.size))
     return refuse_with_errno("VELT Band Part: input and output sizes do not match.");
-  // Columns are the first dimension, but for layouts that list the last one first, and in the view of rows.
+  // Columns are the first dimension of the view, except for first-major layouts and row-major matrices.
   const bool rows_first = in.layout & 1 || in.layout == VELTDataLayoutRowMajorMatrix;
-  keep_band(lower, upper, rows_first ? to : reversed(to), rows_first ? from : reversed(from));
+  copy_band(lower, upper, rows_first ? out_view : reversed(out_view), rows_first ? in_view : reversed(in_view));
   return 0;
 }
 

@@ -1,4 +1,4 @@
-// The bodies of VELTShuffle and VELTBandPart. 0, or -1 after a message, with nothing written.
+// Implement VELTShuffle and VELTBandPart. Return 0, or log an error and return -1. Then nothing is written.
 #pragma once
 
 #include <velt/tensors.h>

@@ -2,7 +2,7 @@
 
 #include "foundation/precise_sums.h"
 #include "foundation/work_split.h"
-#include "kernels/data_movement/lines.h"
+#include "kernels/data_movement/segment_copy.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -12,203 +12,217 @@
 namespace velt {
 namespace {
 
-VELTDataType type_of_sum(VELTDataType to, VELTDataType from, bool has_summands, bool narrow_sums) {
-  const auto in_output_type = [=] {
-    if (is_fp16_or_bf16(to)) return to == from ? narrow_sums : from != VELTDataTypeFloat32 && !has_summands;
-    if (to == VELTDataTypeBoolean) return from == to;
-    return !is_floating(to) && !is_floating(from);
+VELTDataType choose_sum_type(VELTDataType out_type, VELTDataType in_type, bool has_summands, bool fp16_sums) {
+  const auto uses_output_type = [=] {
+    if (is_fp16_or_bf16(out_type))
+      return out_type == in_type ? fp16_sums : in_type != VELTDataTypeFloat32 && !has_summands;
+    if (out_type == VELTDataTypeBoolean) return in_type == out_type;
+    return !is_floating(out_type) && !is_floating(in_type);
   };
-  return in_output_type() ? to : data_type_of<float>;
+  return uses_output_type() ? out_type : data_type_of<float>;
 }
 
-// Sums for a line of outputs: neighbours along the one axis that all of them share. Running totals are sums that begin
-// with the old output element, take every summand times the factor, and are the result.
-class line_summer {
+// Computes a row of outputs along one axis, each of which is a sum over `term_nest`. With `starts_from_output`, a sum
+// starts from the old output element, the factor is applied to each term, and the sum is the result without further
+// conversion.
+class row_summer {
  public:
   static constexpr size_t capacity = 1024;
 
-  line_summer(const loop_nest<1>& summands, VELTDataType sum_type, VELTDataType to, VELTDataType from,
-              const copy_terms& terms, bool running_totals)
-      : summands_(summands), sum_type_(sum_type), running_totals_(running_totals) {
-    // Integers count with their scale and bias only where they become floats for good.
-    copy_terms add{is_floating(to) ? terms.source : quantization{}, running_totals ? terms.factor : 1, false, true};
-    convert_ = {from, sum_type, add};
-    single_ = {from, sum_type, {add.source, 1, false, true, true}};
-    add.accumulate = true;
-    add_ = {from, sum_type, add};
-    if (!running_totals) scale_ = {sum_type, sum_type, {{}, terms.factor}};
-    store_ = {sum_type, to, {{}, 1, terms.accumulate && !running_totals}};
-    begin_ = {to, sum_type, {{}, 1, true}};
+  row_summer(const loop_nest<1>& term_nest, VELTDataType sum_type, VELTDataType out_type, VELTDataType in_type,
+             const copy_options& terms, bool starts_from_output)
+      : term_nest_(term_nest), sum_type_(sum_type), starts_from_output_(starts_from_output) {
+    // Integers are only dequantized if the output is a floating-point type.
+    copy_options options{is_floating(out_type) ? terms.source_quantization : quantization{}, starts_from_output ? terms.factor : 1,
+                         false, true};
+    convert_ = {in_type, sum_type, options};
+    convert_single_ = {in_type, sum_type, {options.source_quantization, 1, false, true, true}};
+    options.accumulate = true;
+    add_ = {in_type, sum_type, options};
+    if (!starts_from_output) scale_ = {sum_type, sum_type, {{}, terms.factor}};
+    store_ = {sum_type, out_type, {{}, 1, terms.accumulate && !starts_from_output}};
+    load_output_ = {out_type, sum_type, {{}, 1, true}};
   }
 
-  // n outputs (at most `capacity`), `to_step` and `from_step` bytes apart.
-  void run(size_t n, std::byte* to, ptrdiff_t to_step, const std::byte* from, ptrdiff_t from_step) const {
+  // Computes n outputs (at most `capacity`). Strides are in bytes.
+  void run(size_t n, std::byte* out, ptrdiff_t out_stride, const std::byte* in, ptrdiff_t in_stride) const {
     const size_t size = store_.destination_size();
-    const auto packed = static_cast<ptrdiff_t>(size);
-    const bool in_place = to_step == packed;
-    alignas(64) std::byte buffer[capacity * sizeof(uint64_t)], results[capacity * sizeof(uint64_t)];
-    if (!in_place && (running_totals_ || store_.accumulates())) move_line(size, n, to, to_step, results, packed);
-    std::byte* const out = in_place ? to : results;
-    const bool are_single = summands_.rank == 0 && !running_totals_;
-    std::byte* const sums = are_single && store_.moves_bytes() ? out : buffer;
-    if (are_single) take_elements(n, from, from_step, sums);
-    else add_elements(n, from, from_step, sums, out);
-    if (!scale_.moves_bytes()) scale_.run(n, sums, sums);
-    if (sums != out) store_.run(n, sums, out);
-    if (!in_place) move_line(size, n, results, packed, to, to_step);
+    const auto packed_stride = static_cast<ptrdiff_t>(size);
+    const bool is_packed_output = out_stride == packed_stride;
+    alignas(64) std::byte buffer[capacity * sizeof(uint64_t)], packed_out[capacity * sizeof(uint64_t)];
+    if (!is_packed_output && (starts_from_output_ || store_.accumulates()))
+      copy_segments(size, n, out, out_stride, packed_out, packed_stride);
+    std::byte* const result = is_packed_output ? out : packed_out;
+    const bool has_single_terms = term_nest_.rank == 0 && !starts_from_output_;
+    std::byte* const sums = has_single_terms && store_.is_plain_copy() ? result : buffer;
+    if (has_single_terms) convert_single_terms(n, in, in_stride, sums);
+    else add_terms(n, in, in_stride, sums, result);
+    if (!scale_.is_plain_copy()) scale_.convert(n, sums, sums);
+    if (sums != result) store_.convert(n, sums, result);
+    if (!is_packed_output) copy_segments(size, n, packed_out, packed_stride, out, out_stride);
   }
 
  private:
-  // All are read before the first is written, since they may move closer together in place.
-  void take_elements(size_t n, const std::byte* from, ptrdiff_t from_step, std::byte* sums) const {
-    alignas(64) std::byte elements[capacity * sizeof(uint64_t)];
-    const size_t size = single_.source_size();
-    const auto packed = static_cast<ptrdiff_t>(size);
-    if (from_step != packed) move_line(size, n, from, from_step, elements, packed);
-    single_.run(n, from_step != packed ? elements : from, sums);
+  // Reads all elements before it writes any, since the output may be the input with smaller strides.
+  void convert_single_terms(size_t n, const std::byte* in, ptrdiff_t in_stride, std::byte* sums) const {
+    alignas(64) std::byte packed_terms[capacity * sizeof(uint64_t)];
+    const size_t size = convert_single_.source_size();
+    const auto packed_stride = static_cast<ptrdiff_t>(size);
+    if (in_stride != packed_stride) copy_segments(size, n, in, in_stride, packed_terms, packed_stride);
+    convert_single_.convert(n, in_stride != packed_stride ? packed_terms : in, sums);
   }
 
-  void add_elements(size_t n, const std::byte* from, ptrdiff_t from_step, std::byte* sums, const std::byte* old) const {
+  void add_terms(size_t n, const std::byte* in, ptrdiff_t in_stride, std::byte* sums,
+                 const std::byte* old_output) const {
     const bool is_fp32 = sum_type_ == VELTDataTypeFloat32;
-    const auto add = [&](range part) {
-      if (part.begin == 0 && running_totals_) begin_.run(n, old, sums);
-      if (n < 8 && is_fp32 && summands_.rank != 0 && summands_.size[0] >= 16)
-        add_one_by_one(n, from, from_step, part, reinterpret_cast<float*>(sums));
-      else add_by_lines(n, from, from_step, part, sums);
+    const auto add = [&](range term_range) {
+      if (term_range.begin == 0 && starts_from_output_) load_output_.convert(n, old_output, sums);
+      if (n < 8 && is_fp32 && term_nest_.rank != 0 && term_nest_.size[0] >= 16)
+        add_per_output(n, in, in_stride, term_range, reinterpret_cast<float*>(sums));
+      else add_rows(n, in, in_stride, term_range, sums);
     };
-    if (is_fp32) return accumulate_sums(reinterpret_cast<float*>(sums), n, summands_.run_count(), add);
+    if (is_fp32) return accumulate_sums(reinterpret_cast<float*>(sums), n, term_nest_.run_count(), add);
     std::memset(sums, 0, n * add_.destination_size());
-    add(all_runs(summands_));
+    add(all_runs(term_nest_));
   }
 
-  // A row of summands, one for each output, at a time. Rows that lie across the memory are turned in blocks first.
-  void add_by_lines(size_t n, const std::byte* from, ptrdiff_t from_step, range part, std::byte* sums) const {
+  // Adds one term to each output at a time. If the terms of an output are contiguous, but not those of adjacent
+  // outputs, they are transposed in blocks first.
+  void add_rows(size_t n, const std::byte* in, ptrdiff_t in_stride, range term_range, std::byte* sums) const {
     const size_t size = add_.source_size();
-    const auto packed = static_cast<ptrdiff_t>(size);
-    constexpr size_t area = 0x4000;
-    alignas(64) std::byte rows[area];
-    for_each_inner_loop(summands_, part, [&](const auto& offset, size_t count) {
-      const std::byte* line = from + offset[0] * packed;
-      const ptrdiff_t step = summands_.stride[0][0] * packed;
-      if (from_step == packed) {
-        for (; count != 0; --count, line += step) add_.run(n, line, sums);
-      } else if (step == packed && count > 1 && from_step > 0) {
-        const size_t block = area / (n * size);
-        for (size_t done = 0; done < count; done += block) {
-          const size_t width = std::min(block, count - done);
-          transpose_2d(size, width, n, line + done * size, static_cast<size_t>(from_step / packed), rows, n);
-          for (size_t k = 0; k < width; ++k) add_.run(n, rows + k * n * size, sums);
+    const auto packed_stride = static_cast<ptrdiff_t>(size);
+    constexpr size_t buffer_size = 0x4000;
+    alignas(64) std::byte buffer[buffer_size];
+    for_each_inner_loop(term_nest_, term_range, [&](const auto& offset, size_t count) {
+      const std::byte* in_row = in + offset[0] * packed_stride;
+      const ptrdiff_t term_stride = term_nest_.stride[0][0] * packed_stride;
+      if (in_stride == packed_stride) {
+        for (; count != 0; --count, in_row += term_stride) add_.convert(n, in_row, sums);
+      } else if (term_stride == packed_stride && count > 1 && in_stride > 0) {
+        const size_t block_width = buffer_size / (n * size);
+        for (size_t first = 0; first < count; first += block_width) {
+          const size_t width = std::min(block_width, count - first);
+          transpose_2d(size, width, n, in_row + first * size, static_cast<size_t>(in_stride / packed_stride), buffer,
+                       n);
+          for (size_t k = 0; k < width; ++k) add_.convert(n, buffer + k * n * size, sums);
         }
       } else {
-        for (; count != 0; --count, line += step) {
-          move_line(size, n, line, from_step, rows, packed);
-          add_.run(n, rows, sums);
+        for (; count != 0; --count, in_row += term_stride) {
+          copy_segments(size, n, in_row, in_stride, buffer, packed_stride);
+          add_.convert(n, buffer, sums);
         }
       }
     });
   }
 
-  // A few outputs of many summands each.
-  void add_one_by_one(size_t n, const std::byte* from, ptrdiff_t from_step, range part, float* sums) const {
+  // Computes one output after the other. For few outputs with many terms.
+  void add_per_output(size_t n, const std::byte* in, ptrdiff_t in_stride, range term_range, float* sums) const {
     const size_t size = add_.source_size();
-    const auto packed = static_cast<ptrdiff_t>(size);
-    alignas(64) std::byte gathered[capacity * sizeof(uint64_t)];
+    const auto packed_stride = static_cast<ptrdiff_t>(size);
+    alignas(64) std::byte packed_terms[capacity * sizeof(uint64_t)];
     float values[capacity];
-    for (size_t i = 0; i < n; ++i, from += from_step)
-      for_each_inner_loop(summands_, part, [&](const auto& offset, size_t count) {
-        const std::byte* line = from + offset[0] * packed;
-        const ptrdiff_t step = summands_.stride[0][0] * packed;
-        for (size_t done = 0; done < count; done += capacity) {
-          const size_t length = std::min(capacity, count - done);
-          if (step != packed) move_line(size, length, line, step, gathered, packed);
-          convert_.run(length, step == packed ? line : gathered, values);
-          for (size_t k = 0; k < length; ++k) sums[i] += values[k];
-          line += static_cast<ptrdiff_t>(length) * step;
+    for (size_t i = 0; i < n; ++i, in += in_stride)
+      for_each_inner_loop(term_nest_, term_range, [&](const auto& offset, size_t count) {
+        const std::byte* first_term = in + offset[0] * packed_stride;
+        const ptrdiff_t term_stride = term_nest_.stride[0][0] * packed_stride;
+        for (size_t first = 0; first < count; first += capacity) {
+          const size_t chunk_size = std::min(capacity, count - first);
+          if (term_stride != packed_stride)
+            copy_segments(size, chunk_size, first_term, term_stride, packed_terms, packed_stride);
+          convert_.convert(chunk_size, term_stride == packed_stride ? first_term : packed_terms, values);
+          for (size_t k = 0; k < chunk_size; ++k) sums[i] += values[k];
+          first_term += static_cast<ptrdiff_t>(chunk_size) * term_stride;
         }
       });
   }
 
-  loop_nest<1> summands_;
+  loop_nest<1> term_nest_;
   VELTDataType sum_type_;
-  bool running_totals_;
-  element_conversion convert_, single_, add_, scale_, store_, begin_;
+  bool starts_from_output_;
+  element_conversion convert_, convert_single_, add_, scale_, store_, load_output_;
 };
 
-// The axis whose positions are computed side by side: one that is packed in the input, or the one of 64 positions at
-// least whose outputs lie closest together, or the longest. Packed ones of a few positions are worth it for long sums.
-size_t choose_line(const loop_nest<2>& outputs, const loop_nest<1>& summands) {
-  const size_t least = summands.size[0] > max_fp32_terms ? 1 : 16;
-  const auto worth = [&](size_t k) {
-    const auto size = static_cast<ptrdiff_t>(outputs.size[k]);
-    return size >= 64 ? std::pair(true, -std::abs(outputs.stride[0][k])) : std::pair(false, size);
+// Chooses the axis along which outputs are computed as rows:
+// - one that is contiguous in the input. It needs at least 16 elements, but may be shorter if sums are long;
+// - otherwise, of the axes with at least 64 elements, the one with the smallest output stride;
+// - otherwise the longest one.
+size_t choose_inner_axis(const loop_nest<2>& output_nest, const loop_nest<1>& term_nest) {
+  const size_t min_size = term_nest.size[0] > max_fp32_terms ? 1 : 16;
+  const auto priority = [&](size_t k) {
+    const auto size = static_cast<ptrdiff_t>(output_nest.size[k]);
+    return size >= 64 ? std::pair(true, -std::abs(output_nest.stride[0][k])) : std::pair(false, size);
   };
-  size_t best = outputs.rank;
-  for (size_t k = 0; k < outputs.rank; ++k) {
-    if (outputs.stride[0][k] == 0) continue;
-    if (outputs.stride[1][k] == 1 && outputs.size[k] >= least) return k;
-    if (best == outputs.rank || worth(k) > worth(best)) best = k;
+  size_t best = output_nest.rank;
+  for (size_t k = 0; k < output_nest.rank; ++k) {
+    if (output_nest.stride[0][k] == 0) continue;
+    if (output_nest.stride[1][k] == 1 && output_nest.size[k] >= min_size) return k;
+    if (best == output_nest.rank || priority(k) > priority(best)) best = k;
   }
   return best;
 }
 
-// About 64 pieces from 2^17 summands on; a line is cut when there are too few of them, to `least` outputs at the least.
-work_split split_sums(size_t rows, size_t line, size_t summands, size_t least, bool single_thread) {
-  work_split split = undivided(rows, line);
-  constexpr size_t pieces = 64;
-  if (single_thread || rows * line * std::max<size_t>(summands, 1) < 0x20000) return split;
-  if (rows >= pieces) split.rows_per_chunk = (rows - 1) / pieces + 1;
+// Splits the work into about 64 chunks, if there are at least 2^17 terms. If there are fewer rows, splits them into
+// chunks of at least `min_columns` outputs.
+work_split split_sums(size_t rows, size_t row_length, size_t term_count, size_t min_columns, bool single_thread) {
+  work_split split = undivided(rows, row_length);
+  constexpr size_t chunk_count = 64;
+  if (single_thread || rows * row_length * std::max<size_t>(term_count, 1) < 0x20000) return split;
+  if (rows >= chunk_count) split.rows_per_chunk = (rows - 1) / chunk_count + 1;
   else {
     split.rows_per_chunk = 1;
-    split.columns_per_chunk = std::min(line, (line * rows / pieces / least + 1) * least);
+    split.columns_per_chunk = std::min(row_length, (row_length * rows / chunk_count / min_columns + 1) * min_columns);
   }
-  split.parallel = split.rows_per_chunk < rows || split.columns_per_chunk < line;
+  split.parallel = split.rows_per_chunk < rows || split.columns_per_chunk < row_length;
   return split;
 }
 
 }  // namespace
 
-void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& given_summands, size_t threads, void* to,
-                     VELTDataType to_type, const void* from, VELTDataType from_type, const copy_terms& terms,
-                     bool narrow_sums) {
-  const VELTDataType sum_type = type_of_sum(to_type, from_type, given_summands.rank != 0, narrow_sums);
-  const auto to_size = static_cast<ptrdiff_t>(element_bytes(to_type)),
-             from_size = static_cast<ptrdiff_t>(element_bytes(from_type));
+void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_nest, size_t threads, void* out,
+                     VELTDataType out_type, const void* in, VELTDataType in_type, const copy_options& terms,
+                     bool fp16_sums) {
+  const VELTDataType sum_type = choose_sum_type(out_type, in_type, sum_nest.rank != 0, fp16_sums);
+  const auto out_size = static_cast<ptrdiff_t>(element_bytes(out_type)),
+             in_size = static_cast<ptrdiff_t>(element_bytes(in_type));
 
-  // Where the output stands still, its elements are running totals, if they have the type of the sums.
-  const auto standing = [&](size_t k) { return outputs.stride[0][k] == 0; };
-  loop_nest<1> summands = given_summands;
-  const bool running_totals = summands.rank == 0 && sum_type == to_type && terms.accumulate;
-  if (running_totals)
-    for (size_t k = 0; k < outputs.rank; ++k)
-      if (standing(k)) summands.add(outputs.size[k], {outputs.stride[1][k]});
-  merge(summands);
-  const line_summer summer(summands, sum_type, to_type, from_type, terms, running_totals);
+  // Axes with an output stride of 0 become terms, if the output has the type of the sums and accumulates.
+  const auto is_accumulated = [&](size_t k) { return output_nest.stride[0][k] == 0; };
+  loop_nest<1> term_nest = sum_nest;
+  const bool starts_from_output = term_nest.rank == 0 && sum_type == out_type && terms.accumulate;
+  if (starts_from_output)
+    for (size_t k = 0; k < output_nest.rank; ++k)
+      if (is_accumulated(k)) term_nest.add(output_nest.size[k], {output_nest.stride[1][k]});
+  merge(term_nest);
+  const row_summer summer(term_nest, sum_type, out_type, in_type, terms, starts_from_output);
 
-  // Outside of the lines, positions that share their outputs come first: one piece has all of them.
-  const size_t axis = choose_line(outputs, summands);
-  const bool has_line = axis < outputs.rank;
-  const size_t length = has_line ? outputs.size[axis] : 1;
-  const ptrdiff_t to_step = has_line ? outputs.stride[0][axis] * to_size : 0,
-                  from_step = has_line ? outputs.stride[1][axis] * from_size : 0;
-  loop_nest<2> others;
-  size_t shared = 1;
-  for (const bool first : {true, false})
-    for (size_t k = 0; k < outputs.rank; ++k) {
-      if (k == axis || standing(k) != first || (first && running_totals)) continue;
-      others.add(outputs.size[k], {outputs.stride[0][k], outputs.stride[1][k]});
-      if (first) shared *= outputs.size[k];
+  // Other axes with an output stride of 0 become the innermost loops. A chunk has all of their runs that share an
+  // output.
+  const size_t inner_axis = choose_inner_axis(output_nest, term_nest);
+  const bool has_inner_axis = inner_axis < output_nest.rank;
+  const size_t inner_size = has_inner_axis ? output_nest.size[inner_axis] : 1;
+  const ptrdiff_t out_stride = has_inner_axis ? output_nest.stride[0][inner_axis] * out_size : 0,
+                  in_stride = has_inner_axis ? output_nest.stride[1][inner_axis] * in_size : 0;
+  loop_nest<2> outer_nest;
+  size_t runs_per_output = 1;
+  for (const bool adds_accumulated : {true, false})
+    for (size_t k = 0; k < output_nest.rank; ++k) {
+      if (k == inner_axis || is_accumulated(k) != adds_accumulated || (adds_accumulated && starts_from_output))
+        continue;
+      outer_nest.add(output_nest.size[k], {output_nest.stride[0][k], output_nest.stride[1][k]});
+      if (adds_accumulated) runs_per_output *= output_nest.size[k];
     }
 
-  const size_t least = from_step == from_size ? line_summer::capacity : 16;      // rows are best read as a whole
-  work_split split = split_sums(others.run_count(), length, summands.run_count(), least, threads == 1);
-  split.rows_per_chunk = (split.rows_per_chunk + shared - 1) / shared * shared;
-  for_each_chunk(split, length, threads, [&](range rows, size_t column, size_t count) {
-    for_each_run(others, rows, [&](const auto& offset, size_t) {
-      for (size_t i = column; i < column + count; i += line_summer::capacity)
-        summer.run(std::min(line_summer::capacity, column + count - i),
-                   static_cast<std::byte*>(to) + offset[0] * to_size + static_cast<ptrdiff_t>(i) * to_step, to_step,
-                   static_cast<const std::byte*>(from) + offset[1] * from_size + static_cast<ptrdiff_t>(i) * from_step,
-                   from_step);
+  // contiguous rows are read fastest as a whole
+  const size_t min_columns = in_stride == in_size ? row_summer::capacity : 16;
+  work_split split = split_sums(outer_nest.run_count(), inner_size, term_nest.run_count(), min_columns, threads == 1);
+  split.rows_per_chunk = (split.rows_per_chunk + runs_per_output - 1) / runs_per_output * runs_per_output;
+  for_each_chunk(split, inner_size, threads, [&](range rows, size_t column, size_t count) {
+    for_each_run(outer_nest, rows, [&](const auto& offset, size_t) {
+      for (size_t i = column; i < column + count; i += row_summer::capacity)
+        summer.run(
+            std::min(row_summer::capacity, column + count - i),
+            static_cast<std::byte*>(out) + offset[0] * out_size + static_cast<ptrdiff_t>(i) * out_stride, out_stride,
+            static_cast<const std::byte*>(in) + offset[1] * in_size + static_cast<ptrdiff_t>(i) * in_stride, in_stride);
     });
   });
 }

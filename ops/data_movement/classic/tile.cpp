@@ -18,61 +18,62 @@ struct tiled_tensors {
   std::array<int64_t, max_rank> reps{};
 };
 
-bool check(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out, tiled_tensors& tensors) {
+bool check_tensors(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out, tiled_tensors& tensors) {
   if (validate_ndarray_descriptor(in) != 0 || validate_ndarray_descriptor(out) != 0 ||
       ndarray_to_canonical(in, tensors.in) != 0 || ndarray_to_canonical(out, tensors.out) != 0 || !in.data ||
       !out.data)
     return log_error("VELT Tile: descriptor is illegal");
   if (in.data_type != out.data_type) return log_error("VELT Tile: data type check failed\n");
-  const view &from = tensors.in, &to = tensors.out;
-  bool fits = from.rank == to.rank;
-  for (size_t k = 0; fits && k < from.rank; ++k) {
-    fits = to.size[k] % from.size[k] == 0;
-    tensors.reps[k] = static_cast<int64_t>(to.size[k] / from.size[k]);
+  const view &in_view = tensors.in, &out_view = tensors.out;
+  bool is_multiple = in_view.rank == out_view.rank;
+  for (size_t k = 0; is_multiple && k < in_view.rank; ++k) {
+    is_multiple = out_view.size[k] % in_view.size[k] == 0;
+    tensors.reps[k] = static_cast<int64_t>(out_view.size[k] / in_view.size[k]);
   }
-  return fits || log_error("VELT Tile: output tensor size is not a multiple of input\n");
+  return is_multiple || log_error("VELT Tile: output tensor size is not a multiple of input\n");
 }
 
-// Sums over all repetitions, the first dimension's fastest, for some elements of a line at once.
-template <class T, bool are_many> void sum_lines(const tiled_tensors& tensors, bool accumulate) {
+// Sums up the gradients of all repetitions, with the first dimension as the innermost loop. Computes several adjacent
+// elements at a time.
+template <class T, bool has_long_sums> void sum_repetitions(const tiled_tensors& tensors, bool accumulate) {
   const auto& [in, out, reps] = tensors;
-  T* const target = static_cast<T*>(in.data);
-  const T* const source = static_cast<const T*>(out.data);
-  loop_nest<2> lines;
-  loop_nest<1> copies;
+  T* const in_delta = static_cast<T*>(in.data);
+  const T* const out_delta = static_cast<const T*>(out.data);
+  loop_nest<2> nest;
+  loop_nest<1> repeat_nest;
   for (size_t k = 0; k < in.rank; ++k) {
-    lines.add(in.size[k], {in.stride[k], out.stride[k]});
-    copies.add(static_cast<size_t>(reps[k]), {static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]});
+    nest.add(in.size[k], {in.stride[k], out.stride[k]});
+    repeat_nest.add(static_cast<size_t>(reps[k]), {static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]});
   }
-  merge(lines);
-  const size_t line = find_inner_dimension(lines), length = lines.size[line];
-  const ptrdiff_t to_step = lines.stride[0][line], from_step = lines.stride[1][line];
-  lines.remove(line);
+  merge(nest);
+  const size_t inner_axis = find_inner_dimension(nest), inner_size = nest.size[inner_axis];
+  const ptrdiff_t in_stride = nest.stride[0][inner_axis], out_stride = nest.stride[1][inner_axis];
+  nest.remove(inner_axis);
   std::array<float, 256> sums;
-  for_each_run(lines, all_runs(lines), [&](const auto& offset, size_t) {
-    for (size_t first = 0; first < length; first += sums.size()) {
-      const size_t count = std::min(sums.size(), length - first);
-      const auto at = static_cast<ptrdiff_t>(first);
-      T* const to = target + offset[0] + at * to_step;
-      const T* const from = source + offset[1] + at * from_step;
-      const auto add = [&](range some) {
-        for (size_t i = 0; i < count && some.begin == 0; ++i)
-          sums[i] = accumulate ? to_float(to[static_cast<ptrdiff_t>(i) * to_step]) : 0;
-        for_each_run(copies, some, [&](const auto& copy, size_t) {
+  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) {
+    for (size_t first = 0; first < inner_size; first += sums.size()) {
+      const size_t count = std::min(sums.size(), inner_size - first);
+      const auto inner_offset = static_cast<ptrdiff_t>(first);
+      T* const in_row = in_delta + offset[0] + inner_offset * in_stride;
+      const T* const out_row = out_delta + offset[1] + inner_offset * out_stride;
+      const auto add = [&](range terms) {
+        for (size_t i = 0; i < count && terms.begin == 0; ++i)
+          sums[i] = accumulate ? to_float(in_row[static_cast<ptrdiff_t>(i) * in_stride]) : 0;
+        for_each_run(repeat_nest, terms, [&](const auto& copy, size_t) {
           for (size_t i = 0; i < count; ++i)
-            sums[i] += to_float(from[copy[0] + static_cast<ptrdiff_t>(i) * from_step]);
+            sums[i] += to_float(out_row[copy[0] + static_cast<ptrdiff_t>(i) * out_stride]);
         });
       };
-      if constexpr (are_many) accumulate_sums(sums.data(), count, copies.run_count(), add);
-      else add(all_runs(copies));
-      for (size_t i = 0; i < count; ++i) to[static_cast<ptrdiff_t>(i) * to_step] = from_float<T>(sums[i]);
+      if constexpr (has_long_sums) accumulate_sums(sums.data(), count, repeat_nest.run_count(), add);
+      else add(all_runs(repeat_nest));
+      for (size_t i = 0; i < count; ++i) in_row[static_cast<ptrdiff_t>(i) * in_stride] = from_float<T>(sums[i]);
     }
   });
 }
 
-template <class T> int sum_copies(const tiled_tensors& tensors, bool accumulate) {
-  const bool are_many = element_count(tensors.out) / max_fp32_terms > element_count(tensors.in);
-  (are_many ? sum_lines<T, true> : sum_lines<T, false>)(tensors, accumulate);
+template <class T> int sum_gradient(const tiled_tensors& tensors, bool accumulate) {
+  const bool has_long_sums = element_count(tensors.out) / max_fp32_terms > element_count(tensors.in);
+  (has_long_sums ? sum_repetitions<T, true> : sum_repetitions<T, false>)(tensors, accumulate);
   return 0;
 }
 
@@ -80,8 +81,8 @@ template <class T> int sum_copies(const tiled_tensors& tensors, bool accumulate)
 
 int tile_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
   tiled_tensors tensors;
-  if (!check(in, out, tensors)) return -1;
-  // Elements move as bytes, whatever they stand for: as unsigned integers that are as wide.
+  if (!check_tensors(in, out, tensors)) return -1;
+  // Elements are copied as unsigned integers of the same size, whatever their type is.
   const auto word = static_cast<VELTDataType>(0x40000 | 8 * get_data_size(in.data_type));
   if (!find_element(word)) return refuse_with_errno("VELT Tile: data type check failed\n");
   tensors.in.data_type = tensors.out.data_type = word;
@@ -90,12 +91,12 @@ int tile_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDescript
 
 int tile_backward_direct_apply(const VELTNDArrayDescriptor& in_delta, const VELTNDArrayDescriptor& out_delta) {
   tiled_tensors tensors;
-  if (!check(in_delta, out_delta, tensors)) return -1;
+  if (!check_tensors(in_delta, out_delta, tensors)) return -1;
   const bool accumulate = accumulates(&in_delta);
   switch (in_delta.data_type) {
-    case VELTDataTypeFloat32: return sum_copies<float>(tensors, accumulate);
-    case VELTDataTypeFloat16: return sum_copies<half>(tensors, accumulate);
-    case VELTDataTypeBFloat16: return sum_copies<bf16>(tensors, accumulate);
+    case VELTDataTypeFloat32: return sum_gradient<float>(tensors, accumulate);
+    case VELTDataTypeFloat16: return sum_gradient<half>(tensors, accumulate);
+    case VELTDataTypeBFloat16: return sum_gradient<bf16>(tensors, accumulate);
     default:
       return refuse_with_errno("VELT Tile: type %u not supported\n", in_delta.data_type);
   }

@@ -1,4 +1,4 @@
-// The bodies of VELTTile and VELTTileBackward. 0, or -1 after a message, with nothing written.
+// Implement VELTTile and VELTTileBackward. Return 0, or log an error and return -1. Then nothing is written.
 #pragma once
 
 #include <velt/tensors.h>
@@ -6,7 +6,8 @@
 namespace velt {
 
 int tile_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out);
-// Every element of the input's gradient is the sum of its copies' ones, added to what is there if its flags say so.
+// The gradient of an input element is the sum of the gradients of its copies. It is accumulated if the flags of
+// `in_delta` say so.
 int tile_backward_direct_apply(const VELTNDArrayDescriptor& in_delta, const VELTNDArrayDescriptor& out_delta);
 
 }  // namespace velt

@@ -1,13 +1,13 @@
-// Executors and shape routines of operations that make tensors from numbers and places.
+// Executors and shape inference of `one_hot`, `non_zero` and ranges, and functions that fill tensors.
 #pragma once
 
 #include "graph/runtime/op_call.h"
 
 namespace velt {
 
-// These two are for `with_views`. An index outside the vectors is an `index_out_of_range`.
-int execute_one_hot_op(const OpCall& call, const view& to, const view& indices);
-int execute_non_zero_op(const OpCall& call, const view& to, const view& from);
+// For `execute_with_views`. `execute_one_hot_op` returns `index_out_of_range` if an index exceeds its vector.
+int execute_one_hot_op(const OpCall& call, const view& out, const view& indices);
+int execute_non_zero_op(const OpCall& call, const view& out, const view& in);
 int deduce_one_hot_shape(const ShapeCall& call);
 int deduce_non_zero_shape(const ShapeCall& call);
 
@@ -17,10 +17,10 @@ int deduce_range_1d_length(const ShapeCall& call);
 int deduce_range_1d_gather_shape_length(const ShapeCall& call);
 int deduce_range_1d_n_elements_length(const ShapeCall& call);
 
-// Where the first element of a tensor lies; null when there is none.
-const void* first_element(const GraphInternal& context, const IR::SerializedTensor& tensor);
+// Returns a pointer to the first element of a tensor, or null if it has none.
+const void* first_element_ptr(const GraphInternal& context, const IR::SerializedTensor& tensor);
 
-// One element everywhere in a tensor.
-void fill_view(const view& to, const void* element, bool single_thread = true);
+// Sets all elements of a tensor to `element`, which has the tensor's type.
+void fill_view(const view& out, const void* element, bool single_thread = true);
 
 }  // namespace velt

@@ -14,74 +14,78 @@ namespace velt::graph_compiler::op {
 
 int fill_base::check_value() {
   const VELTDataType type = output("output")->data_type;
-  if (value ? !model_number::fits(type) : element_bytes(type) == 0) return invalid(*this, error, "Unsupported dtype");
+  if (value ? !model_number::is_supported_type(type) : element_bytes(type) == 0)
+    return reject(*this, error, "Unsupported dtype");
   return value || input("value")->data_type == type
              ? 0
-             : invalid(*this, error, kind + " requires value and output types to match");
+             : reject(*this, error, kind + " requires value and output types to match");
 }
 
-std::string fill_base::describe(std::string_view name, const std::string& what) const {
-  return output("output")->name() + " = " + std::string(name) + "(" + what + ", value=" +
+std::string fill_base::format_call(std::string_view name, const std::string& shape_text) const {
+  return output("output")->name() + " = " + std::string(name) + "(" + shape_text + ", value=" +
          (value ? value->to_string() : std::string(input("value")->name())) + ")";
 }
 
-uint32_t fill_base::element() const { return value ? value->element(output("output")->data_type) : 0; }
+uint32_t fill_base::encoded_value() const { return value ? value->encode(output("output")->data_type) : 0; }
 
 // --- fill ----------------------------------------------------------------------------------------------------------
 
 std::string fill::to_string() const {
-  const Tensor* given = find_input("shape");
-  return describe("fill", "shape=" + (given ? std::string(given->name()) : listed(shape)));
+  const Tensor* shape_input = find_input("shape");
+  return format_call("fill", "shape=" + (shape_input ? std::string(shape_input->name()) : format_list(shape)));
 }
 
 int fill::validate() {
-  const Tensor *to = output("output"), *given = find_input("shape");
-  if (to->rank() > max_rank || shape.size() > max_rank)
-    return invalid(*this, error, "fill op does not support output tensors with rank > " + std::to_string(max_rank));
-  if (given && given->has_dynamic_shape())
-    return invalid(*this, error, "fill op does not support dynamic rank output (indicated by shape argument with "
-                                "non-constant size)");
+  const Tensor *out = output("output"), *shape_input = find_input("shape");
+  if (out->rank() > max_rank || shape.size() > max_rank)
+    return reject(*this, error, "fill op does not support output tensors with rank > " + std::to_string(max_rank));
+  if (shape_input && shape_input->has_dynamic_shape())
+    return reject(*this, error, "fill op does not support dynamic rank output (indicated by shape argument with "
+                               "non-constant size)");
   for (size_t i = 0; i < shape.size(); ++i)
     if (shape[i] <= 0)
-      return invalid(*this, error, "shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
-  const int refused = check_result(*this, *to, QEF::shape_rules::fill,
-                                   given ? QEF::ints::only_count(size_t(given->num_elements())) : QEF::ints(shape));
-  return refused ? refused : check_value();
+      return reject(*this, error, "shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
+  const int status =
+      check_result_shape(*this, *out, QEF::shape_rules::fill,
+                         shape_input ? QEF::ints::unknown_values(size_t(shape_input->num_elements())) : QEF::ints(shape));
+  return status ? status : check_value();
 }
 
-// The concat that makes the shape, when every part of it is known or a size of a tensor.
-const Operation* fill::joined_shape() const {
-  const Tensor* given = find_input("shape");
-  if (!given || storage_root(given)->is_function_input || given->owner != owner ||
+// Returns the concatenation that produces the shape, if each of its inputs is a constant or a size of a tensor.
+// Otherwise returns null.
+const Operation* fill::find_shape_concat() const {
+  const Tensor* shape_input = find_input("shape");
+  if (!shape_input || storage_root(shape_input)->is_function_input || shape_input->owner != owner ||
       sole_user(output("output"), "reshape"))
     return nullptr;
-  const Operation* parts = owner->sole_producer_of(given);
-  const auto is_plain = [this](const auto& entry) {
-    const Tensor* part = entry.second;
-    if (part->num_elements() != 1) return false;
-    if (part->is_constant()) return part->data_type == VELTDataTypeInt32;
-    const auto picked = find_picked_size(*owner, part);
+  const Operation* concatenation = owner->sole_producer_of(shape_input);
+  const auto is_replaceable = [this](const auto& entry) {
+    const Tensor* size = entry.second;
+    if (size->num_elements() != 1) return false;
+    if (size->is_constant()) return size->data_type == VELTDataTypeInt32;
+    const auto picked = find_picked_size(*owner, size);
     return picked && picked->index->is_constant();
   };
-  const bool joins = parts && parts->kind == "concat" && parts->inputs().size() == output("output")->rank() &&
-                     parts->inputs().size() <= max_rank && std::ranges::all_of(parts->inputs(), is_plain);
-  return joins ? parts : nullptr;
+  const bool can_replace =
+      concatenation && concatenation->kind == "concat" && concatenation->inputs().size() == output("output")->rank() &&
+      concatenation->inputs().size() <= max_rank && std::ranges::all_of(concatenation->inputs(), is_replaceable);
+  return can_replace ? concatenation : nullptr;
 }
 
 bool fill::apply_fusion() {
-  const Operation* parts = joined_shape();
-  auto like = make_internal<fill_like_concatenated_shapes>("fill_like_concatenated_shapes", location);
-  like->attributes = attributes;
-  like->value = value;
-  if (!value) like->set_input("value", input("value"));
-  for (const auto& [name, part] : parts->inputs()) {
-    const std::string number = std::to_string(like->from_shape.size());
-    const auto picked = part->is_constant() ? std::nullopt : find_picked_size(*owner, part);
-    like->set_input("input" + number, picked ? picked->measured : static_cast<Tensor*>(part));
-    if (picked) like->set_input("index" + number, picked->index);
-    like->from_shape.push_back(picked.has_value());
+  const Operation* concatenation = find_shape_concat();
+  auto replacement = make_internal_op<fill_like_concatenated_shapes>("fill_like_concatenated_shapes", location);
+  replacement->attributes = attributes;
+  replacement->value = value;
+  if (!value) replacement->set_input("value", input("value"));
+  for (const auto& [name, size] : concatenation->inputs()) {
+    const std::string suffix = std::to_string(replacement->from_shape.size());
+    const auto picked = size->is_constant() ? std::nullopt : find_picked_size(*owner, size);
+    replacement->set_input("input" + suffix, picked ? picked->tensor : static_cast<Tensor*>(size));
+    if (picked) replacement->set_input("index" + suffix, picked->index);
+    replacement->from_shape.push_back(picked.has_value());
   }
-  replace(std::move(like), "output", output("output"));
+  replace_producer(std::move(replacement), "output", output("output"));
   return true;
 }
 
@@ -91,37 +95,37 @@ int fill::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
   velt_graph_fill_params record{};
   std::ranges::copy(shape, record.shape);
   record.shape_from_input = find_input("shape") != nullptr;
-  record.value = element();
+  record.value = encoded_value();
   record.value_type = output("output")->data_type;
-  return emit(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, record, {"output"},
-              {"shape?", "value?"});
+  return emit_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, record,
+                   {"output"}, {"shape?", "value?"});
 }
 
 // --- fill_like -----------------------------------------------------------------------------------------------------
 
-std::string fill_like::to_string() const { return describe("fill_like", "from=" + input("input")->name()); }
+std::string fill_like::to_string() const { return format_call("fill_like", "from=" + input("input")->name()); }
 
 int fill_like::validate() {
   const VELTDataType type = output("output")->data_type;
   if (!is_one_of(type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32, VELTDataTypeBoolean}))
-    return invalid(*this, unsupported, "fill_like only supports fp16, fp32, bool and int32 operands");
+    return reject(*this, unsupported, "fill_like only supports fp16, fp32, bool and int32 operands");
   if (!value && input("value")->data_type != type)
-    return invalid(*this, unsupported, "fill_like requires value and output types to match");
+    return reject(*this, unsupported, "fill_like requires value and output types to match");
   return check_same_shape(*this);
 }
 
 int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const Tensor* to = output("output");
-  const bool dynamic = to->has_dynamic_shape();
+  const Tensor* out = output("output");
+  const bool is_dynamic = out->has_dynamic_shape();
   velt_graph_fill_params record{};
-  if (!dynamic) std::ranges::copy(to->shape, record.shape);
-  record.shape_from_input = dynamic;
-  record.value = element();
-  record.value_type = to->data_type;
-  if (dynamic)
-    return emit(builder, *this, tensors, KERNEL_MISC_FILL_LIKE_DYNAMIC, record, {"output"}, {"input", "value?"});
-  return emit(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, record, {"output"},
-              {"value?"});
+  if (!is_dynamic) std::ranges::copy(out->shape, record.shape);
+  record.shape_from_input = is_dynamic;
+  record.value = encoded_value();
+  record.value_type = out->data_type;
+  if (is_dynamic)
+    return emit_call(builder, *this, tensors, KERNEL_MISC_FILL_LIKE_DYNAMIC, record, {"output"}, {"input", "value?"});
+  return emit_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, record,
+                   {"output"}, {"value?"});
 }
 
 // --- fill_like_concatenated_shapes -----------------------------------------------------------------------------------
@@ -129,11 +133,11 @@ int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
 std::string fill_like_concatenated_shapes::to_string() const {
   std::string sizes;
   for (size_t i = 0; i < from_shape.size(); ++i) {
-    const std::string number = std::to_string(i), tensor(input("input" + number)->name());
+    const std::string suffix = std::to_string(i), tensor(input("input" + suffix)->name());
     sizes += i ? ", " : "";
-    sizes += from_shape[i] ? "shape(" + tensor + ")[" + std::string(input("index" + number)->name()) + "]" : tensor;
+    sizes += from_shape[i] ? "shape(" + tensor + ")[" + std::string(input("index" + suffix)->name()) + "]" : tensor;
   }
-  return describe("fill_like", "from=(" + sizes + ")");
+  return format_call("fill_like", "from=(" + sizes + ")");
 }
 
 int fill_like_concatenated_shapes::validate() { return check_value(); }
@@ -147,7 +151,7 @@ int fill_like_concatenated_shapes::generate_ir(IR::gen::Builder& builder, const 
   }
   for (size_t i = 0; i < from_shape.size(); ++i)
     if (from_shape[i]) call.inputs.push_back(tensors.at(input("index" + std::to_string(i))));
-  record.value = element();
+  record.value = encoded_value();
   record.rank = static_cast<int32_t>(from_shape.size());
   record.value_type = output("output")->data_type;
   record.value_from_input = !value;

@@ -11,104 +11,106 @@
 namespace velt {
 namespace {
 
-// Elements as bits: an element is 0 when none of the bits in `mask` is set, so that -0 is and a NaN isn't.
-template <class Word> struct elements { const Word* data; Word mask; };
+// The bits of a tensor's elements. An element is 0 if it has no bit of `mask`, so -0 is, and NaN isn't.
+template <class Word> struct masked_elements { const Word* data; Word mask; };
 
-// Calls f(elements, stride) for a type that can be searched; false for others.
-bool with_elements(const view& tensor, auto&& f) {
-  const auto as = [&]<class Word>(Word mask) { return f(elements<Word>{static_cast<const Word*>(tensor.data), mask}); };
+// Calls f(elements) with the bits of a tensor's elements. Returns false if the type isn't supported.
+bool with_element_bits(const view& tensor, auto&& f) {
+  const auto call_with = [&]<class Word>(Word mask) {
+    return f(masked_elements<Word>{static_cast<const Word*>(tensor.data), mask});
+  };
   switch (tensor.data_type) {
-    case VELTDataTypeFloat16: return as(uint16_t{0x7fff}), true;
-    case VELTDataTypeFloat32: return as(0x7fffffffu), true;
-    case VELTDataTypeInt32: return as(~uint32_t{0}), true;
-    case VELTDataTypeBoolean: return as(uint8_t{0xff}), true;
+    case VELTDataTypeFloat16: return call_with(uint16_t{0x7fff}), true;
+    case VELTDataTypeFloat32: return call_with(0x7fffffffu), true;
+    case VELTDataTypeInt32: return call_with(~uint32_t{0}), true;
+    case VELTDataTypeBoolean: return call_with(uint8_t{0xff}), true;
     default: return false;
   }
 }
 
-// Calls f(row, places) for some neighbouring elements that are not 0 at a time, in the order of their indices; places
-// count within the row along the last dimension.
-template <class Word> void list_non_zero(const view& tensor, const elements<Word>& all, auto&& f) {
-  const size_t last = tensor.rank - 1, length = tensor.size[last];
-  const ptrdiff_t step = tensor.stride[last];
+// Calls f(row, columns) for blocks of elements, in row-major order. `columns` are the indices of those that aren't 0 in
+// the last dimension, and `row` is the index of the other dimensions, merged to one.
+template <class Word> void for_each_non_zero(const view& tensor, const masked_elements<Word>& elements, auto&& f) {
+  const size_t last_axis = tensor.rank - 1, row_length = tensor.size[last_axis];
+  const ptrdiff_t stride = tensor.stride[last_axis];
   loop_nest<1> rows;
-  for (size_t k = last; k-- > 0;) rows.add(tensor.size[k], {tensor.stride[k]});
-  if (length == 0) return;
+  for (size_t k = last_axis; k-- > 0;) rows.add(tensor.size[k], {tensor.stride[k]});
+  if (row_length == 0) return;
   size_t row = 0;
   for_each_run(rows, all_runs(rows), [&](const auto& offset, size_t) {
-    const Word* const line = all.data + offset[0];
+    const Word* const row_data = elements.data + offset[0];
     constexpr size_t block = 64 / sizeof(Word);
-    std::array<int32_t, block> places;
-    for (size_t first = 0; first < length; first += block) {
-      const size_t end = std::min(length, first + block);
-      if (step == 1 && end - first == block) {
-        Word any = 0;
-        for (size_t i = 0; i < block; ++i) any |= line[first + i];
-        if (!(any & all.mask)) continue;
+    std::array<int32_t, block> columns;
+    for (size_t first = 0; first < row_length; first += block) {
+      const size_t end = std::min(row_length, first + block);
+      if (stride == 1 && end - first == block) {
+        Word combined_bits = 0;
+        for (size_t i = 0; i < block; ++i) combined_bits |= row_data[first + i];
+        if (!(combined_bits & elements.mask)) continue;
       }
-      // Nobody can foresee which elements count: each is written down, and the next one takes the place of a 0.
-      size_t found = 0;
+      // Branches would be mispredicted, so each index is stored. If its element is 0, the next index overwrites it.
+      size_t count = 0;
       for (size_t i = first; i < end; ++i) {
-        places[found] = static_cast<int32_t>(i);
-        found += (line[static_cast<ptrdiff_t>(i) * step] & all.mask) != 0;
+        columns[count] = static_cast<int32_t>(i);
+        count += (row_data[static_cast<ptrdiff_t>(i) * stride] & elements.mask) != 0;
       }
-      f(row, std::span<const int32_t>(places).first(found));
+      f(row, std::span<const int32_t>(columns).first(count));
     }
     ++row;
   });
 }
 
-template <class Word> size_t count_non_zero(const view& tensor, const elements<Word>& all) {
+template <class Word> size_t count_non_zero(const view& tensor, const masked_elements<Word>& elements) {
   loop_nest<1> nest;
   for (size_t k = tensor.rank; k-- > 0;) nest.add(tensor.size[k], {tensor.stride[k]});
   merge_into_run(nest);
-  size_t found = 0;
+  size_t count = 0;
   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t n) {
-    for (size_t i = 0; i < n; ++i) found += (all.data[offset[0] + static_cast<ptrdiff_t>(i)] & all.mask) != 0;
+    for (size_t i = 0; i < n; ++i) count += (elements.data[offset[0] + static_cast<ptrdiff_t>(i)] & elements.mask) != 0;
   });
-  return found;
+  return count;
 }
 
 }  // namespace
 
-// A row of coordinates for each element.
-int execute_non_zero_op(const OpCall&, const view& to, const view& from) {
-  if (to.size[1] != from.rank) return -1;
-  auto* const places = static_cast<int32_t*>(to.data);
-  size_t found = 0;
-  const bool searched = with_elements(from, [&](const auto& all) {
-    list_non_zero(from, all, [&](size_t row, std::span<const int32_t> some) {
-      int32_t* next = places + static_cast<ptrdiff_t>(found) * to.stride[0];
-      found += some.size();
-      if (found > to.size[0]) return;
-      std::array<int32_t, max_rank> at;
-      const size_t last = from.rank - 1;
-      for (size_t k = last; k-- > 0; row /= from.size[k]) at[k] = static_cast<int32_t>(row % from.size[k]);
-      for (size_t k = 0; k < last; ++k, next += to.stride[1])
-        for (size_t i = 0; i < some.size(); ++i) next[static_cast<ptrdiff_t>(i) * to.stride[0]] = at[k];
-      for (size_t i = 0; i < some.size(); ++i) next[static_cast<ptrdiff_t>(i) * to.stride[0]] = some[i];
+// Writes a row with the coordinates of each element that isn't 0.
+int execute_non_zero_op(const OpCall&, const view& out, const view& in) {
+  if (out.size[1] != in.rank) return -1;
+  auto* const coordinates = static_cast<int32_t*>(out.data);
+  size_t count = 0;
+  const bool is_supported = with_element_bits(in, [&](const auto& elements) {
+    for_each_non_zero(in, elements, [&](size_t row, std::span<const int32_t> columns) {
+      int32_t* out_row = coordinates + static_cast<ptrdiff_t>(count) * out.stride[0];
+      count += columns.size();
+      if (count > out.size[0]) return;
+      std::array<int32_t, max_rank> row_indices;
+      const size_t last_axis = in.rank - 1;
+      for (size_t k = last_axis; k-- > 0; row /= in.size[k]) row_indices[k] = static_cast<int32_t>(row % in.size[k]);
+      for (size_t k = 0; k < last_axis; ++k, out_row += out.stride[1])
+        for (size_t i = 0; i < columns.size(); ++i) out_row[static_cast<ptrdiff_t>(i) * out.stride[0]] = row_indices[k];
+      for (size_t i = 0; i < columns.size(); ++i) out_row[static_cast<ptrdiff_t>(i) * out.stride[0]] = columns[i];
     });
   });
-  return searched && found == to.size[0] ? 0 : -1;
+  return is_supported && count == out.size[0] ? 0 : -1;
 }
 
 int deduce_non_zero_shape(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
-  if (!sizes.known()) return call.executing ? -1 : leave_unknown(call);
-  if (!call.has_values(0)) {                     // every element may count, or none
-    const int64_t count = call.may_be_empty() ? 0 : QEF::shape_rules::count(sizes.sizes());
-    const int result = write_sizes(call, {}, {count, sizes.rank});
+  if (!sizes.known()) return call.is_executing ? -1 : mark_sizes_unknown(call);
+  if (!call.has_input_values(0)) {                     // any number of elements could be non-zero
+    const int64_t count = call.choose_empty() ? 0 : QEF::shape_rules::count_elements(sizes.sizes());
+    const int result = write_output_shape(call, {}, {count, sizes.rank});
     return result ? result : 2;
   }
   for (const int64_t size : sizes.sizes())
     if (!can_hold_indices(VELTDataTypeInt32, size)) return call.fail(unsupported, index_type_too_small);
-  const view from = make_tensor_view(call.context, call.input());
-  int64_t found = 0;
-  if (from.rank != 0 && element_count(from) != 0) {
-    if (!from.data) return -1;
-    with_elements(from, [&](const auto& all) { found = static_cast<int64_t>(count_non_zero(from, all)); });
+  const view in = make_tensor_view(call.context, call.input());
+  int64_t count = 0;
+  if (in.rank != 0 && element_count(in) != 0) {
+    if (!in.data) return -1;
+    with_element_bits(in, [&](const auto& elements) { count = static_cast<int64_t>(count_non_zero(in, elements)); });
   }
-  return write_sizes(call, {}, {found, sizes.rank});
+  return write_output_shape(call, {}, {count, sizes.rank});
 }
 
 }  // namespace velt

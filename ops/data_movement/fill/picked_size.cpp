@@ -7,13 +7,14 @@ namespace velt::graph_compiler {
 
 std::optional<picked_size> find_picked_size(const Subgraph& block, const Tensor* value) {
   if (storage_root(value)->is_function_input) return std::nullopt;
-  const auto* picked = dynamic_cast<const op::gather*>(block.sole_producer_of(value));
-  // Indices outside are read as the default has it.
-  if (!picked || picked->form == index_form::tuples || picked->check != index_check::unspecified) return std::nullopt;
-  Tensor* index = picked->input("indices");
+  const auto* gather_op = dynamic_cast<const op::gather*>(block.sole_producer_of(value));
+  // Other checks would treat an index that is out of range in another way.
+  if (!gather_op || gather_op->form == index_form::tuples || gather_op->check != index_check::unspecified)
+    return std::nullopt;
+  Tensor* index = gather_op->input("indices");
   if (index->data_type != VELTDataTypeInt32 || index->num_elements() != 1) return std::nullopt;
-  const auto* shape = dynamic_cast<const op::shape*>(block.sole_producer_of(picked->input("input")));
-  return shape ? std::optional(picked_size{shape->input("input"), index}) : std::nullopt;
+  const auto* shape_op = dynamic_cast<const op::shape*>(block.sole_producer_of(gather_op->input("input")));
+  return shape_op ? std::optional(picked_size{shape_op->input("input"), index}) : std::nullopt;
 }
 
 }  // namespace velt::graph_compiler

@@ -1,5 +1,5 @@
-// Models compute with sizes by gathering them from a tensor's shape. An operation that needs such a size can take it
-// from the tensor itself, which spares the computation.
+// Models compute with sizes that they gather from the shape of a tensor. Operations that need such a size can read it
+// from the tensor directly, so that shape and gather aren't needed.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -8,11 +8,11 @@
 
 namespace velt::graph_compiler {
 
-// A tensor, and an int32 with the number of one of its dimensions.
-struct picked_size { Tensor *measured, *index; };
+// Size number `index` of a tensor. The index is an int32 tensor.
+struct picked_size { Tensor *tensor, *index; };
 
-// Which size of which tensor a value is; nothing for values that the block doesn't gather from a shape itself. The
-// blocks around it wouldn't know that it reads that tensor.
+// Returns the size that `value` was gathered from. Returns nullopt if it is none, or if shape and gather are in another
+// block: the enclosing blocks wouldn't know that this one uses the tensor.
 std::optional<picked_size> find_picked_size(const Subgraph& block, const Tensor* value);
 
 }  // namespace velt::graph_compiler

@@ -17,43 +17,45 @@ std::string range_1d::to_string() const {
 }
 
 int range_1d::validate() {
-  const Tensor* to = output("output");
-  if (!is_one_of(to->data_type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32}))
-    return invalid(*this, unsupported, "range_1d only supports fp16, fp32 and int32 types");
+  const Tensor* out = output("output");
+  if (!is_one_of(out->data_type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32}))
+    return reject(*this, unsupported, "range_1d only supports fp16, fp32 and int32 types");
   for (const auto& [name, value] : bounds()) {
-    if (!value && input(name)->data_type != to->data_type)
-      return invalid(*this, unsupported, "range_1d requires " + std::string(name) + " to have the type of the output");
+    if (!value && input(name)->data_type != out->data_type)
+      return reject(*this, unsupported, "range_1d requires " + std::string(name) + " to have the type of the output");
     if (value && std::isnan(value->as_float()))
-      return invalid(*this, error, "range_1d: " + std::string(name) + " is no number");
+      return reject(*this, error, "range_1d: " + std::string(name) + " is no number");
   }
-  return check_shape(*this, {}, {QEF::shape::unknown}, *to);
+  return check_shape(*this, {}, {QEF::shape::unknown}, *out);
 }
 
-// The tensor whose elements a value counts, as the product of its sizes.
-static Tensor* find_counted(const Subgraph& block, const Tensor* value) {
+// Returns the tensor whose number of elements is `value`, computed as the product of its shape. Returns null if there
+// is none.
+static Tensor* find_counted_tensor(const Subgraph& block, const Tensor* value) {
   const auto* product = dynamic_cast<const reduce*>(block.sole_producer_of(value));
   if (!product || product->function != VELTReductionProd || value->num_elements() != 1) return nullptr;
-  const auto* measured = dynamic_cast<const shape*>(block.sole_producer_of(product->input("input")));
-  return measured ? measured->input("input") : nullptr;
+  const auto* shape_op = dynamic_cast<const shape*>(block.sole_producer_of(product->input("input")));
+  return shape_op ? shape_op->input("input") : nullptr;
 }
 
-std::optional<picked_size> range_1d::measured_end() const {
+std::optional<picked_size> range_1d::find_tensor_size_end() const {
   if (output("output")->data_type != VELTDataTypeInt32 || !start || !step || end) return std::nullopt;
-  const Tensor* last = input("end");
-  if (const auto picked = find_picked_size(*owner, last)) return picked;
-  Tensor* counted = storage_root(last)->is_function_input ? nullptr : find_counted(*owner, last);
-  return counted ? std::optional(picked_size{counted, nullptr}) : std::nullopt;
+  const Tensor* end_tensor = input("end");
+  if (const auto picked = find_picked_size(*owner, end_tensor)) return picked;
+  Tensor* counted_tensor =
+      storage_root(end_tensor)->is_function_input ? nullptr : find_counted_tensor(*owner, end_tensor);
+  return counted_tensor ? std::optional(picked_size{counted_tensor, nullptr}) : std::nullopt;
 }
 
 bool range_1d::apply_fusion() {
-  const auto measured = measured_end();
-  auto like = make_internal<range_1d_like>("range_1d_like", location);
-  like->attributes = attributes;
-  like->start = start->as_int32();
-  like->step = step->as_int32();
-  like->set_input("end", measured->measured);
-  if (measured->index) like->set_input("index", measured->index);
-  replace(std::move(like), "output", output("output"));
+  const auto end_size = find_tensor_size_end();
+  auto replacement = make_internal_op<range_1d_like>("range_1d_like", location);
+  replacement->attributes = attributes;
+  replacement->start = start->as_int32();
+  replacement->step = step->as_int32();
+  replacement->set_input("end", end_size->tensor);
+  if (end_size->index) replacement->set_input("index", end_size->index);
+  replace_producer(std::move(replacement), "output", output("output"));
   return true;
 }
 
@@ -66,11 +68,11 @@ TensorSet range_1d::shape_input_names() const {
 
 int range_1d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const VELTDataType type = output("output")->data_type;
-  const VELTDataType recorded = is_floating(type) ? VELTDataType{VELTDataTypeFloat32} : type;
-  const auto word = [&](const std::optional<model_number>& value) { return value ? value->element(recorded) : 0; };
-  return emit(builder, *this, tensors, KERNEL_RANGE_1D_GENERIC,
-              velt_graph_range_1d_params{type, word(start), word(end), word(step), !start, !end, !step, 0}, {"output"},
-              {"start?", "end?", "step?"});
+  const VELTDataType bound_type = is_floating(type) ? VELTDataType{VELTDataTypeFloat32} : type;
+  const auto encode = [&](const std::optional<model_number>& value) { return value ? value->encode(bound_type) : 0; };
+  return emit_call(builder, *this, tensors, KERNEL_RANGE_1D_GENERIC,
+                   velt_graph_range_1d_params{type, encode(start), encode(end), encode(step), !start, !end, !step, 0},
+                   {"output"}, {"start?", "end?", "step?"});
 }
 
 // --- range_1d_like -------------------------------------------------------------------------------------------------
@@ -84,17 +86,17 @@ std::string range_1d_like::to_string() const {
 int range_1d_like::validate() {
   return output("output")->data_type == VELTDataTypeInt32
              ? 0
-             : invalid(*this, unsupported, "range_1d_like only supports int32 type");
+             : reject(*this, unsupported, "range_1d_like only supports int32 type");
 }
 
 TensorSet range_1d_like::shape_input_names() const { return bound_inputs(*this, {"index"}); }
 
 int range_1d_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* index = find_input("index");
-  const auto word = [](int32_t value) { return static_cast<uint32_t>(value); };
-  return emit(builder, *this, tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS,
-              velt_graph_range_1d_params{VELTDataTypeInt32, word(start), 0, word(step), 0, 1, 0, 0}, {"output"},
-              {"end", "index?"});
+  const auto encode = [](int32_t value) { return static_cast<uint32_t>(value); };
+  return emit_call(builder, *this, tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS,
+                   velt_graph_range_1d_params{VELTDataTypeInt32, encode(start), 0, encode(step), 0, 1, 0, 0}, {"output"},
+                   {"end", "index?"});
 }
 
 }  // namespace velt::graph_compiler::op

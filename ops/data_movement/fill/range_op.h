@@ -1,4 +1,4 @@
-// Ranges: numbers at equal distances.
+// Ranges of equally spaced numbers.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -9,28 +9,29 @@
 
 namespace velt::graph_compiler::op {
 
-// start, start + step, ... before end. A bound without a number is the input of its name.
+// Writes start, start + step, ... up to, but not including `end`. A bound without a value is the input of its name.
 class range_1d : public Operation {
  public:
   std::optional<model_number> start, end, step;
 
   std::string to_string() const override;
   int validate() override;
-  // How many numbers there are follows from the bounds: fp16 counts to 2048.
-  bool stays_fp32(std::string_view, VELTDataType) const override { return true; }
-  // An end that is a size of a tensor, or the number of its elements, is read there.
-  bool find_fusion() override { return measured_end().has_value(); }
+  // The bounds determine the number of elements, and fp16 can only count to 2048.
+  bool requires_fp32(std::string_view, VELTDataType) const override { return true; }
+  // If `end` is a size or the number of elements of a tensor, reads it from the tensor directly.
+  bool find_fusion() override { return find_tensor_size_end().has_value(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  std::optional<picked_size> measured_end() const;       // without an index: all elements
+  std::optional<picked_size> find_tensor_size_end() const;  // all elements if `index` is null
   struct bound { const char* name; const std::optional<model_number>& value; };
   std::array<bound, 3> bounds() const { return {{{"start", start}, {"end", end}, {"step", step}}}; }
 };
 
-// The same for whole numbers, up to dimension "index" of the tensor "end", or to the number of its elements.
+// Writes a range of integers. It ends at size number "index" of the tensor "end", or, without this input, at its number
+// of elements.
 class range_1d_like : public Operation {
  public:
   int32_t start = 0, step = 1;

@@ -1,5 +1,4 @@
-// Parameter records of operations that make tensors from numbers and places: written by the op classes, read by the
-// executors.
+// Records of `fill`, `one_hot`, `non_zero` and ranges.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -20,20 +19,22 @@ enum : uint32_t {
   KERNEL_RANGE_1D_N_ELEMENTS
 };
 
-// The value is one element of its type; where the kernel takes it from a tensor, that is the last input. Lists of
-// sizes end at the first 0.
+// `value` is an element of type `value_type`. Kernels that read the value from a tensor have it as their last input.
+// Lists of sizes end at the first 0.
 struct velt_graph_fill_params {
-  int32_t shape[8];                              // when it is no input
-  int32_t init_length, elem_shape[8];            // of a list that is made: its length, and the sizes of its elements
+  int32_t shape[8];                              // unless it is an input
+  int32_t init_length, elem_shape[8];            // for `make_list`: the length of the list, and the shape of its
+                                                 // elements
   uint8_t shape_from_input, init_length_from_input, elem_shape_from_input, is_list;
   uint32_t value;
   VELTDataType value_type;
 };
 static_assert(sizeof(velt_graph_fill_params) == 80 && offsetof(velt_graph_fill_params, shape_from_input) == 68);
 
-// Size k is one of input k's sizes, number "index k", or the value of input k. The indices follow those inputs.
+// Size k of the output is the value of input k, or, if from_shape[k] is 1, one of the sizes of input k. The numbers of
+// these sizes are the inputs after the first `rank` ones.
 struct velt_graph_fill_concat_params {
-  int32_t from_shape[8];                         // 1 for a size of a tensor
+  int32_t from_shape[8];
   uint32_t value;
   int32_t rank;
   VELTDataType value_type;
@@ -49,7 +50,7 @@ struct velt_graph_one_hot_params {
 };
 static_assert(sizeof(velt_graph_one_hot_params) == 24);
 
-// Bounds are fp32 for floating types, else int32; those from inputs have the output's type.
+// Bounds are fp32 for floating-point types, and int32 otherwise. Bounds from inputs have the output's type.
 struct velt_graph_range_1d_params {
   VELTDataType type;
   uint32_t start, end, step;

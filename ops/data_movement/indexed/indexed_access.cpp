@@ -1,19 +1,19 @@
-// How tensors, indices and slices belong together.
+// Matches the dimensions of indexed tensors, indices and gathered slices.
 #include "ops/data_movement/indexed/indexed_copy.h"
 
 namespace velt {
 namespace {
 
-// The dimensions over which indices are walked, with their strides on all sides.
-class walk {
+// Collects the dimensions of the loop nest over the indices, with their strides in all three tensors.
+class index_dimensions {
  public:
-  void add(size_t size, ptrdiff_t packed, ptrdiff_t indexed, ptrdiff_t indices) {
-    axes_[count_++] = {size, {packed, indexed, indices}};
+  void add(size_t size, ptrdiff_t gathered_stride, ptrdiff_t indexed_stride, ptrdiff_t index_stride) {
+    dimensions_[count_++] = {size, {gathered_stride, indexed_stride, index_stride}};
   }
-  loop_nest<3> nest(bool first_fastest) const {
+  loop_nest<3> make_nest(bool column_major) const {
     loop_nest<3> result;
     for (size_t i = 0; i < count_; ++i) {
-      const auto& [size, strides] = axes_[first_fastest ? i : count_ - 1 - i];
+      const auto& [size, strides] = dimensions_[column_major ? i : count_ - 1 - i];
       result.add(size, strides);
     }
     drop_units(result);
@@ -23,75 +23,81 @@ class walk {
 
  private:
   struct dimension { size_t size; std::array<ptrdiff_t, 3> strides; };
-  std::array<dimension, max_rank> axes_;
+  std::array<dimension, max_rank> dimensions_;
   size_t count_ = 0;
 };
 
 }  // namespace
 
-std::optional<indexed_access> access_slices(const indexed_tensors& tensors, size_t axis, size_t batch,
-                                            bool first_fastest) {
-  const auto& [indexed, indices, packed] = tensors;
-  if (axis >= indexed.rank || batch > axis || batch > indices.rank ||
-      packed.rank + 1 + batch != indexed.rank + indices.rank)
+std::optional<indexed_access> plan_slice_access(const indexed_tensors& tensors, size_t axis, size_t batch_rank,
+                                                bool column_major) {
+  const auto& [indexed, indices, gathered] = tensors;
+  if (axis >= indexed.rank || batch_rank > axis || batch_rank > indices.rank ||
+      gathered.rank + 1 + batch_rank != indexed.rank + indices.rank)
     return std::nullopt;
-  const size_t inner = indices.rank - batch;         // dimensions that take the place of the axis
-  for (size_t k = batch; k < indices.rank; ++k)
-    if (packed.size[axis + k - batch] != indices.size[k]) return std::nullopt;
+  const size_t index_rank = indices.rank - batch_rank;  // dimensions that replace the axis
+  for (size_t k = batch_rank; k < indices.rank; ++k)
+    if (gathered.size[axis + k - batch_rank] != indices.size[k]) return std::nullopt;
   indexed_access access;
   access.components[0] = {indexed.size[axis], indexed.stride[axis]};
-  walk positions;
+  index_dimensions index_dims;
   for (size_t k = 0; k < indexed.rank; ++k) {
     if (k == axis) {
-      for (size_t i = batch; i < indices.rank; ++i)
-        positions.add(indices.size[i], packed.stride[axis + i - batch], 0, indices.stride[i]);
+      for (size_t i = batch_rank; i < indices.rank; ++i)
+        index_dims.add(indices.size[i], gathered.stride[axis + i - batch_rank], 0, indices.stride[i]);
       continue;
     }
-    const size_t at = k < axis ? k : k - 1 + inner;
-    if (packed.size[at] != indexed.size[k] || (k < batch && indices.size[k] != indexed.size[k])) return std::nullopt;
-    if (k < batch) positions.add(indexed.size[k], packed.stride[at], indexed.stride[k], indices.stride[k]);
-    else if (k < axis && !first_fastest)         // rows, so that memory is read and written in order
-      positions.add(indexed.size[k], packed.stride[at], indexed.stride[k], 0);
-    else access.slice[access.slice_rank++] = {indexed.size[k], packed.stride[at], indexed.stride[k]};
+    const size_t gathered_axis = k < axis ? k : k - 1 + index_rank;
+    if (gathered.size[gathered_axis] != indexed.size[k] || (k < batch_rank && indices.size[k] != indexed.size[k]))
+      return std::nullopt;
+    if (k < batch_rank)
+      index_dims.add(indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k], indices.stride[k]);
+    else if (k < axis && !column_major)          // loop over them instead of copying slices of several rows, so that
+                                                 // memory is accessed in order
+      index_dims.add(indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k], 0);
+    else access.slice[access.slice_rank++] = {indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k]};
   }
-  access.positions = positions.nest(first_fastest);
+  access.index_nest = index_dims.make_nest(column_major);
   return access;
 }
 
-std::optional<indexed_access> access_elements(const indexed_tensors& tensors, size_t axis) {
-  const auto& [indexed, indices, packed] = tensors;
-  if (axis >= indexed.rank || indices.rank != indexed.rank || packed.rank != indexed.rank) return std::nullopt;
+std::optional<indexed_access> plan_element_access(const indexed_tensors& tensors, size_t axis) {
+  const auto& [indexed, indices, gathered] = tensors;
+  if (axis >= indexed.rank || indices.rank != indexed.rank || gathered.rank != indexed.rank) return std::nullopt;
   indexed_access access;
   access.components[0] = {indexed.size[axis], indexed.stride[axis]};
-  walk positions;
+  index_dimensions index_dims;
   for (size_t k = 0; k < indexed.rank; ++k) {
-    if (packed.size[k] != indices.size[k] || (k != axis && indices.size[k] > indexed.size[k])) return std::nullopt;
-    positions.add(indices.size[k], packed.stride[k], k == axis ? 0 : indexed.stride[k], indices.stride[k]);
+    if (gathered.size[k] != indices.size[k] || (k != axis && indices.size[k] > indexed.size[k])) return std::nullopt;
+    index_dims.add(indices.size[k], gathered.stride[k], k == axis ? 0 : indexed.stride[k], indices.stride[k]);
   }
-  access.positions = positions.nest(false);
+  access.index_nest = index_dims.make_nest(false);
   return access;
 }
 
-std::optional<indexed_access> access_tuples(const indexed_tensors& tensors, size_t batch, bool first_fastest) {
-  const auto& [indexed, indices, packed] = tensors;
-  if (indices.rank == 0 || batch >= indices.rank) return std::nullopt;
-  const size_t last = indices.rank - 1, depth = indices.size[last];
-  if (batch > indexed.rank || depth > indexed.rank - batch || packed.rank + depth != last + indexed.rank - batch)
+std::optional<indexed_access> plan_tuple_access(const indexed_tensors& tensors, size_t batch_rank, bool column_major) {
+  const auto& [indexed, indices, gathered] = tensors;
+  if (indices.rank == 0 || batch_rank >= indices.rank) return std::nullopt;
+  const size_t last_axis = indices.rank - 1, depth = indices.size[last_axis];
+  if (batch_rank > indexed.rank || depth > indexed.rank - batch_rank ||
+      gathered.rank + depth != last_axis + indexed.rank - batch_rank)
     return std::nullopt;
   indexed_access access;
   access.component_count = depth;
-  access.component_stride = indices.stride[last];
-  for (size_t c = 0; c < depth; ++c) access.components[c] = {indexed.size[batch + c], indexed.stride[batch + c]};
-  walk positions;
-  for (size_t k = 0; k < last; ++k) {
-    if (packed.size[k] != indices.size[k] || (k < batch && indexed.size[k] != indices.size[k])) return std::nullopt;
-    positions.add(indices.size[k], packed.stride[k], k < batch ? indexed.stride[k] : 0, indices.stride[k]);
+  access.component_stride = indices.stride[last_axis];
+  for (size_t c = 0; c < depth; ++c)
+    access.components[c] = {indexed.size[batch_rank + c], indexed.stride[batch_rank + c]};
+  index_dimensions index_dims;
+  for (size_t k = 0; k < last_axis; ++k) {
+    if (gathered.size[k] != indices.size[k] || (k < batch_rank && indexed.size[k] != indices.size[k]))
+      return std::nullopt;
+    index_dims.add(indices.size[k], gathered.stride[k], k < batch_rank ? indexed.stride[k] : 0, indices.stride[k]);
   }
-  for (size_t k = batch + depth, at = last; k < indexed.rank; ++k, ++at) {
-    if (packed.size[at] != indexed.size[k]) return std::nullopt;
-    access.slice[access.slice_rank++] = {indexed.size[k], packed.stride[at], indexed.stride[k]};
+  for (size_t k = batch_rank + depth, gathered_axis = last_axis; k < indexed.rank; ++k, ++gathered_axis) {
+    if (gathered.size[gathered_axis] != indexed.size[k]) return std::nullopt;
+    access.slice[access.slice_rank++] = {indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k]};
   }
-  access.positions = positions.nest(first_fastest);
+  access.index_nest = index_dims.make_nest(column_major);
   return access;
 }
 

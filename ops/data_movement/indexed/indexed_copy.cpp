@@ -3,7 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "foundation/work_split.h"
-#include "kernels/data_movement/lines.h"
+#include "kernels/data_movement/segment_copy.h"
 #include "ops/data_movement/arrange.h"
 
 #include <algorithm>
@@ -18,108 +18,121 @@ namespace velt {
 
 namespace {
 
-// The position that an index names, or `size` when there is none.
-template <std::integral Index> size_t resolve(Index index, size_t size, index_rule rule) {
+// Returns the position that an index selects, or `size` if it is rejected.
+template <std::integral Index> size_t resolve_index(Index index, size_t size, index_rule rule) {
   if (std::cmp_greater_equal(index, 0) && std::cmp_less(index, size)) return static_cast<size_t>(index);
-  const bool wraps = rule == index_rule::wrap_or_first || rule == index_rule::wrap_or_reject;
+  const bool can_wrap = rule == index_rule::wrap_or_first || rule == index_rule::wrap_or_reject;
   if constexpr (std::is_signed_v<Index>)
-    if (const int64_t wrapped = int64_t{index} + static_cast<int64_t>(size); wraps && index < 0 && wrapped >= 0)
+    if (const int64_t wrapped = int64_t{index} + static_cast<int64_t>(size); can_wrap && index < 0 && wrapped >= 0)
       return static_cast<size_t>(wrapped);
   return rule == index_rule::reject || rule == index_rule::wrap_or_reject ? size : 0;
 }
 
-// Adds what n indices, `next` apart, name along a dimension to their places. Answers how many name something.
+// Adds the offsets of the positions that n indices select in a dimension. Returns how many indices precede the first
+// rejected one. `index_stride` is the distance between indices, in elements.
 template <std::integral Index>
-size_t add_positions(ptrdiff_t* __restrict places, const std::byte* __restrict indices, ptrdiff_t next, size_t n,
-                     const indexed_access::component& dimension, index_rule rule) {
-  const auto [size, distance] = dimension;
-  const auto add = [&](auto step) {
-    const auto read = [=](size_t i) {
+size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restrict indices, ptrdiff_t index_stride,
+                         size_t n, const indexed_access::component& component, index_rule rule) {
+  const auto [size, stride] = component;
+  const auto add_with_stride = [&](auto known_stride) {
+    const auto read_index = [=](size_t i) {
       Index index;
-      std::memcpy(&index, indices + static_cast<ptrdiff_t>(i) * step * ptrdiff_t{sizeof(Index)}, sizeof index);
+      std::memcpy(&index, indices + static_cast<ptrdiff_t>(i) * known_stride * ptrdiff_t{sizeof(Index)}, sizeof index);
       return index;
     };
-    using number = std::make_unsigned_t<Index>;              // negative ones are larger than any size
-    const auto limit = static_cast<number>(std::min<uint64_t>(size, std::numeric_limits<Index>::max()));
-    number outside = 0;
-    for (size_t i = 0; i < n; ++i) outside |= static_cast<number>(read(i)) >= limit;
-    // Where all lie inside, no rule is needed. The compiler forms products one by one: neighbours need none.
-    if (outside == 0 && std::in_range<int32_t>(size) && std::in_range<int32_t>(distance)) {
-      const auto narrow = static_cast<int32_t>(distance);
-      if (narrow == 1)
-        for (size_t i = 0; i < n; ++i) places[i] += static_cast<int32_t>(read(i));
+    using unsigned_index = std::make_unsigned_t<Index>;      // negative indices become larger than any size
+    const auto limit = static_cast<unsigned_index>(std::min<uint64_t>(size, std::numeric_limits<Index>::max()));
+    unsigned_index out_of_range = 0;
+    for (size_t i = 0; i < n; ++i) out_of_range |= static_cast<unsigned_index>(read_index(i)) >= limit;
+    // If all indices are in range, no rule is needed. The multiplications aren't vectorized, so a stride of 1 does
+    // without.
+    if (out_of_range == 0 && std::in_range<int32_t>(size) && std::in_range<int32_t>(stride)) {
+      const auto stride32 = static_cast<int32_t>(stride);
+      if (stride32 == 1)
+        for (size_t i = 0; i < n; ++i) offsets[i] += static_cast<int32_t>(read_index(i));
       else
-        for (size_t i = 0; i < n; ++i) places[i] += int64_t{static_cast<int32_t>(read(i))} * narrow;
+        for (size_t i = 0; i < n; ++i) offsets[i] += int64_t{static_cast<int32_t>(read_index(i))} * stride32;
       return n;
     }
     for (size_t i = 0; i < n; ++i) {
-      const size_t position = resolve(read(i), size, rule);
+      const size_t position = resolve_index(read_index(i), size, rule);
       if (position >= size) return i;
-      places[i] += static_cast<ptrdiff_t>(position) * distance;
+      offsets[i] += static_cast<ptrdiff_t>(position) * stride;
     }
     return n;
   };
-  return next == 1 ? add(std::integral_constant<ptrdiff_t, 1>{}) : add(next);
+  return index_stride == 1 ? add_with_stride(std::integral_constant<ptrdiff_t, 1>{}) : add_with_stride(index_stride);
 }
 
 template <std::integral Index>
-int walk_indices(const indexed_access& access, const std::byte* indices, index_rule rule, const slice_mover& mover) {
-  loop_nest<3> outer = access.positions;
-  // Indices that follow each other, though what they name may not, and rows that all have the same ones. Behind several
-  // lines of indices, such rows would be written in another order.
-  loop_nest<1> lines;
+int visit_indices(const indexed_access& access, const std::byte* indices, index_rule rule,
+                  const slice_visitor& visitor) {
+  loop_nest<3> outer_nest = access.index_nest;
+  // Handles as many indices as possible in one call:
+  // - `offset_nest` has the dimensions in which indices and gathered slices are contiguous. The indexed slices may be
+  //   strided.
+  // - `rows` is a dimension that uses the same indices for all its elements. It is only possible if `offset_nest` has
+  //   less than two dimensions, as slices would be visited in another order otherwise.
+  loop_nest<1> offset_nest;
   size_t count = 1, rows = 1;
-  std::array<ptrdiff_t, 3> step{}, row_step{};
-  const auto get_strides = [&] { return std::array{outer.stride[0][0], outer.stride[1][0], outer.stride[2][0]}; };
-  const auto follows = [&](size_t side) { return outer.stride[side][0] == static_cast<ptrdiff_t>(count) * step[side]; };
-  if (outer.stride[2][0] != 0) step = get_strides();
-  while (outer.stride[2][0] != 0 && follows(2) && follows(packed_side)) {
-    lines.add(outer.size[0], {outer.stride[indexed_side][0]});
-    count *= outer.size[0];
-    outer.remove(0);
+  std::array<ptrdiff_t, 3> strides{}, row_strides{};
+  const auto innermost_strides = [&] {
+    return std::array{outer_nest.stride[0][0], outer_nest.stride[1][0], outer_nest.stride[2][0]};
+  };
+  const auto is_contiguous_on = [&](size_t side) {
+    return outer_nest.stride[side][0] == static_cast<ptrdiff_t>(count) * strides[side];
+  };
+  if (outer_nest.stride[2][0] != 0) strides = innermost_strides();
+  while (outer_nest.stride[2][0] != 0 && is_contiguous_on(2) && is_contiguous_on(gathered_side)) {
+    offset_nest.add(outer_nest.size[0], {outer_nest.stride[indexed_side][0]});
+    count *= outer_nest.size[0];
+    outer_nest.remove(0);
   }
-  if (lines.rank < 2 && outer.rank != 0 && outer.stride[2][0] == 0) {
-    rows = outer.size[0], row_step = get_strides();
-    outer.remove(0);
+  if (offset_nest.rank < 2 && outer_nest.rank != 0 && outer_nest.stride[2][0] == 0) {
+    rows = outer_nest.size[0], row_strides = innermost_strides();
+    outer_nest.remove(0);
   }
 
-  std::array<ptrdiff_t, 4096> named;
-  // How many indices from `tuple` on name a place, of those with these numbers: component by component.
-  const auto find = [&](const std::byte* tuple, range numbers) {
-    ptrdiff_t* to = named.data();
-    for_each_inner_loop(lines, numbers, [&, next = step[indexed_side]](const auto& offset, size_t n) {
-      ptrdiff_t place = offset[0];
-      for (size_t i = 0; i < n; ++i, place += next) to[i] = place;
-      to += n;
-    });
-    size_t found = numbers.end - numbers.begin;
+  std::array<ptrdiff_t, 4096> offsets;
+  // Stores the offsets that a range of indices selects, component by component. Returns how many indices precede the
+  // first rejected one.
+  const auto resolve_offsets = [&](const std::byte* tuple, range index_range) {
+    ptrdiff_t* next_offset = offsets.data();
+    for_each_inner_loop(offset_nest, index_range,
+                        [&, indexed_stride = strides[indexed_side]](const auto& start, size_t n) {
+                          ptrdiff_t offset = start[0];
+                          for (size_t i = 0; i < n; ++i, offset += indexed_stride) next_offset[i] = offset;
+                          next_offset += n;
+                        });
+    size_t valid_count = index_range.end - index_range.begin;
     for (size_t c = 0; c < access.component_count; ++c, tuple += access.component_stride * ptrdiff_t{sizeof(Index)})
-      found = add_positions<Index>(named.data(), tuple, step[2], found, access.components[c], rule);
-    return found;
+      valid_count =
+          add_index_offsets<Index>(offsets.data(), tuple, strides[2], valid_count, access.components[c], rule);
+    return valid_count;
   };
-  bool refused = false;
-  for_each_run(outer, all_runs(outer), [&](const auto& offset, size_t) {
-    for (size_t first = 0, n; first < count && !refused; first += n) {
-      const auto before = static_cast<ptrdiff_t>(first);
-      n = std::min(count - first, named.size());
-      const std::byte* const tuple = indices + (offset[2] + before * step[2]) * ptrdiff_t{sizeof(Index)};
-      const size_t found = find(tuple, {first, first + n});
-      refused = found < n;
-      const index_place start{offset[packed_side] + before * step[packed_side], offset[indexed_side]};
-      mover.move({std::span(named).first(found), step[packed_side], start, rows,
-                  {row_step[packed_side], row_step[indexed_side]}});
+  bool is_rejected = false;
+  for_each_run(outer_nest, all_runs(outer_nest), [&](const auto& offset, size_t) {
+    for (size_t first = 0, n; first < count && !is_rejected; first += n) {
+      const auto skipped = static_cast<ptrdiff_t>(first);
+      n = std::min(count - first, offsets.size());
+      const std::byte* const tuple = indices + (offset[2] + skipped * strides[2]) * ptrdiff_t{sizeof(Index)};
+      const size_t valid_count = resolve_offsets(tuple, {first, first + n});
+      is_rejected = valid_count < n;
+      const slice_offsets start{offset[gathered_side] + skipped * strides[gathered_side], offset[indexed_side]};
+      visitor.visit({std::span(offsets).first(valid_count), strides[gathered_side], start, rows,
+                  {row_strides[gathered_side], row_strides[indexed_side]}});
     }
   });
-  return refused ? index_out_of_range : 0;
+  return is_rejected ? index_out_of_range : 0;
 }
 
 }  // namespace
 
-int for_each_index(const indexed_access& access, const view& indices, index_rule rule, const slice_mover& mover) {
+int for_each_index(const indexed_access& access, const view& indices, index_rule rule, const slice_visitor& visitor) {
   int result = -1;
   with_type(indices.data_type, [&]<class Index>(std::type_identity<Index>) {
     if constexpr (std::is_integral_v<Index>)
-      result = walk_indices<Index>(access, static_cast<const std::byte*>(indices.data), rule, mover);
+      result = visit_indices<Index>(access, static_cast<const std::byte*>(indices.data), rule, visitor);
   });
   return result;
 }
@@ -128,186 +141,197 @@ int for_each_index(const indexed_access& access, const view& indices, index_rule
 
 namespace {
 
-// Both sides of a copy and the sizes of their elements.
-struct copied_side {
-  index_side to;
-  std::byte* target;
-  const std::byte* source;
-  ptrdiff_t target_element, source_element;
+// The two sides of a copy. Sizes are those of an element, in bytes.
+struct copy_operands {
+  index_side out_side;
+  std::byte* out;
+  const std::byte* in;
+  ptrdiff_t out_size, in_size;
 
-  std::byte* target_at(const index_place& place) const { return target + place[to] * target_element; }
-  const std::byte* source_at(const index_place& place) const { return source + place[1 - to] * source_element; }
+  std::byte* out_at(const slice_offsets& offsets) const { return out + offsets[out_side] * out_size; }
+  const std::byte* in_at(const slice_offsets& offsets) const { return in + offsets[1 - out_side] * in_size; }
 };
 
-// The same few places of many short rows, such as colours in another order.
-bool shuffle_words(const copied_side& side, const named_places& places) {
-  const size_t size = static_cast<size_t>(side.target_element), count = places.named.size();
-  if (side.to != packed_side || places.packed_step != 1 || count * size > longest_shuffled ||
-      places.row_step[packed_side] != static_cast<ptrdiff_t>(count))
+// Permutes the elements of many short rows with vector shuffles, if all use the same few indices. An example are
+// swapped color channels. Returns false if that isn't possible.
+bool try_permute_words(const copy_operands& operands, const resolved_indices& indices) {
+  const size_t size = static_cast<size_t>(operands.out_size), count = indices.indexed_offsets.size();
+  if (operands.out_side != gathered_side || indices.gathered_stride != 1 || count * size > max_permuted_row_bytes ||
+      indices.row_strides[gathered_side] != static_cast<ptrdiff_t>(count))
     return false;
-  shuffled_rows rows{size, count * size, places.rows, places.row_step[indexed_side] * side.target_element, {}};
-  for (size_t i = 0; i < rows.bytes; ++i)
-    rows.from[i] = places.named[i / size] * side.target_element + static_cast<ptrdiff_t>(i % size);
-  if (!rows.fit()) return false;
-  for_this_processor(move_lines).shuffle(rows, side.source_at(places.first), side.target_at(places.first));
+  permuted_rows rows{size, count * size, indices.rows, indices.row_strides[indexed_side] * operands.out_size, {}};
+  for (size_t i = 0; i < rows.row_bytes; ++i)
+    rows.source_offsets[i] = indices.indexed_offsets[i / size] * operands.out_size + static_cast<ptrdiff_t>(i % size);
+  if (!rows.is_applicable()) return false;
+  for_this_processor(segment_copy_table)
+      .permute_rows(rows, operands.in_at(indices.start), operands.out_at(indices.start));
   return true;
 }
 
-// Places at equal distances are a line in each row, such as every other column.
-bool gather_lines(const copied_side& side, const named_places& places) {
-  const std::span named = places.named;
-  if (side.to != packed_side || named.size() < 8) return false;
-  const ptrdiff_t size = side.target_element, step = named[1] - named[0];
-  for (size_t i = 2; i < named.size(); ++i)
-    if (named[i] - named[i - 1] != step) return false;
-  const piece_rows lines{static_cast<size_t>(size), named.size(), places.rows,
-                         {step * size, places.row_step[indexed_side] * size},
-                         {places.packed_step * size, places.row_step[packed_side] * size}};
-  const index_place first = places.in_row(places.first, 0);
-  for_this_processor(move_lines).rows(lines, side.source_at(first), side.target_at(first));
+// Copies equally spaced elements of each row, such as every other column. Returns false if the indices aren't equally
+// spaced.
+bool try_copy_strided(const copy_operands& operands, const resolved_indices& indices) {
+  const std::span offsets = indices.indexed_offsets;
+  if (operands.out_side != gathered_side || offsets.size() < 8) return false;
+  const ptrdiff_t size = operands.out_size, stride = offsets[1] - offsets[0];
+  for (size_t i = 2; i < offsets.size(); ++i)
+    if (offsets[i] - offsets[i - 1] != stride) return false;
+  const segment_rows layout{static_cast<size_t>(size), offsets.size(), indices.rows,
+                         {stride * size, indices.row_strides[indexed_side] * size},
+                         {indices.gathered_stride * size, indices.row_strides[gathered_side] * size}};
+  const slice_offsets first_offsets = indices.offsets_in_row(indices.start, 0);
+  for_this_processor(segment_copy_table)
+      .copy_rows(layout, operands.in_at(first_offsets), operands.out_at(first_offsets));
   return true;
 }
 
-template <size_t Bytes> void copy_word(std::byte* to, const std::byte* from, size_t) { std::memcpy(to, from, Bytes); }
-// From Half bytes to twice as many: the first and the last Half, which may overlap.
-template <size_t Half> void copy_halves(std::byte* to, const std::byte* from, size_t bytes) {
+template <size_t Bytes> void copy_word(std::byte* out, const std::byte* in, size_t) { std::memcpy(out, in, Bytes); }
+// Copies Half to 2 * Half bytes: the first and the last Half, which may overlap.
+template <size_t Half> void copy_halves(std::byte* out, const std::byte* in, size_t bytes) {
   struct half { std::byte content[Half]; } first, last;
-  std::memcpy(&first, from, Half), std::memcpy(&last, from + bytes - Half, Half);
-  std::memcpy(to, &first, Half), std::memcpy(to + bytes - Half, &last, Half);
+  std::memcpy(&first, in, Half), std::memcpy(&last, in + bytes - Half, Half);
+  std::memcpy(out, &first, Half), std::memcpy(out + bytes - Half, &last, Half);
 }
-void copy_all(std::byte* to, const std::byte* from, size_t bytes) { std::memcpy(to, from, bytes); }
+void copy_bytes(std::byte* out, const std::byte* in, size_t bytes) { std::memcpy(out, in, bytes); }
 
-// Row after row, so that each is read while it lies in the first cache. Long slices at random places wait for memory:
-// they are fetched a few indices ahead.
-template <auto copy> void move_rows(const copied_side& side, const named_places& places, size_t bytes) {
-  constexpr size_t ahead = 8, line = 64, longest = 1024;
-  const size_t fetched = copy == copy_all ? std::min(bytes, longest) : 0, count = places.named.size();
-  const ptrdiff_t* const named = places.named.data();         // which no write changes
-  const ptrdiff_t size = side.target_element, step = places.packed_step * size;
-  for (size_t r = 0; r < places.rows; ++r) {
-    std::byte* to = side.target_at(places.row(r));
-    const std::byte* from = side.source_at(places.row(r));
-    if (side.to == indexed_side)
-      for (const ptrdiff_t place : places.named) copy(to + place * size, from, bytes), from += step;
+// Copies the slices of one row after the other, so that each row stays in L1. Long slices at random offsets would wait
+// for memory, so they are prefetched some indices ahead.
+template <auto copy> void copy_slices(const copy_operands& operands, const resolved_indices& indices, size_t bytes) {
+  constexpr size_t prefetch_distance = 8, cache_line = 64, max_prefetched_bytes = 1024;
+  const size_t prefetched_bytes = copy == copy_bytes ? std::min(bytes, max_prefetched_bytes) : 0,
+               count = indices.indexed_offsets.size();
+  const ptrdiff_t* const offsets = indices.indexed_offsets.data();  // a local copy, because stores can't change it
+  const ptrdiff_t size = operands.out_size, gathered_stride = indices.gathered_stride * size;
+  for (size_t r = 0; r < indices.rows; ++r) {
+    std::byte* out = operands.out_at(indices.row_start(r));
+    const std::byte* in = operands.in_at(indices.row_start(r));
+    if (operands.out_side == indexed_side)
+      for (const ptrdiff_t offset : indices.indexed_offsets)
+        copy(out + offset * size, in, bytes), in += gathered_stride;
     else
-      for (size_t i = 0; i < count; ++i, to += step) {
-        for (size_t at = 0; at < fetched && i + ahead < count; at += line)
-          __builtin_prefetch(from + named[i + ahead] * size + at);
-        copy(to, from + named[i] * size, bytes);
+      for (size_t i = 0; i < count; ++i, out += gathered_stride) {
+        for (size_t byte_offset = 0; byte_offset < prefetched_bytes && i + prefetch_distance < count;
+             byte_offset += cache_line)
+          __builtin_prefetch(in + offsets[i + prefetch_distance] * size + byte_offset);
+        copy(out, in + offsets[i] * size, bytes);
       }
   }
 }
 
-constexpr size_t group = 4;                             // words that are written at once, where they lie side by side
+constexpr size_t words_per_store = 4;                   // contiguous words are written together
 
-template <size_t Bytes> void gather_rows(const copied_side& side, const named_places& places) {
-  const size_t count = places.named.size();
-  const ptrdiff_t* const named = places.named.data();
-  const ptrdiff_t size = side.target_element;
-  for (size_t r = 0; r < places.rows; ++r) {
-    std::byte* to = side.target_at(places.row(r));
-    const std::byte* const from = side.source_at(places.row(r));
+template <size_t Bytes> void gather_words(const copy_operands& operands, const resolved_indices& indices) {
+  const size_t count = indices.indexed_offsets.size();
+  const ptrdiff_t* const offsets = indices.indexed_offsets.data();
+  const ptrdiff_t size = operands.out_size;
+  for (size_t r = 0; r < indices.rows; ++r) {
+    std::byte* out = operands.out_at(indices.row_start(r));
+    const std::byte* const in = operands.in_at(indices.row_start(r));
     size_t i = 0;
-    for (; i + group <= count; i += group, to += group * Bytes) {
-      std::array<std::byte, group * Bytes> words;
-      for (size_t k = 0; k < group; ++k) std::memcpy(&words[k * Bytes], from + named[i + k] * size, Bytes);
-      std::memcpy(to, &words, sizeof words);
+    for (; i + words_per_store <= count; i += words_per_store, out += words_per_store * Bytes) {
+      std::array<std::byte, words_per_store * Bytes> words;
+      for (size_t k = 0; k < words_per_store; ++k) std::memcpy(&words[k * Bytes], in + offsets[i + k] * size, Bytes);
+      std::memcpy(out, &words, sizeof words);
     }
-    for (; i < count; ++i, to += Bytes) std::memcpy(to, from + named[i] * size, Bytes);
+    for (; i < count; ++i, out += Bytes) std::memcpy(out, in + offsets[i] * size, Bytes);
   }
 }
 
-// Single words: some indices at a time, in blocks of rows that stay in the first cache.
-template <size_t Bytes> void move_words(const copied_side& side, const named_places& places) {
-  constexpr size_t block = 64;
-  const size_t count = places.named.size();
-  const bool is_gathered = side.to == packed_side && places.packed_step * side.target_element == ptrdiff_t{Bytes};
-  if (places.rows == 1 || count >= 32)
-    return is_gathered ? gather_rows<Bytes>(side, places) : move_rows<copy_word<Bytes>>(side, places, Bytes);
-  const ptrdiff_t to_row = places.row_step[side.to] * side.target_element,
-                  from_row = places.row_step[1 - side.to] * side.target_element;
-  const size_t grouped = is_gathered ? count / group * group : 0;
-  for (size_t first = 0; first < places.rows; first += block) {
-    const index_place start = places.row(first);
-    const size_t rows = std::min(block, places.rows - first);
-    for (size_t i = 0; i < grouped; i += group) {
-      std::byte* to = side.target_at(places.in_row(start, i));
-      std::array<const std::byte*, group> from;
-      for (size_t k = 0; k < group; ++k) from[k] = side.source_at(places.in_row(start, i + k));
-      for (size_t r = 0; r < rows; ++r, to += to_row) {
-        std::array<std::byte, group * Bytes> words;
-        for (size_t k = 0; k < group; ++k, from[k - 1] += from_row) std::memcpy(&words[k * Bytes], from[k], Bytes);
-        std::memcpy(to, &words, sizeof words);
+// Copies single words: a few indices at a time, for blocks of rows that stay in L1.
+template <size_t Bytes> void copy_words(const copy_operands& operands, const resolved_indices& indices) {
+  constexpr size_t block_rows = 64;
+  const size_t count = indices.indexed_offsets.size();
+  const bool is_contiguous_gather =
+      operands.out_side == gathered_side && indices.gathered_stride * operands.out_size == ptrdiff_t{Bytes};
+  if (indices.rows == 1 || count >= 32)
+    return is_contiguous_gather ? gather_words<Bytes>(operands, indices)
+                                : copy_slices<copy_word<Bytes>>(operands, indices, Bytes);
+  const ptrdiff_t out_row_stride = indices.row_strides[operands.out_side] * operands.out_size,
+                  in_row_stride = indices.row_strides[1 - operands.out_side] * operands.out_size;
+  const size_t grouped_count = is_contiguous_gather ? count / words_per_store * words_per_store : 0;
+  for (size_t first_row = 0; first_row < indices.rows; first_row += block_rows) {
+    const slice_offsets block_start = indices.row_start(first_row);
+    const size_t rows = std::min(block_rows, indices.rows - first_row);
+    for (size_t i = 0; i < grouped_count; i += words_per_store) {
+      std::byte* out = operands.out_at(indices.offsets_in_row(block_start, i));
+      std::array<const std::byte*, words_per_store> in;
+      for (size_t k = 0; k < words_per_store; ++k) in[k] = operands.in_at(indices.offsets_in_row(block_start, i + k));
+      for (size_t r = 0; r < rows; ++r, out += out_row_stride) {
+        std::array<std::byte, words_per_store * Bytes> words;
+        for (size_t k = 0; k < words_per_store; ++k, in[k - 1] += in_row_stride)
+          std::memcpy(&words[k * Bytes], in[k], Bytes);
+        std::memcpy(out, &words, sizeof words);
       }
     }
-    for (size_t i = grouped; i < count; ++i) {
-      const index_place place = places.in_row(start, i);
-      std::byte* to = side.target_at(place);
-      const std::byte* from = side.source_at(place);
-      for (size_t r = 0; r < rows; ++r, to += to_row, from += from_row) std::memcpy(to, from, Bytes);
+    for (size_t i = grouped_count; i < count; ++i) {
+      const slice_offsets offsets = indices.offsets_in_row(block_start, i);
+      std::byte* out = operands.out_at(offsets);
+      const std::byte* in = operands.in_at(offsets);
+      for (size_t r = 0; r < rows; ++r, out += out_row_stride, in += in_row_stride) std::memcpy(out, in, Bytes);
     }
   }
 }
 
-// Copies slices as they are.
-struct byte_mover final : slice_mover {
-  copied_side side;
+// Copies slices between tensors of one type.
+struct slice_copier final : slice_visitor {
+  copy_operands operands;
   loop_nest<2> slice;
 
-  byte_mover(const copied_side& side, const loop_nest<2>& slice) : side(side), slice(slice) {}
+  slice_copier(const copy_operands& operands, const loop_nest<2>& slice) : operands(operands), slice(slice) {}
 
-  void move(const named_places& places) const override {
-    const size_t bytes = slice.run_length * static_cast<size_t>(side.target_element);
+  void visit(const resolved_indices& indices) const override {
+    const size_t bytes = slice.run_length * static_cast<size_t>(operands.out_size);
     if (slice.rank != 0)
-      return places.for_each(
-          [&](const index_place& place) { move_lines(side.target_at(place), side.source_at(place), bytes); });
-    if (bytes <= 8 && places.rows > 1 && !places.named.empty() && slice.run_length == 1 &&
-        (shuffle_words(side, places) || gather_lines(side, places)))
+      return indices.for_each([&](const slice_offsets& offsets) {
+        copy_strided_slice(operands.out_at(offsets), operands.in_at(offsets), bytes);
+      });
+    if (bytes <= 8 && indices.rows > 1 && !indices.indexed_offsets.empty() && slice.run_length == 1 &&
+        (try_permute_words(operands, indices) || try_copy_strided(operands, indices)))
       return;
     switch (bytes) {
-      case 1: return move_words<1>(side, places);
-      case 2: return move_words<2>(side, places);
-      case 4: return move_words<4>(side, places);
-      case 8: return move_words<8>(side, places);
+      case 1: return copy_words<1>(operands, indices);
+      case 2: return copy_words<2>(operands, indices);
+      case 4: return copy_words<4>(operands, indices);
+      case 8: return copy_words<8>(operands, indices);
     }
-    if (bytes > 64) return move_rows<copy_all>(side, places, bytes);
-    if (bytes < 4) return move_rows<copy_halves<2>>(side, places, bytes);
-    if (bytes < 8) return move_rows<copy_halves<4>>(side, places, bytes);
-    if (bytes <= 16) return move_rows<copy_halves<8>>(side, places, bytes);
-    return bytes <= 32 ? move_rows<copy_halves<16>>(side, places, bytes)
-                       : move_rows<copy_halves<32>>(side, places, bytes);
+    if (bytes > 64) return copy_slices<copy_bytes>(operands, indices, bytes);
+    if (bytes < 4) return copy_slices<copy_halves<2>>(operands, indices, bytes);
+    if (bytes < 8) return copy_slices<copy_halves<4>>(operands, indices, bytes);
+    if (bytes <= 16) return copy_slices<copy_halves<8>>(operands, indices, bytes);
+    return bytes <= 32 ? copy_slices<copy_halves<16>>(operands, indices, bytes)
+                       : copy_slices<copy_halves<32>>(operands, indices, bytes);
   }
 
-  void move_lines(std::byte* to, const std::byte* from, size_t bytes) const {
-    const ptrdiff_t size = side.target_element;
+  void copy_strided_slice(std::byte* out, const std::byte* in, size_t bytes) const {
+    const ptrdiff_t size = operands.out_size;
     for_each_inner_loop(slice, all_runs(slice), [&](const auto& offset, size_t count) {
-      move_line(bytes, count, from + offset[1] * size, slice.stride[1][0] * size, to + offset[0] * size,
-                slice.stride[0][0] * size);
+      copy_segments(bytes, count, in + offset[1] * size, slice.stride[1][0] * size, out + offset[0] * size,
+                    slice.stride[0][0] * size);
     });
   }
 };
 
-struct converting_mover final : slice_mover {
-  copied_side side;
+struct slice_converter final : slice_visitor {
+  copy_operands operands;
   loop_nest<2> slice;
   const element_conversion& conversion;
 
-  converting_mover(const copied_side& side, const loop_nest<2>& slice, const element_conversion& conversion)
-      : side(side), slice(slice), conversion(conversion) {}
+  slice_converter(const copy_operands& operands, const loop_nest<2>& slice, const element_conversion& conversion)
+      : operands(operands), slice(slice), conversion(conversion) {}
 
-  void move(const named_places& places) const override {
-    places.for_each([&](const index_place& place) {
-      run_copy(slice, 1, side.target_at(place), side.source_at(place), conversion);
+  void visit(const resolved_indices& indices) const override {
+    indices.for_each([&](const slice_offsets& offsets) {
+      run_copy(slice, 1, operands.out_at(offsets), operands.in_at(offsets), conversion);
     });
   }
 };
 
 }  // namespace
 
-loop_nest<2> plan_slice(const indexed_access& access, index_side to) {
-  std::array<axis, max_rank> axes = access.slice;
-  if (to == indexed_side)
-    for (axis& each : axes) std::swap(each.to, each.from);
+loop_nest<2> plan_slice_copy(const indexed_access& access, index_side out_side) {
+  std::array<copy_axis, max_rank> axes = access.slice;
+  if (out_side == indexed_side)
+    for (copy_axis& axis : axes) std::swap(axis.out_stride, axis.in_stride);
   return plan_copy(std::span(axes).first(access.slice_rank));
 }
 
@@ -315,83 +339,90 @@ loop_nest<2> plan_slice(const indexed_access& access, index_side to) {
 
 namespace {
 
-// Where work is cut: along one dimension of the positions or of the slices, and into how many pieces at most.
-struct cut_place { bool in_slices = false; size_t dimension = 0, pieces = 1; };
-constexpr size_t most_pieces = 64;
+// The dimension that is split into chunks for threads, of the index nest or of the slices, and the maximum number of
+// chunks.
+struct split_choice { bool splits_slices = false; size_t dimension = 0, chunk_count = 1; };
+constexpr size_t max_chunk_count = 64;
 
-// The outermost dimension that has enough pieces, or the longest one: pieces then share few lines of the caches.
-// Different indices may name one place, so that a scatter is cut only where all strides lead to other places: between
-// its rows, or through long slices. Its threads would wait for each other where they write the same lines.
-cut_place find_cut(const indexed_access& access, index_side to) {
-  constexpr size_t least_apart = 256;
-  cut_place cut;
-  for (size_t k = access.positions.rank; k-- > 0;) {
-    const size_t size = access.positions.size[k],
-                 apart = static_cast<size_t>(std::abs(access.positions.stride[indexed_side][k])),
-                 places = to == packed_side ? size : std::min(size, size * apart / least_apart);
-    if (const size_t pieces = std::min(places, most_pieces); pieces > cut.pieces) cut = {false, k, pieces};
+// Chooses the outermost dimension that has enough chunks, or else the longest one, so that chunks share few cache
+// lines.
+//
+// Different indices may select the same position. So a scatter is only split where different chunks write to different
+// positions: between its rows, or along the dimensions of long slices. Chunks must be far enough apart, because threads
+// would wait for each other if they wrote to the same cache lines.
+split_choice choose_split(const indexed_access& access, index_side out_side) {
+  constexpr size_t min_stride = 256;
+  split_choice split;
+  for (size_t k = access.index_nest.rank; k-- > 0;) {
+    const size_t size = access.index_nest.size[k],
+                 stride = static_cast<size_t>(std::abs(access.index_nest.stride[indexed_side][k])),
+                 max_chunks = out_side == gathered_side ? size : std::min(size, size * stride / min_stride);
+    if (const size_t chunk_count = std::min(max_chunks, max_chunk_count); chunk_count > split.chunk_count)
+      split = {false, k, chunk_count};
   }
-  if (to == packed_side) return cut;
-  constexpr size_t least_piece = 1024;
+  if (out_side == gathered_side) return split;
+  constexpr size_t min_chunk_elements = 1024;
   size_t elements = 1;
-  for (const axis& each : access.slice_axes()) elements *= each.size;
+  for (const copy_axis& axis : access.slice_axes()) elements *= axis.size;
   for (size_t k = 0; k < access.slice_rank; ++k)
-    if (const size_t pieces = std::min(access.slice[k].size, elements / least_piece); pieces > cut.pieces)
-      cut = {true, k, pieces};
-  return cut;
+    if (const size_t chunk_count = std::min(access.slice[k].size, elements / min_chunk_elements);
+        chunk_count > split.chunk_count)
+      split = {true, k, chunk_count};
+  return split;
 }
 
 }  // namespace
 
-int share_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
-                  size_t threads, const indexed_work& work) {
-  size_t elements = access.positions.run_count();
-  for (const axis& each : access.slice_axes()) elements *= each.size;
+int parallel_access(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side out_side,
+                    size_t threads, const access_function& function) {
+  size_t elements = access.index_nest.run_count();
+  for (const copy_axis& axis : access.slice_axes()) elements *= axis.size;
   if (elements == 0) return 0;
-  const std::span named(access.components.data(), access.component_count);
-  const bool may_refuse = rule == index_rule::reject || rule == index_rule::wrap_or_reject ||
-                          std::ranges::count(named, size_t{0}, &indexed_access::component::size) != 0;
-  if (threads == 1 || may_refuse || elements < min_parallel_elements) return work(access, tensors);
+  const std::span components(access.components.data(), access.component_count);
+  const bool may_reject = rule == index_rule::reject || rule == index_rule::wrap_or_reject ||
+                          std::ranges::count(components, size_t{0}, &indexed_access::component::size) != 0;
+  if (threads == 1 || may_reject || elements < min_parallel_elements) return function(access, tensors);
 
-  constexpr size_t usual_share = 0x2000;
-  const cut_place cut = find_cut(access, to);
-  const size_t shares = std::min({cut.pieces, elements / usual_share, most_pieces}), k = cut.dimension;
+  constexpr size_t min_chunk_elements = 0x2000;
+  const split_choice split = choose_split(access, out_side);
+  const size_t chunk_count = std::min({split.chunk_count, elements / min_chunk_elements, max_chunk_count}),
+               k = split.dimension;
   std::atomic<int> result = 0;
-  parallel_apply(shares, threads, [&](size_t i, size_t) {
-    indexed_access part = access;
-    size_t& size = cut.in_slices ? part.slice[k].size : part.positions.size[k];
-    const range share = even_chunk(size, i, shares);
-    size = share.end - share.begin;
-    const auto from_share = [&](view tensor, ptrdiff_t stride) {
-      advance(tensor, static_cast<ptrdiff_t>(share.begin) * stride);
+  parallel_apply(chunk_count, threads, [&](size_t i, size_t) {
+    indexed_access chunk_access = access;
+    size_t& size = split.splits_slices ? chunk_access.slice[k].size : chunk_access.index_nest.size[k];
+    const range chunk = even_chunk(size, i, chunk_count);
+    size = chunk.end - chunk.begin;
+    const auto chunk_view = [&](view tensor, ptrdiff_t stride) {
+      advance(tensor, static_cast<ptrdiff_t>(chunk.begin) * stride);
       return tensor;
     };
     const std::array<ptrdiff_t, 3> strides =
-        cut.in_slices ? std::array{access.slice[k].to, access.slice[k].from, ptrdiff_t{0}}
-                      : std::array{access.positions.stride[0][k], access.positions.stride[1][k],
-                                   access.positions.stride[2][k]};
-    const view packed = from_share(tensors.packed, strides[0]), indexed = from_share(tensors.indexed, strides[1]),
-               indices = from_share(tensors.indices, strides[2]);
-    if (const int failure = work(part, {indexed, indices, packed})) result = failure;
+        split.splits_slices ? std::array{access.slice[k].out_stride, access.slice[k].in_stride, ptrdiff_t{0}}
+                            : std::array{access.index_nest.stride[0][k], access.index_nest.stride[1][k],
+                                         access.index_nest.stride[2][k]};
+    const view gathered = chunk_view(tensors.gathered, strides[0]), indexed = chunk_view(tensors.indexed, strides[1]),
+               indices = chunk_view(tensors.indices, strides[2]);
+    if (const int status = function(chunk_access, {indexed, indices, gathered})) result = status;
   });
   return result;
 }
 
-// The bytes of a slice that lies in one piece on both sides; else 0.
-static size_t piece_bytes(const indexed_access& access, size_t element) {
+// Returns the size of a slice in bytes if it is contiguous in both tensors, or 0.
+static size_t contiguous_slice_bytes(const indexed_access& access, size_t element_size) {
   size_t elements = 1;
   for (size_t k = access.slice_rank; k-- > 0;) {
-    const auto& [size, to, from] = access.slice[k];
-    if (size != 1 && (to != static_cast<ptrdiff_t>(elements) || from != to)) return 0;
+    const auto& [size, out_stride, in_stride] = access.slice[k];
+    if (size != 1 && (out_stride != static_cast<ptrdiff_t>(elements) || in_stride != out_stride)) return 0;
     elements *= size;
   }
-  return elements * element;
+  return elements * element_size;
 }
 
-// A single index, as a loop has it in each of its rounds: nothing to walk over.
-static int copy_one(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
-                    size_t bytes) {
-  ptrdiff_t place = 0;
+// Copies the slice of a single index, as loops do in each iteration, without the overhead of a loop nest.
+static int copy_single_slice(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
+                             index_side out_side, size_t bytes) {
+  ptrdiff_t offset = 0;
   int result = -1;
   with_type(tensors.indices.data_type, [&]<class Index>(std::type_identity<Index>) {
     if constexpr (std::is_integral_v<Index>) {
@@ -401,40 +432,42 @@ static int copy_one(const indexed_access& access, const indexed_tensors& tensors
         Index index;
         std::memcpy(&index, element_ptr(tensors.indices, static_cast<ptrdiff_t>(c) * access.component_stride),
                     sizeof index);
-        const size_t position = resolve(index, size, rule);
+        const size_t position = resolve_index(index, size, rule);
         if (position >= size) result = index_out_of_range;
-        place += static_cast<ptrdiff_t>(position) * stride;
+        offset += static_cast<ptrdiff_t>(position) * stride;
       }
     }
   });
   if (result != 0) return result;
-  void *packed = tensors.packed.data, *indexed = element_ptr(tensors.indexed, place);
-  to == packed_side ? std::memcpy(packed, indexed, bytes) : std::memcpy(indexed, packed, bytes);
+  void *gathered = tensors.gathered.data, *indexed = element_ptr(tensors.indexed, offset);
+  out_side == gathered_side ? std::memcpy(gathered, indexed, bytes) : std::memcpy(indexed, gathered, bytes);
   return 0;
 }
 
-int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
+int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side out_side,
                  size_t threads) {
-  if (access.positions.run_count() == 1 && tensors.packed.data_type == tensors.indexed.data_type)
-    if (const size_t bytes = piece_bytes(access, element_bytes(tensors.packed.data_type));
+  if (access.index_nest.run_count() == 1 && tensors.gathered.data_type == tensors.indexed.data_type)
+    if (const size_t bytes = contiguous_slice_bytes(access, element_bytes(tensors.gathered.data_type));
         bytes != 0 && bytes < min_parallel_elements)
-      return copy_one(access, tensors, rule, to, bytes);
-  const index_side from = to == packed_side ? indexed_side : packed_side;
-  const auto side_of = [](const indexed_tensors& of, index_side side) -> const view& {
-    return side == packed_side ? of.packed : of.indexed;
+      return copy_single_slice(access, tensors, rule, out_side, bytes);
+  const index_side in_side = out_side == gathered_side ? indexed_side : gathered_side;
+  const auto tensor_on = [](const indexed_tensors& operands, index_side side) -> const view& {
+    return side == gathered_side ? operands.gathered : operands.indexed;
   };
-  const element_conversion conversion(side_of(tensors, from).data_type, side_of(tensors, to).data_type);
+  const element_conversion conversion(tensor_on(tensors, in_side).data_type, tensor_on(tensors, out_side).data_type);
   if (!conversion) return -1;
-  const auto copy = [&](const indexed_access& part, const indexed_tensors& of) {
-    const loop_nest<2> slice = plan_slice(part, to);
-    const copied_side side{to, static_cast<std::byte*>(side_of(of, to).data),
-                           static_cast<const std::byte*>(side_of(of, from).data),
-                           static_cast<ptrdiff_t>(conversion.destination_size()),
-                           static_cast<ptrdiff_t>(conversion.source_size())};
-    return conversion.moves_bytes() ? for_each_index(part, of.indices, rule, byte_mover(side, slice))
-                                    : for_each_index(part, of.indices, rule, converting_mover(side, slice, conversion));
+  const auto copy_chunk = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
+    const loop_nest<2> slice = plan_slice_copy(chunk_access, out_side);
+    const copy_operands operands{out_side, static_cast<std::byte*>(tensor_on(chunk_tensors, out_side).data),
+                                 static_cast<const std::byte*>(tensor_on(chunk_tensors, in_side).data),
+                                 static_cast<ptrdiff_t>(conversion.destination_size()),
+                                 static_cast<ptrdiff_t>(conversion.source_size())};
+    return conversion.is_plain_copy()
+               ? for_each_index(chunk_access, chunk_tensors.indices, rule, slice_copier(operands, slice))
+               : for_each_index(chunk_access, chunk_tensors.indices, rule,
+                                slice_converter(operands, slice, conversion));
   };
-  return share_indexed(access, tensors, rule, to, threads, std::ref(copy));
+  return parallel_access(access, tensors, rule, out_side, threads, std::ref(copy_chunk));
 }
 
 }  // namespace velt

@@ -28,13 +28,13 @@ bool is_index_type(VELTDataType type) {
   return std::ranges::count(types, type) != 0;
 }
 
-constexpr index_rule rule_of(uint32_t code) {
+constexpr index_rule decode_index_rule(uint32_t code) {
   constexpr index_rule rules[] = {index_rule::wrap_or_first, index_rule::reject, index_rule::first};
   return rules[code];
 }
 
-// The indices of an operation: its second input, or those behind the record. One number may tell a place in a list, or
-// a row of places, whatever rank it has.
+// Returns the indices of an operation, which are its second input, or follow the record. For lists, a single index may
+// have any rank: the record tells if it selects a row, or a list with one row.
 template <class Record> view indices_of(const OpCall& call, const Record& record) {
   view indices;
   indices.size[0] = record.inline_count();
@@ -48,107 +48,112 @@ template <class Record> view indices_of(const OpCall& call, const Record& record
   indices.rank = record.scalar_indices == 1 ? 0 : 1;
   return indices;
 }
-template <class Record> shape index_sizes(const ShapeCall& call, const Record& record) {
-  const shape given = record.has_inline_indices() ? shape{record.inline_count()} : input_sizes(call, 1);
-  const int64_t count = rules::count(given.sizes());
-  if (!record.has_inline_indices() && (record.list_form != 1 || count != 1)) return given;
+template <class Record> shape index_shape(const ShapeCall& call, const Record& record) {
+  const shape result = record.has_inline_indices() ? shape{record.inline_count()} : input_sizes(call, 1);
+  const int64_t count = rules::count_elements(result.sizes());
+  if (!record.has_inline_indices() && (record.list_form != 1 || count != 1)) return result;
   return record.scalar_indices == 1 ? shape{} : shape{count};
 }
 
-std::optional<indexed_access> access(index_form form, const indexed_tensors& tensors, int32_t axis, int32_t batch) {
-  // What is negative is larger than any rank.
-  const auto at = static_cast<size_t>(axis), shared = static_cast<size_t>(batch);
-  return form == index_form::slices     ? access_slices(tensors, at, shared)
-         : form == index_form::elements ? access_elements(tensors, at)
-                                        : access_tuples(tensors, shared);
+std::optional<indexed_access> plan_access(index_form form, const indexed_tensors& tensors, int32_t axis,
+                                          int32_t batch) {
+  // Negative numbers become larger than any rank.
+  const auto axis_index = static_cast<size_t>(axis), batch_rank = static_cast<size_t>(batch);
+  return form == index_form::slices     ? plan_slice_access(tensors, axis_index, batch_rank)
+         : form == index_form::elements ? plan_element_access(tensors, axis_index)
+                                        : plan_tuple_access(tensors, batch_rank);
 }
 
-// Calls use(of) for the operands with these numbers, and the indices. `find` tells how they belong together: once,
-// until sizes change. The length of a list doesn't count: its indices name rows.
-template <class Record, class Find, class Use>
-auto with_operands(const OpCall& call, const Record& record, size_t indexed, size_t packed, bool is_list, Find&& find,
-                   Use&& use) {
-  const auto make = [&](indexed_operands& made) {
-    const auto shape_of = [&](size_t i) {
+// Calls function(operands) with the indices, and the operands of the given numbers. `make_access` matches their
+// dimensions. Its result is cached until their shapes change, except for the length of a list, which doesn't matter for
+// it.
+template <class Record, class MakeAccess, class Function>
+auto with_operands(const OpCall& call, const Record& record, size_t indexed_operand, size_t gathered_operand,
+                   bool is_list, MakeAccess&& make_access, Function&& function) {
+  const auto make_plan = [&](indexed_operands& result) {
+    const auto shape_view = [&](size_t i) {
       return make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, i));
     };
-    made = {shape_of(indexed), indices_of(call, record), shape_of(packed), {}};
-    if (is_index_type(made.indices.data_type)) made.access = find(made.tensors());
+    result = {shape_view(indexed_operand), indices_of(call, record), shape_view(gathered_operand), {}};
+    if (is_index_type(result.indices.data_type)) result.access = make_access(result.tensors());
     return true;
   };
-  const std::array lists{indexed, call.output_count()};
-  const SizedPlan<indexed_operands> plan(call, make, std::span(lists).first(is_list ? 2 : 0));
-  indexed_operands& of = *plan;
-  of.indexed.data = call.data(indexed), of.packed.data = call.data(packed);
-  of.indices.data = record.has_inline_indices() ? const_cast<int32_t*>(record.inline_indices())
-                                                : call.data(call.output_count() + 1);
-  if (of.access && is_list) {
-    const int64_t length = get_tensor_sizes(call.context, get_op_tensor(call.context, call.op, indexed))[0];
-    of.indexed.size[0] = of.access->components[0].size = static_cast<size_t>(std::max<int64_t>(length, 0));
+  const std::array growing_operands{indexed_operand, call.output_count()};
+  const CachedPlan<indexed_operands> plan(call, make_plan, std::span(growing_operands).first(is_list ? 2 : 0));
+  indexed_operands& operands = *plan;
+  operands.indexed.data = call.data(indexed_operand), operands.gathered.data = call.data(gathered_operand);
+  operands.indices.data = record.has_inline_indices() ? const_cast<int32_t*>(record.inline_indices())
+                                                      : call.data(call.output_count() + 1);
+  if (operands.access && is_list) {
+    const int64_t length = get_tensor_sizes(call.context, get_op_tensor(call.context, call.op, indexed_operand))[0];
+    operands.indexed.size[0] = operands.access->components[0].size = static_cast<size_t>(std::max<int64_t>(length, 0));
   }
-  return use(of);
+  return function(operands);
 }
 
-// What an operation has planned, once more.
-template <index_side to> void copy_again(void* plan, const void* const*, size_t threads) {
-  const auto& of = *static_cast<const indexed_operands*>(plan);
-  copy_indexed(*of.access, of.tensors(), of.rule, to, threads);
+// Repeats a planned copy.
+template <index_side out_side> void repeat_copy(void* plan, const void* const*, size_t threads) {
+  const auto& operands = *static_cast<const indexed_operands*>(plan);
+  copy_indexed(*operands.access, operands.tensors(), operands.rule, out_side, threads);
 }
-bool may_refuse(index_rule rule) { return rule == index_rule::reject || rule == index_rule::wrap_or_reject; }
+bool may_reject(index_rule rule) { return rule == index_rule::reject || rule == index_rule::wrap_or_reject; }
 
-int report(const OpCall& call, int result, const char* refused, const char* failed) {
-  if (result == index_out_of_range) log_graph_message(call.context, information, refused, &call.op);
-  else if (result != 0) log_graph_message(call.context, error, failed, &call.op);
+int log_failure(const OpCall& call, int result, const char* out_of_range_message, const char* failure_message) {
+  if (result == index_out_of_range) log_graph_message(call.context, information, out_of_range_message, &call.op);
+  else if (result != 0) log_graph_message(call.context, error, failure_message, &call.op);
   return result;
 }
 
 bool has_data(const view& tensor) { return tensor.data || element_count(tensor) == 0; }
-bool have_data(const indexed_operands& of) {
-  return has_data(of.indexed) && has_data(of.indices) && has_data(of.packed);
+bool have_data(const indexed_operands& operands) {
+  return has_data(operands.indexed) && has_data(operands.indices) && has_data(operands.gathered);
 }
 
 }  // namespace
 
 // --- Gathers -------------------------------------------------------------------------------------------------------
 
-template <class Use> static auto with_gather(const OpCall& call, Use&& use) {
+template <class Function> static auto with_gather(const OpCall& call, Function&& function) {
   const auto& record = op_params<velt_graph_gather_params>(call);
-  const auto find = [&](const indexed_tensors& tensors) {
-    return access(record.form(), tensors, record.axis, record.shared_dimensions());
+  const auto plan = [&](const indexed_tensors& tensors) {
+    return plan_access(record.form(), tensors, record.axis, record.batch_rank());
   };
   const bool is_list = record.list_form == 1 && record.form() == index_form::slices && record.axis == 0;
-  return with_operands(call, record, call.output_count(), 0, is_list, find, [&](indexed_operands& of) {
-    of.rule = rule_of(record.rule());
-    return use(of);
+  return with_operands(call, record, call.output_count(), 0, is_list, plan, [&](indexed_operands& operands) {
+    operands.rule = decode_index_rule(record.rule_code());
+    return function(operands);
   });
 }
 
 indexed_operands read_gather(const OpCall& call) {
-  return with_gather(call, [](const indexed_operands& of) { return of; });
+  return with_gather(call, [](const indexed_operands& operands) { return operands; });
 }
 
 int execute_gather_op(const OpCall& call) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  return with_gather(call, [&](indexed_operands& of) {
-    if (!have_data(of)) return -1;
+  return with_gather(call, [&](indexed_operands& operands) {
+    if (!have_data(operands)) return -1;
     const bool single_thread = op_params<velt_graph_gather_params>(call).single_thread;
-    const int result = of.access ? copy_indexed(*of.access, of.tensors(), of.rule, packed_side, single_thread) : -1;
-    if (result == 0 && !may_refuse(of.rule)) call.repeat_by(copy_again<packed_side>, {&of}, single_thread);
-    return report(call, result, "Gather op failed with out of bound index", "Gather op failed");
+    const int result = operands.access ? copy_indexed(*operands.access, operands.tensors(), operands.rule,
+                                                      gathered_side, single_thread)
+                                       : -1;
+    if (result == 0 && !may_reject(operands.rule))
+      call.cache_call(repeat_copy<gathered_side>, {&operands}, single_thread);
+    return log_failure(call, result, "Gather op failed with out of bound index", "Gather op failed");
   });
 }
 
 int deduce_gather_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_gather_params>(call);
-  const shape from = input_sizes(call), indices = index_sizes(call, record);
-  const int32_t batch = record.shared_dimensions();
+  const shape in_shape = input_sizes(call), indices_shape = index_shape(call, record);
+  const int32_t batch = record.batch_rank();
   shape result;
-  const std::string complaint =
-      record.form() == index_form::slices     ? rules::gather(from, indices, record.axis, batch, result)
-      : record.form() == index_form::elements ? rules::gather_along_axis(from, indices, record.axis, result)
-                                              : rules::gather_nd(from, indices, batch, result);
-  return write_sizes(call, complaint, result);
+  const std::string error_text =
+      record.form() == index_form::slices     ? rules::gather(in_shape, indices_shape, record.axis, batch, result)
+      : record.form() == index_form::elements ? rules::gather_along_axis(in_shape, indices_shape, record.axis, result)
+                                              : rules::gather_nd(in_shape, indices_shape, batch, result);
+  return write_output_shape(call, error_text, result);
 }
 
 // --- Scatters ------------------------------------------------------------------------------------------------------
@@ -160,24 +165,24 @@ int execute_scatter_op(const OpCall& call) {
     propagate_dynamic_sizes(writable_context(call), call.input(), call.output());
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  const auto find = [&](const indexed_tensors& tensors) { return access(record.form(), tensors, record.axis, 0); };
-  return with_operands(call, record, 0, call.output_count() + 2, false, find, [&](indexed_operands& of) {
-    if (!have_data(of)) return -1;
-    of.rule = rule_of(record.rule());
+  const auto plan = [&](const indexed_tensors& tensors) { return plan_access(record.form(), tensors, record.axis, 0); };
+  return with_operands(call, record, 0, call.output_count() + 2, false, plan, [&](indexed_operands& operands) {
+    if (!have_data(operands)) return -1;
+    operands.rule = decode_index_rule(record.rule_code());
     const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
-    // What isn't written has to be as it was.
-    const bool in_place = &call.output() == &call.input() || of.indexed.data == call.data(call.output_count());
-    const auto copy_input = [&] {
-      const view &to = of.indexed, from = make_tensor_view(call.context, call.input());
-      const auto whole = has_data(from) ? plan_copy(to, from) : std::nullopt;
-      return whole && run_copy(*whole, single_thread, to.data, to.data_type, from.data, from.data_type) == 0;
+    // The output needs the input's elements at the positions that aren't updated.
+    const bool in_place = &call.output() == &call.input() || operands.indexed.data == call.data(call.output_count());
+    const auto copy_input_to_output = [&] {
+      const view &out = operands.indexed, in = make_tensor_view(call.context, call.input());
+      const auto nest = has_data(in) ? plan_copy(out, in) : std::nullopt;
+      return nest && run_copy(*nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
     };
-    const int result = of.access && (in_place || copy_input())
-                           ? scatter(*of.access, of.tensors(), of.rule, record.mode(), single_thread)
+    const int result = operands.access && (in_place || copy_input_to_output())
+                           ? scatter(*operands.access, operands.tensors(), operands.rule, record.mode(), single_thread)
                            : -1;
-    if (result == 0 && in_place && record.mode() == VELTScatterModeUpdate && !may_refuse(of.rule))
-      call.repeat_by(copy_again<indexed_side>, {&of}, single_thread);
-    return report(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
+    if (result == 0 && in_place && record.mode() == VELTScatterModeUpdate && !may_reject(operands.rule))
+      call.cache_call(repeat_copy<indexed_side>, {&operands}, single_thread);
+    return log_failure(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
   });
 }
 
@@ -185,33 +190,34 @@ int execute_scatter_op(const OpCall& call) {
 
 namespace {
 
-// Calls use(indices): mostly there is one. Answers -1 where they can't be read.
-template <class Use>
-int with_list_indices(const GraphInternal& context, const IR::SerializedOperationV3& op, Use&& use) {
+// Calls function(indices) for the indices of a write to a list. Returns -1 if they can't be read. Usually there is one,
+// which needs no allocation.
+template <class Function>
+int with_list_indices(const GraphInternal& context, const IR::SerializedOperationV3& op, Function&& function) {
   const auto& record = op_params<velt_graph_scatter_params>(context, op);
   size_t n = record.scalar_indices == 1 ? 1 : record.inline_count();
-  const IR::SerializedTensor* given = nullptr;
+  const IR::SerializedTensor* index_tensor = nullptr;
   if (!record.has_inline_indices()) {
-    given = &get_op_tensor(context, op, op.output_count + 1);
-    const int64_t count = rules::count({get_tensor_sizes(context, *given), given->rank});
-    if (count < 0 || (given->rank > 1 && count != 1)) return -1;
+    index_tensor = &get_op_tensor(context, op, op.output_count + 1);
+    const int64_t count = rules::count_elements({get_tensor_sizes(context, *index_tensor), index_tensor->rank});
+    if (count < 0 || (index_tensor->rank > 1 && count != 1)) return -1;
     n = static_cast<size_t>(count);
   }
-  int64_t one;
-  std::vector<int64_t> several(n > 1 ? n : 0);
-  const std::span<int64_t> indices(n > 1 ? several.data() : &one, n);
-  if (!given) std::copy_n(record.inline_indices(), n, indices.begin());
-  else if (n > 0 && !read_ints(context, *given, indices)) return -1;
-  return use(std::span<const int64_t>(indices));
+  int64_t single_index;
+  std::vector<int64_t> many_indices(n > 1 ? n : 0);
+  const std::span<int64_t> indices(n > 1 ? many_indices.data() : &single_index, n);
+  if (!index_tensor) std::copy_n(record.inline_indices(), n, indices.begin());
+  else if (n > 0 && !read_ints(context, *index_tensor, indices)) return -1;
+  return function(std::span<const int64_t>(indices));
 }
 
-// A list grows as far as its largest index wants it. False when that is not possible.
+// Makes a list long enough for its largest index. Returns false if its shape can't change accordingly.
 bool grow_list(GraphInternal& context, const IR::SerializedOperationV3& op, std::span<const int64_t> indices) {
   const TensorShape list = get_tensor_shape(context, get_op_tensor(context, op, op.output_count));
   int64_t length = list.sizes[0];
   if (length >= 0)
     for (const int64_t index : indices) length = std::max(length, index + 1);
-  OutputSizes sizes(context, get_op_tensor(context, op, 0));
+  SizeWriter sizes(context, get_op_tensor(context, op, 0));
   for (size_t k = 0; k < list.rank; ++k) {
     const int64_t size = k == 0 ? length : list.sizes[k];
     sizes.set(k, size);
@@ -220,74 +226,76 @@ bool grow_list(GraphInternal& context, const IR::SerializedOperationV3& op, std:
   return true;
 }
 
-// A list lies in one piece, row after row.
+// The rows of a list, which are contiguous.
 struct list_rows {
-  int64_t bytes;                 // of a row
-  bool lie_there;                // a loop changes its list where it lies
+  int64_t row_bytes;             // size of a row
+  bool is_in_place;              // the output has the input's memory, as for lists that a loop changes
 };
 
-// How long a row of a list is, or -1 when the rows don't follow each other.
-int64_t row_size(const TensorShape& list) {
+// Returns the size of a row in bytes, or -1 if the rows aren't contiguous.
+int64_t contiguous_row_bytes(const TensorShape& list) {
   TensorShape row = list;
   --row.rank, ++row.sizes;
   if (row.strides) ++row.strides;
-  const int64_t bytes = compute_byte_size(row), element = static_cast<int64_t>(element_bytes(list.data_type));
-  return !list.strides || (list.strides[0] <= bytes && list.strides[0] * element == bytes) ? bytes : -1;
+  const int64_t bytes = compute_byte_size(row), element_size = static_cast<int64_t>(element_bytes(list.data_type));
+  return !list.strides || (list.strides[0] <= bytes && list.strides[0] * element_size == bytes) ? bytes : -1;
 }
 
-bool plan_rows(const OpCall& call, size_t written, list_rows& rows) {
-  const IR::SerializedTensor &before = call.input(), &output = call.output();
-  const TensorShape list = get_tensor_shape(call.context, before),
+bool plan_list_rows(const OpCall& call, size_t written_rows, list_rows& rows) {
+  const IR::SerializedTensor &input = call.input(), &output = call.output();
+  const TensorShape list = get_tensor_shape(call.context, input),
                     value = get_tensor_shape(call.context, call.input(call.input_count() - 1));
   if (list.data_type != value.data_type || element_bytes(list.data_type) == 0) return false;
-  const int64_t given = compute_byte_size(value);
-  rows = {row_size(list), have_same_address(call.context, output.id, before.id)};
-  return rows.bytes >= 0 && rows.bytes == row_size(get_tensor_shape(call.context, output)) && given >= 0 &&
-         (rows.bytes == 0 || given / rows.bytes >= static_cast<int64_t>(written));
+  const int64_t value_bytes = compute_byte_size(value);
+  rows = {contiguous_row_bytes(list), have_same_address(call.context, output.id, input.id)};
+  return rows.row_bytes >= 0 && rows.row_bytes == contiguous_row_bytes(get_tensor_shape(call.context, output)) &&
+         value_bytes >= 0 &&
+         (rows.row_bytes == 0 || value_bytes / rows.row_bytes >= static_cast<int64_t>(written_rows));
 }
 
-// Makes room for a list that is changed where it lies, or for the new one, to which the old rows are copied.
-bool place_list(const OpCall& call, const list_rows& rows, int64_t before, int64_t after) {
+// Allocates the output, and copies the old rows to it. If the list is changed in place, only enlarges its memory.
+bool allocate_list(const OpCall& call, const list_rows& rows, int64_t old_length, int64_t new_length) {
   GraphInternal& context = writable_context(call);
-  if (!rows.lie_there) {
-    if (op_has_dynamic_outputs(context, call.op) && make_room(context, call.output()) != 0) return false;
-    void* const to = call.data(0);
-    const void* const from = call.data(call.output_count());
-    return to && from && (to == from || std::memmove(to, from, static_cast<size_t>(before * rows.bytes)));
+  if (!rows.is_in_place) {
+    if (op_has_dynamic_outputs(context, call.op) && ensure_capacity(context, call.output()) != 0) return false;
+    void* const out = call.data(0);
+    const void* const in = call.data(call.output_count());
+    return out && in && (out == in || std::memmove(out, in, static_cast<size_t>(old_length * rows.row_bytes)));
   }
-  if (after == before) return true;
-  const IR::SerializedTensor& memory = get_storage_root(context, call.input().id);
-  if (!op_has_dynamic_outputs(context, call.op) || memory.id.storage() != IR::Storage::workspace) return false;
-  OutputSizes(context, memory).force(0, after);
-  return make_room(context, memory, true) == 0;
+  if (new_length == old_length) return true;
+  const IR::SerializedTensor& storage = get_storage_root(context, call.input().id);
+  if (!op_has_dynamic_outputs(context, call.op) || storage.id.storage() != IR::Storage::workspace) return false;
+  SizeWriter(context, storage).force(0, new_length);
+  return ensure_capacity(context, storage, true) == 0;
 }
 
-// What is new and not written holds zeros.
+// New rows that aren't written are set to 0.
 int write_list(const OpCall& call, std::span<const int64_t> indices) {
-  const int64_t before = get_tensor_sizes(call.context, call.input())[0];
+  const int64_t old_length = get_tensor_sizes(call.context, call.input())[0];
   if (op_has_dynamic_outputs(call.context, call.op) && !grow_list(writable_context(call), call.op, indices)) return -1;
-  const std::array lists{size_t{0}, call.output_count()};
-  const auto plan = [&](list_rows& made) { return plan_rows(call, indices.size(), made); };
-  const SizedPlan<list_rows> rows(call, plan, lists);
+  const std::array growing_operands{size_t{0}, call.output_count()};
+  const auto plan = [&](list_rows& result) { return plan_list_rows(call, indices.size(), result); };
+  const CachedPlan<list_rows> rows(call, plan, growing_operands);
   if (!rows) return -1;
-  const int64_t after = get_tensor_sizes(call.context, call.output())[0], row = rows->bytes;
+  const int64_t new_length = get_tensor_sizes(call.context, call.output())[0], row_bytes = rows->row_bytes;
   int64_t bytes;
-  if (before < 0 || after < before || __builtin_mul_overflow(after, row, &bytes)) return -1;
+  if (old_length < 0 || new_length < old_length || __builtin_mul_overflow(new_length, row_bytes, &bytes)) return -1;
   if (bytes == 0) return 0;
-  if (!place_list(call, *rows, before, after)) return -1;
-  // A list that is no part of another tensor has just got room for the new rows; else the result has to fit.
-  const bool is_whole = rows->lie_there && call.input().id.storage() == IR::Storage::workspace;
-  auto* const to = static_cast<std::byte*>(call.data(is_whole ? call.output_count() : 0));
+  if (!allocate_list(call, *rows, old_length, new_length)) return -1;
+  // If the list isn't a view, `allocate_list` has enlarged its own memory. Otherwise, the output has enough memory
+  // already.
+  const bool owns_storage = rows->is_in_place && call.input().id.storage() == IR::Storage::workspace;
+  auto* const out = static_cast<std::byte*>(call.data(owns_storage ? call.output_count() : 0));
   const auto* value = static_cast<const std::byte*>(call.data(call.output_count() + call.input_count() - 1));
-  if (!to || !value) return -1;
-  // A single index that makes the list longer names its last row.
-  const int64_t gap = after - before - (after > before && indices.size() == 1);
-  std::memset(to + before * row, 0, static_cast<size_t>(gap * row));
+  if (!out || !value) return -1;
+  // A single index that makes the list longer is that of its last row, which is written below.
+  const int64_t cleared_rows = new_length - old_length - (new_length > old_length && indices.size() == 1);
+  std::memset(out + old_length * row_bytes, 0, static_cast<size_t>(cleared_rows * row_bytes));
   for (const int64_t index : indices) {
-    const int64_t place = index < 0 ? index + after : index;
-    if (place < 0 || place >= after) return index_out_of_range;
-    std::memcpy(to + place * row, value, static_cast<size_t>(row));
-    value += row;
+    const int64_t row = index < 0 ? index + new_length : index;
+    if (row < 0 || row >= new_length) return index_out_of_range;
+    std::memcpy(out + row * row_bytes, value, static_cast<size_t>(row_bytes));
+    value += row_bytes;
   }
   return 0;
 }
@@ -297,15 +305,15 @@ int write_list(const OpCall& call, std::span<const int64_t> indices) {
 int execute_list_write(const OpCall& call) {
   if (call.input().rank == 0 || call.input().rank != call.output().rank) return -1;
   const int result = with_list_indices(call.context, call.op, [&](auto indices) { return write_list(call, indices); });
-  return report(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
+  return log_failure(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
 }
 
 int deduce_scatter_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_scatter_params>(call);
   if (record.list_form != 1) return deduce_same_shape(call);
   if (call.input().rank == 0 || call.input().rank != call.output().rank) return -1;
-  if (!record.has_inline_indices() && (!call.has_values(1) || has_unknown_size(call.context, call.input(1))))
-    return leave_unknown(call);
+  if (!record.has_inline_indices() && (!call.has_input_values(1) || has_unknown_size(call.context, call.input(1))))
+    return mark_sizes_unknown(call);
   return with_list_indices(call.context, call.op, [&](auto indices) {
     return grow_list(call.context, call.op, indices)
                ? 0

@@ -1,4 +1,4 @@
-// Executors and shape routines of gathers and scatters, those of lists among them.
+// Executors and shape inference of gathers and scatters, including those of lists.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -6,13 +6,13 @@
 
 namespace velt {
 
-// What an operation moves by index. Without `access` its operands don't fit each other.
+// The operands of a gather or scatter. `access` is nullopt if their shapes don't fit each other.
 struct indexed_operands {
-  view indexed, indices, packed;
+  view indexed, indices, gathered;
   std::optional<indexed_access> access;
   index_rule rule = index_rule::reject;
 
-  indexed_tensors tensors() const { return {indexed, indices, packed}; }
+  indexed_tensors tensors() const { return {indexed, indices, gathered}; }
 };
 indexed_operands read_gather(const OpCall& call);
 

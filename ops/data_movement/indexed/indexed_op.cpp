@@ -17,7 +17,7 @@ constexpr VELTDataType value_types[] = {VELTDataTypeInt8,    VELTDataTypeInt16, 
                                         VELTDataTypeUInt8,   VELTDataTypeUInt16,  VELTDataTypeFloat16,
                                         VELTDataTypeFloat32, VELTDataTypeBFloat16};
 
-const char* checked_text(index_check check) {
+const char* check_suffix(index_check check) {
   return check == index_check::on    ? "_with_validate_indices_true"
          : check == index_check::off ? "_with_validate_indices_false"
                                      : "";
@@ -40,25 +40,26 @@ std::string gather::to_string() const {
                      : form == index_form::tuples               ? "gather_nd"
                      : check == index_check::unspecified ? "gather_along_axis"
                                                                 : "gather_along_indices";
-  return output("output")->name() + " = " + name + checked_text(check) + "(" + input("input")->name() + " , " +
+  return output("output")->name() + " = " + name + check_suffix(check) + "(" + input("input")->name() + " , " +
          input("indices")->name() + ")";
 }
 
 int gather::validate() {
-  const Tensor *from = input("input"), *indices = input("indices"), *to = output("output");
-  if (from->data_type != to->data_type)
-    return invalid(*this, unsupported, "gather requires input type to match output type");
+  const Tensor *in = input("input"), *indices = input("indices"), *out = output("output");
+  if (in->data_type != out->data_type)
+    return reject(*this, unsupported, "gather requires input type to match output type");
   if (!is_index_type(indices->data_type))
-    return invalid(*this, unsupported, "gather only supports int32, int16, uint16, int8 and uint8 indices");
-  if (!is_value_type(to->data_type))
-    return invalid(*this, unsupported,
-                  "gather only supports int32, int16, uint16, int8, uint8, fp16, bf16 and fp32 inputs and outputs");
-  const QEF::shape x = shape_of(*from), places = shape_of(*indices);
+    return reject(*this, unsupported, "gather only supports int32, int16, uint16, int8 and uint8 indices");
+  if (!is_value_type(out->data_type))
+    return reject(*this, unsupported,
+                 "gather only supports int32, int16, uint16, int8, uint8, fp16, bf16 and fp32 inputs and outputs");
+  const QEF::shape x = shape_of(*in), indices_shape = shape_of(*indices);
   QEF::shape result;
-  const std::string verdict = form == index_form::slices     ? rules::gather(x, places, axis, batch_dims, result)
-                              : form == index_form::elements ? rules::gather_along_axis(x, places, axis, result)
-                                                             : rules::gather_nd(x, places, batch_dims, result);
-  return check_shape(*this, verdict, result, *to);
+  const std::string error_text = form == index_form::slices ? rules::gather(x, indices_shape, axis, batch_dims, result)
+                                 : form == index_form::elements
+                                     ? rules::gather_along_axis(x, indices_shape, axis, result)
+                                     : rules::gather_nd(x, indices_shape, batch_dims, result);
+  return check_shape(*this, error_text, result, *out);
 }
 
 int gather::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
@@ -68,44 +69,45 @@ int gather::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   record.scalar_indices = input("indices")->rank() == 0;
   record.single_thread = is_single_threaded(*this);
   record.batch_dims = batch_dims;
-  return emit(builder, *this, tensors, KERNEL_GATHER, record, {"output"}, {"input", "indices"});
+  return emit_call(builder, *this, tensors, KERNEL_GATHER, record, {"output"}, {"input", "indices"});
 }
 
 // --- scatter -------------------------------------------------------------------------------------------------------
 
 std::string scatter::to_string() const {
   static constexpr const char* names[] = {"scatter", "scatter_along_axis", "scatter_nd"};
-  return output("output")->name() + " = " + names[static_cast<size_t>(form)] + checked_text(check) + "(" +
+  return output("output")->name() + " = " + names[static_cast<size_t>(form)] + check_suffix(check) + "(" +
          input("input")->name() + " , " + input("indices")->name() + " , " + input("updates")->name() + ")";
 }
 
 int scatter::validate() {
-  const Tensor *from = input("input"), *indices = input("indices"), *updates = input("updates"),
-               *to = output("output");
-  if (!is_index_type(indices->data_type) || !is_value_type(from->data_type) || !is_value_type(updates->data_type))
-    return invalid(*this, unsupported,
-                  "scatter only supports fp32, fp16, bf16, int16, uint16, int8, uint8, and int32 types for input and "
-                  "updates, and int32, int16, uint16, int8, uint8 type for indices");
-  if (from->data_type != updates->data_type)
-    return invalid(*this, unsupported, "updates and input tensors specfied for scatter op have different types");
-  if (to->data_type != from->data_type)
-    return invalid(*this, unsupported, "scatter only supports fp32, fp16, int32, int16, uint16, int8, uint8 outputs");
-  const QEF::shape x = shape_of(*from), places = shape_of(*indices), parts = shape_of(*updates);
+  const Tensor *in = input("input"), *indices = input("indices"), *updates = input("updates"),
+               *out = output("output");
+  if (!is_index_type(indices->data_type) || !is_value_type(in->data_type) || !is_value_type(updates->data_type))
+    return reject(*this, unsupported,
+                 "scatter only supports fp32, fp16, bf16, int16, uint16, int8, uint8, and int32 types for input and "
+                 "updates, and int32, int16, uint16, int8, uint8 type for indices");
+  if (in->data_type != updates->data_type)
+    return reject(*this, unsupported, "updates and input tensors specfied for scatter op have different types");
+  if (out->data_type != in->data_type)
+    return reject(*this, unsupported, "scatter only supports fp32, fp16, int32, int16, uint16, int8, uint8 outputs");
+  const QEF::shape x = shape_of(*in), indices_shape = shape_of(*indices), updates_shape = shape_of(*updates);
   QEF::shape result;
-  const std::string verdict =
-      form == index_form::slices     ? rules::scatter(x, places, parts, axis, result)
-      : form == index_form::elements ? rules::scatter_along_axis(x, places, parts, axis, result)
-                                     : rules::scatter_nd(x, places, parts, result);
-  return check_shape(*this, verdict, result, *to);
+  const std::string error_text =
+      form == index_form::slices     ? rules::scatter(x, indices_shape, updates_shape, axis, result)
+      : form == index_form::elements ? rules::scatter_along_axis(x, indices_shape, updates_shape, axis, result)
+                                     : rules::scatter_nd(x, indices_shape, updates_shape, result);
+  return check_shape(*this, error_text, result, *out);
 }
 
-bool scatter::find_fusion() { return append_slice_applies(*this); }
-bool scatter::apply_fusion() { return append_slice(*this); }
+bool scatter::find_fusion() { return can_become_append_slice(*this); }
+bool scatter::apply_fusion() { return replace_by_append_slice(*this); }
 
 int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const velt_graph_scatter_params record{axis, scatter_kind(form, check, mode), 0, 0, 0, 0, 0};
+  const velt_graph_scatter_params record{axis, encode_scatter_kind(form, check, mode), 0, 0, 0, 0, 0};
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_SCATTER, {"output"}, {"input", "indices", "updates"});
-  // On the memory of the input only the updates have to be written, which may be this input, too.
+  // If the output gets the input's memory, only the updates have to be written. Indices and updates may share the
+  // input's memory, so they must not be overwritten.
   call.layout_flags = {{call.outputs[0], IR::in_use_after},
                        {call.inputs[1], IR::in_use_throughout},
                        {call.inputs[2], IR::in_use_throughout},

@@ -1,4 +1,4 @@
-// Elements that move by index.
+// Gathers and scatters.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -12,31 +12,33 @@ namespace velt::graph_compiler::op {
 
 class indexed_op : public Operation {
  public:
-  explicit indexed_op(std::string_view name);  // the operator's: "..._along_axis" and "..._nd" have forms of their own
+  explicit indexed_op(std::string_view name);  // the operator's name, whose suffix "_along_axis" or "_nd" determines
+                                               // `form`
 
   index_form form;
   index_check check = index_check::unspecified;
-  int32_t axis = 0;                              // of slices and elements
+  int32_t axis = 0;                              // not used for tuples
 
-  bool moves_elements() const override { return true; }
+  bool forwards_elements() const override { return true; }
 
  protected:
   static bool is_index_type(VELTDataType type);
   static bool is_value_type(VELTDataType type);
 };
 
-// "output" has what lies in "input" at the places that "indices" name.
+// Copies the slices or elements of "input" that "indices" select to "output".
 class gather : public indexed_op {
  public:
   using indexed_op::indexed_op;
-  int32_t batch_dims = 0;                        // leading dimensions that input and indices share
+  int32_t batch_dims = 0;                        // leading dimensions that are common to input and indices
 
   std::string to_string() const override;
   int validate() override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// "output" is "input", where the elements of "updates" join or replace those at the places that "indices" name.
+// Copies "input" to "output", and replaces the slices or elements that "indices" select by those of "updates", or
+// combines both, depending on `mode`.
 class scatter : public indexed_op {
  public:
   using indexed_op::indexed_op;
@@ -46,7 +48,7 @@ class scatter : public indexed_op {
   int validate() override;
   bool find_fusion() override;
   bool apply_fusion() override;
-  bool works_in_place_on(std::string_view input) const override { return input == "input"; }
+  bool can_overwrite_input(std::string_view input) const override { return input == "input"; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

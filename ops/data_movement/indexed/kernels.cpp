@@ -1,11 +1,11 @@
-// Kernels that move by index.
+// Kernel rows of gathers, scatters and lists.
 #include "ops/data_movement/indexed/indexed_exec.h"
 #include "ops/data_movement/indexed/records.h"
 
 namespace velt {
 namespace {
 
-// Whether the indices stand behind the record or are an input.
+// Whether the operation has indices, either as an input or after its record.
 template <class Record> bool has_indices(const Record& record, const Operands& operands, size_t other_inputs) {
   if (!record.has_inline_indices()) return operands.input_count() > other_inputs;
   const uint64_t count = record.inline_count();
@@ -15,14 +15,14 @@ template <class Record> bool has_indices(const Record& record, const Operands& o
 
 }  // namespace
 
-// Axes and shapes are compared when the operation runs.
+// Axes and shapes are checked at run time.
 bool verify(const velt_graph_gather_params& record, const Operands& operands) {
   return record.kind >= 1 && record.kind <= 9 && has_indices(record, operands, 1);
 }
 
 bool verify(const velt_graph_scatter_params& record, const Operands& operands) {
   const uint32_t form = record.kind_and_mode >> 24;
-  return (form == 1 || form == 2 || form == 4) && record.rule() <= 2 && has_indices(record, operands, 2);
+  return (form == 1 || form == 2 || form == 4) && record.rule_code() <= 2 && has_indices(record, operands, 2);
 }
 
 namespace {

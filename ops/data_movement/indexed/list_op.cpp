@@ -20,37 +20,37 @@ bool is_element_type(VELTDataType type) { return std::ranges::count(element_type
 // --- make_list -----------------------------------------------------------------------------------------------------
 
 std::string make_list::to_string() const {
-  const Tensor *length = find_input("init_length"), *sizes = find_input("elem_shape"), *to = output("output");
+  const Tensor *length = find_input("init_length"), *element_shape = find_input("elem_shape"), *out = output("output");
   const std::string type =
-      is_element_type(to->data_type) ? std::string(element_name(to->data_type)) : "UNSUPPORTED DTYPE";
-  return to->name() + " = make_list( init_length=" +
+      is_element_type(out->data_type) ? std::string(element_name(out->data_type)) : "UNSUPPORTED DTYPE";
+  return out->name() + " = make_list( init_length=" +
          (length ? std::string(length->name()) : std::to_string(init_length)) + ", elem_shape=" +
-         (sizes ? std::string(sizes->name()) : listed(elem_shape)) + ", dtype=" + type + ")";
+         (element_shape ? std::string(element_shape->name()) : format_list(elem_shape)) + ", dtype=" + type + ")";
 }
 
 int make_list::validate() {
-  const Tensor *sizes = find_input("elem_shape"), *to = output("output");
-  if (to->rank() > 8 || elem_shape.size() > 7)
-    return invalid(*this, error, "make_list op does not support output tensors with rank > 8");
-  if (!is_element_type(to->data_type)) return invalid(*this, error, "Unsupported dtype");
+  const Tensor *element_shape = find_input("elem_shape"), *out = output("output");
+  if (out->rank() > 8 || elem_shape.size() > 7)
+    return reject(*this, error, "make_list op does not support output tensors with rank > 8");
+  if (!is_element_type(out->data_type)) return reject(*this, error, "Unsupported dtype");
   if (!find_input("init_length") && init_length < 1)
-    return invalid(*this, error, "init_length is non-positive: needs to be positive");
-  if (sizes)
-    return sizes->has_dynamic_shape()
-               ? invalid(*this, error,
-                        "make_list op does not support dynamic rank output (indicated by elem_shape argument with "
-                        "non-constant size)")
+    return reject(*this, error, "init_length is non-positive: needs to be positive");
+  if (element_shape)
+    return element_shape->has_dynamic_shape()
+               ? reject(*this, error,
+                       "make_list op does not support dynamic rank output (indicated by elem_shape argument with "
+                       "non-constant size)")
                : 0;
-  if (elem_shape.size() + 1 != to->rank())
-    return invalid(*this, error, "elem_shape does not match expected output dimension for make_list op");
+  if (elem_shape.size() + 1 != out->rank())
+    return reject(*this, error, "elem_shape does not match expected output dimension for make_list op");
   for (size_t i = 0; i < elem_shape.size(); ++i) {
     if (elem_shape[i] < 1)
-      return invalid(*this, error, "elem_shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
-    if (to->shape[i + 1] >= 0 && to->shape[i + 1] != elem_shape[i])
-      return invalid(*this, error,
-                    "shape of output at dimension " + std::to_string(i + 1) + " is " +
-                        std::to_string(to->shape[i + 1]) + " but expected shape[" + std::to_string(i) + "] = " +
-                        std::to_string(elem_shape[i]));
+      return reject(*this, error, "elem_shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
+    if (out->shape[i + 1] >= 0 && out->shape[i + 1] != elem_shape[i])
+      return reject(*this, error,
+                   "shape of output at dimension " + std::to_string(i + 1) + " is " +
+                       std::to_string(out->shape[i + 1]) + " but expected shape[" + std::to_string(i) + "] = " +
+                       std::to_string(elem_shape[i]));
   }
   return 0;
 }
@@ -65,7 +65,7 @@ int make_list::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   if (!record.elem_shape_from_input) std::ranges::copy(elem_shape, record.elem_shape);
   record.is_list = 1;
   record.value_type = output("output")->data_type;
-  return emit(builder, *this, tensors, KERNEL_MISC_FILL, record, {"output"}, {"init_length?", "elem_shape?"});
+  return emit_call(builder, *this, tensors, KERNEL_MISC_FILL, record, {"output"}, {"init_length?", "elem_shape?"});
 }
 
 // --- Access --------------------------------------------------------------------------------------------------------
@@ -75,12 +75,12 @@ list_access::list_access(std::string_view name) : is_single(name == "list_read" 
 int list_access::check_types(VELTDataType type) const {
   const std::string name(kind);
   if (!is_element_type(type))
-    return invalid(*this, unsupported,
-                  name + (is_single ? " only supports int32, bool, fp16, and fp32 inputs and outputs"
-                                    : " op only supports bool, int32, fp32, fp16"));
-  const Tensor* places = find_input(index_name());
-  if (places && places->data_type != VELTDataTypeInt32)
-    return invalid(*this, unsupported, name + " only supports int32 " + index_name());
+    return reject(*this, unsupported,
+                 name + (is_single ? " only supports int32, bool, fp16, and fp32 inputs and outputs"
+                                   : " op only supports bool, int32, fp32, fp16"));
+  const Tensor* index_tensor = find_input(index_name());
+  if (index_tensor && index_tensor->data_type != VELTDataTypeInt32)
+    return reject(*this, unsupported, name + " only supports int32 " + index_name());
   return 0;
 }
 
@@ -90,11 +90,11 @@ int list_access::emit_access(IR::gen::Builder& builder, const TensorMap& tensors
   IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"ls"});
   for (const char* name : {index_name(), "value"})
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
-  // A list that isn't read later and grows no longer is changed where it lies.
+  // The list is changed in place if nothing reads its old value later, and if it doesn't become longer.
   if (kernel == KERNEL_SCATTER)
     call.layout_flags = {{call.outputs[0], IR::in_use_after}, {call.inputs[0], IR::in_use_by_size}};
   call.set_parameters(record);
-  for (const std::byte each : std::as_bytes(std::span(indices))) call.parameters.push_back(each);
+  for (const std::byte byte : std::as_bytes(std::span(indices))) call.parameters.push_back(byte);
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -102,7 +102,7 @@ int list_access::emit_access(IR::gen::Builder& builder, const TensorMap& tensors
 int list_read::validate() {
   const VELTDataType type = output("output")->data_type;
   if (input("ls")->data_type != type)
-    return invalid(*this, unsupported, std::string(kind) + " requires input type to match output type");
+    return reject(*this, unsupported, std::string(kind) + " requires input type to match output type");
   return check_types(type);
 }
 
@@ -120,7 +120,7 @@ int list_read::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
 int list_write::validate() {
   const VELTDataType type = output("output")->data_type;
   if (input("ls")->data_type != type || input("value")->data_type != type)
-    return invalid(*this, unsupported, std::string(kind) + " requires input and value type to match output type");
+    return reject(*this, unsupported, std::string(kind) + " requires input and value type to match output type");
   return check_types(type);
 }
 
@@ -128,7 +128,7 @@ TensorSet list_write::shape_input_names() const { return bound_inputs(*this, {in
 
 int list_write::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_scatter_params record{};
-  record.kind_and_mode = scatter_kind(index_form::slices, index_check::unspecified, VELTScatterModeUpdate);
+  record.kind_and_mode = encode_scatter_kind(index_form::slices, index_check::unspecified, VELTScatterModeUpdate);
   record.list_form = 1;
   record.is_list_write = is_single;
   record.index_from_input = find_input(index_name()) != nullptr;
@@ -142,7 +142,7 @@ int list_write::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors,
 int list_length::validate() {
   return output("output")->data_type == VELTDataTypeInt32
              ? 0
-             : invalid(*this, unsupported, "list_length op only supports int32 type");
+             : reject(*this, unsupported, "list_length op only supports int32 type");
 }
 
 int list_length::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -18,212 +18,222 @@ template <class T> T divide(int a, int b) {
   return b == 0 ? (a > 0 ? limits::max() : limits::min()) : static_cast<T>(a / b);
 }
 
-// What is narrower than an int is computed as one and cut to its width.
-template <std::integral T, VELTScatterMode Mode> void combine(void* to, const void* from, size_t count) {
-  T* const target = static_cast<T*>(to);
-  const T* const source = static_cast<const T*>(from);
+// Computes with int, and keeps the lower bits.
+template <std::integral T, VELTScatterMode Mode> void combine(void* out, const void* in, size_t count) {
+  T* const out_values = static_cast<T*>(out);
+  const T* const in_values = static_cast<const T*>(in);
   for (size_t i = 0; i < count; ++i) {
-    const int a = target[i], b = source[i];
-    if constexpr (Mode == VELTScatterModeAdd) target[i] = static_cast<T>(a + b);
-    else if constexpr (Mode == VELTScatterModeSub) target[i] = static_cast<T>(a - b);
-    else if constexpr (Mode == VELTScatterModeMul) target[i] = static_cast<T>(static_cast<unsigned>(a) * unsigned(b));
-    else if constexpr (Mode == VELTScatterModeDiv) target[i] = divide<T>(a, b);
-    else if constexpr (Mode == VELTScatterModeMax) target[i] = static_cast<T>(std::max(a, b));
-    else target[i] = static_cast<T>(std::min(a, b));
+    const int a = out_values[i], b = in_values[i];
+    if constexpr (Mode == VELTScatterModeAdd) out_values[i] = static_cast<T>(a + b);
+    else if constexpr (Mode == VELTScatterModeSub) out_values[i] = static_cast<T>(a - b);
+    else if constexpr (Mode == VELTScatterModeMul)
+      out_values[i] = static_cast<T>(static_cast<unsigned>(a) * unsigned(b));
+    else if constexpr (Mode == VELTScatterModeDiv) out_values[i] = divide<T>(a, b);
+    else if constexpr (Mode == VELTScatterModeMax) out_values[i] = static_cast<T>(std::max(a, b));
+    else out_values[i] = static_cast<T>(std::min(a, b));
   }
 }
 
-template <std::integral T> element_updater narrow_updater(VELTScatterMode mode) {
+template <std::integral T> element_updater small_integer_updater(VELTScatterMode mode) {
   constexpr element_updater::function functions[] = {
       combine<T, VELTScatterModeAdd>, combine<T, VELTScatterModeSub>, combine<T, VELTScatterModeMul>,
       combine<T, VELTScatterModeDiv>, combine<T, VELTScatterModeMax>, combine<T, VELTScatterModeMin>};
   return element_updater(functions[mode - VELTScatterModeAdd]);
 }
 
-struct combining_mover final : slice_mover {
+struct slice_combiner final : slice_visitor {
   const element_updater update;
   const loop_nest<2> slice;
-  std::byte* const to;
-  const std::byte* const from;
-  const ptrdiff_t to_element, from_element;
-  const element_conversion widened;                      // of terms that are narrower than their sums
+  std::byte* const out;
+  const std::byte* const in;
+  const ptrdiff_t out_size, in_size;
+  const element_conversion to_fp32;                      // if the sums are fp32 and the terms fp16 or bf16; otherwise
+                                                         // empty
 
-  combining_mover(const element_updater& update, const loop_nest<2>& slice, const indexed_tensors& tensors)
-      : update(update), slice(slice), to(static_cast<std::byte*>(tensors.indexed.data)),
-        from(static_cast<const std::byte*>(tensors.packed.data)),
-        to_element(static_cast<ptrdiff_t>(element_bytes(tensors.indexed.data_type))),
-        from_element(static_cast<ptrdiff_t>(element_bytes(tensors.packed.data_type))),
-        widened(to_element == from_element
+  slice_combiner(const element_updater& update, const loop_nest<2>& slice, const indexed_tensors& tensors)
+      : update(update), slice(slice), out(static_cast<std::byte*>(tensors.indexed.data)),
+        in(static_cast<const std::byte*>(tensors.gathered.data)),
+        out_size(static_cast<ptrdiff_t>(element_bytes(tensors.indexed.data_type))),
+        in_size(static_cast<ptrdiff_t>(element_bytes(tensors.gathered.data_type))),
+        to_fp32(out_size == in_size
                     ? element_conversion()
-                    : element_conversion(tensors.packed.data_type, tensors.indexed.data_type)) {}
+                    : element_conversion(tensors.gathered.data_type, tensors.indexed.data_type)) {}
 
-  void move(const named_places& places) const override {
+  void visit(const resolved_indices& indices) const override {
     if (slice.rank != 0)
-      return places.for_each([&](const index_place& place) {
-        for_each_run(slice, all_runs(slice), [&](const auto& offset, size_t run) {
-          std::byte* const target = to + (place[indexed_side] + offset[0]) * to_element;
-          const std::byte* const terms = from + (place[packed_side] + offset[1]) * from_element;
-          widened ? combine_wide_run(target, terms, run) : update(target, terms, run);
+      return indices.for_each([&](const slice_offsets& offsets) {
+        for_each_run(slice, all_runs(slice), [&](const auto& offset, size_t run_length) {
+          std::byte* const out_run = out + (offsets[indexed_side] + offset[0]) * out_size;
+          const std::byte* const terms = in + (offsets[gathered_side] + offset[1]) * in_size;
+          to_fp32 ? convert_and_combine_run(out_run, terms, run_length) : update(out_run, terms, run_length);
         });
       });
-    for (size_t r = 0; r < places.rows; ++r) {
-      const auto [packed, indexed] = places.row(r);
-      std::byte* const target = to + indexed * to_element;
-      const std::byte* const terms = from + packed * from_element;
-      widened ? combine_wide_runs(target, places.named, terms, places.packed_step)
-              : combine_runs(target, places.named, terms, places.packed_step);
+    for (size_t r = 0; r < indices.rows; ++r) {
+      const auto [gathered, indexed] = indices.row_start(r);
+      std::byte* const out_run = out + indexed * out_size;
+      const std::byte* const terms = in + gathered * in_size;
+      to_fp32 ? convert_and_combine_runs(out_run, indices.indexed_offsets, terms, indices.gathered_stride)
+              : combine_runs(out_run, indices.indexed_offsets, terms, indices.gathered_stride);
     }
   }
 
  private:
-  // Runs that are `step` elements apart, with those that are named from `target` on.
-  void combine_runs(std::byte* target, std::span<const ptrdiff_t> named, const std::byte* terms,
-                    ptrdiff_t step) const {
+  // Combines runs that are `term_stride` elements apart with those at the given offsets from `out_start`.
+  void combine_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets, const std::byte* terms,
+                    ptrdiff_t term_stride) const {
     if (const arithmetic_kernel* const kernel = update.kernel(); kernel && slice.run_length == 1)
-      return kernel->combine(target, named.data(), terms, step, named.size());
-    for (const ptrdiff_t place : named) {
-      update(target + place * to_element, terms, slice.run_length);
-      terms += step * to_element;
+      return kernel->scatter_update(out_start, offsets.data(), terms, term_stride, offsets.size());
+    for (const ptrdiff_t offset : offsets) {
+      update(out_start + offset * out_size, terms, slice.run_length);
+      terms += term_stride * out_size;
     }
   }
 
-  // The same for narrower terms, many of which are widened together. Apart, since what has such an array is no part of
-  // a short loop.
-  static constexpr size_t most_widened = 1024;
-  [[gnu::noinline]] void combine_wide_runs(std::byte* target, std::span<const ptrdiff_t> named, const std::byte* terms,
-                                           ptrdiff_t step) const {
-    const size_t run = slice.run_length, together = step == static_cast<ptrdiff_t>(run) ? most_widened / run : 0;
-    if (together < 2) {
-      for (size_t i = 0; i < named.size(); ++i, terms += step * from_element)
-        combine_wide_run(target + named[i] * to_element, terms, run);
+  // The same for fp16 or bf16 terms, many of which are converted at a time. These functions aren't inlined, because
+  // their large arrays on the stack would slow down the short loops above.
+  static constexpr size_t buffer_size = 1024;
+  [[gnu::noinline]] void convert_and_combine_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets,
+                                                  const std::byte* terms, ptrdiff_t term_stride) const {
+    const size_t run_length = slice.run_length,
+                 runs_per_buffer = term_stride == static_cast<ptrdiff_t>(run_length) ? buffer_size / run_length : 0;
+    if (runs_per_buffer < 2) {
+      for (size_t i = 0; i < offsets.size(); ++i, terms += term_stride * in_size)
+        convert_and_combine_run(out_start + offsets[i] * out_size, terms, run_length);
       return;
     }
-    alignas(64) float wide[most_widened];
-    for (size_t n; !named.empty(); named = named.subspan(n), terms += n * run * widened.source_size()) {
-      n = std::min(together, named.size());
-      widened.run(n * run, terms, wide);
-      combine_runs(target, named.first(n), reinterpret_cast<const std::byte*>(wide), step);
+    alignas(64) float fp32_terms[buffer_size];
+    for (size_t n; !offsets.empty(); offsets = offsets.subspan(n), terms += n * run_length * to_fp32.source_size()) {
+      n = std::min(runs_per_buffer, offsets.size());
+      to_fp32.convert(n * run_length, terms, fp32_terms);
+      combine_runs(out_start, offsets.first(n), reinterpret_cast<const std::byte*>(fp32_terms), term_stride);
     }
   }
-  [[gnu::noinline]] void combine_wide_run(std::byte* target, const std::byte* terms, size_t count) const {
-    alignas(64) float wide[most_widened];
-    for (size_t n; count != 0; count -= n, terms += n * widened.source_size(), target += n * sizeof(float)) {
-      n = std::min(count, most_widened);
-      widened.run(n, terms, wide);
-      update(target, wide, n);
+  [[gnu::noinline]] void convert_and_combine_run(std::byte* out_run, const std::byte* terms, size_t count) const {
+    alignas(64) float fp32_terms[buffer_size];
+    for (size_t n; count != 0; count -= n, terms += n * to_fp32.source_size(), out_run += n * sizeof(float)) {
+      n = std::min(count, buffer_size);
+      to_fp32.convert(n, terms, fp32_terms);
+      update(out_run, fp32_terms, n);
     }
   }
 };
 
-// Does the work for `most` positions at a time: the outermost dimension is cut first.
-int work_in_parts(const indexed_access& access, const indexed_tensors& tensors, size_t most, const indexed_work& work) {
-  const loop_nest<3>& positions = access.positions;
-  const size_t all = positions.run_count();
-  if (all <= most) return work(access, tensors);
-  size_t k = positions.rank - 1;
-  while (positions.size[k] == 1) --k;
-  const size_t size = positions.size[k], length = std::max<size_t>(most / (all / size), 1);
+// Calls the function for at most `max_indices` indices at a time. Splits the outermost dimension first.
+int call_in_chunks(const indexed_access& access, const indexed_tensors& tensors, size_t max_indices,
+                   const access_function& function) {
+  const loop_nest<3>& index_nest = access.index_nest;
+  const size_t index_count = index_nest.run_count();
+  if (index_count <= max_indices) return function(access, tensors);
+  size_t k = index_nest.rank - 1;
+  while (index_nest.size[k] == 1) --k;
+  const size_t size = index_nest.size[k], chunk_size = std::max<size_t>(max_indices / (index_count / size), 1);
   int result = 0;
-  for (size_t first = 0; first < size && result == 0; first += length) {
-    indexed_access part = access;
-    part.positions.size[k] = std::min(length, size - first);
-    const auto from = [&](view tensor, size_t side) {
-      advance(tensor, static_cast<ptrdiff_t>(first) * positions.stride[side][k]);
+  for (size_t first = 0; first < size && result == 0; first += chunk_size) {
+    indexed_access chunk_access = access;
+    chunk_access.index_nest.size[k] = std::min(chunk_size, size - first);
+    const auto chunk_view = [&](view tensor, size_t operand) {
+      advance(tensor, static_cast<ptrdiff_t>(first) * index_nest.stride[operand][k]);
       return tensor;
     };
-    const view packed = from(tensors.packed, 0), indexed = from(tensors.indexed, 1), indices = from(tensors.indices, 2);
-    result = work_in_parts(part, {indexed, indices, packed}, most, work);
+    const view gathered = chunk_view(tensors.gathered, 0), indexed = chunk_view(tensors.indexed, 1),
+               indices = chunk_view(tensors.indices, 2);
+    result = call_in_chunks(chunk_access, {indexed, indices, gathered}, max_indices, function);
   }
   return result;
 }
 
-// Counts how often places are named. Some share a counter.
-struct name_counter final : slice_mover {
+// Counts how often positions are selected. Positions with the same hash share a counter.
+struct index_counter final : slice_visitor {
   mutable std::array<uint32_t, 1024> counts{};
-  mutable uint32_t most = 0;
+  mutable uint32_t max_count = 0;
 
-  void move(const named_places& places) const override {
-    places.for_each([&](const index_place& place) {
-      most = std::max(most, ++counts[static_cast<uint64_t>(place[indexed_side]) * 0x9e3779b97f4a7c15 >> 54]);
+  void visit(const resolved_indices& indices) const override {
+    indices.for_each([&](const slice_offsets& offsets) {
+      max_count =
+          std::max(max_count, ++counts[static_cast<uint64_t>(offsets[indexed_side]) * 0x9e3779b97f4a7c15 >> 54]);
     });
   }
 };
-// Whether one place is named hundreds of times, though most are not. Every eleventh name tells: hardly any indices come
-// in rows of 11, 22 or 33, where these would all be of one column.
-bool has_frequent_place(const indexed_access& access, const view& indices) {
-  constexpr size_t step = 11;
-  const size_t positions = access.positions.run_count();
-  if (positions <= 256) return false;
-  indexed_access some = access;
-  const auto sizes = some.positions.size.begin();
-  const auto k = static_cast<size_t>(std::max_element(sizes, sizes + some.positions.rank) - sizes);
-  some.positions.size[k] = (some.positions.size[k] - 1) / step + 1;
-  for (auto& stride : some.positions.stride) stride[k] *= step;
-  const name_counter names;
-  for_each_index(some, indices, index_rule::first, names);
-  // Places that are rare fill all counters alike, but for a few times the root of what these hold.
-  const double usual = static_cast<double>(positions) / static_cast<double>(step * names.counts.size());
-  return names.most > usual + std::max(23.0, 8 * std::sqrt(usual));
+// Whether a position is selected hundreds of times, though most are not. Samples every eleventh index: indices rarely
+// have rows of 11, 22 or 33, in which all samples would be from one column.
+bool has_frequent_index(const indexed_access& access, const view& indices) {
+  constexpr size_t sample_stride = 11;
+  const size_t index_count = access.index_nest.run_count();
+  if (index_count <= 256) return false;
+  indexed_access sampled_access = access;
+  const auto sizes = sampled_access.index_nest.size.begin();
+  const auto k = static_cast<size_t>(std::max_element(sizes, sizes + sampled_access.index_nest.rank) - sizes);
+  sampled_access.index_nest.size[k] = (sampled_access.index_nest.size[k] - 1) / sample_stride + 1;
+  for (auto& stride : sampled_access.index_nest.stride) stride[k] *= sample_stride;
+  const index_counter counter;
+  for_each_index(sampled_access, indices, index_rule::first, counter);
+  // Rarely selected positions fill all counters evenly, within a few standard deviations.
+  const double expected_count =
+      static_cast<double>(index_count) / static_cast<double>(sample_stride * counter.counts.size());
+  return counter.max_count > expected_count + std::max(23.0, 8 * std::sqrt(expected_count));
 }
 
-// Sums of 16 bits stop growing at 256 or 2048 times their terms. These are formed in fp32 and rounded once. What lies
-// between them stays as it is. Large tensors that get few terms would take a hundred times longer so, and thrice the
-// memory.
-int add_widened(const indexed_access& access, const indexed_tensors& tensors, const indexed_work& work) {
-  const view& to = tensors.indexed;
-  const auto plan = plan_copy(to, to);
-  const size_t spanned = spanned_elements(to).value_or(~size_t{0});
-  const bool has_room = plan && spanned <= std::max(element_count(tensors.packed) / 16, size_t{1} << 22);
-  struct alignas(64) line { float x[16]; };              // of the cache: rows that lie across two take longer
-  const std::unique_ptr<line[]> lines(has_room ? new (std::nothrow) line[spanned / 16 + 1] : nullptr);
-  if (!lines) return work(access, tensors);
-  float* const sums = reinterpret_cast<float*>(lines.get());
-  run_copy(*plan, true, sums, VELTDataTypeFloat32, to.data, to.data_type);
-  view wide = to;
-  wide.data = sums, wide.data_type = VELTDataTypeFloat32;
-  const int result = add_slices(access, {wide, tensors.indices, tensors.packed}, work);
-  run_copy(*plan, true, to.data, to.data_type, sums, VELTDataTypeFloat32);
+// Sums in fp16 or bf16 stop growing once they are 2048 or 256 times as large as a term. So this function accumulates in
+// fp32, and rounds once. It leaves elements between those of a strided tensor unchanged. Large tensors with few terms
+// are excluded: they would take a hundred times longer, and three times the memory.
+int add_in_fp32(const indexed_access& access, const indexed_tensors& tensors, const access_function& function) {
+  const view& out = tensors.indexed;
+  const auto plan = plan_copy(out, out);
+  const size_t spanned_count = spanned_elements(out).value_or(~size_t{0});
+  const bool is_affordable = plan && spanned_count <= std::max(element_count(tensors.gathered) / 16, size_t{1} << 22);
+  struct alignas(64) cache_line { float x[16]; };        // aligned, because rows that cross cache lines are slower
+  const std::unique_ptr<cache_line[]> buffer(is_affordable ? new (std::nothrow) cache_line[spanned_count / 16 + 1]
+                                                           : nullptr);
+  if (!buffer) return function(access, tensors);
+  float* const sums = reinterpret_cast<float*>(buffer.get());
+  run_copy(*plan, true, sums, VELTDataTypeFloat32, out.data, out.data_type);
+  view fp32_out = out;
+  fp32_out.data = sums, fp32_out.data_type = VELTDataTypeFloat32;
+  const int result = add_slices(access, {fp32_out, tensors.indices, tensors.gathered}, function);
+  run_copy(*plan, true, out.data, out.data_type, sums, VELTDataTypeFloat32);
   return result;
 }
 
 }  // namespace
 
-int add_slices(const indexed_access& access, const indexed_tensors& tensors, const indexed_work& work) {
-  constexpr size_t most = 1 << 16;                       // positions of a part
-  const view& to = tensors.indexed;
-  const bool is_wide = to.data_type == VELTDataTypeFloat32;
-  if (!is_floating(to.data_type) || (is_wide && access.positions.run_count() <= most)) return work(access, tensors);
-  const size_t elements = element_count(to);
-  const size_t terms = elements == 0 ? 0 : element_count(tensors.packed) / elements;         // of each, on average
-  if (!is_wide && (terms >= 16 || has_frequent_place(access, tensors.indices)))
-    return add_widened(access, tensors, work);
-  if (!is_wide || terms < max_fp32_terms) return work(access, tensors);
-  const auto whole = plan_copy(to, to);
+int add_slices(const indexed_access& access, const indexed_tensors& tensors, const access_function& function) {
+  constexpr size_t max_chunk_indices = 1 << 16;
+  const view& out = tensors.indexed;
+  const bool is_fp32 = out.data_type == VELTDataTypeFloat32;
+  if (!is_floating(out.data_type) || (is_fp32 && access.index_nest.run_count() <= max_chunk_indices))
+    return function(access, tensors);
+  const size_t elements = element_count(out);
+  const size_t terms_per_element = elements == 0 ? 0 : element_count(tensors.gathered) / elements;
+  if (!is_fp32 && (terms_per_element >= 16 || has_frequent_index(access, tensors.indices)))
+    return add_in_fp32(access, tensors, function);
+  if (!is_fp32 || terms_per_element < max_fp32_terms) return function(access, tensors);
+  const auto nest = plan_copy(out, out);
   const std::unique_ptr<double[]> totals(new (std::nothrow) double[elements]);
-  if (!whole || whole->rank != 0 || !totals) return work(access, tensors);
-  const precise_sums sums(static_cast<float*>(to.data), elements, totals.get());
-  const int result = work_in_parts(access, tensors, most, [&](const auto& part, const indexed_tensors& of) {
-    const int failure = work(part, of);
-    sums.flush_sums();
-    return failure;
-  });
+  if (!nest || nest->rank != 0 || !totals) return function(access, tensors);
+  const precise_sums sums(static_cast<float*>(out.data), elements, totals.get());
+  const int result = call_in_chunks(access, tensors, max_chunk_indices,
+                                    [&](const auto& chunk_access, const indexed_tensors& chunk_tensors) {
+                                      const int status = function(chunk_access, chunk_tensors);
+                                      sums.flush_sums();
+                                      return status;
+                                    });
   sums.finish();
   return result;
 }
 
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode) {
   if (mode < VELTScatterModeAdd || mode > VELTScatterModeMin) return {};
-  constexpr VELTArithmeticFunctionCode codes[] = {0, 1, 2, 3, 30, 29};           // from add to min
+  constexpr VELTArithmeticFunctionCode codes[] = {0, 1, 2, 3, 30, 29};           // for add, sub, mul, div, max, min
   switch (type) {
     case VELTDataTypeFloat32:
     case VELTDataTypeFloat16:
     case VELTDataTypeBFloat16:
     case VELTDataTypeInt32:
       return element_updater(get_binary_arithmetic_kernel(type, codes[mode - VELTScatterModeAdd]));
-    case VELTDataTypeInt8: return narrow_updater<int8_t>(mode);
-    case VELTDataTypeInt16: return narrow_updater<int16_t>(mode);
-    case VELTDataTypeUInt8: return narrow_updater<uint8_t>(mode);
-    case VELTDataTypeUInt16: return narrow_updater<uint16_t>(mode);
+    case VELTDataTypeInt8: return small_integer_updater<int8_t>(mode);
+    case VELTDataTypeInt16: return small_integer_updater<int16_t>(mode);
+    case VELTDataTypeUInt8: return small_integer_updater<uint8_t>(mode);
+    case VELTDataTypeUInt16: return small_integer_updater<uint16_t>(mode);
     default: return {};
   }
 }
@@ -232,18 +242,19 @@ int scatter(const indexed_access& access, const indexed_tensors& tensors, index_
             size_t threads) {
   if (mode == VELTScatterModeUpdate) return copy_indexed(access, tensors, rule, indexed_side, threads);
   const element_updater update = get_vector_updater(tensors.indexed.data_type, mode);
-  if (!update || tensors.packed.data_type != tensors.indexed.data_type) return -1;
-  const auto combine_part = [&](const indexed_access& part, const indexed_tensors& of) {
-    const bool is_widened = of.indexed.data_type != tensors.indexed.data_type;
-    return for_each_index(part, of.indices, rule,
-                          combining_mover(is_widened ? get_vector_updater(of.indexed.data_type, mode) : update,
-                                          plan_slice(part, indexed_side), of));
+  if (!update || tensors.gathered.data_type != tensors.indexed.data_type) return -1;
+  const auto combine_chunk = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
+    const bool is_fp32_sum = chunk_tensors.indexed.data_type != tensors.indexed.data_type;
+    return for_each_index(
+        chunk_access, chunk_tensors.indices, rule,
+        slice_combiner(is_fp32_sum ? get_vector_updater(chunk_tensors.indexed.data_type, mode) : update,
+                       plan_slice_copy(chunk_access, indexed_side), chunk_tensors));
   };
-  const auto combine = [&](const indexed_access& part, const indexed_tensors& of) {
-    return share_indexed(part, of, rule, indexed_side, threads, std::ref(combine_part));
+  const auto combine_parallel = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
+    return parallel_access(chunk_access, chunk_tensors, rule, indexed_side, threads, std::ref(combine_chunk));
   };
-  const bool adds = mode == VELTScatterModeAdd || mode == VELTScatterModeSub;
-  return adds ? add_slices(access, tensors, std::ref(combine)) : combine(access, tensors);
+  const bool is_sum = mode == VELTScatterModeAdd || mode == VELTScatterModeSub;
+  return is_sum ? add_slices(access, tensors, std::ref(combine_parallel)) : combine_parallel(access, tensors);
 }
 
 }  // namespace velt

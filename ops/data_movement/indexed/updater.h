@@ -1,4 +1,4 @@
-// How a scatter combines new elements with those that are there.
+// Arithmetic of scatters, which combine updates with the elements that they select.
 #pragma once
 
 #include "kernels/arithmetic/arithmetic.h"
@@ -8,39 +8,44 @@
 
 namespace velt {
 
-// to[i] = to[i] OP from[i] for a run of elements of one type.
+// Computes out[i] = out[i] OP in[i] for contiguous elements of one type.
 class element_updater {
  public:
   using function = void (*)(void* to, const void* from, size_t count);
 
   element_updater() = default;
   explicit element_updater(const arithmetic_kernel* kernel) : kernel_(kernel) {}
-  explicit element_updater(function plain) : plain_(plain) {}
+  explicit element_updater(function update) : function_(update) {}
 
-  explicit operator bool() const { return kernel_ || plain_; }
+  explicit operator bool() const { return kernel_ || function_; }
   const arithmetic_kernel* kernel() const { return kernel_; }          // or null
-  void operator()(void* to, const void* from, size_t count) const {
-    if (plain_) return plain_(to, from, count);
-    const void* in[] = {to, from};
-    kernel_->run[0](to, in, count);
+  void operator()(void* out, const void* in, size_t count) const {
+    if (function_) return function_(out, in, count);
+    const void* operands[] = {out, in};
+    kernel_->run[0](out, operands, count);
   }
 
  private:
   const arithmetic_kernel* kernel_ = nullptr;
-  function plain_ = nullptr;
+  function function_ = nullptr;
 };
 
-// Empty for types and modes that cannot be combined, replacing among them. Integers of 8 and 16 bits wrap; no division
-// traps: x / 0 is the type's largest value for x > 0, else its smallest.
+// Returns an empty updater for unsupported types and modes, including VELTScatterModeUpdate. 8-bit and 16-bit integers
+// wrap around. Integer division by 0 doesn't trap: x / 0 is the type's maximum if x > 0, and its minimum otherwise.
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode);
 
-// Does work(access, tensors), which adds the packed slices to those that are named. Where fp32 elements get very many
-// on average, these come in parts, whose sums are joined in double precision; where fp16 or bf16 ones get more than a
-// few, or one of at most 4 million very many, `work` adds to fp32 instead. Answers the first failure, which ends it.
-int add_slices(const indexed_access& access, const indexed_tensors& tensors, const indexed_work& work);
+// Calls function(access, tensors), which adds the gathered slices to those that are selected, in a way that keeps the
+// sums precise:
+//
+// - If fp32 elements get very many terms on average, it is called for parts, whose sums are added in double precision.
+// - If fp16 or bf16 elements get more than a few terms, or a single one gets very many and the tensor has at most 4
+//   million elements, the function adds to fp32 values instead.
+//
+// Returns the first error, after which no other part is processed.
+int add_slices(const indexed_access& access, const indexed_tensors& tensors, const access_function& function);
 
-// Scatters with any mode; threads share it as `share_indexed` says. Answers as `copy_indexed`, and -1, with nothing
-// written, without an updater.
+// Scatters with any mode. `threads` has the same meaning as for `parallel_access`. Returns the same as `copy_indexed`,
+// or -1 if the mode isn't supported for the type. Then nothing is written.
 int scatter(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, VELTScatterMode mode,
             size_t threads = 1);
 

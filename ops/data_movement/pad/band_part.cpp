@@ -2,7 +2,7 @@
 
 #include "foundation/element.h"
 #include "foundation/work_split.h"
-#include "kernels/data_movement/lines.h"
+#include "kernels/data_movement/segment_copy.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,53 +10,57 @@
 namespace velt {
 namespace {
 
-// Part of a row: `step` bytes from element to element.
-struct row { std::byte* data; ptrdiff_t step; };
+// A row, or a part of it. The stride is in bytes.
+struct strided_row { std::byte* data; ptrdiff_t stride; };
 
-void copy_elements(size_t bytes, size_t count, const row& from, const row& to, size_t first) {
-  const auto at = [&](const row& side) { return side.data + static_cast<ptrdiff_t>(first) * side.step; };
-  const auto packed = static_cast<ptrdiff_t>(bytes);
+void copy_elements(size_t element_size, size_t count, const strided_row& in, const strided_row& out, size_t first) {
+  const auto first_element = [&](const strided_row& row) {
+    return row.data + static_cast<ptrdiff_t>(first) * row.stride;
+  };
+  const auto packed_stride = static_cast<ptrdiff_t>(element_size);
   if (count == 0) return;
-  if (from.step == packed && to.step == packed) std::memcpy(at(to), at(from), count * bytes);
-  else move_line(bytes, count, at(from), from.step, at(to), to.step);
+  if (in.stride == packed_stride && out.stride == packed_stride)
+    std::memcpy(first_element(out), first_element(in), count * element_size);
+  else copy_segments(element_size, count, first_element(in), in.stride, first_element(out), out.stride);
 }
 
-void clear_elements(size_t bytes, size_t count, const row& to, size_t first) {
+void zero_elements(size_t element_size, size_t count, const strided_row& out, size_t first) {
   static constexpr uint64_t zero = 0;
-  std::byte* const at = to.data + static_cast<ptrdiff_t>(first) * to.step;
+  std::byte* const first_element = out.data + static_cast<ptrdiff_t>(first) * out.stride;
   if (count == 0) return;
-  if (to.step == static_cast<ptrdiff_t>(bytes)) std::memset(at, 0, count * bytes);
-  else move_line(bytes, count, reinterpret_cast<const std::byte*>(&zero), 0, at, to.step);
+  if (out.stride == static_cast<ptrdiff_t>(element_size)) std::memset(first_element, 0, count * element_size);
+  else copy_segments(element_size, count, reinterpret_cast<const std::byte*>(&zero), 0, first_element, out.stride);
 }
 
 }  // namespace
 
-void keep_band(int32_t lower, int32_t upper, const view& to, const view& from, bool single_thread) {
-  const size_t bytes = element_bytes(to.data_type), row_axis = to.rank - 2, column_axis = to.rank - 1;
-  const auto size = static_cast<ptrdiff_t>(bytes);
-  const size_t width = to.size[column_axis];
-  const auto columns = static_cast<int64_t>(width);
-  loop_nest<2> rows;
-  for (size_t k = column_axis; k-- > 0;) rows.add(to.size[k], {to.stride[k], from.stride[k]});
-  const bool in_place = to.data == from.data && std::equal(to.stride, to.stride + to.rank, from.stride);
-  work_split split = refined(split_runs(rows.run_count(), width, single_thread), width);
+void copy_band(int32_t lower, int32_t upper, const view& out, const view& in, bool single_thread) {
+  const size_t element_size = element_bytes(out.data_type), row_axis = out.rank - 2, column_axis = out.rank - 1;
+  const auto signed_size = static_cast<ptrdiff_t>(element_size);
+  const size_t width = out.size[column_axis];
+  const auto signed_width = static_cast<int64_t>(width);
+  loop_nest<2> row_nest;
+  for (size_t k = column_axis; k-- > 0;) row_nest.add(out.size[k], {out.stride[k], in.stride[k]});
+  const bool in_place = out.data == in.data && std::equal(out.stride, out.stride + out.rank, in.stride);
+  work_split split = refined(split_runs(row_nest.run_count(), width, single_thread), width);
   split.columns_per_chunk = width;
-  for_each_chunk(split, width, size_t{single_thread}, [&](range piece, size_t, size_t) {
-    auto i = static_cast<int64_t>(piece.begin % to.size[row_axis]);
-    for_each_inner_loop(rows, piece, [&](const auto& offset, size_t count) {       // of each matrix
-      row target{element_ptr(to, offset[0]), to.stride[column_axis] * size},
-          source{element_ptr(from, offset[1]), from.stride[column_axis] * size};
-      for (; count != 0; --count, ++i) {
-        const int64_t first = lower < 0 ? 0 : std::clamp<int64_t>(i - lower, 0, columns),
-                      last = upper < 0 ? columns : std::min(i + upper + 1, columns);
-        const auto begin = static_cast<size_t>(first), end = static_cast<size_t>(std::max(first, last));
-        clear_elements(bytes, begin, target, 0);
-        if (!in_place) copy_elements(bytes, end - begin, source, target, begin);
-        clear_elements(bytes, width - end, target, end);
-        target.data += to.stride[row_axis] * size;
-        source.data += from.stride[row_axis] * size;
+  for_each_chunk(split, width, size_t{single_thread}, [&](range chunk, size_t, size_t) {
+    auto row = static_cast<int64_t>(chunk.begin % out.size[row_axis]);
+    for_each_inner_loop(row_nest, chunk, [&](const auto& offset, size_t count) {   // one inner loop for each matrix
+      strided_row out_row{element_ptr(out, offset[0]), out.stride[column_axis] * signed_size},
+          in_row{element_ptr(in, offset[1]), in.stride[column_axis] * signed_size};
+      for (; count != 0; --count, ++row) {
+        const int64_t first_column = lower < 0 ? 0 : std::clamp<int64_t>(row - lower, 0, signed_width),
+                      end_column = upper < 0 ? signed_width : std::min(row + upper + 1, signed_width);
+        const auto begin = static_cast<size_t>(first_column),
+                   end = static_cast<size_t>(std::max(first_column, end_column));
+        zero_elements(element_size, begin, out_row, 0);
+        if (!in_place) copy_elements(element_size, end - begin, in_row, out_row, begin);
+        zero_elements(element_size, width - end, out_row, end);
+        out_row.data += out.stride[row_axis] * signed_size;
+        in_row.data += in.stride[row_axis] * signed_size;
       }
-      i = 0;
+      row = 0;
     });
   });
 }

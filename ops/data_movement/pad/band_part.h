@@ -6,9 +6,9 @@
 
 namespace velt {
 
-// Copies what lies at most `lower` rows below and `upper` columns beside the diagonal of every matrix, which are the
-// last two dimensions, and clears the rest; a negative count keeps that whole side. Both tensors have one type and the
-// same sizes; they may be one.
-void keep_band(int32_t lower, int32_t upper, const view& to, const view& from, bool single_thread = true);
+// Copies a diagonal band of each matrix, and sets the other elements to 0. The band has `lower` diagonals below the
+// main one, and `upper` above it; a negative number keeps all on that side. The matrices are the last two dimensions.
+// Both tensors have equal types and sizes, and `out` may be `in`.
+void copy_band(int32_t lower, int32_t upper, const view& out, const view& in, bool single_thread = true);
 
 }  // namespace velt

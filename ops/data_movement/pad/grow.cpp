@@ -3,7 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/small_vector.h"
 #include "foundation/work_split.h"
-#include "kernels/data_movement/lines.h"
+#include "kernels/data_movement/segment_copy.h"
 #include "ops/data_movement/arrange.h"
 #include "platform/parallel.h"
 
@@ -17,215 +17,226 @@
 namespace velt {
 namespace {
 
-// What is done last has the longest runs.
-small_vector<size_t, max_rank> innermost_first(const view& tensor) {
+// Returns the dimensions by ascending stride. The one that is processed last has the longest runs.
+small_vector<size_t, max_rank> axes_by_stride(const view& tensor) {
   small_vector<size_t, max_rank> order(tensor.rank);
   std::iota(order.begin(), order.end(), size_t{0});
   std::ranges::stable_sort(order, {}, [&](size_t k) { return std::abs(tensor.stride[k]); });
   return order;
 }
 
-// Between parts of equal sizes, several times along one more dimension.
-loop_nest<2> plan_between(const view& to, const view& from, const axis& repeated = {}) {
-  std::array<axis, max_rank + 1> axes;
-  for (size_t k = 0; k < to.rank; ++k) axes[k] = {to.size[k], to.stride[k], from.stride[k]};
-  axes[to.rank] = repeated;
-  return plan_copy(std::span(axes).first(to.rank + 1));
+// Plans a copy between tensors of equal sizes, which is repeated along `repeat_axis`.
+loop_nest<2> plan_repeated_copy(const view& out, const view& in, const copy_axis& repeat_axis = {}) {
+  std::array<copy_axis, max_rank + 1> axes;
+  for (size_t k = 0; k < out.rank; ++k) axes[k] = {out.size[k], out.stride[k], in.stride[k]};
+  axes[out.rank] = repeat_axis;
+  return plan_copy(std::span(axes).first(out.rank + 1));
 }
-int copy(const view& to, const view& from, bool single_thread, const axis& repeated = {}) {
-  return run_copy(plan_between(to, from, repeated), single_thread, to.data, to.data_type, from.data, from.data_type);
+int copy_repeated(const view& out, const view& in, bool single_thread, const copy_axis& repeat_axis = {}) {
+  return run_copy(plan_repeated_copy(out, in, repeat_axis), single_thread, out.data, out.data_type, in.data,
+                  in.data_type);
 }
 
-// Calls f(border, inside) for what lies before and behind the inner part along dimension k, and for as many elements
-// inside that the border mirrors or repeats; ends with the first answer that is not 0.
+// Calls f(border, source) for both ends of dimension k. `border` is the border before or after `inner`, and `source`
+// has the elements that the border mirrors or repeats. Stops at the first result that isn't 0, and returns it.
 template <class F>
 int for_each_border(const view& inner, size_t k, const pad_amount& amount, uint32_t mode, F&& f) {
   const ptrdiff_t stride = inner.stride[k], size = static_cast<ptrdiff_t>(inner.size[k]),
                   before = static_cast<ptrdiff_t>(amount.before);
-  const auto visit = [&](ptrdiff_t at, uint64_t count, ptrdiff_t source) {
-    view border = inner, inside = inner;
-    border.size[k] = inside.size[k] = count;
-    advance(border, at * stride);
-    advance(inside, source * stride);
-    inside.stride[k] = mode == pad_replicate ? 0 : -stride;
-    return count == 0 ? 0 : f(border, inside);
+  const auto call_for_border = [&](ptrdiff_t border_offset, uint64_t count, ptrdiff_t source_offset) {
+    view border = inner, source = inner;
+    border.size[k] = source.size[k] = count;
+    advance(border, border_offset * stride);
+    advance(source, source_offset * stride);
+    source.stride[k] = mode == pad_replicate ? 0 : -stride;
+    return count == 0 ? 0 : f(border, source);
   };
-  const ptrdiff_t edge = mode == pad_reflect;    // a reflection leaves out the outermost element
-  const int result = visit(-before, amount.before, mode == pad_replicate ? 0 : before - 1 + edge);
-  return result ? result : visit(size, amount.after, size - 1 - edge);
+  const ptrdiff_t skipped_elements = mode == pad_reflect;  // a reflection doesn't repeat the outermost element
+  const int result = call_for_border(-before, amount.before, mode == pad_replicate ? 0 : before - 1 + skipped_elements);
+  return result ? result : call_for_border(size, amount.after, size - 1 - skipped_elements);
 }
 
-bool fits(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode) {
-  if (to.rank != from.rank || to.rank != amounts.size()) return false;
-  for (size_t k = 0; k < to.rank; ++k) {
+bool is_valid_padding(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode) {
+  if (out.rank != in.rank || out.rank != amounts.size()) return false;
+  for (size_t k = 0; k < out.rank; ++k) {
     const auto border = checked_add(amounts[k].before, amounts[k].after);
-    const auto size = checked_add(border, uint64_t{from.size[k]});
-    if (size != to.size[k] || !can_pad(mode, from.size[k], amounts[k])) return false;
+    const auto size = checked_add(border, uint64_t{in.size[k]});
+    if (size != out.size[k] || !can_pad(mode, in.size[k], amounts[k])) return false;
   }
   return true;
 }
 
-// The centre of a tensor, which a border surrounds.
-view inside(view whole, std::span<const pad_amount> amounts) {
-  for (size_t k = 0; k < whole.rank; ++k) {
-    whole.size[k] -= amounts[k].before + amounts[k].after;
-    advance(whole, static_cast<ptrdiff_t>(amounts[k].before) * whole.stride[k]);
+// Returns the part of a padded tensor without its border.
+view inner_view(view tensor, std::span<const pad_amount> amounts) {
+  for (size_t k = 0; k < tensor.rank; ++k) {
+    tensor.size[k] -= amounts[k].before + amounts[k].after;
+    advance(tensor, static_cast<ptrdiff_t>(amounts[k].before) * tensor.stride[k]);
   }
-  return whole;
+  return tensor;
 }
 
-// Constants round rows that lie in the order of memory, from `first` on: whatever is between two of them is border.
-void surround_rows(loop_nest<2> rows, const view& to, std::byte* first, const view& from, const void* value,
-                   bool single_thread) {
-  const size_t element = element_bytes(to.data_type), elements = rows.run_length, all = rows.run_count();
-  const auto size = static_cast<ptrdiff_t>(element);
-  const bool has_long_rows = elements * element >= size_t{1} << 16;    // which threads share, and which may stream
-  if (has_long_rows) run_copy(rows, single_thread, first, to.data_type, from.data, from.data_type);
-  rows.run_length *= element;                           // from here on in bytes
-  for (auto& strides : rows.stride)
-    for (ptrdiff_t& stride : strides) stride *= size;
+// Copies rows to a packed tensor and fills the gaps between them with a constant. `inner_start` is the first element
+// that isn't part of the border. `row_nest` visits the rows in the order of the output's memory.
+void fill_around_rows(loop_nest<2> row_nest, const view& out, std::byte* inner_start, const view& in, const void* value,
+                      bool single_thread) {
+  const size_t element_size = element_bytes(out.data_type), row_length = row_nest.run_length,
+               row_count = row_nest.run_count();
+  const auto signed_size = static_cast<ptrdiff_t>(element_size);
+  // copied by several threads, possibly with streaming
+  const bool has_long_rows = row_length * element_size >= size_t{1} << 16;
+  if (has_long_rows) run_copy(row_nest, single_thread, inner_start, out.data_type, in.data, in.data_type);
+  row_nest.run_length *= element_size;                  // from here on, everything is in bytes
+  for (auto& strides : row_nest.stride)
+    for (ptrdiff_t& stride : strides) stride *= signed_size;
   const auto fill = [&](std::byte* begin, const std::byte* end) {
-    const size_t count = static_cast<size_t>(end - begin) / element;
-    move_line(element, count, static_cast<const std::byte*>(value), 0, begin, size);
+    const size_t count = static_cast<size_t>(end - begin) / element_size;
+    copy_segments(element_size, count, static_cast<const std::byte*>(value), 0, begin, signed_size);
   };
-  const auto begin_of = [&](size_t row) {
-    std::byte* begin = first;
-    for_each_run(rows, {row, row + 1}, [&](const auto& offset, size_t) { begin += offset[0]; });
+  const auto row_begin = [&](size_t row) {
+    std::byte* begin = inner_start;
+    for_each_run(row_nest, {row, row + 1}, [&](const auto& offset, size_t) { begin += offset[0]; });
     return begin;
   };
-  const auto run = static_cast<ptrdiff_t>(rows.run_length);
-  const ptrdiff_t step = rows.rank ? rows.stride[0][0] : run, source_step = rows.rank ? rows.stride[1][0] : 0;
-  std::byte constants[256];                      // between the rows of a plane
-  const bool has_small_gaps = step - run <= ptrdiff_t{sizeof constants};
-  if (has_small_gaps) fill(constants, constants + (step - run));
+  const auto row_bytes = static_cast<ptrdiff_t>(row_nest.run_length);
+  const ptrdiff_t out_stride = row_nest.rank ? row_nest.stride[0][0] : row_bytes,
+                  in_stride = row_nest.rank ? row_nest.stride[1][0] : 0;
+  std::byte gap_values[256];                     // of the border between two rows
+  const bool has_small_gaps = out_stride - row_bytes <= ptrdiff_t{sizeof gap_values};
+  if (has_small_gaps) fill(gap_values, gap_values + (out_stride - row_bytes));
 
-  work_split split = refined(split_runs(all, elements, single_thread), elements);
-  split.columns_per_chunk = elements;
-  for_each_chunk(split, elements, size_t{single_thread}, [&](range piece, size_t, size_t) {
-    std::byte* done = piece.begin == 0 ? static_cast<std::byte*>(to.data) : begin_of(piece.begin);
-    for_each_inner_loop(rows, piece, [&](const auto& offset, size_t count) {
-      std::byte* const begin = first + offset[0];
-      fill(done, begin);
+  work_split split = refined(split_runs(row_count, row_length, single_thread), row_length);
+  split.columns_per_chunk = row_length;
+  for_each_chunk(split, row_length, size_t{single_thread}, [&](range chunk, size_t, size_t) {
+    std::byte* written_end = chunk.begin == 0 ? static_cast<std::byte*>(out.data) : row_begin(chunk.begin);
+    for_each_inner_loop(row_nest, chunk, [&](const auto& offset, size_t count) {
+      std::byte* const begin = inner_start + offset[0];
+      fill(written_end, begin);
       if (!has_long_rows)
-        move_line(rows.run_length, count, static_cast<const std::byte*>(from.data) + offset[1], source_step, begin,
-                  step);
-      done = begin + static_cast<ptrdiff_t>(count - 1) * step + run;
+        copy_segments(row_nest.run_length, count, static_cast<const std::byte*>(in.data) + offset[1], in_stride, begin,
+                      out_stride);
+      written_end = begin + static_cast<ptrdiff_t>(count - 1) * out_stride + row_bytes;
       if (has_small_gaps)
-        move_line(static_cast<size_t>(step - run), count - 1, constants, 0, begin + run, step);
+        copy_segments(static_cast<size_t>(out_stride - row_bytes), count - 1, gap_values, 0, begin + row_bytes,
+                      out_stride);
       else
-        for (std::byte* end = begin + run; end < done; end += step) fill(end, end + (step - run));
+        for (std::byte* row_end = begin + row_bytes; row_end < written_end; row_end += out_stride)
+          fill(row_end, row_end + (out_stride - row_bytes));
     });
-    fill(done, piece.end == all ? element_ptr(to, element_count(to)) : begin_of(piece.end));
+    fill(written_end, chunk.end == row_count ? element_ptr(out, element_count(out)) : row_begin(chunk.end));
   });
 }
 
-int pad_with_constants(const view& to, const view& from, std::span<const pad_amount> amounts, const void* value,
+int pad_with_constants(const view& out, const view& in, std::span<const pad_amount> amounts, const void* value,
                        bool single_thread) {
-  const view centre = inside(to, amounts);
-  const loop_nest<2> rows = plan_between(centre, from);
-  const bool is_packed = plan_between(to, to).rank == 0;
-  constexpr size_t short_row = 32;               // bytes
-  if (is_packed && to.data_type == from.data_type && rows.run_length * element_bytes(to.data_type) > short_row) {
-    surround_rows(rows, to, static_cast<std::byte*>(centre.data), from, value, single_thread);
+  const view inner = inner_view(out, amounts);
+  const loop_nest<2> row_nest = plan_repeated_copy(inner, in);
+  const bool is_packed = plan_repeated_copy(out, out).rank == 0;
+  constexpr size_t max_short_row = 32;           // in bytes
+  if (is_packed && out.data_type == in.data_type &&
+      row_nest.run_length * element_bytes(out.data_type) > max_short_row) {
+    fill_around_rows(row_nest, out, static_cast<std::byte*>(inner.data), in, value, single_thread);
     return 0;
   }
-  view constants = to;
-  std::ranges::fill(constants.stride, 0), constants.data = const_cast<void*>(value);
-  const int failure = copy(to, constants, single_thread);
-  return failure ? failure : run_copy(rows, single_thread, centre.data, to.data_type, from.data, from.data_type);
+  view constant_view = out;
+  std::ranges::fill(constant_view.stride, 0), constant_view.data = const_cast<void*>(value);
+  const int status = copy_repeated(out, constant_view, single_thread);
+  return status ? status : run_copy(row_nest, single_thread, inner.data, out.data_type, in.data, in.data_type);
 }
 
-// The whole padding of tensors that fit each other.
-int pad_part(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode, const void* value,
-             bool single_thread) {
-  // Outermost dimensions without a border are cut, for threads, and so that the centre is still in the cache when its
-  // border comes.
-  constexpr size_t cached = size_t{1} << 19;
-  const size_t bytes = element_count(to) * element_bytes(to.data_type);
-  const auto order = innermost_first(to);
-  for (size_t i = order.size(); i-- > 0 && bytes > cached && amounts[order[i]] == pad_amount{};) {
-    const size_t k = order[i], size = to.size[k], pieces = std::min(size, bytes / cached + 1);
-    if (pieces < 2) continue;
-    constexpr size_t enough = 8;                 // for all threads
+// Pads a tensor after its sizes were checked.
+int pad_checked(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode, const void* value,
+                bool single_thread) {
+  // Splits outer dimensions without a border into chunks of about 512 KB, for threads, and so that the inner part is
+  // still in the cache when its border is copied.
+  constexpr size_t max_cached_bytes = size_t{1} << 19;
+  const size_t out_bytes = element_count(out) * element_bytes(out.data_type);
+  const auto order = axes_by_stride(out);
+  for (size_t i = order.size(); i-- > 0 && out_bytes > max_cached_bytes && amounts[order[i]] == pad_amount{};) {
+    const size_t k = order[i], size = out.size[k], chunk_count = std::min(size, out_bytes / max_cached_bytes + 1);
+    if (chunk_count < 2) continue;
+    constexpr size_t min_parallel_chunks = 8;    // from here on, each chunk is processed by one thread
     std::atomic<int> result = 0;
-    parallel_apply(pieces, size_t{single_thread}, [&](size_t piece, size_t) {
-      const range share = even_chunk(size, piece, pieces);
-      view part = to, source = from;
-      part.size[k] = source.size[k] = share.end - share.begin;
-      advance(part, static_cast<ptrdiff_t>(share.begin) * to.stride[k]);
-      if (from.data) advance(source, static_cast<ptrdiff_t>(share.begin) * from.stride[k]);
-      if (const int failure = pad_part(part, source, amounts, mode, value, single_thread || pieces >= enough))
-        result = failure;
+    parallel_apply(chunk_count, size_t{single_thread}, [&](size_t chunk_index, size_t) {
+      const range chunk = even_chunk(size, chunk_index, chunk_count);
+      view chunk_out = out, chunk_in = in;
+      chunk_out.size[k] = chunk_in.size[k] = chunk.end - chunk.begin;
+      advance(chunk_out, static_cast<ptrdiff_t>(chunk.begin) * out.stride[k]);
+      if (in.data) advance(chunk_in, static_cast<ptrdiff_t>(chunk.begin) * in.stride[k]);
+      if (const int status = pad_checked(chunk_out, chunk_in, amounts, mode, value,
+                                         single_thread || chunk_count >= min_parallel_chunks))
+        result = status;
     });
     return result;
   }
-  if (mode == pad_constant) return pad_with_constants(to, from, amounts, value, single_thread);
+  if (mode == pad_constant) return pad_with_constants(out, in, amounts, value, single_thread);
 
-  view done = inside(to, amounts);               // what is written so far: the centre first
-  if (const int failure = copy(done, from, single_thread)) return failure;
+  view written = inner_view(out, amounts);       // the part that is complete: first without any border
+  if (const int status = copy_repeated(written, in, single_thread)) return status;
   for (const size_t k : order) {
-    const int result = for_each_border(done, k, amounts[k], mode, [&](const view& border, const view& source) {
-      return copy(border, source, single_thread);
+    const int result = for_each_border(written, k, amounts[k], mode, [&](const view& border, const view& source) {
+      return copy_repeated(border, source, single_thread);
     });
     if (result != 0) return result;
-    advance(done, -static_cast<ptrdiff_t>(amounts[k].before) * to.stride[k]);
-    done.size[k] = to.size[k];
+    advance(written, -static_cast<ptrdiff_t>(amounts[k].before) * out.stride[k]);
+    written.size[k] = out.size[k];
   }
   return 0;
 }
 
 }  // namespace
 
-int pad_tensor(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode,
+int pad_tensor(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode,
                const void* value, bool single_thread) {
-  if (!fits(to, from, amounts, mode)) return -1;
-  return element_count(to) == 0 ? 0 : pad_part(to, from, amounts, mode, value, single_thread);
+  if (!is_valid_padding(out, in, amounts, mode)) return -1;
+  return element_count(out) == 0 ? 0 : pad_checked(out, in, amounts, mode, value, single_thread);
 }
 
-int fold_border(const view& whole, std::span<const pad_amount> amounts, uint32_t mode) {
-  copy_terms terms;
+int fold_border_gradient(const view& gradient, std::span<const pad_amount> amounts, uint32_t mode) {
+  copy_options terms;
   terms.accumulate = true;
-  const element_conversion sum(whole.data_type, whole.data_type, terms);
-  if (!sum) return -1;
-  view inner = whole;
-  const auto order = innermost_first(whole);
+  const element_conversion accumulation(gradient.data_type, gradient.data_type, terms);
+  if (!accumulation) return -1;
+  view inner = gradient;
+  const auto order = axes_by_stride(gradient);
   for (size_t i = order.size(); i-- > 0;) {
     const size_t k = order[i];
     inner.size[k] -= amounts[k].before + amounts[k].after;
-    advance(inner, static_cast<ptrdiff_t>(amounts[k].before) * whole.stride[k]);
-    for_each_border(inner, k, amounts[k], mode, [&](view& border, view& inside) {
-      if (inside.stride[k] < 0)                  // sums are written forwards
-        for (view* side : {&border, &inside}) advance(*side, reverse(*side, 1u << k));
-      run_copy(plan_between(inside, border), 1, inside.data, border.data, sum);
+    advance(inner, static_cast<ptrdiff_t>(amounts[k].before) * gradient.stride[k]);
+    for_each_border(inner, k, amounts[k], mode, [&](view& border, view& source) {
+      if (source.stride[k] < 0)                  // sums are accumulated in ascending order
+        for (view* tensor : {&border, &source}) advance(*tensor, reverse(*tensor, 1u << k));
+      run_copy(plan_repeated_copy(source, border), 1, source.data, border.data, accumulation);
       return 0;
     });
   }
   return 0;
 }
 
-int tile_tensor(const view& to, const view& from, std::span<const int64_t> reps, bool single_thread) {
-  if (to.rank != from.rank || to.rank != reps.size()) return -1;
-  for (size_t k = 0; k < to.rank; ++k)
-    if (reps[k] < 0 || checked_mul(from.size[k], static_cast<size_t>(reps[k])) != to.size[k]) return -1;
+int tile_tensor(const view& out, const view& in, std::span<const int64_t> reps, bool single_thread) {
+  if (out.rank != in.rank || out.rank != reps.size()) return -1;
+  for (size_t k = 0; k < out.rank; ++k)
+    if (reps[k] < 0 || checked_mul(in.size[k], static_cast<size_t>(reps[k])) != out.size[k]) return -1;
 
-  if (element_count(to) == 0) return 0;
+  if (element_count(out) == 0) return 0;
 
-  view done = to;                                // one repetition along the dimensions that are still to come
-  std::copy_n(from.size, to.rank, done.size);
-  bool any_written = false;
-  const auto repeat = [&](size_t first, size_t count, ptrdiff_t distance) {
-    view part = done;
-    advance(part, static_cast<ptrdiff_t>(first) * distance);
-    return copy(part, std::exchange(any_written, true) ? done : from, single_thread, {count, distance, 0});
+  view written = out;                            // the first repetition along dimensions that aren't processed yet
+  std::copy_n(in.size, out.rank, written.size);
+  bool has_written = false;
+  const auto write_copies = [&](size_t first_copy, size_t count, ptrdiff_t copy_stride) {
+    view target = written;
+    advance(target, static_cast<ptrdiff_t>(first_copy) * copy_stride);
+    return copy_repeated(target, std::exchange(has_written, true) ? written : in, single_thread,
+                         {count, copy_stride, 0});
   };
-  for (const size_t k : innermost_first(to)) {
+  for (const size_t k : axes_by_stride(out)) {
     if (reps[k] == 1) continue;
-    const size_t there = any_written;
-    if (repeat(there, static_cast<size_t>(reps[k]) - there, static_cast<ptrdiff_t>(from.size[k]) * to.stride[k]) != 0)
+    const size_t existing_copies = has_written;
+    if (write_copies(existing_copies, static_cast<size_t>(reps[k]) - existing_copies,
+                     static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]) != 0)
       return -1;
-    done.size[k] = to.size[k];
+    written.size[k] = out.size[k];
   }
-  return any_written ? 0 : repeat(0, 1, 0);
+  return has_written ? 0 : write_copies(0, 1, 0);
 }
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Tensors that grow: a border round them, or repetitions of the whole.
+// Functions that pad tensors with a border, or tile them.
 #pragma once
 
 #include "foundation/view.h"
@@ -8,8 +8,11 @@
 
 namespace velt {
 
-// What a border holds, for a row a b c with two elements on either side: constants; c b a b c b a;
-// b a a b c c b; a a a b c c c.
+// The contents of a border. For a row a b c with two border elements on each side:
+//   constant:  x x a b c x x
+//   reflect:   c b a b c b a
+//   symmetric: b a a b c c b
+//   replicate: a a a b c c c
 enum border_kind : uint32_t { pad_constant = 0, pad_reflect = 1, pad_symmetric = 2, pad_replicate = 100 };
 
 struct pad_amount {
@@ -17,24 +20,23 @@ struct pad_amount {
   friend bool operator==(const pad_amount&, const pad_amount&) = default;
 };
 
-// Whether a dimension of `size` elements has what a border of so many elements takes from it.
+// Whether a dimension of `size` elements is long enough for its border to be mirrored.
 constexpr bool can_pad(uint32_t mode, uint64_t size, const pad_amount& amount) {
-  const uint64_t larger = amount.before > amount.after ? amount.before : amount.after;
-  return mode == pad_constant || larger == 0 || larger < size || (larger == size && mode != pad_reflect);
+  const uint64_t max_amount = amount.before > amount.after ? amount.before : amount.after;
+  return mode == pad_constant || max_amount == 0 || max_amount < size || (max_amount == size && mode != pad_reflect);
 }
 
-// Writes `from` with a border of amounts[k] round dimension k; constants are copies of the element of the output's type
-// that `value` points to. Answers 0; -1, with nothing written, when the sizes don't fit or the mode can't fill the
-// border, and for types that can't be converted.
-int pad_tensor(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode, const void* value,
+// Copies `in` to `out` with a border of amounts[k] around dimension k. `value` points to the constant, which has the
+// output's type. Returns 0, or -1 if the sizes don't fit, the dimension is too short for the mode, or the types can't
+// be converted. Then nothing is written.
+int pad_tensor(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode, const void* value,
                bool single_thread = true);
 
-// The way back for gradients: adds every element of the border, which pad_tensor has copied from inside, to the one
-// that it comes from. Then the inner part has the gradient. Answers 0; -1 for types without sums.
-int fold_border(const view& whole, std::span<const pad_amount> amounts, uint32_t mode);
+// The gradient of `pad_tensor`. Adds each border element to the element that it was copied from, so that the part
+// without the border becomes the input's gradient. Returns 0, or -1 if the type can't be accumulated.
+int fold_border_gradient(const view& gradient, std::span<const pad_amount> amounts, uint32_t mode);
 
-// Writes `from` reps[k] times along dimension k. Answers 0; -1, with nothing written, when the
-// sizes don't fit.
-int tile_tensor(const view& to, const view& from, std::span<const int64_t> reps, bool single_thread = true);
+// Repeats `in` reps[k] times along dimension k. Returns 0, or -1 if the sizes don't fit. Then nothing is written.
+int tile_tensor(const view& out, const view& in, std::span<const int64_t> reps, bool single_thread = true);
 
 }  // namespace velt

@@ -28,54 +28,55 @@ bool pad::is_zero_constant_pad() const {
 std::string pad::to_string() const {
   const Tensor* amounts = find_input("pad");
   return output("output")->name() + " = pad(x=" + input("input")->name() + ", pad=" +
-         (amounts ? "[" + amounts->name() + "]" : listed(pads, ",")) + ", mode=" +
+         (amounts ? "[" + amounts->name() + "]" : format_list(pads, ",")) + ", mode=" +
          (mode == pad_constant ? "constant" : mode == pad_replicate ? "replicate" : "reflect") + ")";
 }
 
 int pad::validate() {
-  const Tensor *from = input("input"), *to = output("output");
-  if (!is_floating(from->data_type) || !is_floating(to->data_type))
-    return invalid(*this, unsupported, "pad op only supports FP16 and FP32 operands");
-  const QEF::shape sizes = shape_of(*from);
+  const Tensor *in = input("input"), *out = output("output");
+  if (!is_floating(in->data_type) || !is_floating(out->data_type))
+    return reject(*this, unsupported, "pad op only supports FP16 and FP32 operands");
+  const QEF::shape sizes = shape_of(*in);
   if (find_input("pad"))
-    return check_result(*this, *to, QEF::shape_rules::pad, sizes, QEF::ints::only_count(pads.size()));
+    return check_result_shape(*this, *out, QEF::shape_rules::pad, sizes, QEF::ints::unknown_values(pads.size()));
   const std::string name = mode == pad_reflect ? "reflect" : "replicate";
   if (mode != pad_constant) {
-    for (size_t k = 0; k < from->rank() && 2 * k + 1 < pads.size(); ++k)
-      if (from->shape[k] >= 0 && !can_pad(mode, static_cast<uint64_t>(from->shape[k]), amount(k)))
-        return invalid(*this, unsupported,
-                      "pad size for dim " + std::to_string(k) + " is too big for " + name + " mode");
-    if (from->rank() == 0 || pads.size() != 2 * from->rank() || to->rank() != from->rank())
-      return invalid(*this, unsupported, name + " pad expects pad length is twice as many as input and output rank");
+    for (size_t k = 0; k < in->rank() && 2 * k + 1 < pads.size(); ++k)
+      if (in->shape[k] >= 0 && !can_pad(mode, static_cast<uint64_t>(in->shape[k]), amount(k)))
+        return reject(*this, unsupported,
+                     "pad size for dim " + std::to_string(k) + " is too big for " + name + " mode");
+    if (in->rank() == 0 || pads.size() != 2 * in->rank() || out->rank() != in->rank())
+      return reject(*this, unsupported, name + " pad expects pad length is twice as many as input and output rank");
   }
-  return check_result(*this, *to, QEF::shape_rules::pad, sizes, pads);
+  return check_result_shape(*this, *out, QEF::shape_rules::pad, sizes, pads);
 }
 
-// Two borders are one when their constants agree. Two reflections are one only where they don't meet, and the input has
-// to be large enough for what both take from it.
-pad* pad::pad_behind() const {
-  auto* behind = dynamic_cast<pad*>(sole_user(output("output"), kind));
-  if (!behind || behind->mode != mode || behind->pads.size() != pads.size()) return nullptr;
-  for (const pad* each : {this, const_cast<const pad*>(behind)})
-    if (each->find_input("pad") || each->find_input("pad_value")) return nullptr;
-  const Tensor* from = input("input");
-  if (from->data_type != output("output")->data_type) return nullptr;
-  if (mode == pad_constant) return behind->constant_value == constant_value ? behind : nullptr;
-  for (size_t k = 0; k < from->rank(); ++k) {
-    const pad_amount first = amount(k), second = behind->amount(k);
-    const pad_amount both{first.before + second.before, first.after + second.after};
-    const bool meet = (first.before && second.before) || (first.after && second.after);
-    const bool fits = both == pad_amount{} ||
-                      (from->shape[k] >= 0 && can_pad(mode, static_cast<uint64_t>(from->shape[k]), both));
-    if (!fits || (mode == pad_reflect && meet)) return nullptr;
+// Constant borders can be merged if their constants are equal. Reflections can't be merged if both pad the same side,
+// since the second would mirror the first. For all other modes, the input must be long enough for the sum of both
+// borders.
+pad* pad::find_consuming_pad() const {
+  auto* consumer = dynamic_cast<pad*>(sole_user(output("output"), kind));
+  if (!consumer || consumer->mode != mode || consumer->pads.size() != pads.size()) return nullptr;
+  for (const pad* op : {this, const_cast<const pad*>(consumer)})
+    if (op->find_input("pad") || op->find_input("pad_value")) return nullptr;
+  const Tensor* in = input("input");
+  if (in->data_type != output("output")->data_type) return nullptr;
+  if (mode == pad_constant) return consumer->constant_value == constant_value ? consumer : nullptr;
+  for (size_t k = 0; k < in->rank(); ++k) {
+    const pad_amount first = amount(k), second = consumer->amount(k);
+    const pad_amount combined{first.before + second.before, first.after + second.after};
+    const bool are_adjacent = (first.before && second.before) || (first.after && second.after);
+    const bool is_possible = combined == pad_amount{} ||
+                             (in->shape[k] >= 0 && can_pad(mode, static_cast<uint64_t>(in->shape[k]), combined));
+    if (!is_possible || (mode == pad_reflect && are_adjacent)) return nullptr;
   }
-  return behind;
+  return consumer;
 }
 
 bool pad::apply_fusion() {
-  pad* behind = pad_behind();
-  std::ranges::transform(pads, behind->pads, behind->pads.begin(), std::plus());
-  behind->set_input("input", input("input"));
+  pad* consumer = find_consuming_pad();
+  std::ranges::transform(pads, consumer->pads, consumer->pads.begin(), std::plus());
+  consumer->set_input("input", input("input"));
   owner->drop_operation(this);
   return true;
 }
@@ -83,13 +84,13 @@ bool pad::apply_fusion() {
 TensorSet pad::shape_input_names() const { return bound_inputs(*this, {"pad"}); }
 
 int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const Tensor *from = input("input"), *to = output("output");
-  const bool is_dynamic = from->has_dynamic_shape() || to->has_dynamic_shape();
+  const Tensor *in = input("input"), *out = output("output");
+  const bool is_dynamic = in->has_dynamic_shape() || out->has_dynamic_shape();
   const bool has_value = find_input("pad_value");
   std::vector<pad_amount> amounts;
-  for (size_t k = 0; k < from->rank(); ++k) amounts.push_back(amount(k));
-  const uint32_t value = has_value ? 0 : model_number(constant_value).element(to->data_type);
-  velt_graph_pad_params record = pad_make_params(mode, value, view_of(*to), view_of(*from), amounts, !is_dynamic);
+  for (size_t k = 0; k < in->rank(); ++k) amounts.push_back(amount(k));
+  const uint32_t value = has_value ? 0 : model_number(constant_value).encode(out->data_type);
+  velt_graph_pad_params record = pad_make_params(mode, value, view_of(*out), view_of(*in), amounts, !is_dynamic);
   record.has_pad_value = has_value;
   record.single_thread = is_single_threaded(*this);
   const uint32_t kernel = mode == pad_replicate               ? KERNEL_PAD_REPLICATE
@@ -104,40 +105,41 @@ int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Target
 // --- tile ----------------------------------------------------------------------------------------------------------
 
 std::string tile::to_string() const {
-  return output("output")->name() + " = tile(" + input("input")->name() + ", reps=" + listed(reps) + ")";
+  return output("output")->name() + " = tile(" + input("input")->name() + ", reps=" + format_list(reps) + ")";
 }
 
 int tile::validate() {
-  const auto wrong = [&](uint32_t level, const char* text) { return invalid(*this, level, text), -1; };
-  const Tensor *from = input("input"), *to = output("output");
-  if (from->rank() != to->rank()) return wrong(error, "tile requires input and output ranks to match");
-  if (from->rank() > max_rank) return wrong(unsupported, "tile rank exceeds maximum supported dimension");
-  if (from->data_type != to->data_type) return wrong(error, "tile requires input and output types to match");
-  if (element_bytes(from->data_type) == 0) return wrong(unsupported, "tile only supports operands of whole bytes");
+  const auto fail = [&](uint32_t level, const char* text) { return reject(*this, level, text), -1; };
+  const Tensor *in = input("input"), *out = output("output");
+  if (in->rank() != out->rank()) return fail(error, "tile requires input and output ranks to match");
+  if (in->rank() > max_rank) return fail(unsupported, "tile rank exceeds maximum supported dimension");
+  if (in->data_type != out->data_type) return fail(error, "tile requires input and output types to match");
+  if (element_bytes(in->data_type) == 0) return fail(unsupported, "tile only supports operands of whole bytes");
   if (find_input("reps")) return 0;
   for (size_t k = 0; k < reps.size(); ++k) {
-    if (reps[k] < 1) return wrong(error, "tile requires reps >= 1");
+    if (reps[k] < 1) return fail(error, "tile requires reps >= 1");
     QEF::shape expected;
-    (void)QEF::shape_rules::tile(shape_of(*from), reps, expected);
-    if (to->shape[k] >= 0 && expected[k] >= 0 && to->shape[k] != expected[k])
-      return wrong(error, "tile output size inconsistent with inputs");
+    (void)QEF::shape_rules::tile(shape_of(*in), reps, expected);
+    if (out->shape[k] >= 0 && expected[k] >= 0 && out->shape[k] != expected[k])
+      return fail(error, "tile output size inconsistent with inputs");
   }
   if (std::ranges::none_of(reps, [](int32_t n) { return n > 1; }))
-    return wrong(error, "tile should have been replaced with copy");
+    return fail(error, "tile should have been replaced with copy");
   return 0;
 }
 
-// Elementwise operations repeat a last dimension of size 1 themselves, when another operand has the full one.
+// Elementwise operations broadcast a last dimension of size 1 themselves, if another operand has the full size.
 bool tile::find_fusion() {
-  const Tensor *from = input("input"), *to = output("output");
-  const Operation* user = sole_user(to);
-  if (!dynamic_cast<const binary_arithmetic*>(user) && !dynamic_cast<const ternary_arithmetic*>(user)) return false;
-  if (from->data_type != to->data_type || from->rank() == 0 || from->shape.back() != 1 || find_input("reps") ||
+  const Tensor *in = input("input"), *out = output("output");
+  const Operation* consumer = sole_user(out);
+  if (!dynamic_cast<const binary_arithmetic*>(consumer) && !dynamic_cast<const ternary_arithmetic*>(consumer))
+    return false;
+  if (in->data_type != out->data_type || in->rank() == 0 || in->shape.back() != 1 || find_input("reps") ||
       reps.back() < 2 || std::ranges::count(reps, 1) + 1 != static_cast<ptrdiff_t>(reps.size()))
     return false;
-  return std::ranges::any_of(user->inputs(), [&](const auto& entry) {
-    const Tensor* other = entry.second;
-    return other != to && other->rank() != 0 && other->shape.back() == to->shape.back();
+  return std::ranges::any_of(consumer->inputs(), [&](const auto& entry) {
+    const Tensor* operand = entry.second;
+    return operand != out && operand->rank() != 0 && operand->shape.back() == out->shape.back();
   });
 }
 
@@ -149,11 +151,11 @@ bool tile::apply_fusion() {
 
 TensorSet tile::shape_input_names() const { return bound_inputs(*this, {"reps"}); }
 
-Operation::ShapeCompanion tile::make_shape_deduce_op() const {
-  Tensor* counts = find_input("reps");
-  if (!counts) return {};
-  auto companion = make_internal<binary_arithmetic>("shape_deduce_tile", {}, "mul");
-  companion->set_input("input0", counts);
+Operation::ShapeDeduction tile::make_shape_deduce_op() const {
+  Tensor* reps_tensor = find_input("reps");
+  if (!reps_tensor) return {};
+  auto companion = make_internal_op<binary_arithmetic>("shape_deduce_tile", {}, "mul");
+  companion->set_input("input0", reps_tensor);
   return {std::move(companion), {{"input", "input1"}}};
 }
 

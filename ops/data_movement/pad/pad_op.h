@@ -1,4 +1,4 @@
-// Tensors that grow: a border round them, or repetitions of the whole.
+// Operations that pad tensors with a border, or tile them.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,42 +6,42 @@
 
 namespace velt::graph_compiler::op {
 
-// "output" is "input" with a border. The amounts stand in `pads`, or in the input "pad" for the last dimensions; the
-// constant in `constant_value`, or in the input "pad_value".
+// Copies "input" to "output" and adds a border. Its amounts are in `pads`, or in the input "pad", which has those of
+// the last dimensions. The constant is `constant_value`, or the input "pad_value".
 class pad : public Operation {
  public:
-  std::vector<int64_t> pads;         // before and after each dimension of the input; zeros when "pad" has them
+  std::vector<int64_t> pads;         // before and after each input dimension; 0 if "pad" has them
   uint32_t mode = pad_constant;      // a border_kind
   float constant_value = 0;
 
-  // Whether the border holds zeros, which other operations can imagine round their input.
+  // Whether the border is 0, so that operations with implicit zero padding can absorb it.
   bool is_zero_constant_pad() const;
 
   std::string to_string() const override;
   int validate() override;
-  bool moves_elements() const override { return true; }
-  bool find_fusion() override { return pad_behind(); }
+  bool forwards_elements() const override { return true; }
+  bool find_fusion() override { return find_consuming_pad(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
   pad_amount amount(size_t dimension) const;
-  pad* pad_behind() const;           // that alone reads the output and can do the work of both
+  pad* find_consuming_pad() const;   // the only consumer, if one `pad` can do the work of both; or null
 };
 
-// "output" is "input", reps[k] times along dimension k.
+// Repeats "input" reps[k] times along dimension k.
 class tile : public Operation {
  public:
-  std::vector<int32_t> reps;         // -1 for each dimension when the input "reps" has the counts
+  std::vector<int32_t> reps;         // -1 for each dimension if they are in the input "reps"
 
   std::string to_string() const override;
   int validate() override;
-  bool moves_elements() const override { return true; }
+  bool forwards_elements() const override { return true; }
   bool find_fusion() override;
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
-  ShapeCompanion make_shape_deduce_op() const override;
+  ShapeDeduction make_shape_deduce_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

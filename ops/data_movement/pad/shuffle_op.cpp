@@ -28,42 +28,42 @@ std::string shuffle::to_string() const {
 }
 
 int shuffle::validate() {
-  const Tensor *from = input("input"), *to = output("output");
-  const size_t rank = from->rank();
+  const Tensor *in = input("input"), *out = output("output");
+  const size_t rank = in->rank();
   if (mode <= space_to_depth && rank != 4)
-    return invalid(*this, unsupported, "Only input tensors of rank 4 are supported.");
+    return reject(*this, unsupported, "Only input tensors of rank 4 are supported.");
   if (has_border() && (rank < 3 || rank > 5))
-    return invalid(*this, unsupported, "Only input tensors of rank 3, 4 or 5 are supported.");
-  if (mode > space_to_batch) return invalid(*this, error, "undefined shuffling op.");
-  if (!is_floating(to->data_type)) return invalid(*this, unsupported, "shuffle only supports fp16 and fp32 operands");
-  if (from->data_type != to->data_type)
-    return invalid(*this, unsupported, "shuffle requires input and output types to match");
-  if (!has_border() && factors[0] == 0) return 0;        // the parser has found the sizes
-  return check_result(*this, *to, shuffled_shape, mode, shape_of(*from), factors, paddings);
+    return reject(*this, unsupported, "Only input tensors of rank 3, 4 or 5 are supported.");
+  if (mode > space_to_batch) return reject(*this, error, "undefined shuffling op.");
+  if (!is_floating(out->data_type)) return reject(*this, unsupported, "shuffle only supports fp16 and fp32 operands");
+  if (in->data_type != out->data_type)
+    return reject(*this, unsupported, "shuffle requires input and output types to match");
+  if (!has_border() && factors[0] == 0) return 0;        // the parser has inferred the shape
+  return check_result_shape(*this, *out, infer_shuffled_shape, mode, shape_of(*in), factors, paddings);
 }
 
 int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const Tensor *from = input("input"), *to = output("output");
+  const Tensor *in = input("input"), *out = output("output");
   velt_graph_shuffle_params record{};
-  record.type = from->data_type;
+  record.type = in->data_type;
   record.mode = mode;
-  record.rank = from->rank();
+  record.rank = in->rank();
   record.single_thread = is_single_threaded(*this);
   std::ranges::copy(factors, record.factors);
-  for (size_t k = 0; k < from->rank(); ++k) {
-    record.input_size[k] = static_cast<uint64_t>(from->shape[k]);
-    record.output_size[k] = static_cast<uint64_t>(to->shape[k]);
-    record.input_stride[k] = static_cast<uint64_t>(from->strides[k]);
-    record.output_stride[k] = static_cast<uint64_t>(to->strides[k]);
+  for (size_t k = 0; k < in->rank(); ++k) {
+    record.input_size[k] = static_cast<uint64_t>(in->shape[k]);
+    record.output_size[k] = static_cast<uint64_t>(out->shape[k]);
+    record.input_stride[k] = static_cast<uint64_t>(in->strides[k]);
+    record.output_stride[k] = static_cast<uint64_t>(out->strides[k]);
   }
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_SHUFFLE_GENERIC, {"output"}, {"input"});
   if (has_border()) {
     const Tensor* padded = output("padded");
     std::vector<pad_amount> amounts;
-    for (size_t k = 0; k < from->rank(); ++k)
+    for (size_t k = 0; k < in->rank(); ++k)
       amounts.push_back({static_cast<uint64_t>(paddings[2 * k]), static_cast<uint64_t>(paddings[2 * k + 1])});
-    record.pad_params = pad_make_params(pad_constant, 0, view_of(*padded), view_of(*from), amounts,
-                                        !from->has_dynamic_shape() && !padded->has_dynamic_shape());
+    record.pad_params = pad_make_params(pad_constant, 0, view_of(*padded), view_of(*in), amounts,
+                                        !in->has_dynamic_shape() && !padded->has_dynamic_shape());
     call.inputs.push_back(tensors.at(padded));
   }
   set_large_record(call, record);
@@ -79,11 +79,11 @@ std::string band_part::to_string() const {
 }
 
 int band_part::validate() {
-  const Tensor *from = input("input"), *to = output("output");
-  if ((!is_floating(to->data_type) && !is_one_of(to->data_type, {VELTDataTypeInt32, VELTDataTypeBoolean})) ||
-      from->data_type != to->data_type)
-    return invalid(*this, unsupported, "band_part only supports fp32, fp16, bool and bf16 inputs.");
-  return check_result(*this, *to, QEF::shape_rules::band_part, shape_of(*from));
+  const Tensor *in = input("input"), *out = output("output");
+  if ((!is_floating(out->data_type) && !is_one_of(out->data_type, {VELTDataTypeInt32, VELTDataTypeBoolean})) ||
+      in->data_type != out->data_type)
+    return reject(*this, unsupported, "band_part only supports fp32, fp16, bool and bf16 inputs.");
+  return check_result_shape(*this, *out, QEF::shape_rules::band_part, shape_of(*in));
 }
 
 int band_part::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -1,4 +1,4 @@
-// Two tensors joined, and a part of the result, in one operation.
+// A fused concatenation and slice.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -8,17 +8,17 @@ namespace velt::graph_compiler::op {
 class concat;
 class slice;
 
-// "concat_output" is "input0" and "input1" behind each other along the last dimension; "slice_output" takes
-// neighbouring elements of every row of it.
+// Concatenates "input0" and "input1" along the last dimension to "concat_output", and copies a range of that dimension
+// to "slice_output".
 class concat_and_slice : public Operation {
  public:
   int64_t axis = 0;
-  int64_t slice_count0 = 0, slice_start0 = 0;    // elements of the slice's rows that come from "input0"
-  int64_t slice_count1 = 0, slice_start1 = 0;    // and from "input1"
+  int64_t slice_count0 = 0, slice_start0 = 0;    // elements that the slice copies from a row of "input0"
+  int64_t slice_count1 = 0, slice_start1 = 0;    // and from a row of "input1"
 
-  // Does the work of both operations, which stay as they are; nothing unless the slice cuts the rows of the concat's
-  // result alone, and only them.
-  static std::unique_ptr<concat_and_slice> make(const concat& joined, const slice& part);
+  // Returns an operation that does the work of both, which are left unchanged. Returns null unless `sliced` selects a
+  // range of the last dimension of the concatenation's result, and everything of all others.
+  static std::unique_ptr<concat_and_slice> make(const concat& concatenation, const slice& sliced);
 
   std::string to_string() const override;
   int validate() override;

@@ -1,4 +1,4 @@
-// Slices, taken from a tensor and replaced in one: what their records must say, executors and shapes.
+// Kernel rows of slices, slice updates and gradients of slices: checks of their records, executors and shape inference.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/copy_exec.h"
@@ -11,29 +11,31 @@
 
 namespace velt {
 
-// Whether there is an input for every list of bounds that is no constant.
-static bool has_bounds(const Operands& operands, size_t fixed_inputs, std::initializer_list<uint8_t> constant) {
-  const auto missing = static_cast<size_t>(std::count(constant.begin(), constant.end(), uint8_t{0}));
-  return operands.input_count() >= fixed_inputs + missing;
+// Whether there is an input for every list of bounds that isn't constant.
+static bool has_bound_inputs(const Operands& operands, size_t fixed_inputs,
+                             std::initializer_list<uint8_t> is_constant) {
+  const auto bound_input_count = static_cast<size_t>(std::count(is_constant.begin(), is_constant.end(), uint8_t{0}));
+  return operands.input_count() >= fixed_inputs + bound_input_count;
 }
-static bool has_bounds(const Operands& operands, size_t fixed_inputs, const velt_graph_slice_by_index_params& record) {
-  return has_bounds(operands, fixed_inputs,
-                    {record.begin_is_constant, record.end_is_constant, record.stride_is_constant,
-                     record.begin_mask_is_constant, record.end_mask_is_constant});
+static bool has_bound_inputs(const Operands& operands, size_t fixed_inputs,
+                             const velt_graph_slice_by_index_params& record) {
+  return has_bound_inputs(operands, fixed_inputs,
+                          {record.begin_is_constant, record.end_is_constant, record.stride_is_constant,
+                           record.begin_mask_is_constant, record.end_mask_is_constant});
 }
 
 static bool verify(const velt_graph_slice_by_index_params& record, const Operands& operands) {
   const bool is_gradient = operands.op.kernel_id == KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC;
-  return has_bounds(operands, is_gradient ? 2 : 1, record) &&
+  return has_bound_inputs(operands, is_gradient ? 2 : 1, record) &&
          (record.split_axis < 0 ||
           (record.split_count > 0 && record.split_index >= 0 && record.split_index < record.split_count));
 }
 
 static bool verify(const velt_graph_slice_update_dynamic_params& record, const Operands& operands) {
-  return has_bounds(operands, 2, record.bounds) && record.bounds.split_axis < 0;
+  return has_bound_inputs(operands, 2, record.bounds) && record.bounds.split_axis < 0;
 }
 
-// Bounds are evaluated when they are needed.
+// Bounds are checked when they are evaluated.
 static bool verify(const velt_graph_slice_expr_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   return rank <= max_rank && std::all_of(record.stride, record.stride + rank, [](int64_t step) { return step >= 1; });
@@ -41,7 +43,7 @@ static bool verify(const velt_graph_slice_expr_params& record, const Operands& o
 
 static bool verify(const velt_graph_slice_by_size_params& record, const Operands& operands) {
   const bool is_gradient = operands.op.kernel_id == KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC;
-  return has_bounds(operands, is_gradient ? 2 : 1, {record.begin_is_constant, record.size_is_constant});
+  return has_bound_inputs(operands, is_gradient ? 2 : 1, {record.begin_is_constant, record.size_is_constant});
 }
 
 namespace {
@@ -50,51 +52,51 @@ std::span<const int64_t> current_sizes(const GraphView& context, const IR::Seria
   return {get_tensor_sizes(context, tensor), tensor.rank};
 }
 
-template <class Record> int take_slice(const OpCall& call) {
+template <class Record> int execute_slice(const OpCall& call) {
   const auto& record = op_params<Record>(call);
-  int failure = -1;
-  const auto plan = [&](const view& to, view& from) -> std::optional<input_copy> {
+  int status = -1;
+  const auto plan = [&](const view& out, view& in) -> std::optional<input_copy> {
     slice_bounds bounds;
-    failure = read_bounds(call, record, current_sizes(call.context, call.input()), 1, bounds);
-    if (failure != 0) return std::nullopt;
-    const ptrdiff_t first = cut(from, bounds.all());
-    failure = -1;
-    for (size_t k = 0; k < to.rank && k < from.rank; ++k)
-      if (to.size[k] != from.size[k])
-        return call.fail(error, "Slice: output.shape[%zu] = %zu, where it was expected to be %zu", k, to.size[k],
-                         from.size[k]),
+    status = resolve_bounds(call, record, current_sizes(call.context, call.input()), 1, bounds);
+    if (status != 0) return std::nullopt;
+    const ptrdiff_t offset = slice_view(in, bounds.as_span());
+    status = -1;
+    for (size_t k = 0; k < out.rank && k < in.rank; ++k)
+      if (out.size[k] != in.size[k])
+        return call.fail(error, "Slice: output.shape[%zu] = %zu, where it was expected to be %zu", k, out.size[k],
+                         in.size[k]),
                std::nullopt;
-    return plan_input(to, from, first);
+    return plan_input_copy(out, in, offset);
   };
-  const bool has_given_bounds = call.input_count() > 1;
-  return copy_input(call, record.single_thread, plan, has_given_bounds) == 0 ? 0 : failure;
+  const bool depends_on_inputs = call.input_count() > 1;
+  return copy_input(call, record.single_thread, plan, depends_on_inputs) == 0 ? 0 : status;
 }
 
-// The sizes of the output; where it is a view of the input, its place too.
-template <class Record, bool alias = false> int deduce_slice_shape(const ShapeCall& call) {
+// Infers the output's shape. If the output is a view of the input, also sets its strides and offset.
+template <class Record, bool is_alias = false> int deduce_slice_shape(const ShapeCall& call) {
   slice_bounds bounds;
-  if (const int failure =
-          read_bounds(call, op_params<Record>(call), current_sizes(call.context, call.input()), 1, bounds))
-    return failure;
+  if (const int status =
+          resolve_bounds(call, op_params<Record>(call), current_sizes(call.context, call.input()), 1, bounds))
+    return status;
   QEF::shape result;
-  for (const axis_slice& slice : bounds.all())
-    if (!slice.squeezed) result.add(slice.count);
-  if (const int failure = write_sizes(call, {}, result)) return failure;
-  if (bounds.provisional && call.may_be_empty()) {
-    OutputSizes sizes = call.sizes();            // those that the model states stay
+  for (const axis_slice& slice : bounds.as_span())
+    if (!slice.is_squeezed) result.add(slice.count);
+  if (const int status = write_output_shape(call, {}, result)) return status;
+  if (bounds.is_provisional && call.choose_empty()) {
+    SizeWriter sizes = call.output_sizes();            // `set` keeps static sizes
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, std::min<int64_t>(sizes[k], 0));
   }
-  if (alias && !has_unknown_size(call.context, call.input())) {
-    view seen = make_tensor_shape_view(call.context, call.input());
-    const ptrdiff_t offset = cut(seen, bounds.all());
-    if (place_view(call, call.output(), seen, offset) != 0) return -1;
+  if (is_alias && !has_unknown_size(call.context, call.input())) {
+    view layout = make_tensor_shape_view(call.context, call.input());
+    const ptrdiff_t offset = slice_view(layout, bounds.as_span());
+    if (set_view_layout(call, call.output(), layout, offset) != 0) return -1;
   }
-  return bounds.provisional ? 2 : 0;
+  return bounds.is_provisional ? 2 : 0;
 }
 
-// Copies an input to the place in the output that begins with element `first`.
-int run_record(const OpCall& call, size_t input, const velt_graph_copy_params& record, int64_t first = 0) {
-  return run_input(call, input, {copy_nest(record), record.type, record.type, first}, record.single_thread);
+// Copies an input to the output, from element `out_offset` on.
+int run_recorded_copy(const OpCall& call, size_t input, const velt_graph_copy_params& record, int64_t out_offset = 0) {
+  return run_input_copy(call, input, {copy_nest(record), record.type, record.type, out_offset}, record.single_thread);
 }
 
 // --- Updates -------------------------------------------------------------------------------------------------------
@@ -103,184 +105,191 @@ int execute_slice_update_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_slice_update_params>(call);
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  const void* const to = get_tensor_data(call.context, resolve_mutable_version(call.context, call.output()));
-  const void* const from = get_tensor_data(call.context, resolve_mutable_version(call.context, call.input()));
-  if (!to || !from) return -1;
+  const void* const out = get_tensor_data(call.context, resolve_mutable_version(call.context, call.output()));
+  const void* const in = get_tensor_data(call.context, resolve_mutable_version(call.context, call.input()));
+  if (!out || !in) return -1;
   int64_t offset = record.update_copy.dest_type;
   if (call.input_count() > 2 &&
       (!read_ints(call.context, call.input(2), {&offset, 1}) || offset < 0 ||
        !fits_output(record.update_copy, static_cast<uint64_t>(offset), static_cast<uint64_t>(bytes))))
     return -1;
-  if (to != from && run_record(call, 0, record.input_copy) != 0) return -1;
-  return run_record(call, 1, record.update_copy, offset);
+  if (out != in && run_recorded_copy(call, 0, record.input_copy) != 0) return -1;
+  return run_recorded_copy(call, 1, record.update_copy, offset);
 }
 
-int execute_slice_update_dynamic_op(const OpCall& call, const view& to, const view& from) {
+int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const view& in) {
   const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
   const view update = make_tensor_view(call.context, call.input(1));
-  if (update.data_type != to.data_type)
+  if (update.data_type != out.data_type)
     return call.fail(error, "Slice update: update data type must match output data type.");
-  if (from.data_type != to.data_type)
+  if (in.data_type != out.data_type)
     return call.fail(error, "Slice update: input data type must match output data type.");
 
-  // Everything is checked before anything is written.
-  const auto whole = plan_copy(to, from);
+  // Check everything before writing anything.
+  const auto full_copy = plan_copy(out, in);
   slice_bounds bounds;
-  if (const int failure = read_bounds(call, record.bounds, current_sizes(call.context, call.input()), 2, bounds))
-    return failure;
-  view place = to;
-  advance(place, cut(place, bounds.all()));
-  const auto part = plan_copy(place, update);
-  if (!whole || !part)
+  if (const int status = resolve_bounds(call, record.bounds, current_sizes(call.context, call.input()), 2, bounds))
+    return status;
+  view out_slice = out;
+  advance(out_slice, slice_view(out_slice, bounds.as_span()));
+  const auto update_copy = plan_copy(out_slice, update);
+  if (!full_copy || !update_copy)
     return call.fail(error, "Slice Update: the sizes of input, update and output don't fit each other");
-  if (to.data != from.data &&
-      run_copy(*whole, record.single_thread, to.data, to.data_type, from.data, from.data_type) != 0)
+  if (out.data != in.data &&
+      run_copy(*full_copy, record.single_thread, out.data, out.data_type, in.data, in.data_type) != 0)
     return -1;
-  if (part->run_count() == 0) return 0;
-  return update.data ? run_copy(*part, record.single_thread, place.data, place.data_type, update.data, update.data_type)
+  if (update_copy->run_count() == 0) return 0;
+  return update.data ? run_copy(*update_copy, record.single_thread, out_slice.data, out_slice.data_type, update.data,
+                                update.data_type)
                      : -1;
 }
 
-using bounds_list = std::array<int64_t, max_rank>;
+using axis_indices = std::array<int64_t, max_rank>;
 
-// From the first element of the region to the last one, whatever lies between them.
-int append_slice(const OpCall& call, const view& to, const view& from, const bounds_list& begin,
-                 const bounds_list& end) {
+// Overwrites all elements from the first to the last one of a region. Elements between them that are outside of the
+// region's bounds are overwritten, too.
+int overwrite_region(const OpCall& call, const view& out, const view& in, const axis_indices& begin,
+                     const axis_indices& end) {
   const view updates = make_tensor_view(call.context, call.input(1));
-  const auto whole = plan_copy(to, from);
-  if (!whole || !is_packed(to) || updates.data_type != to.data_type) return -1;
-  int64_t first = 0, last = 0;
-  for (size_t k = 0; k < to.rank; ++k) {
-    const auto size = static_cast<int64_t>(to.size[k]);
+  const auto full_copy = plan_copy(out, in);
+  if (!full_copy || !is_packed(out) || updates.data_type != out.data_type) return -1;
+  int64_t first_offset = 0, last_offset = 0;
+  for (size_t k = 0; k < out.rank; ++k) {
+    const auto size = static_cast<int64_t>(out.size[k]);
     if (begin[k] < 0 || begin[k] > size || end[k] < 0 || end[k] > size) return -1;
-    first += begin[k] * to.stride[k];
-    last += (end[k] - 1) * to.stride[k];
+    first_offset += begin[k] * out.stride[k];
+    last_offset += (end[k] - 1) * out.stride[k];
   }
-  const int64_t count = std::max<int64_t>(last - first + 1, 0);
+  const int64_t count = std::max<int64_t>(last_offset - first_offset + 1, 0);
   if (count != 0 && (!updates.data || !is_packed(updates) || static_cast<size_t>(count) > element_count(updates)))
     return -1;
-  if (to.data != from.data && run_copy(*whole, true, to.data, to.data_type, from.data, from.data_type) != 0) return -1;
-  view part = to;
-  advance(part, first);
-  const axis run[] = {{static_cast<size_t>(count), 1, 1}};
-  return run_copy(plan_copy(run), true, part.data, part.data_type, updates.data, updates.data_type);
+  if (out.data != in.data && run_copy(*full_copy, true, out.data, out.data_type, in.data, in.data_type) != 0) return -1;
+  view region = out;
+  advance(region, first_offset);
+  const copy_axis region_axis[] = {{static_cast<size_t>(count), 1, 1}};
+  return run_copy(plan_copy(region_axis), true, region.data, region.data_type, updates.data, updates.data_type);
 }
 
-// Between the bounds in two inputs.
-int execute_append_slice_between_op(const OpCall& call, const view& to, const view& from) {
-  bounds_list begin{}, end{};
-  return read_ints(call.context, call.input(2), std::span(begin).first(to.rank)) &&
-                 read_ints(call.context, call.input(3), std::span(end).first(to.rank))
-             ? append_slice(call, to, from, begin, end)
+// Reads the bounds from two inputs.
+int execute_append_slice_op(const OpCall& call, const view& out, const view& in) {
+  axis_indices begin{}, end{};
+  return read_ints(call.context, call.input(2), std::span(begin).first(out.rank)) &&
+                 read_ints(call.context, call.input(3), std::span(end).first(out.rank))
+             ? overwrite_region(call, out, in, begin, end)
              : -1;
 }
 
-// Between those of an expression, which count and end as the slices do that they come from.
-int execute_append_slice_korv_op(const OpCall& call, const view& to, const view& from) {
+// Reads the bounds from a slice expression. Negative ones count from the end, and those beyond the end are clamped, as
+// in slices.
+int execute_append_slice_korv_op(const OpCall& call, const view& out, const view& in) {
   const auto& record = op_params<velt_graph_slice_expr_params>(call);
   const std::span<const int64_t> sizes = current_sizes(call.context, call.input());
-  bounds_list begin{}, end{};
+  axis_indices begin{}, end{};
   for (size_t k = 0; k < sizes.size(); ++k) {
-    std::optional<int64_t> first, last;
-    if (evaluate_slice_expr_bound(call, record.begin_kind[k], record.begin[k], "begin", k, 2, 0, first) != 0 ||
-        evaluate_slice_expr_bound(call, record.end_kind[k], record.end[k], "end", k, 2, sizes[k], last) != 0 ||
-        !first || !last)
+    std::optional<int64_t> first_index, end_index;
+    if (evaluate_slice_expr_bound(call, record.begin_kind[k], record.begin[k], "begin", k, 2, 0, first_index) != 0 ||
+        evaluate_slice_expr_bound(call, record.end_kind[k], record.end[k], "end", k, 2, sizes[k], end_index) != 0 ||
+        !first_index || !end_index)
       return -1;
-    begin[k] = QEF::slice_rules::wrapped(*first, sizes[k]);
-    end[k] = std::min(QEF::slice_rules::wrapped(*last, sizes[k]), sizes[k]);
+    begin[k] = QEF::slice_rules::wrap_index(*first_index, sizes[k]);
+    end[k] = std::min(QEF::slice_rules::wrap_index(*end_index, sizes[k]), sizes[k]);
   }
-  return append_slice(call, to, from, begin, end);
+  return overwrite_region(call, out, in, begin, end);
 }
 
 // --- Gradients -----------------------------------------------------------------------------------------------------
 
-void clear(const view& tensor) {
+void fill_with_zeros(const view& tensor) {
   const auto nest = plan_copy(tensor, tensor);
-  for_each_run(*nest, all_runs(*nest), [&](const auto& offset, size_t run) {
-    std::memset(element_ptr(tensor, offset[0]), 0, run * element_bytes(tensor.data_type));
+  for_each_run(*nest, all_runs(*nest), [&](const auto& offset, size_t run_length) {
+    std::memset(element_ptr(tensor, offset[0]), 0, run_length * element_bytes(tensor.data_type));
   });
 }
 
-template <class Record> int place_gradient(const OpCall& call, const view& to, const view& dy) {
+template <class Record> int execute_slice_gradient(const OpCall& call, const view& out, const view& dy) {
   const auto& record = op_params<Record>(call);
   slice_bounds bounds;
-  if (const int failure = read_bounds(call, record, current_sizes(call.context, call.output()), 2, bounds))
-    return failure;
-  view part = to;
-  advance(part, cut(part, bounds.all()));
-  const auto nest = plan_copy(part, dy);
+  if (const int status = resolve_bounds(call, record, current_sizes(call.context, call.output()), 2, bounds))
+    return status;
+  view out_slice = out;
+  advance(out_slice, slice_view(out_slice, bounds.as_span()));
+  const auto nest = plan_copy(out_slice, dy);
   if (!nest) return -1;
-  clear(to);
-  return run_copy(*nest, record.single_thread, part.data, part.data_type, dy.data, dy.data_type);
+  fill_with_zeros(out);
+  return run_copy(*nest, record.single_thread, out_slice.data, out_slice.data_type, dy.data, dy.data_type);
 }
 
-int execute_slice_grad_op(const OpCall& call, const view& to, const view&) {
+int execute_slice_grad_op(const OpCall& call, const view& out, const view&) {
   const auto& record = op_params<velt_graph_slice_grad_params>(call);
-  clear(to);
-  return run_record(call, 0, record.copy, static_cast<int64_t>(record.dest_offset));
+  fill_with_zeros(out);
+  return run_recorded_copy(call, 0, record.copy, static_cast<int64_t>(record.dest_offset));
 }
 
-int deduce_slice_grad_shape(const ShapeCall& call) { return write_sizes(call, {}, input_sizes(call, 1)); }
+int deduce_slice_grad_shape(const ShapeCall& call) { return write_output_shape(call, {}, input_sizes(call, 1)); }
 
-// Places the update in the output.
+// Makes the update a view of the output.
 int deduce_slice_update_alias_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
   slice_bounds bounds;
   if (has_unknown_size(call.context, call.output())) return 0;
-  if (const int failure = read_bounds(call, record.bounds, current_sizes(call.context, call.output()), 2, bounds))
-    return failure;
-  view seen = make_tensor_shape_view(call.context, call.output());
-  const ptrdiff_t offset = cut(seen, bounds.all());
-  if (seen.rank != call.input(1).rank || place_view(call, call.input(1), seen, offset) != 0) return -1;
-  return bounds.provisional ? 2 : 0;
+  if (const int status = resolve_bounds(call, record.bounds, current_sizes(call.context, call.output()), 2, bounds))
+    return status;
+  view layout = make_tensor_shape_view(call.context, call.output());
+  const ptrdiff_t offset = slice_view(layout, bounds.as_span());
+  if (layout.rank != call.input(1).rank || set_view_layout(call, call.input(1), layout, offset) != 0) return -1;
+  return bounds.is_provisional ? 2 : 0;
 }
 
-// --- Rows ----------------------------------------------------------------------------------------------------------
+// --- Kernel rows ----------------------------------------------------------------------------------------------------
 
-constexpr KernelRow slice_update_record(KernelName name) {
+constexpr KernelRow slice_update_kernel(KernelName name) {
   return kernel<velt_graph_slice_update_params>(name, 1, 2, execute_slice_update_op);
 }
 
-using by_index = velt_graph_slice_by_index_params;
-using by_size = velt_graph_slice_by_size_params;
-using by_expression = velt_graph_slice_expr_params;
-constexpr auto execute_slice_by_index_dynamic_op = take_slice<by_index>;
-constexpr auto execute_slice_by_size_dynamic_op = take_slice<by_size>;
-constexpr auto execute_slice_expr_op = take_slice<by_expression>;
-constexpr auto execute_slice_by_index_grad_dynamic_op = with_views<place_gradient<by_index>>;
-constexpr auto execute_slice_by_size_grad_dynamic_op = with_views<place_gradient<by_size>>;
-constexpr auto deduce_slice_by_index_shape = deduce_slice_shape<by_index>;
-constexpr auto deduce_slice_by_size_shape = deduce_slice_shape<by_size>;
-constexpr auto deduce_slice_expr_shape = deduce_slice_shape<by_expression>;
+using index_params = velt_graph_slice_by_index_params;
+using size_params = velt_graph_slice_by_size_params;
+using expression_params = velt_graph_slice_expr_params;
+constexpr auto execute_slice_by_index_dynamic_op = execute_slice<index_params>;
+constexpr auto execute_slice_by_size_dynamic_op = execute_slice<size_params>;
+constexpr auto execute_slice_expr_op = execute_slice<expression_params>;
+constexpr auto execute_slice_by_index_grad_dynamic_op = execute_with_views<execute_slice_gradient<index_params>>;
+constexpr auto execute_slice_by_size_grad_dynamic_op = execute_with_views<execute_slice_gradient<size_params>>;
+constexpr auto deduce_slice_by_index_shape = deduce_slice_shape<index_params>;
+constexpr auto deduce_slice_by_size_shape = deduce_slice_shape<size_params>;
+constexpr auto deduce_slice_expr_shape = deduce_slice_shape<expression_params>;
 
 constexpr KernelRow rows[] = {
-    kernel<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, 1, 1, execute_slice_by_index_dynamic_op,
-                     deduce_slice_by_index_shape),
-    alias<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC>, 1, deduce_slice_shape<by_index, true>),
-    kernel<by_size>(named<KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC>, 1, 1, execute_slice_by_size_dynamic_op,
-                    deduce_slice_by_size_shape),
-    alias<by_size>(named<KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC>, 1, deduce_slice_shape<by_size, true>),
-    kernel<by_expression>(named<KERNEL_COPY_SLICE_EXPR>, 1, 1, execute_slice_expr_op, deduce_slice_expr_shape),
-    kernel_without_params(named<KERNEL_COPY_APPEND_SLICE_KORV_V0>, 1, 4, with_views<execute_append_slice_between_op>,
-                          deduce_same_shape),
-    kernel<by_expression>(named<KERNEL_COPY_APPEND_SLICE_KORV_V1>, 1, 2, with_views<execute_append_slice_korv_op>,
-                          deduce_same_shape),
+    kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, 1, 1, execute_slice_by_index_dynamic_op,
+                         deduce_slice_by_index_shape),
+    alias_kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC>, 1,
+                               deduce_slice_shape<index_params, true>),
+    kernel<size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC>, 1, 1, execute_slice_by_size_dynamic_op,
+                        deduce_slice_by_size_shape),
+    alias_kernel<size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC>, 1, deduce_slice_shape<size_params, true>),
+    kernel<expression_params>(named<KERNEL_COPY_SLICE_EXPR>, 1, 1, execute_slice_expr_op, deduce_slice_expr_shape),
+    kernel_without_params(named<KERNEL_COPY_APPEND_SLICE_KORV_V0>, 1, 4,
+                          execute_with_views<execute_append_slice_op>, deduce_same_shape),
+    kernel<expression_params>(named<KERNEL_COPY_APPEND_SLICE_KORV_V1>, 1, 2,
+                              execute_with_views<execute_append_slice_korv_op>,
+                              deduce_same_shape),
 
-    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE>),
-    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA1>),
-    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA2>),
-    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_VXA3>),
-    slice_update_record(named<KERNEL_COPY_SLICE_UPDATE_SME2_0>),
+    slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE>),
+    slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE_VXA1>),
+    slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE_VXA2>),
+    slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE_VXA3>),
+    slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE_SME2_0>),
     kernel<velt_graph_slice_update_dynamic_params>(named<KERNEL_COPY_SLICE_UPDATE_DYNAMIC>, 1, 2,
-                                                   with_views<execute_slice_update_dynamic_op>, deduce_same_shape),
-    alias<velt_graph_slice_update_dynamic_params, true>(named<KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC>, 2,
-                                                        deduce_slice_update_alias_shape),
+                                                   execute_with_views<execute_slice_update_dynamic_op>,
+                                                   deduce_same_shape),
+    alias_kernel<velt_graph_slice_update_dynamic_params, true>(named<KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC>, 2,
+                                                               deduce_slice_update_alias_shape),
 
-    kernel<velt_graph_slice_grad_params>(named<KERNEL_COPY_SLICE_GRAD>, 1, 1, with_views<execute_slice_grad_op>),
-    kernel<by_index>(named<KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC>, 1, 2, execute_slice_by_index_grad_dynamic_op,
-                     deduce_slice_grad_shape),
-    kernel<by_size>(named<KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC>, 1, 2, execute_slice_by_size_grad_dynamic_op,
-                    deduce_slice_grad_shape),
+    kernel<velt_graph_slice_grad_params>(named<KERNEL_COPY_SLICE_GRAD>, 1, 1,
+                                         execute_with_views<execute_slice_grad_op>),
+    kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC>, 1, 2, execute_slice_by_index_grad_dynamic_op,
+                         deduce_slice_grad_shape),
+    kernel<size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC>, 1, 2, execute_slice_by_size_grad_dynamic_op,
+                        deduce_slice_grad_shape),
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Which elements a slice takes, when its bounds stand in a record, in further inputs, or some in each.
+// Evaluates the bounds of slices, which are in a record, in further inputs, or in both.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -10,25 +10,28 @@
 
 namespace velt {
 
-// A count of -1 stands for a size that is not known yet. While shapes are deduced ahead, bounds may lack their values:
-// the slice is then `provisional`, and the real one takes no more.
+// The elements that a slice selects. A count of -1 is an unknown size. During shape inference, inputs may not have
+// their values yet. Then the slice `is_provisional`, and selects at least as many elements as the final one.
 struct slice_bounds {
   std::array<axis_slice, max_rank> axes;
   size_t rank = 0;
-  bool provisional = false;
-  std::span<const axis_slice> all() const { return std::span(axes).first(rank); }
+  bool is_provisional = false;
+  std::span<const axis_slice> as_span() const { return std::span(axes).first(rank); }
 };
 
-// One bound of a slice expression, `axis` of its "begin" or "end": nothing while it can't be known. `whole` is what a
-// bound of that kind stands for. 0, or -1 after a message.
+// Evaluates a bound of a slice expression, which belongs to `axis` of the list "begin" or "end". Stores nullopt in
+// `value` if the bound isn't known yet, and `default_value` if it is omitted. Returns 0, or logs an error and returns
+// -1.
 template <class Call>
-int evaluate_slice_expr_bound(const Call& call, uint16_t word, int64_t stored, const char* side, size_t axis,
-                              size_t next, int64_t whole, std::optional<int64_t>& value);
+int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t stored_value, const char* list_name,
+                              size_t axis, size_t first_bound_input, int64_t default_value,
+                              std::optional<int64_t>& value);
 
-// Resolves the bounds of a slice of a tensor with these sizes. `Call` is an OpCall or a ShapeCall, `Record` one of the
-// three slice records; bounds that are no constants are in the inputs from `next` on. 0, or a failure after a message.
+// Evaluates the bounds of a slice of a tensor with the given sizes. `Call` is an OpCall or a ShapeCall, and `Record`
+// one of the three records of slices. Bounds that aren't constant are in the inputs from `first_bound_input` on.
+// Returns 0, or logs an error and returns its code.
 template <class Call, class Record>
-int read_bounds(const Call& call, const Record& record, std::span<const int64_t> sizes, size_t next,
-                slice_bounds& result);
+int resolve_bounds(const Call& call, const Record& record, std::span<const int64_t> sizes, size_t first_bound_input,
+                   slice_bounds& result);
 
 }  // namespace velt

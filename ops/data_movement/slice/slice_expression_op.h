@@ -1,4 +1,4 @@
-// Slices whose bounds are put together from several tensors.
+// Slices whose bounds come from several tensors.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -8,48 +8,54 @@ namespace velt::graph_compiler::op {
 
 class slice;
 
-// What bounds refer to are the inputs "bound0", "bound1", ...
-class bounded_by_expressions : public Operation {
+// Base of operations whose bounds are constants, elements of tensors, or sizes of tensors. These tensors are the inputs
+// "bound0", "bound1", ...
+class slice_expression_base : public Operation {
  public:
   struct bound {
     slice_bound_kind kind = slice_bound_kind::constant;
-    uint8_t tensor = 0;                          // number of the input that it refers to
+    uint8_t input_index = 0;                     // number of the "bound..." input that it depends on
     int64_t value = 0;
     bool is_constant() const { return kind == slice_bound_kind::constant; }
-    bool refers() const { return kind == slice_bound_kind::element || kind == slice_bound_kind::extent; }
-    uint16_t word() const { return static_cast<uint16_t>(static_cast<unsigned>(kind) << 8 | tensor); }
+    bool depends_on_input() const {
+      return kind == slice_bound_kind::input_element || kind == slice_bound_kind::input_size;
+    }
+    uint16_t encode_kind() const { return static_cast<uint16_t>(static_cast<unsigned>(kind) << 8 | input_index); }
   };
-  struct axis_bounds { bound begin, end; int64_t stride = 1; };    // an end of kind `squeeze`: only element `begin`
-  std::vector<axis_bounds> axes;                 // of "input"
+  struct axis_bounds { bound begin, end; int64_t stride = 1; };    // if `end` has the kind `squeeze`, only element
+                                                                   // `begin`
+  std::vector<axis_bounds> axes;                 // one for each dimension of "input"
 
-  // The number under which bounds refer to a tensor.
-  uint8_t bound_input(Tensor* tensor);
-  static std::string bound_name(size_t number) { return "bound" + std::to_string(number); }
+  // Adds a tensor as a "bound..." input, unless it is one already. Returns its number.
+  uint8_t add_bound_input(Tensor* tensor);
+  static std::string bound_input_name(size_t index) { return "bound" + std::to_string(index); }
 
  protected:
-  struct bounds_text { std::string begins, ends, strides; };
-  bounds_text describe_bounds() const;
-  int generate_bounded(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
-                       std::initializer_list<std::string_view> inputs) const;
+  struct formatted_bounds { std::string begins, ends, strides; };
+  formatted_bounds format_bounds() const;
+  int generate_bounded_call(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
+                            std::initializer_list<std::string_view> inputs) const;
 };
 
-// Part of "input".
-class slice_expression : public bounded_by_expressions {
+// Copies a part of "input".
+class slice_expression : public slice_expression_base {
  public:
   std::string to_string() const override;
   int validate() override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
-  bool find_fusion() override { return !joined_with_user().empty(); }
+  bool find_fusion() override { return !fuse_axes_with_consumer().empty(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  struct joined_axis { axis_bounds bounds; bool is_users; };       // whose inputs the bounds refer to
-  std::vector<joined_axis> joined_with_user() const;
+  struct fused_axis { axis_bounds bounds; bool is_from_consumer; };  // the bounds, and whether they depend on the
+                                                                     // consumer's inputs
+  std::vector<fused_axis> fuse_axes_with_consumer() const;
 };
 
-// Slices whose begin or end is joined from several tensors can take their bounds from these directly.
+// If a slice's list of begins or ends is a concatenation of several tensors, a slice expression can read the bounds
+// from these tensors directly.
 bool slice_to_expression_applies(const slice& op);
 bool slice_to_expression(slice& op);
 

@@ -7,28 +7,28 @@ namespace velt::graph_compiler::op {
 
 std::string slice_grad::to_string() const {
   return output("output")->name() + " = slice_by_index_grad(dy=" + input("dy")->name() +
-         ", x=" + input("input")->name() + list_bounds() + ")";
+         ", x=" + input("input")->name() + format_bounds() + ")";
 }
 
 int slice_grad::validate() {
-  if (const int refused = slice_base::validate()) return refused;
+  if (const int status = slice_base::validate()) return status;
   if (input("dy")->data_type != output("output")->data_type)
-    return invalid(*this, unsupported, "slice_grad requires dy and output types to match");
-  return check_replaced_part("dy");
+    return reject(*this, unsupported, "slice_grad requires dy and output types to match");
+  return check_update_shape("dy");
 }
 
 int slice_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   if (!is_dynamic()) {
-    const auto [nest, part, offset] = plan();
+    const auto [nest, layout, offset] = plan();
     const velt_graph_slice_grad_params record{
         copy_make_params(nest, is_single_threaded(*this), output("output")->data_type), uint64_t(offset)};
-    return emit(builder, *this, tensors, KERNEL_COPY_SLICE_GRAD, record, {"output"}, {"dy", "input"});
+    return emit_call(builder, *this, tensors, KERNEL_COPY_SLICE_GRAD, record, {"output"}, {"dy", "input"});
   }
   if (is_by_size())
-    return emit(builder, *this, tensors, KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC, size_record(), {"output"},
-                {"dy", "input", "begin?", "size?"});
-  return emit(builder, *this, tensors, KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC, index_record(), {"output"},
-              {"dy", "input", "begin?", "end?", "stride?", "begin_mask?", "end_mask?"});
+    return emit_call(builder, *this, tensors, KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC, size_record(), {"output"},
+                     {"dy", "input", "begin?", "size?"});
+  return emit_call(builder, *this, tensors, KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC, index_record(), {"output"},
+                   {"dy", "input", "begin?", "end?", "stride?", "begin_mask?", "end_mask?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -5,7 +5,8 @@
 
 namespace velt::graph_compiler::op {
 
-// "output" has the sizes of the sliced tensor "input": "dy" where the slice was taken, and 0 elsewhere.
+// Writes "dy" to the elements of "output" that the slice has selected, and 0 to all others. "output" has the shape of
+// the sliced tensor, "input".
 class slice_grad : public slice_base {
  public:
   std::string to_string() const override;
@@ -15,7 +16,7 @@ class slice_grad : public slice_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  protected:
-  placed_copy plan() const override { return plan_into_output("dy"); }
+  slice_copy plan() const override { return plan_update("dy"); }
 };
 
 }  // namespace velt::graph_compiler::op

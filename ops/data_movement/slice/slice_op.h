@@ -1,4 +1,4 @@
-// Parts of a tensor, with a step between their elements.
+// Slices of a tensor: ranges of its dimensions, with strides.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -8,51 +8,54 @@
 
 namespace velt::graph_compiler::op {
 
-// The bounds of a slice of "input": one entry per dimension in each list, `QEF::at_run_time` where it is not known.
-// "begin", "end", "stride", "begin_mask", "end_mask" and "size" may come from inputs of these names instead, which hold
-// int8, int16, int32 or bool values.
+// The bounds of a slice of "input". Each list has an entry per dimension, which is `QEF::unknown_value` if it is unknown.
+// Instead of the lists, there may be inputs named "begin", "end", "stride", "begin_mask", "end_mask" and "size", with
+// int8, int16, int32 or bool elements.
 class slice_base : public Operation {
  public:
-  using list = std::vector<int64_t>;
-  list begin, end, stride;                       // stride: 1 or more where everything is known
-  list begin_mask, end_mask, squeeze_mask;       // 1: from the first element, to the last, without the dimension
-  list size;                                     // in place of `end`, -1 for the rest; else empty
-  // Dimensions with a negative step. The slice takes them in ascending order, and a `reverse` has to follow it.
+  using int_list = std::vector<int64_t>;
+  int_list begin, end, stride;                   // strides are at least 1 if all bounds are static
+  int_list begin_mask, end_mask, squeeze_mask;   // 1: omits the begin; omits the end; removes the dimension
+  int_list size;                                 // replaces `end`; -1 extends to the end. Empty if unused
+  // Dimensions with a negative stride. The slice copies them in ascending order, and has to be followed by a `reverse`.
   std::vector<int32_t> reverse_axes;
-  int32_t split_axis = -1, split_index = -1, split_count = 0;   // one of equal pieces of an unknown size
-  bool dynamic_alias_only = false;               // a view that is placed at run time
+  int32_t split_axis = -1, split_index = -1, split_count = 0;   // slice `split_index` of `split_count` equal ones
+  bool dynamic_alias_only = false;               // a view whose offset is set at run time
 
-  // Resolves what is known, and unbinds inputs that make no difference. Called once, when all is bound and listed.
+  // Evaluates static bounds, and removes inputs that have no effect. Called once, after inputs and lists are complete.
   void normalize_bounds();
 
   int validate() override;
-  bool moves_elements() const override { return true; }
+  bool forwards_elements() const override { return true; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
   TensorSet shape_input_names() const override;
   SupportedUnits supported_target_units() const override;
 
-  // What the slice takes of the last dimension when it takes neighbours there, and all of the others.
-  std::optional<QEF::slice_rules::elements> part_of_rows() const;
+  // Returns the range that the slice selects in the last dimension. Returns nullopt if it has another stride than 1, or
+  // doesn't select all elements of the other dimensions.
+  std::optional<QEF::slice_rules::elements> find_row_selection() const;
 
  protected:
   bool has_dynamic_bounds() const { return !dynamic_inputs().empty(); }
-  bool is_dynamic() const;                       // resolved at run time only
+  bool is_dynamic() const;                       // its bounds are evaluated at run time
   bool is_by_size() const { return !size.empty(); }
   std::vector<std::string_view> dynamic_inputs() const;    // in the order in which kernels read them
-  std::vector<axis_slice> slices() const;        // when not dynamic
-  // The copy between the part and the whole, and where the part begins.
-  struct placed_copy { loop_nest<2> nest; view part; ptrdiff_t offset; };
-  virtual placed_copy plan() const = 0;
+  std::vector<axis_slice> slices() const;        // only if it isn't dynamic
+  // The copy between the slice and the other tensor. `layout` and `offset` describe the slice as a view of the sliced
+  // tensor.
+  struct slice_copy { loop_nest<2> nest; view layout; ptrdiff_t offset; };
+  virtual slice_copy plan() const = 0;
   velt_graph_slice_by_index_params index_record() const;
   velt_graph_slice_by_size_params size_record() const;
 
-  // For classes that put an input in the slice's place: the copy, whether the sizes fit, and the bounds as text.
-  placed_copy plan_into_output(std::string_view part) const;
-  int check_replaced_part(std::string_view part);
-  std::string list_bounds() const;
+  // For classes that write an input to a slice of the output. `plan_update` plans this copy, `check_update_shape`
+  // checks the input's shape, and `format_bounds` returns the bounds as text.
+  slice_copy plan_update(std::string_view input_name) const;
+  int check_update_shape(std::string_view input_name);
+  std::string format_bounds() const;
 };
 
-// The elements that the bounds name.
+// Copies the selected elements of "input".
 class slice : public slice_base {
  public:
   std::string to_string() const override;
@@ -67,10 +70,10 @@ class slice : public slice_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  protected:
-  placed_copy plan() const override;
+  slice_copy plan() const override;
 
  private:
-  slice* slice_behind() const;
+  slice* find_consuming_slice() const;
 };
 
 }  // namespace velt::graph_compiler::op

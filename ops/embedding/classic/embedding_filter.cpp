@@ -5,7 +5,7 @@
 #include "foundation/memory.h"
 #include "foundation/message.h"
 #include "kernels/embedding/row_sums.h"
-#include "ops/embedding/classic/embedding_items.h"
+#include "ops/embedding/classic/embedding_rows.h"
 #include "ops/embedding/classic/frequent_rows.h"
 
 #include <algorithm>
@@ -26,165 +26,173 @@ embedding_filter* create_embedding_filter(const embedding_layer_parameters& laye
 
 namespace {
 
-const embedding_filter& as_embedding(const filter_record& filter) {
+const embedding_filter& to_embedding_filter(const filter_record& filter) {
   return static_cast<const embedding_filter&>(filter);
 }
 
-// A negative index counts from the end, once. Those of uint64 that look negative lie behind all items.
-int64_t item_of(const embedding_filter& filter, int64_t index) {
+// Returns the row of an index. Negative indices count from the end of the table. Values of uint64 that look negative
+// are larger than any row.
+int64_t to_row_index(const embedding_filter& filter, int64_t index) {
   if (index >= 0) return index;
   if (filter.indices.data_type == VELTDataTypeUInt64) return std::numeric_limits<int64_t>::max();
-  return index + static_cast<int64_t>(filter.item_count());
+  return index + static_cast<int64_t>(filter.row_count());
 }
 
 int apply(const filter_record& record, const filter_call& call) {
-  const embedding_filter& filter = as_embedding(record);
+  const embedding_filter& filter = to_embedding_filter(record);
   if (!call.in) return refuse_with_errno("VELT Embedding: in must not be NULL.");
-  const item_reader items(filter);
-  const size_t count = filter.item_count();
-  const auto fetch = [&](int64_t index) {
-    const auto place = static_cast<size_t>(item_of(filter, index));
-    if (place < count) items.fetch(place);
+  const row_reader reader(filter);
+  const size_t count = filter.row_count();
+  const auto prefetch = [&](int64_t index) {
+    const auto row = static_cast<size_t>(to_row_index(filter, index));
+    if (row < count) reader.prefetch(row);
   };
-  return for_each_output_item(filter, call, fetch, [&, padding = filter.padding_index](int64_t index, void* to) {
-    const int64_t place = item_of(filter, index);
-    if (place == padding) return items.clear(to);
-    if (static_cast<uint64_t>(place) < count) return items.read(static_cast<size_t>(place), to);
+  return for_each_output_row(filter, call, prefetch, [&, padding = filter.padding_index](int64_t index, void* out) {
+    const int64_t row = to_row_index(filter, index);
+    if (row == padding) return reader.clear(out);
+    if (static_cast<uint64_t>(row) < count) return reader.read(static_cast<size_t>(row), out);
     return refuse_when_dumping<index_out_of_range>("VELT Embedding Apply: Input value %lld is out of range [0, %zu)\n",
-                                                   static_cast<long long>(place), count);
+                                                   static_cast<long long>(row), count);
   });
 }
 
-// Where the dimensions of the indices begin in a gradient of the output, or nothing when it has another shape. Items of
-// one element may leave their dimension out.
+// Returns the first of the dimensions that correspond to the indices in a gradient of the output, or nullopt if the
+// gradient has another shape. Rows of one element may omit their dimension.
 std::optional<size_t> find_index_dimensions(const embedding_filter& filter, const view& delta) {
   const view& indices = filter.indices;
-  const size_t rank = filter.item_rank();
-  const bool is_bare = rank == 1 && filter.dictionary.size[0] == 1 && delta.rank == indices.rank;
-  const size_t first = is_bare ? 0 : rank;
-  if (delta.rank != first + indices.rank || !std::equal(delta.size, delta.size + first, filter.dictionary.size) ||
+  const size_t rank = filter.row_rank();
+  const bool omits_row_dimension = rank == 1 && filter.table.size[0] == 1 && delta.rank == indices.rank;
+  const size_t first = omits_row_dimension ? 0 : rank;
+  if (delta.rank != first + indices.rank || !std::equal(delta.size, delta.size + first, filter.table.size) ||
       !std::equal(indices.size, indices.size + indices.rank, delta.size + first))
     return std::nullopt;
   return first;
 }
 
-// Adds gradients to sums of items. Where both are rows of floats, some wait for a kernel that takes them together.
-class gradient_sums {
+// Adds gradients to the sums of rows. If both are fp32 rows in memory, additions are collected, and a kernel executes
+// several at a time.
+class gradient_adder {
  public:
-  gradient_sums(const view& sums, const view& delta, const embedding_filter& filter)
-      : copy_(sums, delta, filter, terms_of(delta, true)) {
-    const size_t type = added_types::index(delta.data_type);
-    if (sums.data_type == VELTDataTypeFloat32 && type < added_types::size && copy_.row_length())
-      add_ = for_this_processor(row_sums).add[type];
+  gradient_adder(const view& sums, const view& delta, const embedding_filter& filter)
+      : copy_(sums, delta, filter, get_copy_terms(delta, true)) {
+    const size_t type = row_element_types::index(delta.data_type);
+    if (sums.data_type == VELTDataTypeFloat32 && type < row_element_types::size && copy_.row_length())
+      add_ = for_this_processor(row_sum_table).add_rows[type];
   }
-  gradient_sums(const gradient_sums&) = delete;
+  gradient_adder(const gradient_adder&) = delete;
 
   void operator()(void* sum, const void* gradient, float factor) {
     if (!add_) return factor == 1 ? copy_(sum, gradient) : copy_(sum, gradient, factor);
-    __builtin_prefetch(sum, 1);                  // sums lie anywhere: it is there when its turn comes
-    rows_[count_++] = {static_cast<float*>(sum), gradient, factor};
-    if (count_ == std::size(rows_)) finish();
+    __builtin_prefetch(sum, 1);                  // sums can be anywhere in memory, so they are prefetched
+    pending_rows_[count_++] = {static_cast<float*>(sum), gradient, factor};
+    if (count_ == std::size(pending_rows_)) flush();
   }
-  void finish() {
-    if (count_ > 0) add_(rows_, count_, copy_.row_length());
+  void flush() {
+    if (count_ > 0) add_(pending_rows_, count_, copy_.row_length());
     count_ = 0;
   }
 
  private:
-  const item_copy copy_;
-  void (*add_)(const added_row* rows, size_t count, size_t length) = nullptr;
-  added_row rows_[64];
+  const row_copy copy_;
+  void (*add_)(const weighted_row* rows, size_t count, size_t length) = nullptr;
+  weighted_row pending_rows_[64];
   size_t count_ = 0;
 };
 
-// The gradients of a call, and where they go. Throws without memory.
+// Accumulates the gradients of a call in the gradient of the table. Throws if memory is exhausted.
 class backward_pass {
  public:
-  // `positions`: the strides of the output's gradient behind an item.
-  backward_pass(const embedding_filter& filter, const filter_call& call, const view& delta, const ptrdiff_t* positions,
-                size_t delta_stride, const view& weights)
-      : filter_(filter), call_(call), delta_(delta), positions_(positions), delta_stride_(delta_stride),
-        weights_(weights), results_(weights),
-        counters_(filter.scales_by_frequency ? items_ : 0, 0, filter_allocator<int32_t>(filter.parameters)),
-        numbers_(element_bytes(weights.data_type) == 2 && is_floating(weights.data_type) ? items_ : 0, 0,
-                 counters_.get_allocator()),
-        places_(counters_.get_allocator()),
-        in_class_(all_positions() > max_fp32_terms && is_floating(weights.data_type) ? classes : 0, 0,
-                  counters_.get_allocator()),
-        taken_(counters_.get_allocator()) {}
+  // `index_strides` has the strides of the output's gradient that correspond to the indices.
+  backward_pass(const embedding_filter& filter, const filter_call& call, const view& delta,
+                const ptrdiff_t* index_strides, size_t delta_stride, const view& weights)
+      : filter_(filter), call_(call), delta_(delta), index_strides_(index_strides), delta_stride_(delta_stride),
+        weights_(weights), result_rows_(weights), occurrence_counts_(filter.scales_by_frequency ? row_count_ : 0, 0,
+                                                                     filter_allocator<int32_t>(filter.parameters)),
+        buffer_numbers_(element_bytes(weights.data_type) == 2 && is_floating(weights.data_type) ? row_count_ : 0, 0,
+                        occurrence_counts_.get_allocator()),
+        buffered_rows_(occurrence_counts_.get_allocator()),
+        class_numbers_(total_index_count() > max_fp32_terms && is_floating(weights.data_type) ? class_count : 0, 0,
+                       occurrence_counts_.get_allocator()),
+        added_counts_(occurrence_counts_.get_allocator()) {}
 
-  int run(bool accumulate) {
-    if (!look_at_indices()) return -1;
+  int run(bool accumulates) {
+    if (!scan_indices()) return -1;
     view sums = weights_;
-    const size_t length = take_float_rows(sums, filter_.item_rank());
-    filter_vector<float> memory(places_.size() * length, 0, counters_.get_allocator());
-    frequent_rows frequent(taken_.empty() ? 0 : all_positions(), length, filter_.parameters);
+    const size_t row_length = make_fp32_rows(sums, filter_.row_rank());
+    filter_vector<float> buffer(buffered_rows_.size() * row_length, 0, occurrence_counts_.get_allocator());
+    frequent_rows frequent(added_counts_.empty() ? 0 : total_index_count(), row_length, filter_.parameters);
 
-    if (!accumulate) canonical_zero_fill(weights_, weights_.data);
-    if (numbers_.empty()) return add_gradients(weights_, frequent, [&](size_t place) { return results_[place]; });
-    const auto sum = [&](size_t n) { return memory.data() + n * length; };
-    const item_copy take(sums, weights_, filter_, terms_of(weights_)), give(weights_, sums, filter_, terms_of(sums));
-    for (size_t n = 0; n < places_.size(); ++n) take(sum(n), results_[places_[n]]);
-    add_gradients(sums, frequent, [&](size_t place) { return sum(numbers_[place] - 1); });
-    for (size_t n = 0; n < places_.size(); ++n) give(results_[places_[n]], sum(n));
+    if (!accumulates) canonical_zero_fill(weights_, weights_.data);
+    if (buffer_numbers_.empty())
+      return add_gradients(weights_, frequent, [&](size_t row) { return result_rows_[row]; });
+    const auto buffered_row = [&](size_t number) { return buffer.data() + number * row_length; };
+    const row_copy load_row(sums, weights_, filter_, get_copy_terms(weights_)),
+        store_row(weights_, sums, filter_, get_copy_terms(sums));
+    for (size_t n = 0; n < buffered_rows_.size(); ++n) load_row(buffered_row(n), result_rows_[buffered_rows_[n]]);
+    add_gradients(sums, frequent, [&](size_t row) { return buffered_row(buffer_numbers_[row] - 1); });
+    for (size_t n = 0; n < buffered_rows_.size(); ++n) store_row(result_rows_[buffered_rows_[n]], buffered_row(n));
     return 0;
   }
 
  private:
-  size_t all_positions() const { return call_.batch_size * element_count(filter_.indices); }
+  size_t total_index_count() const { return call_.batch_size * element_count(filter_.indices); }
 
-  // f(place, where its gradient is), but for padding.
+  // Calls f(row, offset of its gradient) for each index except the padding index.
   template <class F> void for_each_index(const F& f) const {
-    for (size_t b = 0; b < call_.batch_size; ++b)
-      for_each_position(filter_.indices, element_ptr(call_.in, filter_.indices.data_type, b * call_.in_stride),
-                        positions_, [&, padding = filter_.padding_index,
-                                     first = static_cast<ptrdiff_t>(b * delta_stride_)](int64_t index, ptrdiff_t at) {
-                          const int64_t place = item_of(filter_, index);
-                          if (place != padding) f(static_cast<size_t>(place), first + at);
-                        });
+    for (size_t batch_item = 0; batch_item < call_.batch_size; ++batch_item)
+      for_each_position(
+          filter_.indices, element_ptr(call_.in, filter_.indices.data_type, batch_item * call_.in_stride),
+          index_strides_,
+          [&, padding = filter_.padding_index, item_offset = static_cast<ptrdiff_t>(batch_item * delta_stride_)](
+              int64_t index, ptrdiff_t offset) {
+            const int64_t row = to_row_index(filter_, index);
+            if (row != padding) f(static_cast<size_t>(row), item_offset + offset);
+          });
   }
 
-  // All of them, before anything is written.
-  bool look_at_indices() {
-    std::optional<size_t> wrong;
-    const auto look = [&, counters = counters_.data(), has_numbers = !numbers_.empty(),
-                       in_class = in_class_.data()](size_t place, auto) {
-      if (place >= items_) return void(wrong = wrong.value_or(place));
-      if (counters) ++counters[place];
-      if (has_numbers) give_number(place);
-      if (in_class) ++in_class[place % classes];
+  // Validates all indices before anything is written, and counts them as far as needed.
+  bool scan_indices() {
+    std::optional<size_t> invalid_row;
+    const auto scan = [&, counters = occurrence_counts_.data(), has_numbers = !buffer_numbers_.empty(),
+                       class_counts = class_numbers_.data()](size_t row, auto) {
+      if (row >= row_count_) return void(invalid_row = invalid_row.value_or(row));
+      if (counters) ++counters[row];
+      if (has_numbers) assign_number(row);
+      if (class_counts) ++class_counts[row % class_count];
     };
-    for_each_index(look);
-    if (wrong)
-      return refuse_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range", *wrong);
-    uint32_t frequent = 0;
-    for (uint32_t& each : in_class_) each = each > max_fp32_terms ? ++frequent : 0;
-    if (frequent == 0) return true;
-    taken_.resize(frequent * rows_of_class_);
-    if (numbers_.empty() && !is_one_run(weights_, {0, filter_.item_rank()})) {
-      numbers_.resize(items_);
-      for_each_index([&](size_t place, auto) { give_number(place); });
+    for_each_index(scan);
+    if (invalid_row)
+      return refuse_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range", *invalid_row);
+    uint32_t frequent_classes = 0;
+    for (uint32_t& count : class_numbers_) count = count > max_fp32_terms ? ++frequent_classes : 0;
+    if (frequent_classes == 0) return true;
+    added_counts_.resize(frequent_classes * rows_per_class_);
+    if (buffer_numbers_.empty() && !are_contiguous(weights_, {0, filter_.row_rank()})) {
+      buffer_numbers_.resize(row_count_);
+      for_each_index([&](size_t row, auto) { assign_number(row); });
     }
     return true;
   }
-  void give_number(size_t place) {
-    if (numbers_[place] == 0) places_.push_back(place), numbers_[place] = places_.size();
+  void assign_number(size_t row) {
+    if (buffer_numbers_[row] == 0) buffered_rows_.push_back(row), buffer_numbers_[row] = buffered_rows_.size();
   }
 
-  template <class SumOf> int add_gradients(const view& sums, frequent_rows& frequent, const SumOf& sum_of) {
-    gradient_sums add(sums, delta_, filter_);
-    const auto* const from = static_cast<const std::byte*>(delta_.data);
+  template <class FindSum> int add_gradients(const view& sums, frequent_rows& frequent, const FindSum& find_sum) {
+    gradient_adder add(sums, delta_, filter_);
+    const auto* const gradients = static_cast<const std::byte*>(delta_.data);
     const auto bytes = static_cast<ptrdiff_t>(element_bytes(delta_.data_type));
-    const bool has_frequent = !taken_.empty();
-    for_each_index([&, counters = counters_.data(), taken = taken_.data()](size_t place, ptrdiff_t at) {
-      void* const sum = sum_of(place);
-      add(sum, from + at * bytes, counters ? 1 / static_cast<float>(counters[place]) : 1);
-      if (!has_frequent) return;
-      const size_t number = in_class_[place % classes];
-      if (number != 0 && ++taken[(number - 1) * rows_of_class_ + place / classes] % max_fp32_terms == 0)
-        add.finish(), frequent.flush_sums(static_cast<float*>(sum));
-    });
-    add.finish();
+    const bool has_frequent = !added_counts_.empty();
+    for_each_index(
+        [&, counters = occurrence_counts_.data(), added_counts = added_counts_.data()](size_t row, ptrdiff_t offset) {
+          void* const sum = find_sum(row);
+          add(sum, gradients + offset * bytes, counters ? 1 / static_cast<float>(counters[row]) : 1);
+          if (!has_frequent) return;
+          const size_t class_number = class_numbers_[row % class_count];
+          if (class_number != 0 &&
+              ++added_counts[(class_number - 1) * rows_per_class_ + row / class_count] % max_fp32_terms == 0)
+            add.flush(), frequent.flush_sums(static_cast<float*>(sum));
+        });
+    add.flush();
     frequent.finish();
     return 0;
   }
@@ -192,24 +200,27 @@ class backward_pass {
   const embedding_filter& filter_;
   const filter_call& call_;
   const view& delta_;
-  const ptrdiff_t* const positions_;
+  const ptrdiff_t* const index_strides_;
   const size_t delta_stride_;
   const view& weights_;
-  const item_rows results_;
-  const size_t items_ = filter_.item_count();
-  filter_vector<int32_t> counters_;              // of each item, where they matter; small, to stay in a cache
-  // Sums in 16 bits would stop growing: they are formed in rows of floats, one for each different item. So are those of
-  // very many floats that aren't neighbours. The numbers of these rows, from 1 on, and the items that they belong to.
-  filter_vector<size_t> numbers_, places_;
-  // Very many positions may name one row. A dictionary may be huge: its rows are in classes, by their last digits, and
-  // only those of classes with so many positions count what they have taken. Such classes have numbers from 1 on.
-  static constexpr size_t classes = 0x1000;
-  const size_t rows_of_class_ = items_ / classes + 1;
-  filter_vector<uint32_t> in_class_, taken_;
+  const table_rows result_rows_;
+  const size_t row_count_ = filter_.row_count();
+  filter_vector<int32_t> occurrence_counts_;     // of each row, if gradients are scaled; 32 bits, to stay in the cache
+  // Sums of 16-bit values would stop growing, so the gradients of each distinct row are added in an fp32 buffer.
+  // Strided rows are buffered, too, if some rows occur very often. `buffer_numbers_` has the number of each row's
+  // buffer, from 1 on, and `buffered_rows_` the rows in the order of their buffers.
+  filter_vector<size_t> buffer_numbers_, buffered_rows_;
+  // Rows that occur more than `max_fp32_terms` times need partial sums. Counting the occurrences of all rows would take
+  // too much memory for huge tables. So rows are divided into classes by their lowest bits, and only rows of classes
+  // with that many indices are counted. `class_numbers_` first has the number of indices in each class, and then the
+  // number of each class that is counted, from 1 on, or 0.
+  static constexpr size_t class_count = 0x1000;
+  const size_t rows_per_class_ = row_count_ / class_count + 1;
+  filter_vector<uint32_t> class_numbers_, added_counts_;
 };
 
 int backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
-  const embedding_filter& filter = as_embedding(record);
+  const embedding_filter& filter = to_embedding_filter(record);
   if (!call.in) return refuse_with_errno("VELT Embedding: in must not be NULL.");
   if (g.in_delta) return refuse_with_errno("VELT Embedding: in_delta must be NULL.");
   if (!g.weights_delta || !g.weights_delta->data)
@@ -217,8 +228,8 @@ int backward(const filter_record& record, const filter_call& call, const filter_
         "VELT Embedding: backward pass requires weights_delta and weights_delta->data to be non-NULL.");
   if (g.bias_delta) return refuse_with_errno("VELT Embedding: bias_delta must be NULL.");
   view weights, delta;
-  if (ndarray_to_canonical(*g.weights_delta, weights) != 0 || weights.rank != filter.dictionary.rank ||
-      !std::equal(weights.size, weights.size + weights.rank, filter.dictionary.size))
+  if (ndarray_to_canonical(*g.weights_delta, weights) != 0 || weights.rank != filter.table.rank ||
+      !std::equal(weights.size, weights.size + weights.rank, filter.table.size))
     return refuse_with_errno(
         "VELT Embedding ApplyBackward: weights_delta must have the same shape as layer_params->dictionary");
   const auto first =
@@ -231,7 +242,7 @@ int backward(const filter_record& record, const filter_call& call, const filter_
   try {
     return backward_pass(filter, call, delta, delta.stride + *first, g.out_delta_stride, weights)
         .run(accumulates(g.weights_delta));
-  } catch (const std::exception&) {              // no memory, or more than any machine has
+  } catch (const std::exception&) {              // memory is exhausted, or a size is too large
     return -1;
   }
 }

@@ -1,4 +1,4 @@
-// The embedding layer: looks items up in a dictionary, and gives each the sum of its gradients.
+// The embedding layer: looks up rows of an embedding table, and accumulates their gradients.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,22 +8,22 @@
 
 namespace velt {
 
-// The last dimension of the dictionary counts its items. The output has an item's dimensions, then those of the
-// indices.
+// The last dimension of the table is the number of rows. The output has the dimensions of a row, followed by those of
+// the indices.
 struct embedding_filter : filter_record {
-  view dictionary, indices, output;
+  view table, indices, output;
   int64_t padding_index;
   float max_item_norm, norm_power;
   bool scales_by_frequency;
   filter_parameters parameters;
 
-  size_t item_rank() const { return dictionary.rank - 1; }
-  size_t item_count() const { return dictionary.size[item_rank()]; }
+  size_t row_rank() const { return table.rank - 1; }
+  size_t row_count() const { return table.size[row_rank()]; }
 };
 
 extern const filter_family embedding_family;
 
-// Null after a message when the tensors don't fit.
+// Returns null after a message if the parameters are invalid.
 embedding_filter* create_embedding_filter(const embedding_layer_parameters& layer, const filter_parameters* parameters);
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// The optimizer that trains single rows of a dictionary: which fields it has at each step, and its step on one row. A
-// row that gets no gradient for some steps may take them all later, with the same result.
+// The optimizer of a sparse embedding layer. It updates single rows, and knows which fields applied at each step. So a
+// row without gradients can skip some steps, and catch up on them later with the same result.
 #pragma once
 
 #include "foundation/memory.h"
@@ -10,18 +10,18 @@
 
 namespace velt {
 
-// Step `t` of an optimizer, counted from 1, for any number of rows. Fields out of range give a message, and a step that
-// changes nothing.
+// One step of the optimizer, for any number of rows. Steps are numbered from 1. If a field is out of range, a message
+// is logged, and the step doesn't change anything.
 class row_step {
  public:
-  // `scales_epsilon`: Adam's epsilon is that of a formula without its correction of the second moment.
-  row_step(uint32_t function, const void* fields, uint64_t t, bool scales_epsilon);
+  // `scales_epsilon`: multiplies Adam's epsilon by sqrt(1 - beta2^step_number).
+  row_step(uint32_t function, const void* fields, uint64_t step_number, bool scales_epsilon);
   bool is_valid() const { return is_valid_; }
   void operator()(size_t n, float* row, const float* gradient, float* accumulators) const;
 
  private:
   optimizer_rule rule_;
-  const size_t accumulators_;
+  const size_t accumulator_count_;
   bool is_valid_;
 };
 
@@ -31,50 +31,59 @@ class row_optimizer {
   ~row_optimizer();
   row_optimizer(const row_optimizer&) = delete;
 
-  size_t accumulators() const { return accumulators_; }
-  // Whether rows have room for what an optimizer with these fields keeps.
-  bool has_room_for(const void* fields) const { return count_accumulators(fields) <= accumulators_; }
+  size_t accumulator_count() const { return accumulator_count_; }
+  // Whether the rows have enough accumulators for an optimizer with these fields.
+  bool has_enough_accumulators(const void* fields) const { return count_accumulators(fields) <= accumulator_count_; }
 
-  // Changes of the fields: from the step after so many on, each has its own.
-  size_t changes() const { return changes_; }
-  const uint64_t* change_steps() const { return steps_; }
-  const std::byte* changed_fields() const { return fields_; }
+  // The fields can change between steps: change i takes effect after change_steps()[i] steps.
+  size_t change_count() const { return change_count_; }
+  const uint64_t* change_steps() const { return change_steps_; }
+  const std::byte* changed_fields() const { return changed_fields_; }
   size_t fields_size() const;
-  bool reserve(size_t changes);                  // false after a message, with nothing changed
-  bool reserve_another() { return reserve(changes_ < capacity_ ? capacity_ : capacity_ == 0 ? 10 : 2 * capacity_); }
-  void change(uint64_t steps_before, const void* fields);                    // needs room
-  void restore(size_t changes, const uint64_t* steps, const void* fields);   // the same
+  bool reserve(size_t change_count);             // returns false after a message if memory is exhausted; then nothing
+                                                 // has changed
+  bool reserve_one_more() {
+    return reserve(change_count_ < capacity_ ? capacity_ : capacity_ == 0 ? 10 : 2 * capacity_);
+  }
+  void add_change(uint64_t steps_before, const void* fields);                // capacity must have been reserved
+  // replaces all changes; capacity must have been reserved
+  void restore(size_t change_count, const uint64_t* steps, const void* fields);
 
-  // The step after `steps_before` others, with the fields that it has, or with these.
-  row_step step_after(uint64_t steps_before, const void* fields = nullptr) const;
-  // Takes the steps that a row has missed. `zeros` has a row's length, `before` that of the row and its accumulators.
-  void catch_up(uint64_t from, uint64_t to, size_t n, float* row, float* accumulators, const float* zeros,
-                float* before);
+  // Returns the step that follows after `steps_before` steps. It uses the fields that apply there, unless others are
+  // given.
+  row_step make_step(uint64_t steps_before, const void* fields = nullptr) const;
+  // Applies the steps without gradients from `first_step` to `end_step` - 1 to a row. `zeros` has the length of a row.
+  // `old_values` is a scratch buffer with the length of a row and its accumulators.
+  void apply_missed_steps(uint64_t first_step, uint64_t end_step, size_t row_length, float* row, float* accumulators,
+                          const float* zeros, float* old_values);
 
  private:
   size_t count_accumulators(const void* fields) const;
-  struct fields_in_effect { const void* fields; uint64_t until; };
-  fields_in_effect fields_at(uint64_t steps_before) const;
-  void note_rest(uint64_t steps_before, const void* fields);         // of the newest fields
-  void note_decay(uint64_t steps_before, const void* fields, bool rests);
-  bool only_decays(uint64_t from, uint64_t to, size_t n, const float* row, const float* moments) const;
-  const row_step& missed_step(uint64_t steps_before);
+  struct fields_in_effect { const void* fields; uint64_t end_step; };
+  fields_in_effect find_fields(uint64_t steps_before) const;
+  void update_rest_step(uint64_t steps_before, const void* fields);  // Called with the newest fields.
+  void update_decay(uint64_t steps_before, const void* fields, bool leaves_zeros);
+  bool is_unchanged_by_decay(uint64_t first_step, uint64_t end_step, size_t n, const float* row,
+                             const float* moments) const;
+  const row_step& get_cached_step(uint64_t steps_before);
 
   const uint32_t function_;
   const bool scales_epsilon_;
   const growing_filter_parameters& memory_;
   std::byte first_fields_[sizeof(optimizer_adam_fields)];
-  const size_t accumulators_;
-  size_t changes_ = 0, capacity_ = 0;
-  uint64_t* steps_ = nullptr;
-  std::byte* fields_ = nullptr;
+  const size_t accumulator_count_;
+  size_t change_count_ = 0, capacity_ = 0;
+  uint64_t* change_steps_ = nullptr;
+  std::byte* changed_fields_ = nullptr;
   static constexpr uint64_t never = ~uint64_t{0};
-  uint64_t rests_from_ = never;                  // rows whose accumulators are 0 stay as they are after so many steps
-  // Steps of Adam, after so many, that add to a row without gradients what its moments say, and nothing else. The rate
-  // is the greatest one.
-  struct { uint64_t from = never; float beta1, beta2, epsilon, rate; } decay_;
-  struct missed { uint64_t steps_before; row_step step; };
-  std::array<std::optional<missed>, 1024> missed_;         // most rows have missed some of the last ones
+  uint64_t rest_step_ = never;                   // after this number of steps, steps without gradients don't change
+                                                 // rows whose accumulators are 0
+  // From `first_step` on, steps of Adam without gradients only change rows by their moments. `max_rate` is the largest
+  // learning rate since then.
+  struct { uint64_t first_step = never; float beta1, beta2, epsilon, max_rate; } decay_;
+  struct cached_step { uint64_t steps_before; row_step step; };
+  std::array<std::optional<cached_step>, 1024> cached_steps_;  // direct-mapped by step number, since most rows have
+                                                               // missed some of the latest steps
 };
 
 }  // namespace velt

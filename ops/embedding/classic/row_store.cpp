@@ -1,57 +1,59 @@
 #include "ops/embedding/classic/row_store.h"
 
 #include "foundation/checked.h"
-#include "ops/embedding/classic/embedding_items.h"
+#include "ops/embedding/classic/embedding_rows.h"
 
 #include <algorithm>
 #include <utility>
 
 namespace velt {
 
-row_store::row_store(const filter_parameters& memory, const row_store_plan& plan, size_t capacity, bool dense,
-                     uint64_t common)
-    : plan_(plan), capacity_(dense ? plan.rows : std::min(capacity, plan.rows)), common_(common),
-      entries_(filter_allocator<entry>(memory)), buckets_(filter_allocator<uint64_t>(memory)),
-      stamps_(buckets_.get_allocator()), values_(filter_allocator<float>(memory)) {
-  const auto floats = checked_mul(capacity_, plan.floats);
-  if (!floats) throw std::bad_alloc();
-  values_.resize(*floats);
-  if (dense) {
-    stamps_.resize(plan.rows, common);
+row_store::row_store(const filter_parameters& memory, const row_store_plan& plan, size_t capacity, bool is_dense,
+                     uint64_t initial_step)
+    : plan_(plan), capacity_(is_dense ? plan.row_count : std::min(capacity, plan.row_count)),
+      initial_step_(initial_step), entries_(filter_allocator<entry>(memory)),
+      buckets_(filter_allocator<uint64_t>(memory)), last_steps_(buckets_.get_allocator()),
+      values_(filter_allocator<float>(memory)) {
+  const auto total_floats = checked_mul(capacity_, plan.floats_per_row);
+  if (!total_floats) throw std::bad_alloc();
+  values_.resize(*total_floats);
+  if (is_dense) {
+    last_steps_.resize(plan.row_count, initial_step);
     return;
   }
   entries_.reserve(capacity_);
-  const double buckets = static_cast<double>(capacity_) * static_cast<double>(plan.buckets_per_row);
-  buckets_.resize(buckets > 1 ? static_cast<size_t>(std::min(buckets, 0x1p60)) : 1);
+  const double bucket_count = static_cast<double>(capacity_) * static_cast<double>(plan.buckets_per_row);
+  buckets_.resize(bucket_count > 1 ? static_cast<size_t>(std::min(bucket_count, 0x1p60)) : 1);
 }
 
-size_t row_store::place_of(size_t row) {
+size_t row_store::find_or_add_slot(size_t row) {
   if (is_dense()) return row;
   for (uint64_t next = buckets_[row % buckets_.size()]; next != 0; next = entries_[next - 1].next)
     if (entries_[next - 1].row == row) return next - 1;
   if (entries_.size() == capacity_) {
-    make_room_for_all();
+    grow_to_all_rows();
     if (is_dense()) return row;
   }
   uint64_t& bucket = buckets_[row % buckets_.size()];
-  entries_.push_back({row, common_, bucket});
+  entries_.push_back({row, initial_step_, bucket});
   bucket = entries_.size();
   return entries_.size() - 1;
 }
 
-void row_store::fetch(size_t row) const {
-  if (!is_dense()) return velt::fetch(&buckets_[row % buckets_.size()], 1);
-  velt::fetch(&stamps_[row], 1);
-  velt::fetch(values_.data() + row * plan_.floats, plan_.floats * sizeof(float));
+void row_store::prefetch(size_t row) const {
+  if (!is_dense()) return velt::prefetch_memory(&buckets_[row % buckets_.size()], 1);
+  velt::prefetch_memory(&last_steps_[row], 1);
+  velt::prefetch_memory(values_.data() + row * plan_.floats_per_row, plan_.floats_per_row * sizeof(float));
 }
 
-void row_store::make_room_for_all() {
-  if (capacity_ == plan_.rows) return;
-  row_store grown(*values_.get_allocator().parameters, plan_, plan_.rows, plan_.rows > plan_.most_sparse, common_);
-  for (size_t place = 0; place < entries_.size(); ++place) {
-    const size_t to = grown.place_of(entries_[place].row);
-    grown.stamp(to) = entries_[place].stamp;
-    std::copy_n(values(place), plan_.floats, grown.values(to));
+void row_store::grow_to_all_rows() {
+  if (capacity_ == plan_.row_count) return;
+  row_store grown(*values_.get_allocator().parameters, plan_, plan_.row_count, plan_.row_count > plan_.max_sparse_rows,
+                  initial_step_);
+  for (size_t slot = 0; slot < entries_.size(); ++slot) {
+    const size_t new_slot = grown.find_or_add_slot(entries_[slot].row);
+    grown.last_step(new_slot) = entries_[slot].last_step;
+    std::copy_n(values(slot), plan_.floats_per_row, grown.values(new_slot));
   }
   swap(grown);
 }
@@ -59,10 +61,10 @@ void row_store::make_room_for_all() {
 void row_store::swap(row_store& other) noexcept {
   std::swap(plan_, other.plan_);
   std::swap(capacity_, other.capacity_);
-  std::swap(common_, other.common_);
+  std::swap(initial_step_, other.initial_step_);
   entries_.swap(other.entries_);
   buckets_.swap(other.buckets_);
-  stamps_.swap(other.stamps_);
+  last_steps_.swap(other.last_steps_);
   values_.swap(other.values_);
 }
 

@@ -1,6 +1,6 @@
-// What the optimizer keeps for the rows of a dictionary: accumulators, and a stamp, the step after which they were
-// last brought up to date. Few rows lie in a table, found by their numbers; many get a place each, and the store is
-// dense then.
+// The optimizer's state for the rows of an embedding table: the accumulators of each row, and the number of steps that
+// have been applied to the row. A sparse store is a hash table with some of the rows. A dense store has a slot for
+// every row.
 #pragma once
 
 #include "foundation/memory.h"
@@ -10,12 +10,12 @@
 
 namespace velt {
 
-// Containers that take their memory from a layer's parameters.
+// An allocator for containers that uses the functions in a layer's parameters.
 template <class T> struct filter_allocator {
   using value_type = T;
   const filter_parameters* parameters;
 
-  explicit filter_allocator(const filter_parameters& from) : parameters(&from) {}
+  explicit filter_allocator(const filter_parameters& filter_memory) : parameters(&filter_memory) {}
   template <class U> filter_allocator(const filter_allocator<U>& other) : parameters(other.parameters) {}
   T* allocate(size_t count) {
     if (void* const memory = filter_alloc(parameters, count * sizeof(T))) return static_cast<T*>(memory);
@@ -27,42 +27,45 @@ template <class T> struct filter_allocator {
 template <class T> using filter_vector = std::vector<T, filter_allocator<T>>;
 
 struct row_store_plan {
-  size_t rows = 0, floats = 0;                   // of the dictionary; of a row's accumulators
-  size_t first_capacity = 0, most_sparse = 0;    // a table for so many rows at first; a larger one is dense
+  size_t row_count = 0, floats_per_row = 0;      // rows of the embedding table; accumulator elements of a row
+  size_t initial_capacity = 0, max_sparse_rows = 0;  // the hash table's capacity at first; stores with more than
+                                                     // `max_sparse_rows` rows are dense
   float buckets_per_row = 0;
 };
 
-// Whatever adds a row may throw for want of memory, and has changed nothing then.
+// Functions that add rows throw if memory is exhausted. Then nothing has changed.
 class row_store {
  public:
-  struct entry { uint64_t row, stamp, next; };   // `next`: of the same bucket, counted from 1; 0 ends it
+  struct entry { uint64_t row, last_step, next; };  // `next`: the next entry in the same bucket, counted from 1, or 0
 
-  // Rows that were never added have the stamp `common`, and accumulators of 0.
-  row_store(const filter_parameters& memory, const row_store_plan& plan, uint64_t common = 0)
-      : row_store(memory, plan, plan.first_capacity, plan.first_capacity >= plan.most_sparse, common) {}
+  // `initial_step` steps have been applied to rows that aren't in the store yet. Their accumulators are 0.
+  row_store(const filter_parameters& memory, const row_store_plan& plan, uint64_t initial_step = 0)
+      : row_store(memory, plan, plan.initial_capacity, plan.initial_capacity >= plan.max_sparse_rows, initial_step) {}
 
-  size_t place_of(size_t row);                   // adds the row when it has none
-  uint64_t& stamp(size_t place) { return is_dense() ? stamps_[place] : entries_[place].stamp; }
-  float* values(size_t place) { return values_.data() + place * plan_.floats; }
+  size_t find_or_add_slot(size_t row);           // adds the row if it isn't in the store
+  uint64_t& last_step(size_t slot) { return is_dense() ? last_steps_[slot] : entries_[slot].last_step; }
+  float* values(size_t slot) { return values_.data() + slot * plan_.floats_per_row; }
 
-  void fetch(size_t row) const;                  // ahead of its use, where its place is known without looking
+  void prefetch(size_t row) const;               // prefetches what can be located without a search
 
-  bool is_dense() const { return !stamps_.empty() || plan_.rows == 0; }
-  size_t count() const { return is_dense() ? plan_.rows : entries_.size(); }
-  size_t row_at(size_t place) const { return is_dense() ? place : entries_[place].row; }
+  bool is_dense() const { return !last_steps_.empty() || plan_.row_count == 0; }
+  size_t slot_count() const { return is_dense() ? plan_.row_count : entries_.size(); }
+  size_t row_of_slot(size_t slot) const { return is_dense() ? slot : entries_[slot].row; }
   const entry* entries() const { return is_dense() ? nullptr : entries_.data(); }
 
-  void make_room_for_all();
+  void grow_to_all_rows();
   void swap(row_store& other) noexcept;
 
  private:
-  row_store(const filter_parameters& memory, const row_store_plan& plan, size_t capacity, bool dense, uint64_t common);
+  row_store(const filter_parameters& memory, const row_store_plan& plan, size_t capacity, bool is_dense,
+            uint64_t initial_step);
 
   row_store_plan plan_;
   size_t capacity_;
-  uint64_t common_;
+  uint64_t initial_step_;
   filter_vector<entry> entries_;
-  filter_vector<uint64_t> buckets_, stamps_;     // the first entry of each bucket; dense: a stamp for each row
+  filter_vector<uint64_t> buckets_, last_steps_;  // the first entry of each bucket; for a dense store, the last step of
+                                                  // each row
   filter_vector<float> values_;
 };
 

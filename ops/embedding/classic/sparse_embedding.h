@@ -1,4 +1,4 @@
-// An embedding whose dictionary is trained row by row.
+// The sparse embedding layer, whose table is trained row by row.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -9,32 +9,32 @@
 namespace velt {
 
 struct sparse_embedding_filter : embedding_filter {
-  growing_filter_parameters memory;              // what everything below takes its memory from
+  growing_filter_parameters memory;              // allocates the memory of all members below
   row_optimizer optimizer;
-  row_store_plan plan;
+  row_store_plan store_plan;
   row_store store;
-  filter_vector<float> zeros, before;            // see row_optimizer::catch_up
-  uint64_t steps = 0;
-  bool skips_lazy_updates, has_ended = false;    // ended: the dictionary went on without the layer
+  filter_vector<float> zeros, old_values;        // arguments of row_optimizer::apply_missed_steps
+  uint64_t step_count = 0;
+  bool skips_lazy_updates, is_detached = false;  // detached: the table is trained further without the layer
 
-  // Throws when there is no memory.
+  // Throws if memory is exhausted.
   sparse_embedding_filter(const embedding_filter& embedding, uint32_t function, const void* fields,
                           const sparse_embedding_filter_parameters& parameters);
 
-  size_t item_floats() const { return zeros.size(); }
-  float* row(size_t index) const {
-    return static_cast<float*>(dictionary.data) + static_cast<ptrdiff_t>(index) * dictionary.stride[item_rank()];
+  size_t row_length() const { return zeros.size(); }
+  float* row_ptr(size_t index) const {
+    return static_cast<float*>(table.data) + static_cast<ptrdiff_t>(index) * table.stride[row_rank()];
   }
-  // Gives a row the steps that it has missed. Throws when the store cannot grow; the row is as it was then.
-  void catch_up(size_t index);
-  // The same up to a step, for a row and its place in the store.
-  void take_missed_steps(size_t index, size_t place, uint64_t until) noexcept;
-  bool catches_up() const { return !skips_lazy_updates && steps != 0; }
+  // Applies all steps that a row has missed. Throws if the store can't grow; then the row is unchanged.
+  void apply_lazy_updates(size_t index);
+  // Applies the missed steps before `end_step` to a row, which has this slot in the store.
+  void apply_missed_steps(size_t index, size_t slot, uint64_t end_step) noexcept;
+  bool has_lazy_updates() const { return !skips_lazy_updates && step_count != 0; }
 };
 
 extern const filter_family sparse_embedding_family;
 
-// The bodies of the interface's functions.
+// Implementations of the public functions.
 sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameters& layer, uint32_t function,
                                                  const void* fields,
                                                  const sparse_embedding_filter_parameters* parameters);
@@ -44,7 +44,7 @@ int sparse_embedding_backward(const sparse_embedding_filter& filter, const filte
 int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const sparse_tensor& dictionary_delta,
                                     const void* new_fields);
 
-// False after a message.
+// Return false after a message.
 bool sparse_embedding_get_representation(sparse_embedding_filter& filter, uint64_t accumulators, sparse_tensor* out,
                                          uint64_t* time_step, uint64_t* change_count, const uint64_t** change_steps,
                                          const void** changed_fields);
@@ -56,6 +56,6 @@ struct field_changes {
 bool sparse_embedding_set_representation(sparse_embedding_filter& filter, uint64_t accumulators,
                                          const sparse_tensor* values, uint64_t time_step, const field_changes& changes);
 bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArrayDescriptor* dictionary,
-                                uint64_t accumulators, const VELTNDArrayDescriptor* const* given);
+                                uint64_t accumulators, const VELTNDArrayDescriptor* const* tensors);
 
 }  // namespace velt

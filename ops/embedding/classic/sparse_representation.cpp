@@ -1,8 +1,8 @@
-// What a sparse embedding has learned, handed out, taken back, and turned into dense tensors.
+// Saves and restores the training state of a sparse embedding layer, and writes it to dense tensors.
 #include "foundation/layout.h"
 #include "foundation/message.h"
 #include "ops/data_movement/arrange.h"
-#include "ops/embedding/classic/embedding_items.h"
+#include "ops/embedding/classic/embedding_rows.h"
 #include "ops/embedding/classic/sparse_embedding.h"
 
 #include <algorithm>
@@ -10,24 +10,25 @@
 namespace velt {
 namespace {
 
-template <class... T> bool complain_of(const char* call, format_for<T...> why, T... values) {
-  return log_error("VELT %s: %s", call, why.with(values...).c_str());
+template <class... T> bool log_call_error(const char* call, format_for<T...> format, T... values) {
+  return log_error("VELT %s: %s", call, format.with(values...).c_str());
 }
 
 }  // namespace
 
-// --- Handing out ---------------------------------------------------------------------------------------------
+// --- Saving --------------------------------------------------------------------------------------------------
 
 namespace {
 
-// Without accumulators nobody is told which rows are known, and whoever takes them back counts on all.
-bool catch_up_known_rows(sparse_embedding_filter& filter) {
+// Applies the lazy updates of all rows in the store. Without accumulators, the caller doesn't learn which rows these
+// are, and the restored layer considers all rows up to date. So they are applied to all rows of the table.
+bool update_stored_rows(sparse_embedding_filter& filter) {
   row_store& store = filter.store;
   try {
-    if (filter.optimizer.accumulators() == 0)
-      for (size_t row = 0; row < filter.item_count(); ++row) filter.catch_up(row);
+    if (filter.optimizer.accumulator_count() == 0)
+      for (size_t row = 0; row < filter.row_count(); ++row) filter.apply_lazy_updates(row);
     else
-      for (size_t place = 0; place < store.count(); ++place) filter.catch_up(store.row_at(place));
+      for (size_t slot = 0; slot < store.slot_count(); ++slot) filter.apply_lazy_updates(store.row_of_slot(slot));
     return true;
   } catch (const std::exception&) {
     return false;
@@ -42,78 +43,78 @@ bool sparse_embedding_get_representation(sparse_embedding_filter& filter, uint64
   constexpr const char* call = "Sparse Embedding Get Representation";
   const row_optimizer& optimizer = filter.optimizer;
   row_store& store = filter.store;
-  if (filter.has_ended) return complain_of(call, "Filter is no longer valid");
-  if (accumulators != optimizer.accumulators())
-    return complain_of(call, "Unexpected value for num_accumulators=%zu (expected %zu)", size_t{accumulators},
-                       optimizer.accumulators());
-  if (!time_step || (accumulators != 0 && !out)) return complain_of(call, "There is no place for the results");
-  if (!filter.skips_lazy_updates && !catch_up_known_rows(filter)) return false;
+  if (filter.is_detached) return log_call_error(call, "Filter is no longer valid");
+  if (accumulators != optimizer.accumulator_count())
+    return log_call_error(call, "Unexpected value for num_accumulators=%zu (expected %zu)", size_t{accumulators},
+                          optimizer.accumulator_count());
+  if (!time_step || (accumulators != 0 && !out)) return log_call_error(call, "There is no place for the results");
+  if (!filter.skips_lazy_updates && !update_stored_rows(filter)) return false;
 
-  *time_step = filter.steps;
+  *time_step = filter.step_count;
   if (change_count) {
-    *change_count = optimizer.changes();
+    *change_count = optimizer.change_count();
     if (!change_steps)
-      return complain_of(call, "num_opt_field_changes!=NULL but opt_field_changes_indices is NULL");
+      return log_call_error(call, "num_opt_field_changes!=NULL but opt_field_changes_indices is NULL");
     *change_steps = optimizer.change_steps();
-    if (!changed_fields) return complain_of(call, "num_opt_field_changes!=NULL but opt_field_changes is NULL");
+    if (!changed_fields) return log_call_error(call, "num_opt_field_changes!=NULL but opt_field_changes is NULL");
     *changed_fields = optimizer.changed_fields();
-  } else if (optimizer.changes() != 0) {
-    return complain_of(
+  } else if (optimizer.change_count() != 0) {
+    return log_call_error(
         call, "num_opt_field_changes=NULL, but optimization fields of filter have previosuly been updated");
   }
 
-  sparse_tensor all{};
-  all.count = store.count();
-  all.indices.layout = VELTDataLayoutVector;
-  all.indices.size[0] = 1;
-  all.indices.data = const_cast<row_store::entry*>(store.entries());
-  all.indices.data_type = VELTDataTypeUInt64;
-  all.indices_stride = sizeof(row_store::entry) / sizeof(uint64_t);
-  all.values.layout = static_cast<VELTDataLayout>(filter.item_rank() << 16 | 0x8000);
-  std::copy_n(filter.dictionary.size, filter.item_rank(), all.values.size);
-  all.values.data_type = VELTDataTypeFloat32;
-  all.values_stride = filter.plan.floats;
+  sparse_tensor tensor{};
+  tensor.count = store.slot_count();
+  tensor.indices.layout = VELTDataLayoutVector;
+  tensor.indices.size[0] = 1;
+  tensor.indices.data = const_cast<row_store::entry*>(store.entries());
+  tensor.indices.data_type = VELTDataTypeUInt64;
+  tensor.indices_stride = sizeof(row_store::entry) / sizeof(uint64_t);
+  tensor.values.layout = static_cast<VELTDataLayout>(filter.row_rank() << 16 | 0x8000);
+  std::copy_n(filter.table.size, filter.row_rank(), tensor.values.size);
+  tensor.values.data_type = VELTDataTypeFloat32;
+  tensor.values_stride = filter.store_plan.floats_per_row;
   for (size_t i = 0; i < accumulators; ++i) {
-    out[i] = all;
-    out[i].values.data = store.values(0) + i * filter.item_floats();
+    out[i] = tensor;
+    out[i].values.data = store.values(0) + i * filter.row_length();
   }
   return true;
 }
 
-// --- Taking back ---------------------------------------------------------------------------------------------
+// --- Restoring -----------------------------------------------------------------------------------------------
 
 namespace {
 
-template <class... T> bool complain_of_values(format_for<T...> why, T... values) {
-  return complain_of("Embedding Set Sparse Optimizer Context", why.with(values...).c_str());
+template <class... T> bool log_values_error(format_for<T...> format, T... values) {
+  return log_call_error("Embedding Set Sparse Optimizer Context", format.with(values...).c_str());
 }
 
 bool check_values(const sparse_embedding_filter& filter, std::span<const sparse_tensor> values) {
   const sparse_tensor& first = values[0];
-  if (layout_rank(first.indices.layout) != 1) return complain_of_values("values[0]->indices must have dimension 1");
-  if (first.indices.size[0] != 1) return complain_of_values("values[0]->indices.size[0] must be 1");
-  for (const sparse_tensor& each : values) {
-    if (first.count != 0 && !each.values.data) return complain_of_values("Expected values to have data");
-    if (each.indices.data != first.indices.data)
-      return complain_of_values(
+  if (layout_rank(first.indices.layout) != 1) return log_values_error("values[0]->indices must have dimension 1");
+  if (first.indices.size[0] != 1) return log_values_error("values[0]->indices.size[0] must be 1");
+  for (const sparse_tensor& accumulator : values) {
+    if (first.count != 0 && !accumulator.values.data) return log_values_error("Expected values to have data");
+    if (accumulator.indices.data != first.indices.data)
+      return log_values_error(
           "Expected values indices descriptors to be identical (that is point to the same data)");
-    if (each.indices.layout != first.indices.layout || each.indices.size[0] != 1 ||
-        each.indices_stride != first.indices_stride)
-      return complain_of_values("Expected values indices descriptors to be identical");
-    view item;
-    if (ndarray_to_canonical(each.values, item) != 0 || item.rank != filter.item_rank() ||
-        !std::equal(item.size, item.size + item.rank, filter.dictionary.size) ||
-        !element_conversion(item.data_type, VELTDataTypeFloat32))
-      return complain_of_values("Expected values to match shape of dictionary");
+    if (accumulator.indices.layout != first.indices.layout || accumulator.indices.size[0] != 1 ||
+        accumulator.indices_stride != first.indices_stride)
+      return log_values_error("Expected values indices descriptors to be identical");
+    view row;
+    if (ndarray_to_canonical(accumulator.values, row) != 0 || row.rank != filter.row_rank() ||
+        !std::equal(row.size, row.size + row.rank, filter.table.size) ||
+        !element_conversion(row.data_type, VELTDataTypeFloat32))
+      return log_values_error("Expected values to match shape of dictionary");
   }
   if (first.indices.data && !is_index_type(first.indices.data_type))
-    return complain_of_values("Unsupported data type of indices");
-  return is_one_run(filter.dictionary, {0, filter.item_rank()}) ||
-         complain_of_values("Dictionary items must be contiguous");
+    return log_values_error("Unsupported data type of indices");
+  return are_contiguous(filter.table, {0, filter.row_rank()}) ||
+         log_values_error("Dictionary items must be contiguous");
 }
 
-// The row of an entry; entries without indices are the rows themselves.
-size_t row_of(const sparse_tensor& values, size_t entry) {
+// Returns the row of an entry. If there are no indices, entry i belongs to row i.
+size_t get_row_index(const sparse_tensor& values, size_t entry) {
   size_t row = entry;
   if (values.indices.data)
     with_type(values.indices.data_type, [&]<class T>(std::type_identity<T>) {
@@ -123,32 +124,32 @@ size_t row_of(const sparse_tensor& values, size_t entry) {
   return row;
 }
 
-// Fills an empty store. False after a message.
+// Fills an empty store. Returns false after a message if a row doesn't exist.
 bool load_rows(const sparse_embedding_filter& filter, std::span<const sparse_tensor> values, uint64_t time_step,
                row_store& store) {
   for (size_t j = 0; j < values[0].count; ++j) {
-    const size_t row = row_of(values[0], j);
-    if (row >= filter.item_count())
-      return complain_of_values("Row %zu is out of range [0, %zu)", row, filter.item_count());
-    store.stamp(store.place_of(row)) = time_step;
+    const size_t row = get_row_index(values[0], j);
+    if (row >= filter.row_count())
+      return log_values_error("Row %zu is out of range [0, %zu)", row, filter.row_count());
+    store.last_step(store.find_or_add_slot(row)) = time_step;
   }
   for (size_t i = 0; i < values.size(); ++i) {
-    view from;
-    ndarray_to_canonical(values[i].values, from);
-    const item_copy copy(filter.dictionary, from, filter, terms_of(from));
+    view in;
+    ndarray_to_canonical(values[i].values, in);
+    const row_copy copy(filter.table, in, filter, get_copy_terms(in));
     for (size_t j = 0; j < values[0].count; ++j)
-      copy(store.values(store.place_of(row_of(values[0], j))) + i * filter.item_floats(),
-           element_ptr(from, j * values[i].values_stride));
+      copy(store.values(store.find_or_add_slot(get_row_index(values[0], j))) + i * filter.row_length(),
+           element_ptr(in, j * values[i].values_stride));
   }
   return true;
 }
 
 bool check_changes(const row_optimizer& optimizer, const field_changes& changes) {
   if (changes.count != 0 && (!changes.steps || !changes.fields))
-    return complain_of_values("Changes of the optimizer's fields need their steps and fields");
+    return log_values_error("Changes of the optimizer's fields need their steps and fields");
   for (size_t i = 0; i < changes.count; ++i)
-    if (!optimizer.has_room_for(static_cast<const std::byte*>(changes.fields) + i * optimizer.fields_size()))
-      return complain_of_values("The fields need more accumulators than the filter was made with");
+    if (!optimizer.has_enough_accumulators(static_cast<const std::byte*>(changes.fields) + i * optimizer.fields_size()))
+      return log_values_error("The fields need more accumulators than the filter was made with");
   return true;
 }
 
@@ -157,23 +158,23 @@ bool check_changes(const row_optimizer& optimizer, const field_changes& changes)
 bool sparse_embedding_set_representation(sparse_embedding_filter& filter, uint64_t accumulators,
                                          const sparse_tensor* values, uint64_t time_step,
                                          const field_changes& changes) {
-  if (filter.has_ended) return complain_of("Sparse Embedding Set Representation", "Filter is no longer valid");
+  if (filter.is_detached) return log_call_error("Sparse Embedding Set Representation", "Filter is no longer valid");
   row_optimizer& optimizer = filter.optimizer;
-  if (accumulators != optimizer.accumulators())
-    return complain_of_values("Expected %zu accumulators", optimizer.accumulators());
-  if (accumulators != 0 && !values) return complain_of_values("values must not be NULL");
-  const std::span<const sparse_tensor> given(values, accumulators);
-  if ((!given.empty() && !check_values(filter, given)) || !check_changes(optimizer, changes)) return false;
+  if (accumulators != optimizer.accumulator_count())
+    return log_values_error("Expected %zu accumulators", optimizer.accumulator_count());
+  if (accumulators != 0 && !values) return log_values_error("values must not be NULL");
+  const std::span<const sparse_tensor> tensors(values, accumulators);
+  if ((!tensors.empty() && !check_values(filter, tensors)) || !check_changes(optimizer, changes)) return false;
   try {
-    row_store store(filter.memory, filter.plan, given.empty() ? time_step : 0);
-    if (!given.empty() && !load_rows(filter, given, time_step, store)) return false;
+    row_store store(filter.memory, filter.store_plan, tensors.empty() ? time_step : 0);
+    if (!tensors.empty() && !load_rows(filter, tensors, time_step, store)) return false;
     if (!optimizer.reserve(changes.count)) return false;
     filter.store.swap(store);
   } catch (const std::exception&) {
     return false;
   }
   optimizer.restore(changes.count, changes.steps, changes.fields);
-  filter.steps = time_step;
+  filter.step_count = time_step;
   return true;
 }
 
@@ -181,53 +182,54 @@ bool sparse_embedding_set_representation(sparse_embedding_filter& filter, uint64
 
 namespace {
 
-bool check_accumulator(const sparse_embedding_filter& filter, const VELTNDArrayDescriptor* given, size_t i, view& to) {
+bool check_accumulator(const sparse_embedding_filter& filter, const VELTNDArrayDescriptor* descriptor, size_t i,
+                       view& out) {
   constexpr const char* call = "Sparse Embedding Get Dense";
-  if (!given || !given->data) return complain_of(call, "accumulator[%zu] is NULL", i);
-  const size_t rank = filter.item_rank();
-  const view& dictionary = filter.dictionary;
-  if (ndarray_to_canonical(*given, to) != 0 || to.rank != rank + 1)
-    return complain_of(call, "Unexpected number of dimensions for accumulator[%zu]", i);
-  if (to.data_type != VELTDataTypeFloat32)
-    return complain_of(call, "Unsupported data type for accumulator[%zu]", i);
-  if (!same_sizes(to, dictionary)) return complain_of(call, "Unexpected shape for accumulator[%zu]", i);
-  return is_one_run(to, {0, rank}) ||
-         complain_of(call, "accumulator[%zu] must be contiguous in dictionary item dimensions", i);
+  if (!descriptor || !descriptor->data) return log_call_error(call, "accumulator[%zu] is NULL", i);
+  const size_t rank = filter.row_rank();
+  const view& dictionary = filter.table;
+  if (ndarray_to_canonical(*descriptor, out) != 0 || out.rank != rank + 1)
+    return log_call_error(call, "Unexpected number of dimensions for accumulator[%zu]", i);
+  if (out.data_type != VELTDataTypeFloat32)
+    return log_call_error(call, "Unsupported data type for accumulator[%zu]", i);
+  if (!same_sizes(out, dictionary)) return log_call_error(call, "Unexpected shape for accumulator[%zu]", i);
+  return are_contiguous(out, {0, rank}) ||
+         log_call_error(call, "accumulator[%zu] must be contiguous in dictionary item dimensions", i);
 }
 
 }  // namespace
 
 bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArrayDescriptor* dictionary,
-                                uint64_t accumulators, const VELTNDArrayDescriptor* const* given) {
+                                uint64_t accumulators, const VELTNDArrayDescriptor* const* tensors) {
   constexpr const char* call = "Sparse Embedding Get Dense";
-  if (filter.has_ended) return complain_of(call, "Filter is no longer valid");
+  if (filter.is_detached) return log_call_error(call, "Filter is no longer valid");
   try {
-    filter.store.make_room_for_all();            // while the filter can still go on
+    filter.store.grow_to_all_rows();             // before the layer is detached, since this may fail
   } catch (const std::exception&) {
     return false;
   }
-  if (accumulators != 0 && accumulators != filter.optimizer.accumulators())
-    return complain_of(call, "Unexpected value for num_accumulators=%zu (expected %zu)", size_t{accumulators},
-                       filter.optimizer.accumulators());
-  view to[3];
+  if (accumulators != 0 && accumulators != filter.optimizer.accumulator_count())
+    return log_call_error(call, "Unexpected value for num_accumulators=%zu (expected %zu)", size_t{accumulators},
+                          filter.optimizer.accumulator_count());
+  view out[3];
   for (size_t i = 0; i < accumulators; ++i)
-    if (!check_accumulator(filter, given ? given[i] : nullptr, i, to[i])) return false;
+    if (!check_accumulator(filter, tensors ? tensors[i] : nullptr, i, out[i])) return false;
 
-  const bool is_own = dictionary && dictionary->data == filter.dictionary.data;
-  filter.has_ended = is_own;
-  const size_t n = filter.item_floats(), rank = filter.item_rank();
-  for (size_t row = 0; row < filter.item_count(); ++row) {
-    filter.catch_up(row);
-    const float* const values = filter.store.values(filter.store.place_of(row));
+  const bool is_own_table = dictionary && dictionary->data == filter.table.data;
+  filter.is_detached = is_own_table;
+  const size_t n = filter.row_length(), rank = filter.row_rank();
+  for (size_t row = 0; row < filter.row_count(); ++row) {
+    filter.apply_lazy_updates(row);
+    const float* const values = filter.store.values(filter.store.find_or_add_slot(row));
     for (size_t i = 0; i < accumulators; ++i)
       std::copy_n(values + i * n, n,
-                  static_cast<float*>(to[i].data) + static_cast<ptrdiff_t>(row) * to[i].stride[rank]);
+                  static_cast<float*>(out[i].data) + static_cast<ptrdiff_t>(row) * out[i].stride[rank]);
   }
   view copy;
-  if (dictionary && !is_own && dictionary->data && ndarray_to_canonical(*dictionary, copy) == 0 &&
-      same_sizes(copy, filter.dictionary) && element_conversion(filter.dictionary.data_type, copy.data_type))
-    run_copy(*plan_copy(copy, filter.dictionary), 0, copy.data, filter.dictionary.data,
-             element_conversion(filter.dictionary.data_type, copy.data_type, terms_of(filter.dictionary)));
+  if (dictionary && !is_own_table && dictionary->data && ndarray_to_canonical(*dictionary, copy) == 0 &&
+      same_sizes(copy, filter.table) && element_conversion(filter.table.data_type, copy.data_type))
+    run_copy(*plan_copy(copy, filter.table), 0, copy.data, filter.table.data,
+             element_conversion(filter.table.data_type, copy.data_type, get_copy_terms(filter.table)));
   return true;
 }
 

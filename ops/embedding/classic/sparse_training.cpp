@@ -1,7 +1,7 @@
-// Sparse gradients of a dictionary, and the steps that they make.
+// Sparse gradients of an embedding table, and optimizer steps with such gradients.
 #include "foundation/layout.h"
 #include "foundation/message.h"
-#include "ops/embedding/classic/embedding_items.h"
+#include "ops/embedding/classic/embedding_rows.h"
 #include "ops/embedding/classic/frequent_rows.h"
 #include "ops/embedding/classic/sparse_embedding.h"
 
@@ -14,29 +14,30 @@ namespace {
 
 // --- Gradients -----------------------------------------------------------------------------------------------
 
-// Whether some entries of a tensor can be read or written.
+// Whether the entries of a tensor can be accessed.
 bool has_data(const sparse_tensor& tensor) { return tensor.indices.data && tensor.values.data; }
 
-// Where the different indices of a call have their entries. It grows with the call, not with the dictionary.
-class entries_by_index {
+// A hash table from the distinct indices of a call to their entries in the gradient. Its size depends on the number of
+// indices, not on the embedding table.
+class index_map {
  public:
   struct slot { uint64_t key, entry, count; };
 
-  entries_by_index(const filter_parameters& parameters, size_t indices)
-      : mask_(std::bit_ceil(2 * indices + 1) - 1), memory_(parameters, mask_ + 1, sizeof(slot)) {
+  index_map(const filter_parameters& parameters, size_t index_count)
+      : mask_(std::bit_ceil(2 * index_count + 1) - 1), memory_(parameters, mask_ + 1, sizeof(slot)) {
     if (memory_.data) std::fill_n(slots(), mask_ + 1, slot{});
   }
   explicit operator bool() const { return memory_.data; }
 
-  // A new one has a count of 0.
-  slot& find(uint64_t index) const {
+  // A new slot has a count of 0.
+  slot& find_or_add(uint64_t index) const {
     const uint64_t key = index + 1;
     size_t i = (key * 0x9e3779b97f4a7c15u) >> 32 & mask_;
     while (slots()[i].key != 0 && slots()[i].key != key) i = (i + 1) & mask_;
     slots()[i].key = key;
     return slots()[i];
   }
-  std::span<const slot> all() const { return {slots(), mask_ + 1}; }
+  std::span<const slot> all_slots() const { return {slots(), mask_ + 1}; }
 
  private:
   slot* slots() const { return static_cast<slot*>(memory_.data); }
@@ -44,9 +45,10 @@ class entries_by_index {
   const call_memory memory_;
 };
 
-constexpr int64_t no_index = std::numeric_limits<int64_t>::max();      // the largest value of any type marks an entry
+// stands for the largest value of any index type, which marks unused entries
+constexpr int64_t no_index = std::numeric_limits<int64_t>::max();
 
-void write_index(const sparse_tensor& gradient, size_t entry, int64_t index) {
+void store_index(const sparse_tensor& gradient, size_t entry, int64_t index) {
   with_type(gradient.indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)
       static_cast<T*>(gradient.indices.data)[entry * gradient.indices_stride] =
@@ -54,205 +56,213 @@ void write_index(const sparse_tensor& gradient, size_t entry, int64_t index) {
   });
 }
 
-// Whether a marked entry could be taken for a row.
-bool can_mark(VELTDataType type, size_t rows) {
+// Whether no row has the largest value of the index type as its index.
+bool has_unused_value(VELTDataType type, size_t row_count) {
   bool result = false;
   with_type(type, [&]<class T>(std::type_identity<T>) {
-    if constexpr (std::integral<T>) result = rows <= static_cast<uint64_t>(std::numeric_limits<T>::max());
+    if constexpr (std::integral<T>) result = row_count <= static_cast<uint64_t>(std::numeric_limits<T>::max());
   });
   return result;
 }
 
-struct gradient_call {
+struct gradient_arguments {
   const embedding_filter& filter;
   const filter_call& call;
   view out_delta, values;
-  size_t out_delta_stride, positions;
+  size_t out_delta_stride, index_count;
   sparse_tensor& gradient;
-  bool in_place;                                 // the values are those of out_delta
+  bool is_in_place;                              // the gradient's values alias `out_delta`
 
-  size_t count() const { return call.batch_size * positions; }
-  void* entry(size_t n) const { return element_ptr(values, n * gradient.values_stride); }
+  size_t total_index_count() const { return call.batch_size * index_count; }
+  void* entry_ptr(size_t entry) const { return element_ptr(values, entry * gradient.values_stride); }
 };
 
-bool complain_of(const char* what) { return log_error("VELT Embedding Backwards Sparse: %s", what); }
+bool log_backward_error(const char* reason) { return log_error("VELT Embedding Backwards Sparse: %s", reason); }
 
-bool has_item_shape(const view& values, const embedding_filter& filter) {
-  return values.rank == filter.item_rank() &&
-         std::equal(values.size, values.size + values.rank, filter.dictionary.size);
+bool has_row_shape(const view& values, const embedding_filter& filter) {
+  return values.rank == filter.row_rank() &&
+         std::equal(values.size, values.size + values.rank, filter.table.size);
 }
 
-bool check_shapes(gradient_call& g, const VELTNDArrayDescriptor& out_delta) {
-  const sparse_tensor& given = g.gradient;
-  if (given.flags & VELTNDArrayFlagBackpropAccumulate)
-    return complain_of("Accumulation of sparse weights gradient is not supported.");
+bool check_shapes(gradient_arguments& g, const VELTNDArrayDescriptor& out_delta) {
+  const sparse_tensor& gradient = g.gradient;
+  if (gradient.flags & VELTNDArrayFlagBackpropAccumulate)
+    return log_backward_error("Accumulation of sparse weights gradient is not supported.");
   if (ndarray_to_canonical(out_delta, g.out_delta) != 0 || !same_sizes(g.out_delta, g.filter.output))
-    return complain_of("out_delta must have the same shape as layer_params->o_desc");
-  if (layout_rank(given.indices.layout) != 1 || !is_index_type(given.indices.data_type))
-    return complain_of("dictionary_delta->indices must have a single dimension");
-  if (given.indices.size[0] != 1) return complain_of("dictionary_delta->indices.size[0] must be 1");
-  if (given.sparse_dimension_size[0] != g.filter.item_count())
-    return complain_of("dictionary_delta->sparse_dimension_size[0] must be num_embeddings");
-  if (ndarray_to_canonical(given.values, g.values) != 0 || !has_item_shape(g.values, g.filter))
-    return complain_of("dictionary_delta->values shape must match dictionary item shape");
-  if (g.count() != 0 && !(g.out_delta.data && has_data(given))) return complain_of("A gradient has no data");
-  return element_conversion(g.out_delta.data_type, g.values.data_type) || complain_of("Unsupported data type");
+    return log_backward_error("out_delta must have the same shape as layer_params->o_desc");
+  if (layout_rank(gradient.indices.layout) != 1 || !is_index_type(gradient.indices.data_type))
+    return log_backward_error("dictionary_delta->indices must have a single dimension");
+  if (gradient.indices.size[0] != 1) return log_backward_error("dictionary_delta->indices.size[0] must be 1");
+  if (gradient.sparse_dimension_size[0] != g.filter.row_count())
+    return log_backward_error("dictionary_delta->sparse_dimension_size[0] must be num_embeddings");
+  if (ndarray_to_canonical(gradient.values, g.values) != 0 || !has_row_shape(g.values, g.filter))
+    return log_backward_error("dictionary_delta->values shape must match dictionary item shape");
+  if (g.total_index_count() != 0 && !(g.out_delta.data && has_data(gradient)))
+    return log_backward_error("A gradient has no data");
+  return element_conversion(g.out_delta.data_type, g.values.data_type) || log_backward_error("Unsupported data type");
 }
 
-bool check_places(const gradient_call& g) {
-  const sparse_tensor& given = g.gradient;
-  if (given.indices.data == g.call.in) {
-    if (given.count != g.count())
-      return complain_of(
+bool check_in_place(const gradient_arguments& g) {
+  const sparse_tensor& gradient = g.gradient;
+  if (gradient.indices.data == g.call.in) {
+    if (gradient.count != g.total_index_count())
+      return log_backward_error(
           "For in-place indices, dictionary_delta->count must equal the total size of layer_params->i_desc * "
           "batch_size");
     const view& indices = g.filter.indices;
-    if (g.positions * given.indices_stride != g.call.in_stride || given.indices.data_type != indices.data_type ||
-        !is_one_run(indices, {0, indices.rank}, given.indices_stride))
-      return complain_of("For in-place indices, input must be contiguous");
+    if (g.index_count * gradient.indices_stride != g.call.in_stride ||
+        gradient.indices.data_type != indices.data_type ||
+        !are_contiguous(indices, {0, indices.rank}, gradient.indices_stride))
+      return log_backward_error("For in-place indices, input must be contiguous");
   }
-  if (!g.in_place) return true;
-  if (given.count != g.count())
-    return complain_of(
+  if (!g.is_in_place) return true;
+  if (gradient.count != g.total_index_count())
+    return log_backward_error(
         "For in-place values, dictionary_delta->count must equal the total size of out_delta * batch_size");
-  if (g.out_delta_stride != g.positions * given.values_stride || g.values.data_type != g.out_delta.data_type ||
-      !is_one_run(g.out_delta, {g.filter.item_rank(), g.out_delta.rank}, given.values_stride))
-    return complain_of("For in-place values, out_delta must be contiguous in its indexing dimensions");
-  return can_mark(given.indices.data_type, g.filter.item_count()) ||
-         complain_of("For in-place values, the type of the indices must have a value that is no row");
+  if (g.out_delta_stride != g.index_count * gradient.values_stride || g.values.data_type != g.out_delta.data_type ||
+      !are_contiguous(g.out_delta, {g.filter.row_rank(), g.out_delta.rank}, gradient.values_stride))
+    return log_backward_error("For in-place values, out_delta must be contiguous in its indexing dimensions");
+  return has_unused_value(gradient.indices.data_type, g.filter.row_count()) ||
+         log_backward_error("For in-place values, the type of the indices must have a value that is no row");
 }
 
-// Calls f(index, item) for every position of the call.
-template <class F> void for_each_gradient(const gradient_call& g, const F& f) {
-  const size_t rank = g.filter.item_rank();
-  const size_t packed = spanned_elements(g.out_delta).value_or(0);
-  const size_t stride = g.out_delta_stride ? g.out_delta_stride : packed;
-  for (size_t b = 0; b < g.call.batch_size; ++b)
-    for_each_position(g.filter.indices, element_ptr(g.call.in, g.filter.indices.data_type, b * g.call.in_stride),
-                      g.out_delta.stride + rank, [&](int64_t index, ptrdiff_t at) {
-                        f(index, element_ptr(g.out_delta, at + static_cast<ptrdiff_t>(b * stride)));
+// Calls f(index, gradient) for each index of the call.
+template <class F> void for_each_gradient(const gradient_arguments& g, const F& f) {
+  const size_t rank = g.filter.row_rank();
+  const size_t packed_size = spanned_elements(g.out_delta).value_or(0);
+  const size_t stride = g.out_delta_stride ? g.out_delta_stride : packed_size;
+  for (size_t batch_item = 0; batch_item < g.call.batch_size; ++batch_item)
+    for_each_position(g.filter.indices,
+                      element_ptr(g.call.in, g.filter.indices.data_type, batch_item * g.call.in_stride),
+                      g.out_delta.stride + rank, [&](int64_t index, ptrdiff_t offset) {
+                        f(index, element_ptr(g.out_delta, offset + static_cast<ptrdiff_t>(batch_item * stride)));
                       });
 }
 
-bool check_indices(const gradient_call& g) {
-  std::optional<int64_t> wrong;
+bool check_indices(const gradient_arguments& g) {
+  std::optional<int64_t> invalid_index;
   for_each_gradient(g, [&](int64_t index, const void*) {
-    if (index != g.filter.padding_index && static_cast<uint64_t>(index) >= g.filter.item_count())
-      wrong = wrong.value_or(index);
+    if (index != g.filter.padding_index && static_cast<uint64_t>(index) >= g.filter.row_count())
+      invalid_index = invalid_index.value_or(index);
   });
-  return !wrong || log_error("VELT Embedding ApplyBackward: Input value %zu out of range", static_cast<size_t>(*wrong));
+  return !invalid_index ||
+         log_error("VELT Embedding ApplyBackward: Input value %zu out of range", static_cast<size_t>(*invalid_index));
 }
 
-// The sums of all gradients of items, or means that grow with their number. A mean of very many is a sum until the end.
-class item_sums {
+// Adds gradients to the entries of their rows. If gradients are scaled by frequency, an entry holds the mean of its
+// gradients. From `max_fp32_terms` gradients on, it holds their sum, which `finish` divides.
+class entry_sums {
  public:
-  // Throws without memory.
-  explicit item_sums(const gradient_call& g)
-      : g_(g), from_(g.in_place ? g.values : g.out_delta), add_(g.values, from_, g.filter, terms_of(from_, true)),
-        scale_(g.values, g.values, g.filter, terms_of(g.values)),
-        frequent_(g.count(), element_count(g.values), g.filter.parameters) {}
+  // Throws if memory is exhausted.
+  explicit entry_sums(const gradient_arguments& g)
+      : g_(g), in_(g.is_in_place ? g.values : g.out_delta),
+        add_(g.values, in_, g.filter, get_copy_terms(in_, true)),
+        scale_(g.values, g.values, g.filter, get_copy_terms(g.values)),
+        frequent_(g.total_index_count(), element_count(g.values), g.filter.parameters) {}
 
-  // To an entry that has gradients.
-  void add(entries_by_index::slot& known, const void* item) {
-    void* const to = g_.entry(known.entry);
-    if (is_mean(known.count)) {
-      const float part = 1 / static_cast<float>(known.count + 1), rest = static_cast<float>(known.count) * part;
-      scale_(to, to, rest);
-      add_(to, item, part);
+  // Adds a gradient to an entry that already has one.
+  void add(index_map::slot& slot, const void* row) {
+    void* const sum = g_.entry_ptr(slot.entry);
+    if (is_mean(slot.count)) {
+      const float new_weight = 1 / static_cast<float>(slot.count + 1),
+                  old_weight = static_cast<float>(slot.count) * new_weight;
+      scale_(sum, sum, old_weight);
+      add_(sum, row, new_weight);
     } else {
-      add_(to, item);
+      add_(sum, row);
     }
-    if (++known.count % max_fp32_terms != 0) return;
-    if (is_mean(known.count - 1)) scale_(to, to, static_cast<float>(known.count));
-    frequent_.flush_sums(static_cast<float*>(to));
+    if (++slot.count % max_fp32_terms != 0) return;
+    if (is_mean(slot.count - 1)) scale_(sum, sum, static_cast<float>(slot.count));
+    frequent_.flush_sums(static_cast<float*>(sum));
   }
-  void finish(const entries_by_index& entries) const {
+  void finish(const index_map& entries) const {
     frequent_.finish();
     if (frequent_.empty() || !g_.filter.scales_by_frequency) return;
-    for (const entries_by_index::slot& each : entries.all())
-      if (each.count >= max_fp32_terms) {
-        void* const to = g_.entry(each.entry);
-        scale_(to, to, 1 / static_cast<float>(each.count));
+    for (const index_map::slot& slot : entries.all_slots())
+      if (slot.count >= max_fp32_terms) {
+        void* const sum = g_.entry_ptr(slot.entry);
+        scale_(sum, sum, 1 / static_cast<float>(slot.count));
       }
   }
 
  private:
-  // Whether an entry with so many gradients holds their mean.
+  // Whether an entry with this number of gradients holds their mean.
   bool is_mean(uint64_t count) const { return g_.filter.scales_by_frequency && count < max_fp32_terms; }
 
-  const gradient_call& g_;
-  const view& from_;
-  const item_copy add_, scale_;
+  const gradient_arguments& g_;
+  const view& in_;
+  const row_copy add_, scale_;
   frequent_rows frequent_;
 };
 
-// Calls take(slot, gradient) for all but those of the padding; the first for an item gives it an entry. Answers the
-// number of entries: one for each item, or in place one for each position, of which the first for an item gets the sum,
-// and the others are marked.
-template <class F> size_t number_entries(const gradient_call& g, const entries_by_index& entries, const F& take) {
-  size_t written = 0;
-  for_each_gradient(g, [&](int64_t index, const void* item) {
+// Assigns an entry to each distinct row, and calls process(slot, gradient) for each index except the padding index.
+// Returns the number of entries. If the gradient is computed in place, there is an entry for each index: the first one
+// of a row belongs to the row, and the others are marked as unused.
+template <class F> size_t assign_entries(const gradient_arguments& g, const index_map& entries, const F& process) {
+  size_t entry_count = 0;
+  for_each_gradient(g, [&](int64_t index, const void* row) {
     bool is_new = false;
     if (index != g.filter.padding_index) {
-      entries_by_index::slot& known = entries.find(static_cast<uint64_t>(index));
-      is_new = known.count == 0;
-      if (is_new) known.entry = written;
-      take(known, item);
+      index_map::slot& slot = entries.find_or_add(static_cast<uint64_t>(index));
+      is_new = slot.count == 0;
+      if (is_new) slot.entry = entry_count;
+      process(slot, row);
     }
-    if (!is_new && !g.in_place) return;
-    write_index(g.gradient, written, is_new ? index : no_index);
-    ++written;
+    if (!is_new && !g.is_in_place) return;
+    store_index(g.gradient, entry_count, is_new ? index : no_index);
+    ++entry_count;
   });
-  return written;
+  return entry_count;
 }
 
-// Into rows of floats, as optimizers want them.
-size_t collect(const gradient_call& g, const entries_by_index& entries) {
-  const item_copy store(g.values, g.out_delta, g.filter, terms_of(g.out_delta));
-  item_sums sums(g);
-  const size_t written = number_entries(g, entries, [&](entries_by_index::slot& known, const void* item) {
-    if (known.count > 0) return sums.add(known, item);
-    known.count = 1;
-    if (!g.in_place) store(g.entry(known.entry), item);
+// For fp32 values in contiguous rows, as optimizers need them. Adds the gradients in place.
+size_t sum_fp32_gradients(const gradient_arguments& g, const index_map& entries) {
+  const row_copy store(g.values, g.out_delta, g.filter, get_copy_terms(g.out_delta));
+  entry_sums sums(g);
+  const size_t entry_count = assign_entries(g, entries, [&](index_map::slot& slot, const void* row) {
+    if (slot.count > 0) return sums.add(slot, row);
+    slot.count = 1;
+    if (!g.is_in_place) store(g.entry_ptr(slot.entry), row);
   });
   sums.finish(entries);
-  return written;
+  return entry_count;
 }
 
-// Into any values. Sums in 16 bits would stop growing: an item's gradients are added up in floats, one after the other.
-size_t collect_and_round(const gradient_call& g, const entries_by_index& entries) {
-  using part = std::pair<size_t, const void*>;             // the entry, and what is added to it
-  filter_vector<part> parts(filter_allocator<part>(g.filter.parameters));
-  parts.reserve(g.count());
+// For values of any type. Sums of 16-bit values would stop growing, so the gradients of each row are added in an fp32
+// buffer, row after row.
+size_t sum_and_round_gradients(const gradient_arguments& g, const index_map& entries) {
+  using entry_gradient = std::pair<size_t, const void*>;   // an entry, and a gradient to add to it
+  filter_vector<entry_gradient> gradients(filter_allocator<entry_gradient>(g.filter.parameters));
+  gradients.reserve(g.total_index_count());
   view row = g.values;
-  const size_t length = take_float_rows(row, row.rank);
-  filter_vector<float> sums(length, 0, parts.get_allocator());
-  filter_vector<double> totals(length, 0, parts.get_allocator());
-  const size_t written = number_entries(g, entries, [&](entries_by_index::slot& known, const void* item) {
-    ++known.count, parts.emplace_back(known.entry, item);
+  const size_t row_length = make_fp32_rows(row, row.rank);
+  filter_vector<float> sums(row_length, 0, gradients.get_allocator());
+  filter_vector<double> totals(row_length, 0, gradients.get_allocator());
+  const size_t entry_count = assign_entries(g, entries, [&](index_map::slot& slot, const void* row) {
+    ++slot.count, gradients.emplace_back(slot.entry, row);
   });
-  std::ranges::sort(parts);
+  std::ranges::sort(gradients);
 
-  const view& from = g.in_place ? g.values : g.out_delta;
-  const item_copy add(row, from, g.filter, terms_of(from, true)), give(g.values, row, g.filter, {}),
-      store(g.values, g.out_delta, g.filter, terms_of(g.out_delta));
-  const auto add_parts = [&](range some) {
-    for (size_t i = some.begin; i < some.end; ++i) add(sums.data(), parts[i].second);
+  const view& in = g.is_in_place ? g.values : g.out_delta;
+  const row_copy add(row, in, g.filter, get_copy_terms(in, true)), store_sum(g.values, row, g.filter, {}),
+      store(g.values, g.out_delta, g.filter, get_copy_terms(g.out_delta));
+  const auto add_gradients = [&](range gradient_range) {
+    for (size_t i = gradient_range.begin; i < gradient_range.end; ++i) add(sums.data(), gradients[i].second);
   };
-  for (size_t i = 0, end = 0; i < parts.size(); i = end) {
-    while (end < parts.size() && parts[end].first == parts[i].first) ++end;
-    if (end - i == 1) {                          // no sum: it stays as it is
-      if (!g.in_place) store(g.entry(parts[i].first), parts[i].second);
+  for (size_t i = 0, end = 0; i < gradients.size(); i = end) {
+    while (end < gradients.size() && gradients[end].first == gradients[i].first) ++end;
+    if (end - i == 1) {                          // a single gradient is copied unchanged
+      if (!g.is_in_place) store(g.entry_ptr(gradients[i].first), gradients[i].second);
       continue;
     }
     std::ranges::fill(sums, 0.0f);
-    if (end - i <= max_fp32_terms) add_parts({i, end});
-    else precise_sums(sums.data(), length, totals.data()).add({i, end}, max_fp32_terms, add_parts);
+    if (end - i <= max_fp32_terms) add_gradients({i, end});
+    else precise_sums(sums.data(), row_length, totals.data()).add({i, end}, max_fp32_terms, add_gradients);
     if (g.filter.scales_by_frequency)
       for (float& sum : sums) sum /= static_cast<float>(end - i);
-    give(g.entry(parts[i].first), sums.data());
+    store_sum(g.entry_ptr(gradients[i].first), sums.data());
   }
-  return written;
+  return entry_count;
 }
 
 }  // namespace
@@ -260,16 +270,17 @@ size_t collect_and_round(const gradient_call& g, const entries_by_index& entries
 int sparse_embedding_backward(const sparse_embedding_filter& filter, const filter_call& call,
                               const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
                               sparse_tensor& dictionary_delta) {
-  if (filter.has_ended) return refuse_with_errno("VELT Sparse Embedding Apply Backwards: Filter is no longer valid");
+  if (filter.is_detached) return refuse_with_errno("VELT Sparse Embedding Apply Backwards: Filter is no longer valid");
   if (!call.in) return refuse_with_errno("VELT Embedding: in must not be NULL.");
-  gradient_call g = {filter, call, {}, {}, out_delta_stride, element_count(filter.indices), dictionary_delta,
+  gradient_arguments g = {filter, call, {}, {}, out_delta_stride, element_count(filter.indices), dictionary_delta,
                      dictionary_delta.values.data == out_delta.data};
-  if (!check_shapes(g, out_delta) || !check_places(g) || !check_indices(g)) return -1;
-  const entries_by_index entries(filter.parameters, g.count());
+  if (!check_shapes(g, out_delta) || !check_in_place(g) || !check_indices(g)) return -1;
+  const index_map entries(filter.parameters, g.total_index_count());
   if (!entries) return -1;
   try {
-    const bool has_float_rows = g.values.data_type == VELTDataTypeFloat32 && is_one_run(g.values, {0, g.values.rank});
-    dictionary_delta.count = has_float_rows ? collect(g, entries) : collect_and_round(g, entries);
+    const bool has_float_rows =
+        g.values.data_type == VELTDataTypeFloat32 && are_contiguous(g.values, {0, g.values.rank});
+    dictionary_delta.count = has_float_rows ? sum_fp32_gradients(g, entries) : sum_and_round_gradients(g, entries);
     return 0;
   } catch (const std::exception&) {
     return -1;
@@ -280,56 +291,57 @@ int sparse_embedding_backward(const sparse_embedding_filter& filter, const filte
 
 namespace {
 
-bool complain_of_step(const char* what) { return log_error("VELT Embedding Sparse Optimizer Step: %s", what); }
+bool log_step_error(const char* reason) { return log_error("VELT Embedding Sparse Optimizer Step: %s", reason); }
 
-bool is_trainable(const sparse_embedding_filter& filter, const sparse_tensor& gradient) {
+bool check_step_gradient(const sparse_embedding_filter& filter, const sparse_tensor& gradient) {
   view values;
-  const size_t rank = filter.item_rank();
-  if (gradient.count != 0 && !has_data(gradient)) return complain_of_step("The gradient has no data");
+  const size_t rank = filter.row_rank();
+  if (gradient.count != 0 && !has_data(gradient)) return log_step_error("The gradient has no data");
   if (layout_rank(gradient.indices.layout) != 1 || !is_index_type(gradient.indices.data_type))
-    return complain_of_step("Expected dictionary_delta->indices to have a single dimension");
-  if (ndarray_to_canonical(gradient.values, values) != 0 || !has_item_shape(values, filter))
-    return complain_of_step("Expected dictionary_delta->values to match shape of dictionary");
-  if (!is_one_run(values, {0, rank})) return complain_of_step("Dictionary gradient items must be contiguous");
-  if (!is_one_run(filter.dictionary, {0, rank})) return complain_of_step("Dictionary items must be contiguous");
+    return log_step_error("Expected dictionary_delta->indices to have a single dimension");
+  if (ndarray_to_canonical(gradient.values, values) != 0 || !has_row_shape(values, filter))
+    return log_step_error("Expected dictionary_delta->values to match shape of dictionary");
+  if (!are_contiguous(values, {0, rank})) return log_step_error("Dictionary gradient items must be contiguous");
+  if (!are_contiguous(filter.table, {0, rank})) return log_step_error("Dictionary items must be contiguous");
   return values.data_type == VELTDataTypeFloat32 ||
-         complain_of_step("grad.data_type must be VELTDataTypeFloat32");
+         log_step_error("grad.data_type must be VELTDataTypeFloat32");
 }
 
-bool fits(const row_optimizer& optimizer, const void* fields) {
-  return optimizer.has_room_for(fields) ||
-         complain_of_step("The new fields need more accumulators than the filter was made with");
+bool check_new_fields(const row_optimizer& optimizer, const void* fields) {
+  return optimizer.has_enough_accumulators(fields) ||
+         log_step_error("The new fields need more accumulators than the filter was made with");
 }
 
-// Calls f(row, gradient) for every entry that counts.
+// Calls f(row, gradient) for each entry whose index is in the table.
 template <class F> void for_each_row(const sparse_embedding_filter& filter, const sparse_tensor& gradient, const F& f) {
   with_type(gradient.indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)
       for (size_t j = 0; j < gradient.count; ++j) {
         const auto row = static_cast<size_t>(static_cast<const T*>(gradient.indices.data)[j * gradient.indices_stride]);
-        if (row < filter.item_count())
+        if (row < filter.row_count())
           f(row, static_cast<const float*>(gradient.values.data) + j * gradient.values_stride);
       }
   });
 }
 
-// What happens to a row is put off until some others were announced, and its memory has come. The order stays.
-template <class Item, class Use> class put_off {
+// Processes each entry after eight further ones have been pushed, so that its prefetched memory has arrived. Keeps the
+// order.
+template <class Entry, class Process> class delayed_queue {
  public:
-  explicit put_off(const Use& use) : use_(use) {}
-  void add(const Item& item) {
-    if (count_ >= turns) use_(items_[count_ % turns]);
-    items_[count_++ % turns] = item;
+  explicit delayed_queue(const Process& process) : process_(process) {}
+  void push(const Entry& entry) {
+    if (count_ >= capacity) process_(entries_[count_ % capacity]);
+    entries_[count_++ % capacity] = entry;
   }
-  void finish() {
-    for (size_t i = count_ - std::min(count_, turns); i < count_; ++i) use_(items_[i % turns]);
+  void flush() {
+    for (size_t i = count_ - std::min(count_, capacity); i < count_; ++i) process_(entries_[i % capacity]);
     count_ = 0;
   }
 
  private:
-  static constexpr size_t turns = 8;
-  const Use& use_;
-  Item items_[turns];
+  static constexpr size_t capacity = 8;
+  const Process& process_;
+  Entry entries_[capacity];
   size_t count_ = 0;
 };
 
@@ -337,37 +349,39 @@ template <class Item, class Use> class put_off {
 
 int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const sparse_tensor& gradient,
                                     const void* new_fields) {
-  if (filter.has_ended) return refuse_with_errno("VELT Sparse Embedding Optimizer Step: Filter is no longer valid");
-  if (!is_trainable(filter, gradient) || (new_fields && !fits(filter.optimizer, new_fields))) return -1;
+  if (filter.is_detached) return refuse_with_errno("VELT Sparse Embedding Optimizer Step: Filter is no longer valid");
+  if (!check_step_gradient(filter, gradient) || (new_fields && !check_new_fields(filter.optimizer, new_fields)))
+    return -1;
 
-  // Whatever can fail comes before the first change. A row that is only added stays as it is.
-  const row_step step = filter.optimizer.step_after(filter.steps, new_fields);
-  if (!step.is_valid() || (new_fields && !filter.optimizer.reserve_another())) return -1;
+  // Everything that can fail comes before the first change. Adding a row to the store doesn't change the row.
+  const row_step step = filter.optimizer.make_step(filter.step_count, new_fields);
+  if (!step.is_valid() || (new_fields && !filter.optimizer.reserve_one_more())) return -1;
   try {
-    for_each_row(filter, gradient, [&](size_t row, const float*) { filter.store.place_of(row); });
+    for_each_row(filter, gradient, [&](size_t row, const float*) { filter.store.find_or_add_slot(row); });
   } catch (const std::exception&) {
     return -1;
   }
 
-  if (new_fields) filter.optimizer.change(filter.steps, new_fields);
-  // Rows that were not read here, such as those of gradients from another copy of the model, take first what they missed.
-  const bool catches_up = filter.catches_up();
-  ++filter.steps;
-  struct entry { size_t row, place; const float* gradient; };
-  const auto train = [&](const entry& each) {
-    if (catches_up) filter.take_missed_steps(each.row, each.place, filter.steps - 1);
-    filter.store.stamp(each.place) = filter.steps;
-    step(filter.item_floats(), filter.row(each.row), each.gradient, filter.store.values(each.place));
+  if (new_fields) filter.optimizer.add_change(filter.step_count, new_fields);
+  // Rows that this layer hasn't read since their last update first catch up on the missed steps. An example are
+  // gradients from another copy of the model.
+  const bool has_lazy_updates = filter.has_lazy_updates();
+  ++filter.step_count;
+  struct training_entry { size_t row, slot; const float* gradient; };
+  const auto train_row = [&](const training_entry& entry) {
+    if (has_lazy_updates) filter.apply_missed_steps(entry.row, entry.slot, filter.step_count - 1);
+    filter.store.last_step(entry.slot) = filter.step_count;
+    step(filter.row_length(), filter.row_ptr(entry.row), entry.gradient, filter.store.values(entry.slot));
   };
-  put_off<entry, decltype(train)> entries(train);
-  const item_rows rows(filter.dictionary);
+  delayed_queue<training_entry, decltype(train_row)> queue(train_row);
+  const table_rows rows(filter.table);
   for_each_row(filter, gradient, [&](size_t row, const float* values) {
-    const size_t place = filter.store.place_of(row);
-    rows.fetch(row);
-    fetch(filter.store.values(place), filter.plan.floats * sizeof(float));
-    entries.add({row, place, values});
+    const size_t slot = filter.store.find_or_add_slot(row);
+    rows.prefetch(row);
+    prefetch_memory(filter.store.values(slot), filter.store_plan.floats_per_row * sizeof(float));
+    queue.push({row, slot, values});
   });
-  entries.finish();
+  queue.flush();
   return 0;
 }
 

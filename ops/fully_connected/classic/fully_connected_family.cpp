@@ -15,13 +15,14 @@ int apply(const filter_record& filter, const filter_call& call) {
                                             call.out_stride);
 }
 
-int backward(const filter_record& filter, const filter_call& call, const filter_gradients& g) {
-  return fully_connected_apply_backward(&as_layer(filter), call.batch_size, call.in, call.in_stride, call.out,
-                                        call.out_stride, {g.out_delta, g.out_delta_stride},
-                                        {{g.in_delta, g.in_delta_stride}, g.weights_delta, g.bias_delta});
+int backward(const filter_record& filter, const filter_call& call, const filter_gradients& gradients) {
+  return fully_connected_apply_backward(
+      &as_layer(filter), call.batch_size, call.in, call.in_stride, call.out, call.out_stride,
+      {gradients.out_delta, gradients.out_delta_stride},
+      {{gradients.in_delta, gradients.in_delta_stride}, gradients.weights_delta, gradients.bias_delta});
 }
 
-void dump(const filter_record& filter, const filter_call&, const char* about) {
+void dump(const filter_record& filter, const filter_call&, const char* call_description) {
   const fully_connected_layer_parameters& layer = as_layer(filter).layer;
   const auto name = [](const VELTNDArrayDescriptor& d) { return element_name(d.data_type).data(); };
   details_text details("-I %zu -O %zu ", layer.i_desc.size[0], layer.o_desc.size[0]);
@@ -30,7 +31,7 @@ void dump(const filter_record& filter, const filter_call&, const char* about) {
                  describe_bias(layer.bias).c_str());
   if (layer.w_desc.layout == VELTDataLayoutColumnMajorMatrix) details.append(" -trans");
   if (const size_t offset = reinterpret_cast<uintptr_t>(layer.w_desc.data) % 128) details.append(" -WO %zu", offset);
-  dump_line("VELT FULLY CONNECTED PARAMETERS: ", details.c_str(), about, &as_layer(filter).parameters);
+  dump_line("VELT FULLY CONNECTED PARAMETERS: ", details.c_str(), call_description, &as_layer(filter).parameters);
 }
 
 void summarize(const filter_record& filter, text<200>& summary) {

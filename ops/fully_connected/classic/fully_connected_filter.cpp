@@ -31,14 +31,14 @@ constexpr const char *failed_allocation = "VELT Fully Connected Create: allocati
 
 // --- Checks -----------------------------------------------------------------------------------------
 
-// Fills in strides and scale. Lines that would overlap are refused.
+// Sets missing strides and scales to their defaults. Rejects overlapping rows.
 bool check_strides(descriptor& d, size_t rank) {
   if (d.stride[0] == 0) d.stride[0] = 1;
   if (d.data_scale == 0) d.data_scale = 1;
   if (rank < 2) return true;
-  const auto line = checked_mul(d.stride[0], d.size[0]);
-  if (line && d.stride[1] == 0) d.stride[1] = *line;
-  return (line && d.stride[1] >= *line) ||
+  const auto row_length = checked_mul(d.stride[0], d.size[0]);
+  if (row_length && d.stride[1] == 0) d.stride[1] = *row_length;
+  return (row_length && d.stride[1] >= *row_length) ||
          refuse<false>("VELT Fully Connected Init VELTNDArrayDescriptor: stride[1] is too small");
 }
 
@@ -57,10 +57,10 @@ bool check_vector(descriptor& d, size_t batch_count, const char* name) {
          refuse<false>("VELT Fully Connected Init: %s descriptor failed validation", name);
 }
 
-// 0 rows: as many as there will be.
-bool check_rows(size_t in, size_t out) {
-  return in == 0 || out == 0 || in == out ||
-         refuse<false>("VELT Fully Connected Init: input has %zu rows, but output has %zu", in, out);
+// Compares the batch sizes of input and output. 0 means that the call determines it.
+bool check_row_counts(size_t in_rows, size_t out_rows) {
+  return in_rows == 0 || out_rows == 0 || in_rows == out_rows ||
+         refuse<false>("VELT Fully Connected Init: input has %zu rows, but output has %zu", in_rows, out_rows);
 }
 
 bool check_bias(layer_parameters& layer) {
@@ -74,21 +74,21 @@ bool check_bias(layer_parameters& layer) {
   return true;
 }
 
-// Blocks of sparse weights are looked at later, and what else is opaque is refused by `check_types`.
+// Sparse blocks are checked later. `check_types` rejects other opaque weights.
 bool check_weights(layer_parameters& layer) {
   descriptor& w = layer.w_desc;
   const size_t inputs = layer.i_desc.size[0], outputs = layer.o_desc.size[0];
   if (w.layout == 0) w.layout = VELTDataLayoutRowMajorMatrix;
   constexpr VELTDataLayout opaque = 1889390821;
   if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque) return check_bias(layer);
-  const bool has_rows = w.layout == VELTDataLayoutRowMajorMatrix;
-  if (!has_rows && w.layout != VELTDataLayoutColumnMajorMatrix)
+  const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix;
+  if (!is_row_major && w.layout != VELTDataLayoutColumnMajorMatrix)
     return refuse<false>("VELT Fully Connected Init: weights descriptor isn't set properly");
   for (size_t k = 0; k < 2; ++k)
-    if (const bool of_inputs = has_rows == (k == 0); w.size[k] != (of_inputs ? inputs : outputs))
+    if (const bool is_input_size = is_row_major == (k == 0); w.size[k] != (is_input_size ? inputs : outputs))
       return refuse<false>(
           "VELT Fully Connected Init: weights descriptor %s major size[%zu] doesn't match %s vector size",
-          has_rows ? "row" : "column", k, of_inputs ? "input" : "output");
+          is_row_major ? "row" : "column", k, is_input_size ? "input" : "output");
   if (!check_strides(w, 2)) return refuse<false>("VELT Fully Connected Init: weights descriptor failed validation");
   if (!w.data) return refuse<false>("VELT Fully Connected: Pointer to weight data must be non-NULL");
   if (is_indexed(w.data_type) && !w.table_data)
@@ -96,18 +96,19 @@ bool check_weights(layer_parameters& layer) {
   return check_bias(layer);
 }
 
-// The type that weights are computed in: small integers count as bytes, indices as what they lead to.
-VELTDataType effective_type(const descriptor& weights, VELTDataType input) {
+// Returns the type that weights are computed in: int8 for signed integers of 1, 2 or 4 bits, and for unsigned ones if
+// the input is int8; and the type of the palette for indices.
+VELTDataType compute_type_of(const descriptor& weights, VELTDataType input_type) {
   const VELTDataType type = weights.data_type;
   if (is_indexed(type)) return weights.table_data_type;
   const element_info* element = find_element(type);
-  const bool is_small = element && (element->bits() <= 2 || element->bits() == 4);
-  if (is_small && (element->kind == element_class::signed_integer || input == VELTDataTypeInt8))
+  const bool is_subbyte = element && (element->bits() <= 2 || element->bits() == 4);
+  if (is_subbyte && (element->kind == element_class::signed_integer || input_type == VELTDataTypeInt8))
     return VELTDataTypeInt8;
   return type;
 }
 
-bool fits_in_memory(uint64_t inputs, uint64_t outputs, uint64_t bits) {
+bool is_addressable(uint64_t inputs, uint64_t outputs, uint64_t bits) {
   const auto elements = checked_mul(outputs, inputs);
   const auto size = checked_mul(elements, bits);
   return size && checked_add(*size, uint64_t{7}) && checked_mul(outputs, uint64_t{32}) && checked_mul(inputs, bits) &&
@@ -115,13 +116,13 @@ bool fits_in_memory(uint64_t inputs, uint64_t outputs, uint64_t bits) {
 }
 
 bool check_types(const layer_parameters& layer) {
-  const auto is_sound = [](descriptor vector) {
+  const auto is_valid = [](descriptor vector) {
     vector.size[1] = 0;
     return validate_ndarray_descriptor(vector) == 0;
   };
   const descriptor &x = layer.i_desc, &w = layer.w_desc, &y = layer.o_desc;
-  if (!is_sound(x)) return refuse_with_errno<false>("VELT Fully Connected: input descriptor is illegal");
-  if (!is_sound(y)) return refuse_with_errno<false>("VELT Fully Connected: output descriptor is illegal");
+  if (!is_valid(x)) return refuse_with_errno<false>("VELT Fully Connected: input descriptor is illegal");
+  if (!is_valid(y)) return refuse_with_errno<false>("VELT Fully Connected: output descriptor is illegal");
   if (w.layout != VELTDataLayoutRowMajorMatrix && w.layout != VELTDataLayoutColumnMajorMatrix)
     return refuse_with_errno<false>("VELT Fully Connected: weights must be a 2D array\n");
   if (validate_ndarray_descriptor(w) != 0)
@@ -134,51 +135,53 @@ bool check_types(const layer_parameters& layer) {
   if (y.data_type == VELTDataTypeFloat16 &&
       (layer.bias.data || layer.activation.function != VELTActivationFunctionIdentity))
     return refuse<false>("VELT Fully Connected: Float16 output isn't supported with bias or activation function");
-  const VELTDataType weights = effective_type(w, x.data_type);
+  const VELTDataType weight_type = compute_type_of(w, x.data_type);
   if ((!is_floating(x.data_type) && x.data_type != VELTDataTypeInt8 && x.data_type != VELTDataTypeInt16) ||
       !is_readable(weights_view(w)))
     return refuse<false>(
         "VELT Fully Connected: Input/Weight data types supported in this version: "
         "Float32, Float16, BFloat16, Int8, Int16");
-  if (weights != x.data_type && !is_floating(weights) && !is_floating(x.data_type))
+  if (weight_type != x.data_type && !is_floating(weight_type) && !is_floating(x.data_type))
     return refuse<false>("VELT Fully Connected: Data type of weights and input should match");
-  if (!fits_in_memory(x.size[0], y.size[0], element_bits(w.data_type)))
+  if (!is_addressable(x.size[0], y.size[0], element_bits(w.data_type)))
     return refuse<false>("VELT Fully Connected: size computation wraparound -I %zu -O %zu\n", x.size[0], y.size[0]);
   return true;
 }
 
-// Small fp32 layers without bias and activation call their kernel directly.
+// Whether this is a small fp32 layer without bias and activation, which calls its kernel directly.
 bool is_tiny(const layer_parameters& layer, size_t rows) {
   const descriptor &x = layer.i_desc, &w = layer.w_desc, &y = layer.o_desc;
-  const bool is_plain = x.data_type == VELTDataTypeFloat32 && w.data_type == VELTDataTypeFloat32 &&
-                        y.data_type == VELTDataTypeFloat32 && !layer.bias.data && layer.activation.function == 0 &&
-                        x.stride[0] == 1 && w.stride[0] == 1 && y.stride[0] == 1 &&
-                        (w.layout == VELTDataLayoutRowMajorMatrix || w.layout == VELTDataLayoutColumnMajorMatrix);
-  constexpr size_t most = 3072;
+  const bool is_contiguous_fp32 =
+      x.data_type == VELTDataTypeFloat32 && w.data_type == VELTDataTypeFloat32 && y.data_type == VELTDataTypeFloat32 &&
+      !layer.bias.data && layer.activation.function == 0 && x.stride[0] == 1 && w.stride[0] == 1 && y.stride[0] == 1 &&
+      (w.layout == VELTDataLayoutRowMajorMatrix || w.layout == VELTDataLayoutColumnMajorMatrix);
+  constexpr size_t max_macs = 3072;
   const size_t inputs = x.size[0], outputs = y.size[0];
-  return is_plain && inputs <= most && outputs <= most && rows <= most &&
-         std::max<size_t>(rows, 1) * inputs * outputs <= most;
+  return is_contiguous_fp32 && inputs <= max_macs && outputs <= max_macs && rows <= max_macs &&
+         std::max<size_t>(rows, 1) * inputs * outputs <= max_macs;
 }
 
-std::span<const std::byte> sparse_weights_of(const descriptor& w) {
-  return w.layout == VELTDataLayoutFullyConnectedSparse ? sparse_weights_at(w.data) : std::span<const std::byte>{};
+std::span<const std::byte> find_sparse_weights(const descriptor& w) {
+  return w.layout == VELTDataLayoutFullyConnectedSparse ? encoded_weights_span(w.data) : std::span<const std::byte>{};
 }
 
-// Brings a description into the form that the filter keeps. A batch count of 0 leaves those of the descriptors.
+// Checks a description, and converts it to the form that the filter stores. With a batch count of 0, descriptors keep
+// their own.
 bool check_operands(layer_parameters& layer, size_t batch_count) {
   return check_vector(layer.i_desc, batch_count, "input") &&
          check_vector(layer.o_desc, batch_count, "output") && check_weights(layer) &&
-         check_rows(layer.i_desc.size[1], layer.o_desc.size[1]);
+         check_row_counts(layer.i_desc.size[1], layer.o_desc.size[1]);
 }
 
-// Whether there is a way to compute such a layer.
+// Whether any kernel supports the layer. Logs an error if not.
 bool check_support(const layer_parameters& layer) {
   if (!is_layer_activation(layer.activation.function))
     return refuse<false>("VELT Fully Connected Init: unsupported activation function");
-  if (are_sparse_weights(sparse_weights_of(layer.w_desc), layer.i_desc.size[0], layer.o_desc.size[0])) return true;
-  const bool has_gaps = layer.i_desc.stride[0] > 1 || layer.w_desc.stride[0] > 1 || layer.o_desc.stride[0] > 1 ||
-                        (layer.bias.data && layer.bias.stride[0] > 1);
-  if (has_gaps && get_global_config().parameter_dumps)         // such a layer works, but never as a tiny one
+  if (are_valid_encoded_weights(find_sparse_weights(layer.w_desc), layer.i_desc.size[0], layer.o_desc.size[0]))
+    return true;
+  const bool is_strided = layer.i_desc.stride[0] > 1 || layer.w_desc.stride[0] > 1 || layer.o_desc.stride[0] > 1 ||
+                          (layer.bias.data && layer.bias.stride[0] > 1);
+  if (is_strided && get_global_config().parameter_dumps)       // supported, but not by the tiny kernels
     refuse<false>(
         "VELT Fully Connected Choose: inputs, weights, outputs and bias must be contigeous in memory "
         "(stride[0] <= 1)");
@@ -188,15 +191,15 @@ bool check_support(const layer_parameters& layer) {
 
 // --- Sparse weights ---------------------------------------------------------------------------------
 
-// A block that was made of dense weights, until the filter has its own copy or takes it over.
+// Sparse weights that were converted from dense ones. Frees them unless a filter takes them over.
 struct converted_weights {
   const filter_parameters& parameters;
   void* data = nullptr;
 
   ~converted_weights() { filter_free(&parameters, data); }
 
-  // Weights that are not worth it stay as they are.
-  void replace(layer_parameters& layer) {
+  // Converts dense weights to sparse ones, unless that doesn't pay.
+  void sparsify(layer_parameters& layer) {
     if (!get_global_config().auto_sparsify || layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse) return;
     const descriptor &x = layer.i_desc, &y = layer.o_desc;
     log_when_dumping(text<128>("VELT Fully Connected: attempting to convert %zu x %zu x %zu to Sparse", x.size[1],
@@ -212,7 +215,7 @@ struct converted_weights {
 
 // --- Copies of weights and bias ---------------------------------------------------------------------
 
-uint64_t table_bytes(const descriptor& d) {
+uint64_t table_size(const descriptor& d) {
   return is_indexed(d.data_type) && d.table_data
              ? (uint64_t{1} << element_bits(d.data_type)) * element_bytes(d.table_data_type)
              : 0;
@@ -221,60 +224,60 @@ uint64_t table_bytes(const descriptor& d) {
 struct copy_sizes {
   uint64_t weights = 0, bias = 0;
   explicit copy_sizes(const layer_parameters& layer) : weights(ndarray_data_size(layer.w_desc)) {
-    // The size of a vector leaves out its stride.
+    // ndarray_data_size ignores the stride of a vector.
     const descriptor& b = layer.bias;
     if (b.data && layer.o_desc.size[0] > 0)
       bias = ((layer.o_desc.size[0] - 1) * b.stride[0] + 1) * element_bytes(b.data_type);
   }
-  uint64_t total(const layer_parameters& layer) const {
-    return align_up(weights, uint64_t{128}) + align_up(table_bytes(layer.w_desc), uint64_t{64}) +
+  uint64_t total_size(const layer_parameters& layer) const {
+    return align_up(weights, uint64_t{128}) + align_up(table_size(layer.w_desc), uint64_t{64}) +
            align_up(bias, uint64_t{64});
   }
 };
 
-void copy_operands(layer_parameters& layer, const copy_sizes& sizes, std::byte* to) {
-  const auto take = [&](auto*& data, uint64_t bytes, uint64_t alignment) {
+void copy_operands(layer_parameters& layer, const copy_sizes& sizes, std::byte* buffer) {
+  const auto copy = [&](auto*& data, uint64_t bytes, uint64_t alignment) {
     if (bytes == 0) return;
-    data = std::memcpy(to, data, bytes);
-    to += align_up(bytes, alignment);
+    data = std::memcpy(buffer, data, bytes);
+    buffer += align_up(bytes, alignment);
   };
-  take(layer.w_desc.data, sizes.weights, 128);
-  take(layer.w_desc.table_data, table_bytes(layer.w_desc), 64);
-  take(layer.bias.data, sizes.bias, 64);
+  copy(layer.w_desc.data, sizes.weights, 128);
+  copy(layer.w_desc.table_data, table_size(layer.w_desc), 64);
+  copy(layer.bias.data, sizes.bias, 64);
 }
 
 bool reads_weights_in_place(const filter_parameters& parameters) {
   return (parameters.flags & VELTFlagsUseClientPtr) && !std::getenv("SOLVANE_DB267B4233C11");
 }
 
-// --- Applying ---------------------------------------------------------------------------------------
+// --- Execution --------------------------------------------------------------------------------------
 
 void apply_tiny(const layer_parameters& layer, size_t rows, const void* x, size_t x_stride, void* y, size_t y_stride) {
   const descriptor& w = layer.w_desc;
   const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix || w.stride[1] == 1;
   const fully_connected_kernels& kernels = for_this_processor(fully_connected_table);
-  (is_row_major ? kernels.tiny_dots : kernels.tiny_lines)({.neurons = layer.o_desc.size[0],
-                                                           .k = layer.i_desc.size[0],
-                                                           .rows = rows,
-                                                           .w = static_cast<const float*>(w.data),
-                                                           .w_step = w.stride[1],
-                                                           .x = static_cast<const float*>(x),
-                                                           .x_step = x_stride,
-                                                           .y = static_cast<float*>(y),
-                                                           .y_step = y_stride});
+  (is_row_major ? kernels.tiny_dot_products : kernels.tiny_neuron_lanes)({.neurons = layer.o_desc.size[0],
+                                                                          .k = layer.i_desc.size[0],
+                                                                          .rows = rows,
+                                                                          .w = static_cast<const float*>(w.data),
+                                                                          .w_stride = w.stride[1],
+                                                                          .x = static_cast<const float*>(x),
+                                                                          .x_stride = x_stride,
+                                                                          .y = static_cast<float*>(y),
+                                                                          .y_stride = y_stride});
 }
 
-// Claims what callers have measured: column-major weights once needed a transposed copy, with 7 bytes to spare, for all
-// but the tiny layers.
+// Claims scratch memory of the size that callers have measured. It is no longer used: column-major weights once needed
+// a transposed copy and 7 more bytes, except in tiny layers.
 class scratch_claim {
  public:
   scratch_claim(const kept_filter_parameters& parameters, const layer_parameters& layer, size_t rows,
-                bool as_tiny) {
+                bool use_tiny_kernel) {
     if (!(parameters.flags & VELTFlagsPreallocatedMemory) || parameters.memory_count < 2) return;
     arena_ = parameters.memory + 1;
     const descriptor& w = layer.w_desc;
     if (w.layout == VELTDataLayoutFullyConnectedSparse) size_ = sparse_scratch_size(layer, rows);
-    if (w.layout == VELTDataLayoutColumnMajorMatrix && !as_tiny)
+    if (w.layout == VELTDataLayoutColumnMajorMatrix && !use_tiny_kernel)
       size_ = align_up((w.size[0] * w.size[1] * element_bits(w.data_type) + 7) / 8 + 7, uint64_t{4096});
     memory_ = prealloc_claim_scratch(size_, *arena_);
   }
@@ -291,22 +294,22 @@ class scratch_claim {
   void* memory_ = nullptr;
 };
 
-int apply(const layer_parameters& layer, const kept_filter_parameters& parameters, bool as_tiny, size_t rows,
+int apply(const layer_parameters& layer, const kept_filter_parameters& parameters, bool use_tiny_kernel, size_t rows,
           const void* x, size_t x_stride, void* y, size_t y_stride) {
-  const std::span block = sparse_weights_of(layer.w_desc);
-  if (rows == 0 && block.empty()) return 0;
-  const scratch_claim scratch(parameters, layer, rows, as_tiny);
+  const std::span sparse_block = find_sparse_weights(layer.w_desc);
+  if (rows == 0 && sparse_block.empty()) return 0;
+  const scratch_claim scratch(parameters, layer, rows, use_tiny_kernel);
   if (scratch.only_measures()) return 0;
   if (scratch.failed()) return -1;
-  if (as_tiny) {
+  if (use_tiny_kernel) {
     apply_tiny(layer, rows, x, x_stride, y, y_stride);
     return 0;
   }
-  const view in = vector_rows(layer.i_desc, x, rows, x_stride), out = vector_rows(layer.o_desc, y, rows, y_stride),
-             bias = vector_rows(layer.bias, layer.bias.data, 1, 0);
-  if (!block.empty()) {
-    const int status = sparse_fully_connected(in, block, bias, out, layer.activation, keeps_narrow_sums(parameters),
-                                              parameters.thread_count);
+  const view in = batch_view(layer.i_desc, x, rows, x_stride), out = batch_view(layer.o_desc, y, rows, y_stride),
+             bias = batch_view(layer.bias, layer.bias.data, 1, 0);
+  if (!sparse_block.empty()) {
+    const int status = sparse_fully_connected(in, sparse_block, bias, out, layer.activation,
+                                              keeps_narrow_sums(parameters), parameters.thread_count);
     if (status != 0) refuse("VELT Fully Connected Apply: failed to apply filter");
     return status;
   }
@@ -316,17 +319,17 @@ int apply(const layer_parameters& layer, const kept_filter_parameters& parameter
 }  // namespace
 
 void flatten_chw_descriptor(descriptor& d) {
-  // An empty image stays one, and is refused: a vector of size 0 leaves its size to the layer.
+  // Images with a size of 0 are rejected later. As a vector, they would get their size from the layer.
   if (d.layout != VELTDataLayoutImageCHW || std::count(d.size, d.size + 3, size_t{0}) > 0) return;
-  size_t longest = 0;
+  size_t vector_dimension = 0;
   for (size_t k = 1; k < 3; ++k)
-    if (d.size[k] != 1) longest = k;
+    if (d.size[k] != 1) vector_dimension = k;
   for (size_t k = 0; k < 3; ++k) {
-    const size_t packed = k <= longest ? 1 : d.size[longest];
-    if ((k != longest && d.size[k] != 1) || (d.stride[k] != 0 && d.stride[k] != packed)) return;
+    const size_t contiguous_stride = k <= vector_dimension ? 1 : d.size[vector_dimension];
+    if ((k != vector_dimension && d.size[k] != 1) || (d.stride[k] != 0 && d.stride[k] != contiguous_stride)) return;
   }
   d.layout = VELTDataLayoutVector;
-  d.size[0] = d.size[longest];
+  d.size[0] = d.size[vector_dimension];
   d.size[1] = d.size[2] = 0;
   d.stride[0] = d.stride[1] = d.stride[2] = 0;
 }
@@ -336,20 +339,20 @@ void flatten_bias(descriptor& bias) {
   if (rank < 2 || bias.size[0] == 0) return;
   descriptor d = bias;
   if (d.layout == 0) d.layout = VELTDataLayout8DLastMajor;
-  std::replace(d.size, d.size + rank, size_t{0}, size_t{1});             // those that are left out
-  view all;
-  if (ndarray_to_last_major(d, all) != 0) return;
-  loop_nest<1> values;
-  for (size_t k = 0; k < rank; ++k) values.add(all.size[k], {all.stride[k]});
-  drop_units(values), merge(values);
-  // Strides in the wrong order would lead far behind the values.
-  if (values.rank > 1 || (values.stride[0][0] > 1 && validate_ndarray_descriptor(d) != 0)) return;
+  std::replace(d.size, d.size + rank, size_t{0}, size_t{1});             // sizes that were left out
+  view bias_view;
+  if (ndarray_to_last_major(d, bias_view) != 0) return;
+  loop_nest<1> nest;
+  for (size_t k = 0; k < rank; ++k) nest.add(bias_view.size[k], {bias_view.stride[k]});
+  drop_units(nest), merge(nest);
+  // With strides in the wrong order, elements would be far outside of the data.
+  if (nest.rank > 1 || (nest.stride[0][0] > 1 && validate_ndarray_descriptor(d) != 0)) return;
   bias.layout = VELTDataLayoutVector;
-  bias.size[0] = values.run_count();
-  bias.stride[0] = static_cast<size_t>(values.stride[0][0]);
+  bias.size[0] = nest.run_count();
+  bias.stride[0] = static_cast<size_t>(nest.stride[0][0]);
 }
 
-view vector_rows(const descriptor& d, const void* data, size_t rows, size_t stride) {
+view batch_view(const descriptor& d, const void* data, size_t rows, size_t stride) {
   view v;
   v.rank = 2;
   v.size[0] = d.size[0];
@@ -366,7 +369,7 @@ view vector_rows(const descriptor& d, const void* data, size_t rows, size_t stri
 }
 
 view weights_view(const descriptor& w) {
-  const view v = vector_rows(w, w.data, w.size[1], w.stride[1]);
+  const view v = batch_view(w, w.data, w.size[1], w.stride[1]);
   return w.layout == VELTDataLayoutColumnMajorMatrix ? transposed(v) : v;
 }
 
@@ -378,46 +381,49 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
   if (is_preallocated && filter.parameters.memory_count == 0) return refuse<nullptr>(failed_allocation);
   layer_parameters& layer = filter.layer;
   converted_weights converted{filter.parameters};
-  const auto is_sound = [&] {
+  const auto is_supported = [&] {
     if (!check_operands(layer, is_preallocated ? 0 : batch_count)) return false;
-    converted.replace(layer);
+    converted.sparsify(layer);
     return check_support(layer);
   };
-  if (!is_sound()) return refuse<nullptr>("VELT Fully Connected Create: failed to create layer context");
-  const bool as_tiny = is_tiny(layer, layer.i_desc.size[1]);
-  if (as_tiny) filter.type = filter_type::tiny_fully_connected;
+  if (!is_supported()) return refuse<nullptr>("VELT Fully Connected Create: failed to create layer context");
+  const bool use_tiny_kernel = is_tiny(layer, layer.i_desc.size[1]);
+  if (use_tiny_kernel) filter.type = filter_type::tiny_fully_connected;
 
   const copy_sizes sizes(layer);
   const bool has_copies = !reads_weights_in_place(filter.parameters);
-  // A block whose descriptor tells another size can only be read where it is.
+  // If the descriptor of a sparse block states a wrong size, the block can only be read in place.
   if (has_copies && sizes.weights == 0 && layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse)
     return refuse<nullptr>("VELT Fully Connected Create: failed to create layer context");
-  const uint64_t copies = has_copies ? sizes.total(layer) : 0, record = sizeof filter + alignof(fully_connected_filter);
+  const uint64_t copy_size = has_copies ? sizes.total_size(layer) : 0,
+                 filter_size = sizeof filter + alignof(fully_connected_filter);
   const auto allocate = [&](uint64_t bytes) {
     return static_cast<std::byte*>(is_preallocated ? prealloc_claim_persistent(bytes, *filter.parameters.memory)
                                                    : filter_alloc(&filter.parameters, bytes));
   };
-  // Callers who measured their arenas expect two claims for all but the tiny layers, the first in whole pages.
+  // Callers have measured their arenas, so the claims must not change: one for tiny layers, and two for others, the
+  // first of which has full pages.
   std::byte* memory = nullptr;
-  if (is_preallocated && !as_tiny) {
-    memory = allocate(align_up(copies + record, uint64_t{4096}));
-    filter.memory = allocate(record);
+  if (is_preallocated && !use_tiny_kernel) {
+    memory = allocate(align_up(copy_size + filter_size, uint64_t{4096}));
+    filter.memory = allocate(filter_size);
   } else {
-    filter.memory = memory = allocate(copies + record);
+    filter.memory = memory = allocate(copy_size + filter_size);
   }
   if (is_preallocated && filter.parameters.memory->measure_only) return nullptr;
   if (!memory || !filter.memory) return refuse<nullptr>(failed_allocation);
   if (has_copies) copy_operands(layer, sizes, memory);
-  else filter.own_weights = std::exchange(converted.data, nullptr);
-  const auto after = reinterpret_cast<uintptr_t>(filter.memory == memory ? memory + copies : filter.memory);
-  return new (reinterpret_cast<void*>(align_up(after, uintptr_t{alignof(fully_connected_filter)})))
+  else filter.owned_weights = std::exchange(converted.data, nullptr);
+  const auto address = reinterpret_cast<uintptr_t>(filter.memory == memory ? memory + copy_size : filter.memory);
+  return new (reinterpret_cast<void*>(align_up(address, uintptr_t{alignof(fully_connected_filter)})))
       fully_connected_filter(filter);
 }
 
 void fully_connected_filter_destroy(fully_connected_filter* filter) {
   if (!filter) return;
-  const filter_parameters parameters = filter->parameters;       // they are freed with the filter
-  filter_free(&parameters, filter->own_weights);
+  const filter_parameters parameters = filter->parameters;       // a copy, since the filter's own parameters are freed
+                                                                 // with it
+  filter_free(&parameters, filter->owned_weights);
   if (parameters.flags & VELTFlagsPreallocatedMemory) return;
   filter_free(&parameters, filter->memory);
 }
@@ -429,14 +435,14 @@ int fully_connected_filter_apply_batch(const fully_connected_filter& filter, siz
   in.size[1] = out.size[1] = rows;
   in.stride[1] = x_stride;
   out.stride[1] = y_stride;
-  // Rows of input may overlap, rows of output may not.
+  // Rows of the input may overlap, rows of the output may not.
   const size_t rank = rows < 2 ? 1 : 2;
   if (x_stride == 0) check_strides(in, rank);
   if (!check_strides(out, rank)) return -1;
-  const bool was_tiny = filter.type == filter_type::tiny_fully_connected;
-  const bool as_tiny =
-      was_tiny ? rows <= 4096 && (rows == 1 || rows * in.size[0] * out.size[0] <= 4096) : is_tiny(layer, rows);
-  return apply(layer, filter.parameters, as_tiny, rows, x, in.stride[1], y, out.stride[1]);
+  const bool is_tiny_filter = filter.type == filter_type::tiny_fully_connected;
+  const bool use_tiny_kernel =
+      is_tiny_filter ? rows <= 4096 && (rows == 1 || rows * in.size[0] * out.size[0] <= 4096) : is_tiny(layer, rows);
+  return apply(layer, filter.parameters, use_tiny_kernel, rows, x, in.stride[1], y, out.stride[1]);
 }
 
 int fully_connected_direct_apply(const layer_parameters& description, const filter_parameters* parameters) {
@@ -445,36 +451,37 @@ int fully_connected_direct_apply(const layer_parameters& description, const filt
   layer_parameters layer = description;
   if (!check_operands(layer, 0) || !check_support(layer))
     return refuse("VELT Fully Connected Direct Apply: failed to create layer context");
-  // An image has no room for a batch count: it is one row.
-  const auto rows_of = [](const descriptor& given, const descriptor& checked) {
-    return given.layout == VELTDataLayoutImageCHW ? 1 : checked.size[1];
+  // The descriptor of an image can't state a batch size: it is one row.
+  const auto row_count = [](const descriptor& original, const descriptor& checked) {
+    return original.layout == VELTDataLayoutImageCHW ? 1 : checked.size[1];
   };
-  const size_t rows = rows_of(description.i_desc, layer.i_desc);
-  if (!check_rows(rows, rows_of(description.o_desc, layer.o_desc)) || !check_strides(layer.o_desc, rows < 2 ? 1 : 2))
+  const size_t rows = row_count(description.i_desc, layer.i_desc);
+  if (!check_row_counts(rows, row_count(description.o_desc, layer.o_desc)) ||
+      !check_strides(layer.o_desc, rows < 2 ? 1 : 2))
     return refuse("VELT Fully Connected Direct Apply: failed to create layer context");
-  const kept_filter_parameters own = copy_filter_parameters(parameters);
+  const kept_filter_parameters kept_parameters = copy_filter_parameters(parameters);
   if (get_global_config().parameter_dumps) {
-    const fully_connected_filter filter{{filter_type::fully_connected}, own, layer, nullptr};
+    const fully_connected_filter filter{{filter_type::fully_connected}, kept_parameters, layer, nullptr};
     const filter_call call{rows, layer.i_desc.data, layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]};
     fully_connected_family.dump(filter, call, describe_call(call, {}, {.direct = true}).c_str());
   }
-  return apply(layer, own, is_tiny(layer, rows), rows, layer.i_desc.data, layer.i_desc.stride[1], layer.o_desc.data,
-               layer.o_desc.stride[1]);
+  return apply(layer, kept_parameters, is_tiny(layer, rows), rows, layer.i_desc.data, layer.i_desc.stride[1],
+               layer.o_desc.data, layer.o_desc.stride[1]);
 }
 
 fully_connected_filter* fully_connected_layer_from_legacy(const vector_descriptor& input,
                                                           const vector_descriptor& output,
                                                           const fully_connected_legacy_parameters& legacy,
                                                           const filter_parameters* parameters) {
-  const auto operand = [&](const layer_data& data, size_t size) {
+  const auto make_descriptor = [&](const layer_data& data, size_t size) {
     descriptor d = vector_to_ndarray({size, data.data_type, data.data_scale, data.data_bias});
     d.data = const_cast<void*>(data.data);
     d.table_data = const_cast<float*>(data.data_table);
     d.table_data_type = VELTDataTypeFloat32;
     return d;
   };
-  layer_parameters layer{vector_to_ndarray(input), operand(legacy.weights, legacy.in_size), vector_to_ndarray(output),
-                         operand(legacy.bias, legacy.out_size), legacy.activation};
+  layer_parameters layer{vector_to_ndarray(input), make_descriptor(legacy.weights, legacy.in_size),
+                         vector_to_ndarray(output), make_descriptor(legacy.bias, legacy.out_size), legacy.activation};
   layer.w_desc.layout = VELTDataLayoutRowMajorMatrix;
   layer.w_desc.size[1] = legacy.out_size;
   return fully_connected_filter_create(layer, parameters, 0);

@@ -10,136 +10,147 @@ namespace velt {
 namespace {
 
 constexpr size_t none = ~size_t{0};
-using operand = operand_step contraction_index::*;
+using operand_member = operand_axis contraction_index::*;
 
-template <class F> size_t find(const contraction_indices& indices, F&& serves) {
-  const auto at = std::ranges::find_if(indices, serves);
-  return at == indices.end() ? none : static_cast<size_t>(at - indices.begin());
+template <class F> size_t find(const contraction_indices& indices, F&& is_match) {
+  const auto match = std::ranges::find_if(indices, is_match);
+  return match == indices.end() ? none : static_cast<size_t>(match - indices.begin());
 }
 
-size_t find_neighbours(const contraction_indices& indices, operand x) {
+size_t find_contiguous(const contraction_indices& indices, operand_member x) {
   return find(indices, [=](const contraction_index& index) { return (index.*x).stride == 1; });
 }
 
-template <class F> size_t find_largest(const contraction_indices& indices, F&& serves) {
+template <class F> size_t find_largest(const contraction_indices& indices, F&& is_match) {
   size_t best = none;
   for (size_t d = 0; d < indices.size(); ++d)
-    if (serves(indices[d]) && (best == none || indices[d].size > indices[best].size)) best = d;
+    if (is_match(indices[d]) && (best == none || indices[d].size > indices[best].size)) best = d;
   return best;
 }
 
-contraction_terms terms_of(const contraction& c) {
-  contraction_terms terms;
-  for (const contraction_index& index : c.kept) terms.kept.add(index.size, {index.out, index.a.stride, index.b.stride});
-  for (const contraction_index& index : c.summed) terms.summed.add(index.size, {index.a.stride, index.b.stride});
-  terms.out_type = c.out_type;
-  terms.a_type = c.a_type;
-  terms.b_type = c.b_type;
-  terms.alpha = c.alpha;
-  terms.accumulate = c.accumulate;
-  terms.half_sums = c.half_sums;
-  return terms;
+contraction_params make_params(const contraction& c) {
+  contraction_params params;
+  for (const contraction_index& index : c.output_indices)
+    params.output_nest.add(index.size, {index.out_stride, index.a.stride, index.b.stride});
+  for (const contraction_index& index : c.summed_indices)
+    params.sum_nest.add(index.size, {index.a.stride, index.b.stride});
+  params.out_type = c.out_type;
+  params.a_type = c.a_type;
+  params.b_type = c.b_type;
+  params.alpha = c.alpha;
+  params.accumulate = c.accumulate;
+  params.fp16_sums = c.fp16_sums;
+  return params;
 }
 
-// --- The workspace that is asked for ------------------------------------------------------------------
+// --- Workspace size -----------------------------------------------------------------------------------
 
 struct tiling { size_t m, n, count; };
 
-constexpr size_t part(size_t size, size_t parts) { return size / parts + (size % parts != 0); }
+constexpr size_t divide_up(size_t size, size_t divisor) { return size / divisor + (size % divisor != 0); }
 
-// Tiles below a limit of results, or enough of them for all threads.
-tiling cut_into_tiles(size_t m, size_t n, size_t outer, size_t threads) {
+// Returns tiles with fewer results than a limit. If there would be fewer tiles than threads, returns more and smaller
+// ones.
+tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
   tiling tiles{m, n, 1};
   const size_t limit = m < 256 || n < 256 ? 8192 : 18432;
-  for (size_t in_m = 1, in_n = 1; tiles.m * tiles.n >= limit;)
-    if (tiles.m > tiles.n) tiles.m = part(m, in_m *= 2);
-    else tiles.n = part(n, in_n *= 2);
-  tiles.count = part(m, tiles.m) * part(n, tiles.n);
-  if (outer * tiles.count >= threads) return tiles;
+  for (size_t m_splits = 1, n_splits = 1; tiles.m * tiles.n >= limit;)
+    if (tiles.m > tiles.n) tiles.m = divide_up(m, m_splits *= 2);
+    else tiles.n = divide_up(n, n_splits *= 2);
+  tiles.count = divide_up(m, tiles.m) * divide_up(n, tiles.n);
+  if (batch_count * tiles.count >= threads) return tiles;
 
-  size_t in_m = 1, in_n = 1;
+  size_t m_splits = 1, n_splits = 1;
   tiles = {m, n, 1};
-  const auto split = [&](size_t size, size_t& parts, size_t others, size_t& tile) {
-    if (size / (parts + 1) < 32 || (parts + 1) * others > threads) return false;
-    const size_t next = part(size, parts + 1);
-    if (next * (parts + 1) >= next + size) return false;       // the last tile would be empty
-    tile = next;
-    ++parts;
+  const auto split = [&](size_t size, size_t& splits, size_t other_splits, size_t& tile) {
+    if (size / (splits + 1) < 32 || (splits + 1) * other_splits > threads) return false;
+    const size_t next_tile = divide_up(size, splits + 1);
+    if (next_tile * (splits + 1) >= next_tile + size) return false;  // the last tile would be empty
+    tile = next_tile;
+    ++splits;
     return true;
   };
-  // A side below 32 counts as the longer one.
-  while ((tiles.n - 32 >= tiles.m - 32 && split(n, in_n, in_m, tiles.n)) || split(m, in_m, in_n, tiles.m) ||
-         split(n, in_n, in_m, tiles.n)) {}
-  if (tiles.m * in_m < m || tiles.n * in_n < n) return {m, n, 1};
-  tiles.count = in_m * in_n;
+  // Unsigned differences: a side below 32 counts as the longer one.
+  while ((tiles.n - 32 >= tiles.m - 32 && split(n, n_splits, m_splits, tiles.n)) ||
+         split(m, m_splits, n_splits, tiles.m) || split(n, n_splits, m_splits, tiles.n)) {}
+  if (tiles.m * m_splits < m || tiles.n * n_splits < n) return {m, n, 1};
+  tiles.count = m_splits * n_splits;
   return tiles;
 }
 
 }  // namespace
 
-std::optional<matmul_route> find_matmul_route(const contraction& c) {
+std::optional<matmul_plan> plan_matmul(const contraction& c) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
   if (c.a_type != fp32 || c.b_type != fp32 || c.out_type != fp32) return std::nullopt;
-  constexpr operand a = &contraction_index::a, b = &contraction_index::b;
-  const auto has = [&](operand x, size_t d) { return !(c.kept[d].*x).lacks_index(); };
-  const size_t row = find(c.kept, [](const contraction_index& index) { return index.out == 1; });
-  if (row == none || has(a, row) == has(b, row)) return std::nullopt;
+  constexpr operand_member a = &contraction_index::a, b = &contraction_index::b;
+  const auto has_index = [&](operand_member x, size_t d) { return !(c.output_indices[d].*x).lacks_index(); };
+  const size_t row = find(c.output_indices, [](const contraction_index& index) { return index.out_stride == 1; });
+  if (row == none || has_index(a, row) == has_index(b, row)) return std::nullopt;
 
-  // The first matrix has the rows, and neighbours either there or where both are summed.
-  const operand first = has(a, row) ? a : b, second = has(a, row) ? b : a;
-  const size_t k = find_neighbours(c.summed, first), l = find_neighbours(c.summed, second);
-  if (k == none ? find_neighbours(c.kept, first) != row : (c.kept[row].*first).stride == 0) return std::nullopt;
-  if (k != none && l != none && k != l) return std::nullopt;
+  // The first matrix contains the rows. It is contiguous along the rows, or along a summed dimension.
+  const operand_member first = has_index(a, row) ? a : b, second = has_index(a, row) ? b : a;
+  const size_t first_inner = find_contiguous(c.summed_indices, first),
+               second_inner = find_contiguous(c.summed_indices, second);
+  if (first_inner == none ? find_contiguous(c.output_indices, first) != row
+                          : (c.output_indices[row].*first).stride == 0)
+    return std::nullopt;
+  if (first_inner != none && second_inner != none && first_inner != second_inner) return std::nullopt;
   const auto is_column = [&](const contraction_index& index) {
-    return index.out != 0 && (index.*second).stride != 0 && (index.*first).lacks_index();
+    return index.out_stride != 0 && (index.*second).stride != 0 && (index.*first).lacks_index();
   };
-  const auto moves_both = [](const contraction_index& index) { return index.a.stride != 0 && index.b.stride != 0; };
-  const size_t column = l == none ? find_neighbours(c.kept, second) : find_largest(c.kept, is_column);
-  const size_t inner = k != none ? k : l != none ? l : find_largest(c.summed, moves_both);
-  if (column == none || inner == none || has(first, column) || !has(second, column)) return std::nullopt;
-  if (c.kept[column].out == 0) return std::nullopt;            // results would overwrite each other
+  const auto is_in_both = [](const contraction_index& index) { return index.a.stride != 0 && index.b.stride != 0; };
+  const size_t column =
+      second_inner == none ? find_contiguous(c.output_indices, second) : find_largest(c.output_indices, is_column);
+  const size_t inner = first_inner != none    ? first_inner
+                       : second_inner != none ? second_inner
+                                              : find_largest(c.summed_indices, is_in_both);
+  if (column == none || inner == none || has_index(first, column) || !has_index(second, column)) return std::nullopt;
+  if (c.output_indices[column].out_stride == 0) return std::nullopt;  // results would overwrite each other
 
-  const size_t n = c.kept[column].size;
-  return matmul_route{{row, column, inner, n == 1 && l != none && c.alpha == 1 && !c.accumulate},
-                      first == a, c.kept[row].size, n, c.summed[inner].size, k != none, l == none};
+  const size_t n = c.output_indices[column].size;
+  return matmul_plan{{row, column, inner, n == 1 && second_inner != none && c.alpha == 1 && !c.accumulate}, first == a,
+                     c.output_indices[row].size, n, c.summed_indices[inner].size, first_inner != none,
+                     second_inner == none};
 }
 
 bool can_contract(VELTDataType a, VELTDataType b, VELTDataType out) {
   constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32, bf16 = VELTDataTypeBFloat16;
   const auto is_float = [](VELTDataType type) { return type == fp16 || type == fp32 || type == bf16; };
   if (!is_float(a) || !is_float(b) || !is_float(out)) return false;
-  const VELTDataType narrow = a == fp32 ? b : a;                // fp32 only when both are
-  return (a == b || a == fp32 || b == fp32) && (out == fp32 || narrow == fp32 || out == narrow);
+  const VELTDataType narrow_type = a == fp32 ? b : a;           // fp32 if both inputs are fp32
+  return (a == b || a == fp32 || b == fp32) && (out == fp32 || narrow_type == fp32 || out == narrow_type);
 }
 
-int run_contraction(const contraction& c, const std::optional<matmul_route>& route, void* out, const void* a,
+int run_contraction(const contraction& c, const std::optional<matmul_plan>& matmul, void* out, const void* a,
                     const void* b, size_t threads) {
-  contraction_terms terms = terms_of(c);
-  terms.matrices = route;
-  return multiply_and_sum(terms, out, a, b, threads);
+  contraction_params params = make_params(c);
+  params.matrix_dims = matmul;
+  return contract_or_multiply(params, out, a, b, threads);
 }
 
-uint64_t contraction_workspace(const contraction& c, const std::optional<matmul_route>& route, size_t threads) {
+uint64_t contraction_workspace(const contraction& c, const std::optional<matmul_plan>& matmul, size_t threads) {
   const auto is_empty = [](const contraction_index& index) { return index.size == 0; };
-  if (!route || route->is_layer || std::ranges::any_of(c.summed, is_empty) || std::ranges::any_of(c.kept, is_empty))
+  if (!matmul || matmul->is_fully_connected || std::ranges::any_of(c.summed_indices, is_empty) ||
+      std::ranges::any_of(c.output_indices, is_empty))
     return 0;
   threads = thread_count_for(threads);
-  const size_t m = route->m, n = route->n, depth = route->depth;
-  size_t outer = 1;
-  for (size_t d = 0; d < c.kept.size(); ++d)
-    if (d != route->row && d != route->column) outer *= c.kept[d].size;
-  const bool is_whole = threads == 1 || m * n * outer * depth <= 32767;
-  const tiling tiles = is_whole ? tiling{m, n, 1} : cut_into_tiles(m, n, outer, threads);
-  size_t tasks = 1, results = tiles.m * tiles.n;
-  for (size_t d = 0; d < c.kept.size() && !is_whole; ++d) {
-    if (d == route->row || d == route->column) continue;
-    const contraction_index& index = c.kept[d];
-    results *= index.size;
-    if (index.out == 0) continue;
+  const size_t m = matmul->m, n = matmul->n, depth = matmul->depth;
+  size_t batch_count = 1;
+  for (size_t d = 0; d < c.output_indices.size(); ++d)
+    if (d != matmul->row && d != matmul->column) batch_count *= c.output_indices[d].size;
+  const bool is_untiled = threads == 1 || m * n * batch_count * depth <= 32767;
+  const tiling tiles = is_untiled ? tiling{m, n, 1} : choose_tiles(m, n, batch_count, threads);
+  size_t tasks = 1, result_count = tiles.m * tiles.n;
+  for (size_t d = 0; d < c.output_indices.size() && !is_untiled; ++d) {
+    if (d == matmul->row || d == matmul->column) continue;
+    const contraction_index& index = c.output_indices[d];
+    result_count *= index.size;
+    if (index.out_stride == 0) continue;
     if (tiles.count >= 2) tasks *= index.size;
-    else if (results >= 8192) tasks *= part(index.size, part(results, 4096));
+    else if (result_count >= 8192) tasks *= divide_up(index.size, divide_up(result_count, 4096));
   }
-  uint64_t most = 0;
+  uint64_t max_size = 0;
   for (const size_t rows : {tiles.m, m % tiles.m})
     for (const size_t columns : {tiles.n, n % tiles.n}) {
       const gemm_operand fp32{VELTDataTypeFloat32, 4, 4, 1};
@@ -152,9 +163,9 @@ uint64_t contraction_workspace(const contraction& c, const std::optional<matmul_
                        .b = fp32,
                        .c_type = VELTDataTypeFloat32,
                        .workspace_size = &size});
-      most = std::max(most, size);
+      max_size = std::max(max_size, size);
     }
-  return most * std::min(tiles.count * tasks, threads);
+  return max_size * std::min(tiles.count * tasks, threads);
 }
 
 }  // namespace velt

@@ -16,42 +16,45 @@ int apply(const filter_record& filter, const filter_call& call) {
                                   call.out, call.out_stride);
 }
 
-int backward(const filter_record& filter, const filter_call& call, const filter_gradients& g) {
-  if (g.bias_delta) return refuse("Tensor Contraction filter has no bias: bias_delta must be NULL.");
+int backward(const filter_record& filter, const filter_call& call, const filter_gradients& gradients) {
+  if (gradients.bias_delta) return refuse("Tensor Contraction filter has no bias: bias_delta must be NULL.");
   if (tensor_contraction_input_count(as_contraction(filter)) != 1)
     return refuse("Tensor Contraction filter expects more than one input");
   return tensor_contraction_apply_backward(
       as_contraction(filter), call.batch_size,
-      {call.in, call.in_stride, g.in_delta, g.in_delta_stride, accumulates(g.in_delta) ? 1.0f : 0.0f},
-      {nullptr, 0, g.weights_delta, 0, accumulates(g.weights_delta) ? 1.0f : 0.0f}, g.out_delta, g.out_delta_stride);
+      {call.in, call.in_stride, gradients.in_delta, gradients.in_delta_stride,
+       accumulates(gradients.in_delta) ? 1.0f : 0.0f},
+      {nullptr, 0, gradients.weights_delta, 0, accumulates(gradients.weights_delta) ? 1.0f : 0.0f}, gradients.out_delta,
+      gradients.out_delta_stride);
 }
 
-void append_extents(details_text& line, const contraction_indices& indices) {
+void append_sizes(details_text& line, const contraction_indices& indices) {
   const char* separator = "";
-  for (const contraction_index& each : indices) {
-    line.append("%s%zu", separator, each.size);
+  for (const contraction_index& index : indices) {
+    line.append("%s%zu", separator, index.size);
     separator = "x";
   }
 }
 
-void dump(const filter_record& record, const filter_call&, const char* about) {
+void dump(const filter_record& record, const filter_call&, const char* call_description) {
   const tensor_contraction_filter& filter = as_contraction(record);
-  const contraction& c = filter.terms;
+  const contraction& c = filter.definition;
   details_text details("-op %s Indexing: ", filter.name);
-  append_extents(details, c.kept);
+  append_sizes(details, c.output_indices);
   details.append(" Contracting:");
-  append_extents(details, c.summed);
-  if (filter.route) {
-    const matmul_route& route = *filter.route;
+  append_sizes(details, c.summed_indices);
+  if (filter.matmul) {
+    const matmul_plan& matmul = *filter.matmul;
     const auto letter = [](bool transposed) { return transposed ? 'T' : 'N'; };
-    const bool a_first = route.a_is_first;
+    const bool a_first = matmul.a_is_first;
     details.append(" GEMM: %s %c%c %zu x %zu x %zu ", a_first ? "AB" : "BA",
-                   letter(a_first ? route.first_transposed : route.second_transposed),
-                   letter(a_first ? route.second_transposed : route.first_transposed), route.m, route.n, route.depth);
+                   letter(a_first ? matmul.first_transposed : matmul.second_transposed),
+                   letter(a_first ? matmul.second_transposed : matmul.first_transposed), matmul.m, matmul.n,
+                   matmul.depth);
   }
   details.append(" A:%s B:%s C:%s", element_name(c.a_type).data(), element_name(c.b_type).data(),
                  element_name(c.out_type).data());
-  dump_line("VELT CONTRACTION ", details.c_str(), about, &filter.parameters);
+  dump_line("VELT CONTRACTION ", details.c_str(), call_description, &filter.parameters);
 }
 
 }  // namespace

@@ -11,7 +11,7 @@
 namespace velt {
 namespace {
 
-// --- The expression -----------------------------------------------------------------------------------
+// --- Expression parser --------------------------------------------------------------------------------
 
 struct named_indices { std::string name, indices; };
 struct expression {
@@ -19,8 +19,9 @@ struct expression {
   bool has_one_input = false;
 };
 
-// Reads "name_indices" up to one of the delimiters, which is read too; without them the indices end with the text.
-bool read_operand(std::string_view& text, named_indices& operand, const char* delimiters) {
+// Parses "name_indices" up to one of the delimiters, and skips the delimiter. If `delimiters` is null, the indices end
+// with the text.
+bool parse_operand(std::string_view& text, named_indices& operand, const char* delimiters) {
   const size_t underline = text.find('_');
   if (underline == text.npos) return false;
   operand.name = text.substr(0, underline);
@@ -32,27 +33,27 @@ bool read_operand(std::string_view& text, named_indices& operand, const char* de
   return true;
 }
 
-bool read_expression(const char* operation, expression& e) {
+bool parse_expression(const char* operation, expression& e) {
   const auto skip = [](std::string_view& text, const char* characters) {
     text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
   };
   std::string_view text = operation;
-  const auto read = [&] {
-    if (text.size() >= sizeof(tensor_contraction_filter::name) || !read_operand(text, e.a, " ,-")) return false;
+  const auto parse = [&] {
+    if (text.size() >= sizeof(tensor_contraction_filter::name) || !parse_operand(text, e.a, " ,-")) return false;
     e.has_one_input = text.starts_with('-');
     if (!e.has_one_input) {
       if (text.starts_with(' ')) skip(text, " ");
-      if (!read_operand(text, e.b, " -")) return false;
+      if (!parse_operand(text, e.b, " -")) return false;
     }
     skip(text, "->");
-    return read_operand(text, e.output, nullptr);
+    return parse_operand(text, e.output, nullptr);
   };
-  return read() || log_error("VELT Tensor Contraction: invalid op string \"%s\"", operation);
+  return parse() || log_error("VELT Tensor Contraction: invalid op string \"%s\"", operation);
 }
 
-// --- Its indices and the tensors ------------------------------------------------------------------------
+// --- Matching indices with dimensions -------------------------------------------------------------------
 
-struct operands { indexed_tensor a, b, output; };
+struct operands { einsum_operand a, b, output; };
 
 bool check_repetition(const named_indices& operand) {
   for (size_t i = 0; i < operand.indices.size(); ++i)
@@ -63,16 +64,18 @@ bool check_repetition(const named_indices& operand) {
 }
 
 bool check_wildcards(const char* name, const operands& o) {
-  const indexed_tensor* const all[] = {&o.a, &o.b, &o.output};
-  const auto any = [&](auto&& is) { return std::ranges::any_of(all, [&](const indexed_tensor* t) { return is(*t); }); };
-  if (o.output.is_open() != (o.a.is_open() || o.b.is_open()))
+  const einsum_operand* const tensors[] = {&o.a, &o.b, &o.output};
+  const auto any_tensor = [&](auto&& predicate) {
+    return std::ranges::any_of(tensors, [&](const einsum_operand* t) { return predicate(*t); });
+  };
+  if (o.output.has_wildcard() != (o.a.has_wildcard() || o.b.has_wildcard()))
     return log_error(
         "VELT Tensor Contraction: Wildcard index '*' must appear on both sides of operation or neither: \"%s\"", name);
-  if (any([](const indexed_tensor& t) { return t.written == "*"; }))
+  if (any_tensor([](const einsum_operand& t) { return t.index_string == "*"; }))
     return log_error("VELT Tensor Contraction: Wildcard index '*' must appear at most once per index set: \"%s\"",
                      name);
-  if (any([](const indexed_tensor& t) { return t.starts_open(); }) &&
-      any([](const indexed_tensor& t) { return t.ends_open(); }))
+  if (any_tensor([](const einsum_operand& t) { return t.has_leading_wildcard(); }) &&
+      any_tensor([](const einsum_operand& t) { return t.has_trailing_wildcard(); }))
     return log_error(
         "VELT Tensor Contraction: Wildcard index '*' must appear consistently only at start or end of index sets: "
         "\"%s\"",
@@ -81,106 +84,110 @@ bool check_wildcards(const char* name, const operands& o) {
 }
 
 bool check_counts(const char* name, const operands& o) {
-  return check_count(
+  return check_index_count(
              name, o.a,
              "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of input A "
              "descriptor (%zu) \"%s\"",
              false) &&
-         check_count(
+         check_index_count(
              name, o.b,
              "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of input B "
              "descriptor (%zu) \"%s\"",
              false) &&
-         check_count(
+         check_index_count(
              name, o.output,
              "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of output "
              "descriptor (%zu) \"%s\"");
 }
 
-operand_step step_of(const indexed_tensor& t, size_t dimension) {
+operand_axis make_axis(const einsum_operand& t, size_t dimension) {
   return {t.tensor.size[dimension], t.tensor.stride[dimension], static_cast<int8_t>(dimension)};
 }
 
-using operand = operand_step contraction_index::*;
+using operand_member = operand_axis contraction_index::*;
 
-bool refuse_sizes(const char* input, const char* other, unsigned char symbol, size_t d, size_t size, size_t e,
-                  size_t other_size) {
+bool log_size_mismatch(const char* input, const char* other, unsigned char symbol, size_t dimension, size_t size,
+                       size_t other_dimension, size_t other_size) {
   return log_error(
       "VELT Tensor Contraction: '%c', index %zu of %s has size %zu and index %zu of %s has size %zu, but sizes are "
       "required to match",
-      symbol, d, input, size, e, other, other_size);
+      symbol, dimension, input, size, other_dimension, other, other_size);
 }
 
-// Dimension d of an input is an index of the output: the side of size 1 stands still.
-bool match_output(const indexed_tensor& input, const char* name, size_t d, size_t at, operand x, operand y,
-                  contraction& c) {
-  contraction_index& index = c.kept[at];
-  operand_step& step = index.*x;
-  step = step_of(input, d);
-  if (step.size != 1 && index.size != 1 && step.size != index.size)
-    return refuse_sizes(name, "output", input.index[d], d, step.size, at, index.size);
-  if (index.size == 1 && step.size != 1) index.size = step.size, index.out = 0;
-  for (operand_step* each : {&step, &(index.*y)})
-    if (each->dimension >= 0 && each->size != index.size) each->size = index.size, each->stride = 0;
+// Matches dimension d of an input with a dimension of the output. If one of them has size 1, it is broadcast.
+bool match_output(const einsum_operand& input, const char* name, size_t d, size_t output_dimension, operand_member x,
+                  operand_member y, contraction& c) {
+  contraction_index& index = c.output_indices[output_dimension];
+  operand_axis& axis = index.*x;
+  axis = make_axis(input, d);
+  if (axis.size != 1 && index.size != 1 && axis.size != index.size)
+    return log_size_mismatch(name, "output", input.axis_index[d], d, axis.size, output_dimension, index.size);
+  if (index.size == 1 && axis.size != 1) index.size = axis.size, index.out_stride = 0;
+  for (operand_axis* adjusted : {&axis, &(index.*y)})
+    if (adjusted->dimension >= 0 && adjusted->size != index.size) adjusted->size = index.size, adjusted->stride = 0;
   return true;
 }
 
-// Dimension d of a and dimension e of b are summed over.
-bool match_inputs(const operands& o, size_t d, size_t e, contraction& c) {
-  contraction_index index{o.a.tensor.size[d], 0, step_of(o.a, d), step_of(o.b, e)};
+// Adds an index that is summed over, for a dimension of a and one of b.
+bool match_inputs(const operands& o, size_t a_dimension, size_t b_dimension, contraction& c) {
+  contraction_index index{o.a.tensor.size[a_dimension], 0, make_axis(o.a, a_dimension), make_axis(o.b, b_dimension)};
   if (index.size == 1) index.size = index.b.size;
   if (index.b.size != 1 && index.b.size != index.size)
-    return refuse_sizes("inputA", "inputB", o.a.index[d], d, index.a.size, e, index.b.size);
-  for (operand_step* each : {&index.a, &index.b})
-    if (each->size != index.size) each->size = index.size, each->stride = 0;
-  c.summed.push_back(index);
+    return log_size_mismatch("inputA", "inputB", o.a.axis_index[a_dimension], a_dimension, index.a.size, b_dimension,
+                             index.b.size);
+  for (operand_axis* adjusted : {&index.a, &index.b})
+    if (adjusted->size != index.size) adjusted->size = index.size, adjusted->stride = 0;
+  c.summed_indices.push_back(index);
   return true;
 }
 
-bool list_indices(const char* name, const operands& o, contraction& c) {
-  constexpr operand a = &contraction_index::a, b = &contraction_index::b;
-  const auto refuse_index = [&](const char* who, const char* others, unsigned char symbol) {
-    return log_error("VELT Tensor Contraction: index '%c' of %s does not match any index of %s \"%s\"", symbol, who,
-                    others, name);
+bool build_indices(const char* name, const operands& o, contraction& c) {
+  constexpr operand_member a = &contraction_index::a, b = &contraction_index::b;
+  const auto log_unmatched_index = [&](const char* tensor_name, const char* other_names, unsigned char symbol) {
+    return log_error("VELT Tensor Contraction: index '%c' of %s does not match any index of %s \"%s\"", symbol,
+                     tensor_name, other_names, name);
   };
   for (size_t d = 0; d < o.output.tensor.rank; ++d)
-    c.kept.push_back({o.output.tensor.size[d], o.output.tensor.stride[d], {}, {}});
+    c.output_indices.push_back({o.output.tensor.size[d], o.output.tensor.stride[d], {}, {}});
   for (size_t d = 0; d < o.a.tensor.rank; ++d) {
-    const unsigned char symbol = o.a.index[d];
-    const size_t at = o.output.find(symbol), in_b = o.b.find(symbol);
-    const bool is_kept = at < o.output.tensor.rank;
-    if (!is_kept && in_b == o.b.tensor.rank) return refuse_index("input A", "inputB or output", symbol);
-    if (is_kept ? !match_output(o.a, "inputA", d, at, a, b, c) : !match_inputs(o, d, in_b, c)) return false;
+    const unsigned char symbol = o.a.axis_index[d];
+    const size_t output_dimension = o.output.find_axis(symbol), b_dimension = o.b.find_axis(symbol);
+    const bool is_in_output = output_dimension < o.output.tensor.rank;
+    if (!is_in_output && b_dimension == o.b.tensor.rank)
+      return log_unmatched_index("input A", "inputB or output", symbol);
+    if (is_in_output ? !match_output(o.a, "inputA", d, output_dimension, a, b, c) : !match_inputs(o, d, b_dimension, c))
+      return false;
   }
   for (size_t d = 0; d < o.b.tensor.rank; ++d) {
-    const unsigned char symbol = o.b.index[d];
-    const size_t at = o.output.find(symbol);
-    const bool is_kept = at < o.output.tensor.rank;
-    if (!is_kept && o.a.find(symbol) == o.a.tensor.rank) return refuse_index("input B", "inputA or output", symbol);
-    if (is_kept && !match_output(o.b, "inputB", d, at, b, a, c)) return false;
+    const unsigned char symbol = o.b.axis_index[d];
+    const size_t output_dimension = o.output.find_axis(symbol);
+    const bool is_in_output = output_dimension < o.output.tensor.rank;
+    if (!is_in_output && o.a.find_axis(symbol) == o.a.tensor.rank)
+      return log_unmatched_index("input B", "inputA or output", symbol);
+    if (is_in_output && !match_output(o.b, "inputB", d, output_dimension, b, a, c)) return false;
   }
-  for (size_t d = 0; d < c.kept.size(); ++d)
-    if (c.kept[d].a.dimension < 0 && c.kept[d].b.dimension < 0)
-      return refuse_index("output", "inputA or inputB", o.output.index[d]);
+  for (size_t d = 0; d < c.output_indices.size(); ++d)
+    if (c.output_indices[d].a.dimension < 0 && c.output_indices[d].b.dimension < 0)
+      return log_unmatched_index("output", "inputA or inputB", o.output.axis_index[d]);
   return true;
 }
 
-bool fill_record(tensor_contraction_filter& filter, const expression& e, operands& o) {
+bool fill_filter(tensor_contraction_filter& filter, const expression& e, operands& o) {
   const char* const name = filter.name;
-  for (const auto& [t, from] : {std::pair{&o.a, &e.a}, {&o.b, &e.b}, {&o.output, &e.output}}) {
-    if (!check_wildcard_position(from->name.c_str(), from->indices) || !check_repetition(*from)) return false;
-    t->written = from->indices;
+  for (const auto& [t, source] : {std::pair{&o.a, &e.a}, {&o.b, &e.b}, {&o.output, &e.output}}) {
+    if (!check_wildcard_position(source->name.c_str(), source->indices) || !check_repetition(*source)) return false;
+    t->index_string = source->indices;
   }
   if (!check_wildcards(name, o) || !check_counts(name, o)) return false;
-  if (o.output.written.empty()) o.output.tensor.rank = 0;      // a single element
-  const size_t open = std::max({o.a.open_count(), o.b.open_count(), o.output.open_count()});
-  for (indexed_tensor* t : {&o.a, &o.b, &o.output}) expand_indices(*t, open);
-  contraction& c = filter.terms;
-  if (!list_indices(name, o, c)) return false;
+  if (o.output.index_string.empty()) o.output.tensor.rank = 0;      // scalar
+  const size_t wildcard_size = std::max({o.a.max_wildcard_axes(), o.b.max_wildcard_axes(), o.output.max_wildcard_axes()});
+  for (einsum_operand* t : {&o.a, &o.b, &o.output}) expand_indices(*t, wildcard_size);
+  contraction& c = filter.definition;
+  if (!build_indices(name, o, c)) return false;
   c.a_type = o.a.tensor.data_type;
   c.b_type = o.b.tensor.data_type;
   c.out_type = o.output.tensor.data_type;
-  c.half_sums = keeps_narrow_sums(filter.parameters) && c.a_type == VELTDataTypeFloat16 &&
+  c.fp16_sums = keeps_narrow_sums(filter.parameters) && c.a_type == VELTDataTypeFloat16 &&
                 c.b_type == c.a_type && c.out_type == c.a_type;
   filter.a_rank = o.a.tensor.rank;
   filter.b_rank = o.b.tensor.rank;
@@ -188,79 +195,81 @@ bool fill_record(tensor_contraction_filter& filter, const expression& e, operand
   return can_contract(c.a_type, c.b_type, c.out_type) || log_error("Data type combination not supported");
 }
 
-// --- A batch --------------------------------------------------------------------------------------------
+// --- Batch dimension ------------------------------------------------------------------------------------
 
-bool add_batch(contraction& c, size_t size, size_t out, size_t a, size_t b, const char* first) {
+bool add_batch(contraction& c, size_t size, size_t out, size_t a, size_t b, const char* tensor_name) {
   if (size < 2) return true;
-  if (c.kept.size() >= max_rank)
-    return log_error("VELT Tensor Contraction: After adding batch dimension, %s tensor has too many indices", first);
-  const auto step = [&](size_t stride) { return operand_step{size, static_cast<ptrdiff_t>(stride), -1}; };
-  c.kept.push_back({size, static_cast<ptrdiff_t>(out), step(a), step(b)});
+  if (c.output_indices.size() >= max_rank)
+    return log_error("VELT Tensor Contraction: After adding batch dimension, %s tensor has too many indices",
+                     tensor_name);
+  const auto make_batch_axis = [&](size_t stride) { return operand_axis{size, static_cast<ptrdiff_t>(stride), -1}; };
+  c.output_indices.push_back({size, static_cast<ptrdiff_t>(out), make_batch_axis(a), make_batch_axis(b)});
   return true;
 }
 
 // --- Gradients ------------------------------------------------------------------------------------------
 
-// The gradient of input x is a contraction of the output's gradient (as a) with the other input (as b).
-struct gradient_of {
+// The gradient of input x. It is a contraction of the output's gradient (as a) with the other input (as b).
+struct gradient_contraction {
   const tensor_contraction_filter& forward;
-  operand x, y;
+  operand_member x, y;
   const char* name;                          // "inA_delta" or "inB_delta"
 
-  bool derive(const view& delta, const view& out_delta, float beta, contraction& c) const {
-    const contraction& f = forward.terms;
+  bool build(const view& delta, const view& out_delta, float beta, contraction& c) const {
+    const contraction& f = forward.definition;
     const size_t rank = x == &contraction_index::a ? forward.a_rank : forward.b_rank;
-    if (delta.rank != rank || out_delta.rank != std::max<size_t>(f.kept.size(), 1))
+    if (delta.rank != rank || out_delta.rank != std::max<size_t>(f.output_indices.size(), 1))
       return log_error("VELT Tensor Contraction: %s has another number of dimensions than its tensor",
                       delta.rank != rank ? name : "out_delta");
-    const auto fits = [&](const contraction_index& index, size_t position) {
-      const operand_step& step = index.*x;
-      const size_t wanted = step.own_size(), found = delta.size[step.dimension];
-      return found == wanted ||
+    const auto has_expected_size = [&](const contraction_index& index, size_t dimension) {
+      const operand_axis& axis = index.*x;
+      const size_t expected = axis.own_size(), actual = delta.size[axis.dimension];
+      return actual == expected ||
              log_error("VELT Tensor Contraction: %s shape does not match %s shape in dimension %ld (%zu vs %zu)", name,
-                      x == &contraction_index::a ? "inputA" : "inputB", static_cast<long>(position), wanted, found);
+                      x == &contraction_index::a ? "inputA" : "inputB", static_cast<long>(dimension), expected, actual);
     };
-    const auto stride_in = [&](const operand_step& step) {
-      return step.stride == 0 ? 0 : delta.stride[step.dimension];
+    const auto delta_stride = [&](const operand_axis& axis) {
+      return axis.stride == 0 ? 0 : delta.stride[axis.dimension];
     };
-    for (size_t d = 0; d < f.kept.size(); ++d) {
-      const contraction_index& index = f.kept[d];
-      const size_t wanted = index.out == 0 ? 1 : index.size;
-      if (out_delta.size[d] != wanted)
+    for (size_t d = 0; d < f.output_indices.size(); ++d) {
+      const contraction_index& index = f.output_indices[d];
+      const size_t expected = index.out_stride == 0 ? 1 : index.size;
+      if (out_delta.size[d] != expected)
         return log_error(
             "VELT Tensor Contraction: out_delta shape does not match output shape in dimension %ld (%zu vs %zu)",
-            static_cast<long>(d), out_delta.size[d], wanted);
-      const operand_step from_output{index.size, index.out == 0 ? 0 : out_delta.stride[d], static_cast<int8_t>(d)};
+            static_cast<long>(d), out_delta.size[d], expected);
+      const operand_axis out_axis{index.size, index.out_stride == 0 ? 0 : out_delta.stride[d], static_cast<int8_t>(d)};
       if ((index.*x).dimension < 0) {
-        c.summed.push_back({index.size, 0, from_output, index.*y});
+        c.summed_indices.push_back({index.size, 0, out_axis, index.*y});
         continue;
       }
-      if (!fits(index, d)) return false;
-      c.kept.push_back({index.size, stride_in(index.*x), from_output, index.*y});
+      if (!has_expected_size(index, d)) return false;
+      c.output_indices.push_back({index.size, delta_stride(index.*x), out_axis, index.*y});
     }
-    for (size_t k = 0; k < f.summed.size(); ++k) {
-      if (!fits(f.summed[k], k)) return false;
-      c.kept.push_back({f.summed[k].size, stride_in(f.summed[k].*x), {}, f.summed[k].*y});
+    for (size_t k = 0; k < f.summed_indices.size(); ++k) {
+      if (!has_expected_size(f.summed_indices[k], k)) return false;
+      c.output_indices.push_back(
+          {f.summed_indices[k].size, delta_stride(f.summed_indices[k].*x), {}, f.summed_indices[k].*y});
     }
     c.a_type = out_delta.data_type;
     c.b_type = y == &contraction_index::a ? f.a_type : f.b_type;
     c.out_type = delta.data_type;
     c.alpha = f.alpha;
     c.accumulate = beta == 1;
-    c.half_sums = f.half_sums && c.a_type == VELTDataTypeFloat16 && c.out_type == VELTDataTypeFloat16;
+    c.fp16_sums = f.fp16_sums && c.a_type == VELTDataTypeFloat16 && c.out_type == VELTDataTypeFloat16;
     return can_contract(c.a_type, c.b_type, c.out_type) || log_error("Data type combination not supported");
   }
 
   int run(size_t batch_size, const contraction_gradient& gradient, const view& out_delta, size_t out_delta_stride,
-          float beta, const void* other, size_t other_stride) const {
+          float beta, const void* other_input, size_t other_stride) const {
     if (!gradient.delta->data) return refuse_with_errno("VELT Tensor Contraction: %s->data is NULL", name);
     view delta;
     if (ndarray_to_canonical(*gradient.delta, delta) != 0)
       return refuse_with_errno("VELT Tensor Contraction: %s descriptor is illegal", name);
     contraction c;
-    if (!derive(delta, out_delta, beta, c)) return -1;
+    if (!build(delta, out_delta, beta, c)) return -1;
     if (!add_batch(c, batch_size, gradient.delta_stride, out_delta_stride, other_stride, "out_delta")) return 1;
-    return run_contraction(c, forward.route ? find_matmul_route(c) : std::nullopt, delta.data, out_delta.data, other,
+    return run_contraction(c, forward.matmul ? plan_matmul(c) : std::nullopt, delta.data, out_delta.data, other_input,
                            forward.parameters.thread_count);
   }
 };
@@ -274,7 +283,7 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
     return refuse_with_errno<nullptr>("VELT Tensor Contraction: beta must be 0.0 or 1.0 (beta=%.2f)",
                                       static_cast<double>(beta));
   expression e;
-  if (!read_expression(operation, e)) return nullptr;
+  if (!parse_expression(operation, e)) return nullptr;
   if (e.has_one_input)
     return create_copysum_filter(operation, e.a.name.c_str(), e.a.indices.c_str(), e.output.name.c_str(),
                                  e.output.indices.c_str(), a, alpha, beta, output, parameters);
@@ -285,30 +294,33 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
     std::swap(e.a, e.b);
     std::swap(a, b);
   }
-  void* const place = memory ? memory : filter_alloc(parameters, sizeof(tensor_contraction_filter));
-  if (!place) return refuse_with_errno<nullptr>("VELT Tensor Contraction: Failed to allocate memory for filter");
-  auto* const filter = new (place) tensor_contraction_filter{};
+  void* const storage = memory ? memory : filter_alloc(parameters, sizeof(tensor_contraction_filter));
+  if (!storage) return refuse_with_errno<nullptr>("VELT Tensor Contraction: Failed to allocate memory for filter");
+  auto* const filter = new (storage) tensor_contraction_filter{};
   filter->type = filter_type::contraction;
   std::strncpy(filter->name, operation, sizeof filter->name - 1);
-  filter->terms.alpha = alpha;
-  filter->terms.accumulate = beta == 1;
-  filter->in_caller_memory = memory != nullptr;
+  filter->definition.alpha = alpha;
+  filter->definition.accumulate = beta == 1;
+  filter->is_caller_allocated = memory != nullptr;
   if (parameters) filter->parameters = *parameters;
   filter->b_is_weight = e.b.name == "w";
   filter->quadratic = e.a.name == e.b.name;
 
   operands o;
-  const struct { const VELTNDArrayDescriptor* from; view& to; message_format<const char*> message; } tensors[] = {
-      {a, o.a.tensor, "VELT Tensor Contraction: inputA descriptor is illegal \"%s\""},
-      {b, o.b.tensor, "VELT Tensor Contraction: inputB descriptor is illegal \"%s\""},
-      {output, o.output.tensor, "VELT Tensor Contraction: ouput descriptor is illegal \"%s\""}};
-  const bool is_sound = std::ranges::all_of(tensors, [&](const auto& t) {
-    return (t.from && ndarray_to_canonical(*t.from, t.to) == 0) || log_error(t.message, operation);
+  const struct {
+    const VELTNDArrayDescriptor* descriptor;
+    view& tensor;
+    message_format<const char*> message;
+  } tensors[] = {{a, o.a.tensor, "VELT Tensor Contraction: inputA descriptor is illegal \"%s\""},
+                 {b, o.b.tensor, "VELT Tensor Contraction: inputB descriptor is illegal \"%s\""},
+                 {output, o.output.tensor, "VELT Tensor Contraction: ouput descriptor is illegal \"%s\""}};
+  const bool are_valid = std::ranges::all_of(tensors, [&](const auto& t) {
+    return (t.descriptor && ndarray_to_canonical(*t.descriptor, t.tensor) == 0) || log_error(t.message, operation);
   });
-  const bool is_one = !filter->quadratic || !is_sound || views_equal(o.a.tensor, o.b.tensor) ||
-                      log_error("VELT Tensor Contraction: one tensor has two descriptions \"%s\"", operation);
-  if (is_sound && is_one && fill_record(*filter, e, o)) {
-    filter->route = find_matmul_route(filter->terms);
+  const bool is_single_tensor = !filter->quadratic || !are_valid || views_equal(o.a.tensor, o.b.tensor) ||
+                                log_error("VELT Tensor Contraction: one tensor has two descriptions \"%s\"", operation);
+  if (are_valid && is_single_tensor && fill_filter(*filter, e, o)) {
+    filter->matmul = plan_matmul(filter->definition);
     return filter;
   }
   tensor_contraction_destroy(filter);
@@ -316,7 +328,7 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
 }
 
 void tensor_contraction_destroy(tensor_contraction_filter* filter) {
-  if (!filter || filter->in_caller_memory) return;
+  if (!filter || filter->is_caller_allocated) return;
   const filter_parameters parameters = filter->parameters;
   filter_free(&parameters, filter);
 }
@@ -330,8 +342,8 @@ int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t bat
   if (!b && !workspace_size && tensor_contraction_input_count(filter) == 2)
     return refuse_with_errno<1>(
         "VELT Tensor Contraction: inputB pointer must not be NULL unless B is a weight or the operation is quadratic.");
-  contraction terms = filter.terms;
-  if (!add_batch(terms, batch_size, c_stride, a_stride,
+  contraction batched = filter.definition;
+  if (!add_batch(batched, batch_size, c_stride, a_stride,
                  filter.quadratic     ? a_stride
                  : filter.b_is_weight ? 0
                                       : b_stride,
@@ -339,12 +351,12 @@ int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t bat
     return 1;
   const size_t threads = filter.parameters.thread_count;
   if (workspace_size) {
-    *workspace_size = contraction_workspace(terms, filter.route, threads) + 128;
+    *workspace_size = contraction_workspace(batched, filter.matmul, threads) + 128;
     return 0;
   }
-  const void* const other = filter.quadratic ? a : filter.b_is_weight ? filter.weights : b;
-  if (!a || !other || !c) return refuse_with_errno("VELT Tensor Contraction: inputs and output must not be NULL");
-  return run_contraction(terms, filter.route, c, a, other, threads);
+  const void* const b_data = filter.quadratic ? a : filter.b_is_weight ? filter.weights : b;
+  if (!a || !b_data || !c) return refuse_with_errno("VELT Tensor Contraction: inputs and output must not be NULL");
+  return run_contraction(batched, filter.matmul, c, a, b_data, threads);
 }
 
 int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, size_t batch_size,
@@ -353,7 +365,7 @@ int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, s
   if (filter.quadratic && b.delta)
     return refuse_with_errno(
         "VELT Tensor Contraction: inB_delta calculation is non-sensical for a contraction of a tensor with itself.");
-  const auto check = [&](const char* name, const char* other_name, const void* other) {
+  const auto check_operands = [&](const char* name, const char* other_name, const void* other) {
     if (!other)
       return log_error("VELT Tensor Contraction: %s calculation requires %s to be non-NULL", name, other_name);
     if (!out_delta || !out_delta->data)
@@ -361,29 +373,29 @@ int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, s
           "VELT Tensor Contraction: %s calculation requires out_delta (and out_delta->data) to be non-NULL", name);
     return true;
   };
-  const gradient_of of_a{filter, &contraction_index::a, &contraction_index::b, "inA_delta"};
-  const gradient_of of_b{filter, &contraction_index::b, &contraction_index::a,
-                         filter.quadratic ? "inA_delta" : "inB_delta"};
-  const void* const second = filter.quadratic ? a.input : filter.b_is_weight ? filter.weights : b.input;
-  const size_t second_stride = filter.quadratic ? a.input_stride : filter.b_is_weight ? 0 : b.input_stride;
+  const gradient_contraction a_gradient{filter, &contraction_index::a, &contraction_index::b, "inA_delta"};
+  const gradient_contraction b_gradient{filter, &contraction_index::b, &contraction_index::a,
+                                        filter.quadratic ? "inA_delta" : "inB_delta"};
+  const void* const b_data = filter.quadratic ? a.input : filter.b_is_weight ? filter.weights : b.input;
+  const size_t b_stride = filter.quadratic ? a.input_stride : filter.b_is_weight ? 0 : b.input_stride;
   view delta;
   const auto read_delta = [&] {
     return ndarray_to_canonical(*out_delta, delta) == 0 ||
            log_error("VELT Tensor Contraction: out_delta descriptor is illegal");
   };
   if (a.delta) {
-    if (!check("inA_delta", filter.quadratic ? "inA" : "inB", second) || !read_delta()) return -1;
-    int status = of_a.run(batch_size, a, delta, out_delta_stride, a.beta, second, second_stride);
-    // A tensor that is both inputs gets the second one's share, too.
+    if (!check_operands("inA_delta", filter.quadratic ? "inA" : "inB", b_data) || !read_delta()) return -1;
+    int status = a_gradient.run(batch_size, a, delta, out_delta_stride, a.beta, b_data, b_stride);
+    // If both inputs are the same tensor, the gradients of both are added.
     if (status == 0 && filter.quadratic)
-      status = of_b.run(batch_size, a, delta, out_delta_stride, 1, a.input, a.input_stride);
+      status = b_gradient.run(batch_size, a, delta, out_delta_stride, 1, a.input, a.input_stride);
     if (status != 0) return status;
   }
   if (!b.delta) return 0;
-  if (!check("inB_delta", "inA", a.input) || !read_delta()) return -1;
-  contraction_gradient wanted = b;
-  if (filter.b_is_weight) wanted.delta_stride = 0;             // the sum over the batch
-  return of_b.run(batch_size, wanted, delta, out_delta_stride, b.beta, a.input, a.input_stride);
+  if (!check_operands("inB_delta", "inA", a.input) || !read_delta()) return -1;
+  contraction_gradient request = b;
+  if (filter.b_is_weight) request.delta_stride = 0;            // sum over the batch
+  return b_gradient.run(batch_size, request, delta, out_delta_stride, b.beta, a.input, a.input_stride);
 }
 
 }  // namespace velt

@@ -1,6 +1,6 @@
-// The tensor contraction filter: one index expression over two operands, such as "a_*ik, b_*kj -> c_*ij". Letters name
-// the dimensions of a tensor's canonical view; what the output lacks is summed; '*' stands for any number of further
-// dimensions and broadcasts them.
+// The tensor contraction filter. It computes an index expression with two operands, such as "a_*ik, b_*kj -> c_*ij".
+// Letters name the dimensions of a tensor's canonical view. Indices that the output lacks are summed over. '*' stands
+// for any number of further dimensions, which are broadcast.
 #pragma once
 
 #include "foundation/filter.h"
@@ -11,36 +11,40 @@
 namespace velt {
 
 struct tensor_contraction_filter : filter_record {
-  char name[128];                            // the operation string
-  contraction terms;
-  std::optional<matmul_route> route;
-  bool b_is_weight;                          // its data is that of the descriptor, for the life of the filter
-  bool quadratic;                            // a and b are one tensor
+  char name[128];                            // the index expression
+  contraction definition;
+  std::optional<matmul_plan> matmul;
+  bool b_is_weight;                          // its data is taken from the descriptor, and must stay valid as long as
+                                             // the filter
+  bool quadratic;                            // a and b are the same tensor
   const void* weights;
   size_t a_rank, b_rank;
-  bool in_caller_memory;
+  bool is_caller_allocated;
   filter_parameters parameters;
 };
 
 extern const filter_family contraction_family;
 
-// Null, with a message, for an expression or tensors that do not fit. An expression of one operand ("a_ij -> c_ji")
-// gives a copysum filter. `memory`, of the record's size, stays the caller's.
+// Returns null after logging an error if the expression or the tensors are invalid. Returns a copysum filter for an
+// expression with a single operand, such as "a_ij -> c_ji". If `memory` isn't null, the filter is constructed there,
+// and the caller keeps owning the memory.
 filter_record* tensor_contraction_create(const char* operation, const VELTNDArrayDescriptor* a,
                                          const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* output,
                                          void* memory, const filter_parameters* parameters, float alpha, float beta);
-void tensor_contraction_destroy(tensor_contraction_filter* filter);          // null is ignored
+void tensor_contraction_destroy(tensor_contraction_filter* filter);          // ignores null
 
-// 1 when b is a weight or the same tensor as a, else 2.
+// Returns 1 if b is a weight or the same tensor as a, otherwise 2.
 size_t tensor_contraction_input_count(const tensor_contraction_filter& filter);
 
-// Items of a batch are strides apart, in elements. With `workspace_size` only the size of a workspace is answered; none
-// is needed. 0; 1, with a message, for a missing operand or too many dimensions; -1 for a failure.
+// Computes a batch. Strides are the distances between batch items in elements. If `workspace_size` isn't null, only
+// stores the required size there; the workspace itself isn't needed. Returns 0. After logging an error, returns 1 if b
+// is missing or there are too many dimensions, and -1 for other failures.
 int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t batch_size, const void* a, size_t a_stride,
                              const void* b, size_t b_stride, void* c, size_t c_stride,
                              uint64_t* workspace_size = nullptr);
 
-// One input of the backward pass, and the gradient that is asked for it, if any. beta is 1 to add to it, else 0.
+// An input of the backward pass, and the descriptor of its gradient, or null. If beta is 1, the gradient is added to
+// the old content; if it is 0, the content is overwritten.
 struct contraction_gradient {
   const void* input = nullptr;
   size_t input_stride = 0;
@@ -49,18 +53,21 @@ struct contraction_gradient {
   float beta = 0;
 };
 
-// 0; -1, with a message, for a missing operand or a shape that does not match; 1 for too many dimensions.
+// Returns 0. After logging an error, returns -1 for a missing operand or a shape that doesn't match, and 1 for too many
+// dimensions.
 int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, size_t batch_size,
                                       const contraction_gradient& a, const contraction_gradient& b,
                                       const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride);
 
-// "a_*ik, b_*kj -> c_*ij" with the operands transposed and named as the layer says.
+// Creates the filter "a_*ik, b_*kj -> c_*ij". The layer determines the names of the operands and whether they are
+// transposed.
 filter_record* broadcast_matmul_create(const broadcast_matmul_layer_parameters& layer, void* memory,
                                        const filter_parameters* parameters);
 
-// The product once, on the data of the descriptors. 0; another value, with a message, for a failure.
+// Computes a matrix product without a filter, on the data of the descriptors. Returns 0, or another value after logging
+// an error.
 int matmul_apply(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters);
-// -1: no such product; -2: too many dimensions.
+// Returns the size in bytes, or -1 for an invalid product, or -2 for too many dimensions.
 int64_t matmul_workspace_size(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters);
 
 }  // namespace velt

@@ -14,10 +14,10 @@ filter_record* broadcast_matmul_create(const broadcast_matmul_layer_parameters& 
 
 namespace {
 
-// A filter for the length of one call.
-class product {
+// A filter for a single call.
+class temporary_filter {
  public:
-  product(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters)
+  temporary_filter(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters)
       : layer_(layer),
         filter_(static_cast<tensor_contraction_filter*>(broadcast_matmul_create(layer, memory_, parameters))) {}
   explicit operator bool() const { return filter_ != nullptr; }
@@ -35,15 +35,15 @@ class product {
 }  // namespace
 
 int64_t matmul_workspace_size(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters) {
-  const product matmul(layer, parameters);
+  const temporary_filter matmul(layer, parameters);
   uint64_t size = 0;
   if (!matmul) return -1;
   if (matmul.apply(&size) != 0) return -2;
-  return static_cast<int64_t>(size + 256);                     // to begin at a multiple of 256
+  return static_cast<int64_t>(size + 256);                     // allows for alignment to 256 bytes
 }
 
 int matmul_apply(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters) {
-  const product matmul(layer, parameters);
+  const temporary_filter matmul(layer, parameters);
   return matmul ? matmul.apply(nullptr) : -1;
 }
 

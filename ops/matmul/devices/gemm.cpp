@@ -10,38 +10,40 @@ namespace velt {
 namespace {
 
 constexpr VELTDataType float16 = VELTDataTypeFloat16, float32 = VELTDataTypeFloat32, bfloat16 = VELTDataTypeBFloat16;
-constexpr uint64_t one_operand = 0x500000, both_operands = 0x800000;         // bytes that stay as they are
-constexpr uint32_t sums_as_result = 3;                                       // accumulation mode
+// In bytes; larger operands aren't kept in place.
+constexpr uint64_t max_operand_bytes = 0x500000, max_total_bytes = 0x800000;
+constexpr uint32_t accumulate_in_c_type = 3;                                 // value of gemm_arguments::accumulation
 
 constexpr bool is_16_bit(VELTDataType type) { return (type & 0x7ff8) == 0x10; }
-constexpr uint64_t half_up(uint64_t x) { return x / 2 + x % 2; }
+constexpr uint64_t half_rounded_up(uint64_t x) { return x / 2 + x % 2; }
 
-int refuse_product(const char* kernel) {
+int reject_call(const char* kernel) {
   return refuse("Attempted to invoke %s kernel on unsupported hardware", kernel);
 }
 
-uint64_t block_bytes(const StorageInfo& packed, uint64_t rows, uint64_t depth) {
+uint64_t packed_block_bytes(const StorageInfo& packed, uint64_t rows, uint64_t depth) {
   return striped_storage_bytes(packed, rows, depth).value_or(0);
 }
 
-struct sizes {
+struct operand_bytes {
   uint64_t a, b, packed;
-  bool exceeds_a() const { return a > one_operand; }
-  bool exceeds_b() const { return b > one_operand; }
+  bool is_a_large() const { return a > max_operand_bytes; }
+  bool is_b_large() const { return b > max_operand_bytes; }
 };
 
-sizes sizes_of(const gemm_problem& p, VELTDataType packed_a, VELTDataType packed_b) {
+operand_bytes get_operand_bytes(const gemm_problem& p, VELTDataType packed_a, VELTDataType packed_b) {
   return {get_data_size(p.a) * p.m * p.k, get_data_size(p.b) * p.k * p.n,
           get_data_size(packed_a) * p.m * p.k + get_data_size(packed_b) * p.k * p.n};
 }
 
-// Where the rules of all generations begin, and what the plainest order of operands allows.
-gemm_blocking first_blocks(const gemm_problem& p, const sizes& size, bool even_depth) {
-  gemm_blocking blocks{size.exceeds_a(), size.exceeds_b(), std::min<uint64_t>(p.m, 512), std::min<uint64_t>(p.n, 4096),
-                       p.k < 1024 ? p.k : half_up(p.k)};
-  if (even_depth && blocks.k < p.k) blocks.k = align_up(blocks.k, uint64_t{2});
+// Returns the blocks that the rules of all generations start from. Small operands in the preferred layout form a single
+// block.
+gemm_blocking choose_initial_blocks(const gemm_problem& p, const operand_bytes& bytes, bool needs_even_k) {
+  gemm_blocking blocks{bytes.is_a_large(), bytes.is_b_large(), std::min<uint64_t>(p.m, 512),
+                       std::min<uint64_t>(p.n, 4096), p.k < 1024 ? p.k : half_rounded_up(p.k)};
+  if (needs_even_k && blocks.k < p.k) blocks.k = align_up(blocks.k, uint64_t{2});
   blocks.k = std::min<uint64_t>(blocks.k, 4096);
-  if (!size.exceeds_a() && !size.exceeds_b() && p.transpose_b && !p.transpose_a) {
+  if (!bytes.is_a_large() && !bytes.is_b_large() && p.transpose_b && !p.transpose_a) {
     blocks.m = p.m;
     blocks.n = p.n;
     blocks.k = p.k;
@@ -49,129 +51,136 @@ gemm_blocking first_blocks(const gemm_problem& p, const sizes& size, bool even_d
   return blocks;
 }
 
-// `is_narrow`: few columns have blocks of their own, which the caller gives.
-void cut_by_order(gemm_blocking& blocks, const gemm_problem& p, const sizes& size, bool is_narrow, uint64_t narrow_m,
-                  uint64_t narrow_n) {
-  const bool fits = size.packed <= both_operands;
+// Adjusts the blocks to the transposition of the operands. If `is_narrow`, blocks for few columns have the size that
+// the caller passes.
+void adjust_blocks_to_layout(gemm_blocking& blocks, const gemm_problem& p, const operand_bytes& bytes, bool is_narrow,
+                             uint64_t narrow_m, uint64_t narrow_n) {
+  const bool is_small = bytes.packed <= max_total_bytes;
   if (!p.transpose_a && !p.transpose_b) {
-    if (fits) blocks.n = 32;
+    if (is_small) blocks.n = 32;
   } else if (p.transpose_a && !p.transpose_b) {
     if (is_narrow) {
       blocks.m = narrow_m;
       blocks.n = narrow_n;
     } else if (p.m <= 64 && p.n <= 64) {
       blocks.m = blocks.n = 32;
-    } else if (fits) {
-      blocks.n = std::min(align_up(half_up(p.n), uint64_t{64}), p.n);
+    } else if (is_small) {
+      blocks.n = std::min(align_up(half_rounded_up(p.n), uint64_t{64}), p.n);
       blocks.m = 32;
     }
   } else if (p.transpose_a) {
-    if (fits) blocks.m = 32;
+    if (is_small) blocks.m = 32;
   }
 }
 
-VELTDataType packed_type_of(product_back_end generation, VELTDataType a, VELTDataType b) {
+VELTDataType choose_packed_type(product_back_end generation, VELTDataType a, VELTDataType b) {
   const VELTDataType type = a == b ? a : float32;
   return type == bfloat16 && generation != product_back_end::vxa3 ? float32 : type;
 }
 
-struct tile_lines { uint64_t a, b; };
+struct stripe_widths { uint64_t a, b; };
 
-tile_lines tiles_of(product_back_end generation, const gemm_problem& p, VELTDataType packed) {
-  const bool has_short_sums = generation == product_back_end::vxa2
-                                  ? is_16_bit(p.c) && p.c != bfloat16 && !(p.c == float16 && p.accumulation != float16)
-                                  : is_16_bit(p.accumulation);
-  if (has_short_sums) return {128, 64};
-  if (is_16_bit(packed)) return {64, 64};
+stripe_widths tile_widths(product_back_end generation, const gemm_problem& p, VELTDataType packed_type) {
+  const bool has_16_bit_sums = generation == product_back_end::vxa2
+                                   ? is_16_bit(p.c) && p.c != bfloat16 && !(p.c == float16 && p.accumulation != float16)
+                                   : is_16_bit(p.accumulation);
+  if (has_16_bit_sums) return {128, 64};
+  if (is_16_bit(packed_type)) return {64, 64};
   if (p.n <= 16) return {256, 64};
   return {128, 128};
 }
 
-// Lines of whole blocks instead of tiles, where an operand is packed anew.
-tile_lines widened(product_back_end generation, const gemm_problem& p, VELTDataType packed, tile_lines tile) {
-  const gemm_blocking blocks = vxa_gemm_layout(generation, p, packed);
-  const auto stays = [&](bool exceeds, VELTDataType type) {
-    return exceeds && (generation != product_back_end::vxa1 || type == packed);
+// Returns the stripe widths. An operand that is packed again has stripes as wide as a block instead of a tile.
+stripe_widths block_widths(product_back_end generation, const gemm_problem& p, VELTDataType packed_type,
+                           stripe_widths tile) {
+  const gemm_blocking blocks = vxa_gemm_layout(generation, p, packed_type);
+  const auto stays_unpacked = [&](bool exceeds, VELTDataType type) {
+    return exceeds && (generation != product_back_end::vxa1 || type == packed_type);
   };
-  const bool keeps_a = p.keep_a || (p.transpose_a ? p.a == float32 : stays(blocks.a_exceeds, p.a));
-  const bool keeps_b = p.keep_b || (p.transpose_b ? stays(blocks.b_exceeds, p.b) : p.b == float32);
-  const auto line = [&](uint64_t block) { return align_up(block * get_data_size(packed), uint64_t{128}); };
-  return {keeps_a ? tile.a : line(blocks.m), keeps_b ? tile.b : line(blocks.n)};
+  const bool keeps_a = p.keep_a || (p.transpose_a ? p.a == float32 : stays_unpacked(blocks.a_exceeds, p.a));
+  const bool keeps_b = p.keep_b || (p.transpose_b ? stays_unpacked(blocks.b_exceeds, p.b) : p.b == float32);
+  const auto stripe_width = [&](uint64_t block) { return align_up(block * get_data_size(packed_type), uint64_t{128}); };
+  return {keeps_a ? tile.a : stripe_width(blocks.m), keeps_b ? tile.b : stripe_width(blocks.n)};
 }
 
-tile_lines widened_for_vxa2(const gemm_problem& p, VELTDataType packed, tile_lines tile) {
-  const uint64_t size = get_data_size(packed);
-  const bool fits = sizes_of(p, packed, packed).packed <= both_operands,
+stripe_widths vxa2_block_widths(const gemm_problem& p, VELTDataType packed_type, stripe_widths tile) {
+  const uint64_t element_size = get_data_size(packed_type);
+  const bool is_small = get_operand_bytes(p, packed_type, packed_type).packed <= max_total_bytes,
              keeps_b = p.transpose_b || p.keep_b || p.b == float32;
-  const auto line = [&](uint64_t n) { return align_up(n * size, uint64_t{128}); };
-  if (!p.transpose_a || p.keep_a) return {tile.a, keeps_b ? tile.b : line(fits ? 32 : std::min<uint64_t>(p.n, 4096))};
-  const uint64_t plain_a = p.a == float32 ? tile.a : 128;
-  if (p.transpose_b || p.keep_b) return {plain_a, tile.b};
-  if (fits) return {plain_a, p.b == float32 ? tile.b : size * align_up(half_up(p.n), uint64_t{64})};
-  return {p.a == float32 ? tile.a : line(std::min<uint64_t>(p.m, 512)),
-          p.b == float32 ? tile.b : line(std::min<uint64_t>(p.n, 4096))};
+  const auto stripe_width = [&](uint64_t n) { return align_up(n * element_size, uint64_t{128}); };
+  if (!p.transpose_a || p.keep_a)
+    return {tile.a, keeps_b ? tile.b : stripe_width(is_small ? 32 : std::min<uint64_t>(p.n, 4096))};
+  const uint64_t unpacked_a = p.a == float32 ? tile.a : 128;
+  if (p.transpose_b || p.keep_b) return {unpacked_a, tile.b};
+  if (is_small)
+    return {unpacked_a, p.b == float32 ? tile.b : element_size * align_up(half_rounded_up(p.n), uint64_t{64})};
+  return {p.a == float32 ? tile.a : stripe_width(std::min<uint64_t>(p.m, 512)),
+          p.b == float32 ? tile.b : stripe_width(std::min<uint64_t>(p.n, 4096))};
 }
 
-gemm_problem problem_of(const gemm_arguments& g) {
-  return {.m = g.m, .n = g.n, .k = g.k, .transpose_a = g.transpose_a, .transpose_b = g.transpose_b,
-          .a = g.a.data_type, .b = g.b.data_type, .c = g.c_type};
+gemm_problem make_problem(const gemm_arguments& args) {
+  return {.m = args.m, .n = args.n, .k = args.k, .transpose_a = args.transpose_a, .transpose_b = args.transpose_b,
+          .a = args.a.data_type, .b = args.b.data_type, .c = args.c_type};
 }
 
 // --- ARM kernels ------------------------------------------------------------------------------------
 
 struct arm_kernel {
   const char* name;
-  uint64_t element, slack;                           // bytes
-  uint64_t least_rows;                               // fewer rows of plain operands need no workspace
+  uint64_t element_size, extra_bytes;                // in bytes
+  uint64_t min_rows;                                 // with fewer rows, plain operands need no workspace
 };
 constexpr arm_kernel float16_kernel = {"armv8.2", 2, 48, 16}, float32_kernel = {"ARM64", 4, 96, 8},
                      mixed_kernel = {"ARM64", 4, 96, 0};
 
-int run(const arm_kernel& kernel, const gemm_arguments& g, uint64_t depth) {
-  if (!g.workspace_size) return refuse_product(kernel.name);
-  const bool is_plain = !g.transpose_a && !g.transpose_b && g.alpha == 1 && g.beta == 0;
-  const uint64_t bytes = kernel.element * (g.n * depth + (depth << (g.m >= 512 ? 8 : 6))) + kernel.slack;
-  *g.workspace_size = (is_plain && g.m < kernel.least_rows) || bytes <= 65536 ? 0 : bytes;
+int write_workspace_size(const arm_kernel& kernel, const gemm_arguments& args, uint64_t depth) {
+  if (!args.workspace_size) return reject_call(kernel.name);
+  const bool is_plain = !args.transpose_a && !args.transpose_b && args.alpha == 1 && args.beta == 0;
+  const uint64_t bytes =
+      kernel.element_size * (args.n * depth + (depth << (args.m >= 512 ? 8 : 6))) + kernel.extra_bytes;
+  *args.workspace_size = (is_plain && args.m < kernel.min_rows) || bytes <= 65536 ? 0 : bytes;
   return 0;
 }
 
-int run_arm_kernel(const gemm_arguments& g) {
-  const VELTDataType a = g.a.data_type, b = g.b.data_type, c = g.c_type, bias = g.bias_data.data ? g.bias_type : 0;
-  const uint64_t depth = g.k > 512 ? 384 : 64;
-  const bool has_half_arithmetic = get_target_hardware(g.target).features & target_hardware::full_record;
-  if (a == float16 && b == float16 && c == float16 && g.accumulation == sums_as_result && has_half_arithmetic &&
-      (!bias || bias == float16))
-    return run(float16_kernel, g, depth);
-  if (a == float32 && b == float32 && c == float32 && (!bias || bias == float32)) return run(float32_kernel, g, depth);
-  return run(mixed_kernel, g, c == float32 || g.k < 2 * depth ? depth : 512);
+int choose_arm_kernel(const gemm_arguments& args) {
+  const VELTDataType a = args.a.data_type, b = args.b.data_type, c = args.c_type,
+                     bias = args.bias_data.data ? args.bias_type : 0;
+  const uint64_t depth = args.k > 512 ? 384 : 64;
+  const bool has_fp16_arithmetic = get_target_hardware(args.target).features & target_hardware::full_record;
+  if (a == float16 && b == float16 && c == float16 && args.accumulation == accumulate_in_c_type &&
+      has_fp16_arithmetic && (!bias || bias == float16))
+    return write_workspace_size(float16_kernel, args, depth);
+  if (a == float32 && b == float32 && c == float32 && (!bias || bias == float32))
+    return write_workspace_size(float32_kernel, args, depth);
+  return write_workspace_size(mixed_kernel, args, c == float32 || args.k < 2 * depth ? depth : 512);
 }
 
-// A dimension that is longer than a line is cut at the lines' ends. All pieces but the last are alike, and the
-// largest answer counts.
-int run_in_pieces(gemm_arguments g, uint64_t gemm_arguments::*dimension, uint64_t line) {
-  const uint64_t whole = g.*dimension, rest = whole % line;
-  g.*dimension = line;
-  const int status = arm64_gemm_launcher(g);
-  if (status != 0 || rest == 0) return status;
-  const uint64_t first = *g.workspace_size;
-  g.*dimension = rest;
-  const int last_status = arm64_gemm_launcher(g);
-  *g.workspace_size = std::max(first, *g.workspace_size);
+// Splits a dimension that is longer than the leading dimension into parts of `max_size` and a remainder. Stores the
+// larger workspace size of both.
+int split_dimension(gemm_arguments args, uint64_t gemm_arguments::*dimension, uint64_t max_size) {
+  const uint64_t size = args.*dimension, remainder = size % max_size;
+  args.*dimension = max_size;
+  const int status = arm64_gemm_launcher(args);
+  if (status != 0 || remainder == 0) return status;
+  const uint64_t first_size = *args.workspace_size;
+  args.*dimension = remainder;
+  const int last_status = arm64_gemm_launcher(args);
+  *args.workspace_size = std::max(first_size, *args.workspace_size);
   return last_status;
 }
 
 }  // namespace
 
-int arm64_gemm_launcher(const gemm_arguments& g) {
-  const uint64_t a_bytes = get_data_size(g.a.data_type), b_bytes = get_data_size(g.b.data_type);
-  if (g.a.interleave != 1 || g.b.interleave != 1 || a_bytes == 0 || b_bytes == 0) return -1;
-  const uint64_t lda = g.a.row_bytes / a_bytes, ldb = g.b.row_bytes / b_bytes;
+int arm64_gemm_launcher(const gemm_arguments& args) {
+  const uint64_t a_bytes = get_data_size(args.a.data_type), b_bytes = get_data_size(args.b.data_type);
+  if (args.a.interleave != 1 || args.b.interleave != 1 || a_bytes == 0 || b_bytes == 0) return -1;
+  const uint64_t lda = args.a.row_bytes / a_bytes, ldb = args.b.row_bytes / b_bytes;
   if (lda == 0 || ldb == 0) return -1;
-  if (g.transpose_a && g.m != 1 && lda < g.k) return -1;
-  if (!g.transpose_a && g.k != 1 && lda < g.m) return run_in_pieces(g, &gemm_arguments::m, lda);
-  if (g.transpose_b && g.k != 1 && ldb < g.n) return run_in_pieces(g, &gemm_arguments::n, ldb);
-  if (!g.transpose_b && g.n != 1 && ldb < g.k) return -1;
-  return run_arm_kernel(g);
+  if (args.transpose_a && args.m != 1 && lda < args.k) return -1;
+  if (!args.transpose_a && args.k != 1 && lda < args.m) return split_dimension(args, &gemm_arguments::m, lda);
+  if (args.transpose_b && args.k != 1 && ldb < args.n) return split_dimension(args, &gemm_arguments::n, ldb);
+  if (!args.transpose_b && args.n != 1 && ldb < args.k) return -1;
+  return choose_arm_kernel(args);
 }
 
 gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type) {
@@ -179,11 +188,11 @@ gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& p
   const bool is_third = generation == product_back_end::vxa3;
   if (is_third && p.keep_a) p.transpose_a = false;
   if (is_third && p.keep_b) p.transpose_b = true;
-  const sizes size = sizes_of(p, packed_type, packed_type);
-  gemm_blocking blocks = first_blocks(p, size, false);
+  const operand_bytes bytes = get_operand_bytes(p, packed_type, packed_type);
+  gemm_blocking blocks = choose_initial_blocks(p, bytes, false);
   const bool is_narrow =
       p.n <= 16 && p.accumulation == float32 && (generation != product_back_end::vxa1 || packed_type == float32);
-  cut_by_order(blocks, p, size, is_narrow, 64, 16);
+  adjust_blocks_to_layout(blocks, p, bytes, is_narrow, 64, 16);
   if (is_third) {
     blocks.a_exceeds |= p.keep_a;
     blocks.b_exceeds |= p.keep_b;
@@ -192,40 +201,42 @@ gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& p
 }
 
 gemm_packing_layout vxa_gemm_packing(product_back_end generation, const gemm_problem& problem) {
-  const VELTDataType packed = packed_type_of(generation, problem.a, problem.b);
-  const tile_lines tile = tiles_of(generation, problem, packed);
-  const tile_lines line = generation == product_back_end::vxa2 ? widened_for_vxa2(problem, packed, tile)
-                                                             : widened(generation, problem, packed, tile);
+  const VELTDataType packed_type = choose_packed_type(generation, problem.a, problem.b);
+  const stripe_widths tile = tile_widths(generation, problem, packed_type);
+  const stripe_widths widths = generation == product_back_end::vxa2
+                                   ? vxa2_block_widths(problem, packed_type, tile)
+                                   : block_widths(generation, problem, packed_type, tile);
   const uint32_t alignment = generation == product_back_end::vxa1 ? 64 : 128;
-  return {{packed, line.a, alignment, 1}, {packed, line.b, alignment, 1}};
+  return {{packed_type, widths.a, alignment, 1}, {packed_type, widths.b, alignment, 1}};
 }
 
-int vxa_gemm(product_back_end generation, const gemm_arguments& g) {
-  if (g.a.row_bytes < 64 || g.b.row_bytes < 64) return arm64_gemm_launcher(g);
-  const bool sums_like_c = g.accumulation == sums_as_result, is_first = generation == product_back_end::vxa1;
-  gemm_problem p = problem_of(g);
-  if (generation == product_back_end::vxa3) p.accumulation = sums_like_c && p.c != bfloat16 ? p.c : float32;
-  else p.accumulation = p.c == bfloat16 || (p.c == float16 && !sums_like_c) ? float32 : p.c;
+int vxa_gemm(product_back_end generation, const gemm_arguments& args) {
+  if (args.a.row_bytes < 64 || args.b.row_bytes < 64) return arm64_gemm_launcher(args);
+  const bool accumulates_in_c_type = args.accumulation == accumulate_in_c_type,
+             is_first = generation == product_back_end::vxa1;
+  gemm_problem p = make_problem(args);
+  if (generation == product_back_end::vxa3) p.accumulation = accumulates_in_c_type && p.c != bfloat16 ? p.c : float32;
+  else p.accumulation = p.c == bfloat16 || (p.c == float16 && !accumulates_in_c_type) ? float32 : p.c;
 
   gemm_problem packing = p;
-  if (generation == product_back_end::vxa2) packing.accumulation = sums_like_c ? p.c : float32;
+  if (generation == product_back_end::vxa2) packing.accumulation = accumulates_in_c_type ? p.c : float32;
   const gemm_packing_layout packed = vxa_gemm_packing(generation, packing);
   const gemm_blocking blocks = vxa_gemm_layout(generation, p, packed.a.data_type);
-  if (!g.workspace_size) {
-    return refuse_product(is_first ? "ZEK1" : generation == product_back_end::vxa2 ? "ZEK2" : "ZEK3");
+  if (!args.workspace_size) {
+    return reject_call(is_first ? "ZEK1" : generation == product_back_end::vxa2 ? "ZEK2" : "ZEK3");
   }
   uint64_t bytes = 0;
   if (blocks.a_exceeds || p.a != packed.a.data_type || p.transpose_a)
-    bytes += block_bytes(packed.a, blocks.m, blocks.k);
+    bytes += packed_block_bytes(packed.a, blocks.m, blocks.k);
   if (blocks.b_exceeds || p.b != packed.b.data_type || !p.transpose_b)
-    bytes += block_bytes(packed.b, blocks.n, blocks.k);
-  const bool collects_fp32 =
-      is_first && p.c == float32 && packed.a.data_type != float32 && !(g.beta == 0 && blocks.k >= p.k);
-  if (generation != product_back_end::vxa3 && (p.accumulation != p.c || collects_fp32))
+    bytes += packed_block_bytes(packed.b, blocks.n, blocks.k);
+  const bool needs_fp32_sums =
+      is_first && p.c == float32 && packed.a.data_type != float32 && !(args.beta == 0 && blocks.k >= p.k);
+  if (generation != product_back_end::vxa3 && (p.accumulation != p.c || needs_fp32_sums))
     bytes += align_up(blocks.m * 4, uint64_t{128}) * blocks.n;
-  if (is_first && g.bias_type != 0 && g.bias_type != packed.a.data_type)
-    bytes += align_up(p.m * 4, uint64_t{g.bias_type == float32 ? 128u : 64u});
-  *g.workspace_size = bytes;
+  if (is_first && args.bias_type != 0 && args.bias_type != packed.a.data_type)
+    bytes += align_up(p.m * 4, uint64_t{args.bias_type == float32 ? 128u : 64u});
+  *args.workspace_size = bytes;
   return 0;
 }
 
@@ -237,21 +248,23 @@ gemm_packing_layout sme2_gemm_packing(VELTDataType a, VELTDataType b, uint64_t m
   return {operand(a, is_tall ? 64 : 32), operand(b, is_tall ? 16 : 32)};
 }
 
-int sme2_gemm(const gemm_arguments& g) {
-  if (!g.workspace_size) return refuse_product("SME2");
-  const gemm_problem p = problem_of(g);
+int sme2_gemm(const gemm_arguments& args) {
+  if (!args.workspace_size) return reject_call("SME2");
+  const gemm_problem p = make_problem(args);
   const gemm_packing_layout packed = sme2_gemm_packing(p.a, p.b, p.m, p.n);
-  const sizes size = sizes_of(p, p.a, p.b);
-  gemm_blocking blocks = first_blocks(p, size, true);
-  cut_by_order(blocks, p, size, p.m > 32 && p.n <= 16, blocks.m, blocks.n);
-  const auto differs = [](const StorageInfo& own, const StorageInfo& other) {
-    return own.row_bytes != other.row_bytes || own.interleave != other.interleave || own.alignment != other.alignment;
+  const operand_bytes operands = get_operand_bytes(p, p.a, p.b);
+  gemm_blocking blocks = choose_initial_blocks(p, operands, true);
+  adjust_blocks_to_layout(blocks, p, operands, p.m > 32 && p.n <= 16, blocks.m, blocks.n);
+  const auto has_other_layout = [](const StorageInfo& storage, const StorageInfo& other) {
+    return storage.row_bytes != other.row_bytes || storage.interleave != other.interleave ||
+           storage.alignment != other.alignment;
   };
   uint64_t bytes = 0;
-  if (p.transpose_a || (blocks.a_exceeds && differs(g.a, packed.a))) bytes += block_bytes(packed.a, blocks.m, blocks.k);
-  if (!p.transpose_b || (blocks.b_exceeds && differs(g.b, packed.b)))
-    bytes += block_bytes(packed.b, blocks.n, blocks.k);
-  *g.workspace_size = bytes;
+  if (p.transpose_a || (blocks.a_exceeds && has_other_layout(args.a, packed.a)))
+    bytes += packed_block_bytes(packed.a, blocks.m, blocks.k);
+  if (!p.transpose_b || (blocks.b_exceeds && has_other_layout(args.b, packed.b)))
+    bytes += packed_block_bytes(packed.b, blocks.n, blocks.k);
+  *args.workspace_size = bytes;
   return 0;
 }
 

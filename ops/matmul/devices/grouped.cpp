@@ -1,5 +1,5 @@
-// Products with weights in groups that have a table or a scale each. Only devices compute them; here their graphs open
-// and know their shapes.
+// Products with grouped weights, where each group has a lookup table or a scale. Only devices can compute them. This
+// processor can load their graphs and deduce their shapes.
 #include "foundation/layout.h"
 #include "foundation/target.h"
 #include "graph/runtime/shape_routines.h"
@@ -13,10 +13,11 @@ int execute_grouped_matmul(const OpCall& call) {
   return call.fail(error, "Model was compiled for hardware not available on this device");
 }
 
-// Rows come from the activations, batches from both; the columns are known. Answers the output's sizes.
-QEF::shape deduce_rows(const ShapeCall& call) {
+// Sets and returns the shape of the output. Rows are those of the activations, batches are broadcast from both
+// operands, and the number of columns is static.
+QEF::shape deduce_output_shape(const ShapeCall& call) {
   const QEF::shape weights = input_sizes(call, 0), x = input_sizes(call, 1);
-  OutputSizes out = call.sizes();
+  SizeWriter out = call.output_sizes();
   const size_t rank = out.rank();
   for (size_t i = 0; i + 1 < rank; ++i) {
     const auto size = [&](const QEF::shape& shape) { return i + shape.rank < rank ? 1 : shape[i + shape.rank - rank]; };
@@ -29,13 +30,13 @@ QEF::shape deduce_rows(const ShapeCall& call) {
 }
 
 int set_scratch(const ShapeCall& call, int64_t bytes) {
-  if (call.op.output_count > 1) call.sizes(1).set(0, bytes < 0 ? IR::dynamic_size : bytes);
+  if (call.op.output_count > 1) call.output_sizes(1).set(0, bytes < 0 ? IR::dynamic_size : bytes);
   return 0;
 }
 
-// The second version keeps a partial result for each part but the first that the sums are split into.
+// The kernel splits the sums, and stores a partial result for each part except for the first.
 int deduce_int4_v2_shape(const ShapeCall& call) {
-  const QEF::shape out = deduce_rows(call), x = input_sizes(call, 1);
+  const QEF::shape out = deduce_output_shape(call), x = input_sizes(call, 1);
   if (!out.known() || !x.known()) return set_scratch(call, -1);
   int64_t bytes = static_cast<int64_t>(get_data_size(get_tensor_data_type(call.context, call.output())));
   for (const int64_t size : out.sizes())
@@ -45,7 +46,7 @@ int deduce_int4_v2_shape(const ShapeCall& call) {
 }
 
 int deduce_int4_shape(const ShapeCall& call) {
-  const QEF::shape out = deduce_rows(call), x = input_sizes(call, 1);
+  const QEF::shape out = deduce_output_shape(call), x = input_sizes(call, 1);
   int64_t weights;
   if (!out.known() || !x.known()) return set_scratch(call, -1);
   if (__builtin_mul_overflow(x[x.rank - 1u], out[out.rank - 1u], &weights))
@@ -54,7 +55,7 @@ int deduce_int4_shape(const ShapeCall& call) {
 }
 
 int deduce_int3_shape(const ShapeCall& call) {
-  const QEF::shape out = deduce_rows(call), x = input_sizes(call, 1);
+  const QEF::shape out = deduce_output_shape(call), x = input_sizes(call, 1);
   if (!out.known() || !x.known()) return set_scratch(call, -1);
   const auto& record = op_params<matmul_lut_params>(call);
   const VELTDataType type = get_tensor_data_type(call.context, call.input(1));
@@ -64,16 +65,16 @@ int deduce_int3_shape(const ShapeCall& call) {
   return bytes < 0 ? -1 : set_scratch(call, bytes);
 }
 
-// The scratch tensor, if there is one, is a row of bytes.
-bool has_matrices(const Operands& operands) {
+// An optional second output is the scratch tensor, which has one dimension.
+bool has_valid_ranks(const Operands& operands) {
   return operands.output().rank >= 2 && operands.input(1).rank >= 1 &&
          (operands.output_count() < 2 || operands.output(1).rank == 1);
 }
 
 }  // namespace
 
-bool verify(const matmul_lut_params&, const Operands& operands) { return has_matrices(operands); }
-bool verify(const matmul_grouped_params&, const Operands& operands) { return has_matrices(operands); }
+bool verify(const matmul_lut_params&, const Operands& operands) { return has_valid_ranks(operands); }
+bool verify(const matmul_grouped_params&, const Operands& operands) { return has_valid_ranks(operands); }
 
 namespace {
 

@@ -1,4 +1,4 @@
-// Constant weights that devices read as 4 bits each, with an offset and a scale for every group of columns.
+// Quantizes constant weights to 4 bits for devices, with an offset and a scale for each group of columns.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/loop_nest.h"
@@ -12,24 +12,26 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// How all matrices of a constant are packed: their tables, then, from a multiple of 256 bytes on, their codes. In tiles
-// every matrix has both for itself.
+// The layout of all matrices of a constant: first all tables and then, from a multiple of 256 bytes on, all codes. If
+// `is_tiled`, each matrix has its table directly before its codes.
 struct int4_packing final : ComparableRecord<int4_packing> {
   int4_matrix matrix;
-  uint64_t count = 1;                          // of matrices
-  uint64_t element = 0;                        // bytes
-  bool in_tiles = false;
+  uint64_t matrix_count = 1;
+  uint64_t element_size = 0;                   // in bytes
+  bool is_tiled = false;
 
   bool operator==(const int4_packing&) const = default;
-  // An offset and a scale for each group. The tables of further matrices begin with whole chunks.
-  uint64_t table_bytes() const {
-    if (in_tiles) return int4_tile_table_bytes(matrix.n, matrix.k);
+  // Returns the size in bytes of the table of a matrix, with an offset and a scale for each group. If there are several
+  // matrices, the tables are padded to full chunks.
+  uint64_t table_size() const {
+    if (is_tiled) return int4_tile_table_bytes(matrix.n, matrix.k);
     const uint64_t groups = matrix.table_groups();
-    return 2 * element * (count == 1 ? groups : align_up(groups, uint64_t{64}));
+    return 2 * element_size * (matrix_count == 1 ? groups : align_up(groups, uint64_t{64}));
   }
-  uint64_t codes_begin() const { return align_up(count * table_bytes(), uint64_t{256}); }
-  uint64_t bytes() const {
-    return in_tiles ? count * (table_bytes() + matrix.code_bytes()) : codes_begin() + count * matrix.code_bytes();
+  uint64_t codes_offset() const { return align_up(matrix_count * table_size(), uint64_t{256}); }
+  uint64_t total_size() const {
+    return is_tiled ? matrix_count * (table_size() + matrix.code_bytes())
+                    : codes_offset() + matrix_count * matrix.code_bytes();
   }
 };
 
@@ -43,23 +45,23 @@ bool generate_int4(const ConstantDescriptor& output, std::span<const ConstantDes
   const auto row_stride = static_cast<size_t>(weights.strides[rank - 2]);
   std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{0});
   const int4_matrix& matrix = packing.matrix;
-  std::byte* const codes = output.data + packing.codes_begin();
+  std::byte* const codes = output.data + packing.codes_offset();
   uint64_t i = 0;
   for_each_run(matrices, all_runs(matrices), [&](const auto& offset, size_t) {
-    const std::byte* from = weights.data + offset[0] * ptrdiff_t(packing.element);
-    std::byte* const table = output.data + i * packing.table_bytes();
-    const uint64_t codes_before = i++ * matrix.code_bytes();
-    if (packing.in_tiles) quantize_to_int4_tiles(from, row_stride, matrix.n, matrix.k, table + codes_before);
-    else quantize_to_int4(weights.data_type, matrix, from, row_stride, codes + codes_before, table);
+    const std::byte* matrix_data = weights.data + offset[0] * ptrdiff_t(packing.element_size);
+    std::byte* const table = output.data + i * packing.table_size();
+    const uint64_t matrix_offset = i++ * matrix.code_bytes();
+    if (packing.is_tiled) quantize_to_int4_tiles(matrix_data, row_stride, matrix.n, matrix.k, table + matrix_offset);
+    else quantize_to_int4(weights.data_type, matrix, matrix_data, row_stride, codes + matrix_offset, table);
   });
   return true;
 }
 
 }  // namespace
 
-std::unique_ptr<TensorConstant> packed_constant(const matmul& op, const Tensor& stored, uint64_t bytes) {
-  auto packed = std::make_unique<TensorConstant>(stored);
-  packed->set_name(stored.name() + "{repacked_for: " + op.output("output")->name() + "}");
+std::unique_ptr<TensorConstant> make_packed_constant(const matmul& op, const Tensor& source, uint64_t bytes) {
+  auto packed = std::make_unique<TensorConstant>(source);
+  packed->set_name(source.name() + "{repacked_for: " + op.output("output")->name() + "}");
   packed->data_type = 1;
   size_list shape = op.input("input1")->shape;
   if (op.transpose_y) std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
@@ -69,43 +71,43 @@ std::unique_ptr<TensorConstant> packed_constant(const matmul& op, const Tensor& 
   return packed;
 }
 
-int32_t vxa_generation_of(const matmul& op) { return get_target_hardware(target_of(op)).vxa_generation; }
+int32_t get_vxa_generation(const matmul& op) { return get_target_hardware(target_of(op)).vxa_generation; }
 
-// The VXA of the second generation takes fp32 only.
+// The second generation of the VXA only supports fp32.
 bool grouped_int4_input_type_supported(const matmul& op) {
   const VELTDataType type = op.input("input0")->data_type;
-  if (type == VELTDataTypeFloat32) return vxa_generation_of(op) >= 2;
-  return vxa_generation_of(op) >= 3 && (type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16);
+  if (type == VELTDataTypeFloat32) return get_vxa_generation(op) >= 2;
+  return get_vxa_generation(op) >= 3 && (type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16);
 }
 
 bool matmul_int4_matvec_fusable(const matmul& op) {
   const Tensor &x = *op.input("input0"), &weights = *op.input("input1"), &out = *op.output("output");
   return op.owner->options()->get_predefined_optimizations() == PredefinedOptimization::KORV && !op.large_n_repack &&
-         weights.is_constant() && weights.num_elements() > 0 && out.shape.back() % int64_t(int4_matrix::group) == 0 &&
-         x.data_type == weights.data_type && x.data_type == out.data_type && grouped_int4_input_type_supported(op) &&
-         !op.transpose_x && !op.transpose_y;
+         weights.is_constant() && weights.num_elements() > 0 &&
+         out.shape.back() % int64_t(int4_matrix::group_size) == 0 && x.data_type == weights.data_type &&
+         x.data_type == out.data_type && grouped_int4_input_type_supported(op) && !op.transpose_x && !op.transpose_y;
 }
 
 bool do_use_int4_matvec(matmul& op) {
   const auto* weights = static_cast<const TensorConstant*>(op.input("input1"));
   const size_t rank = weights->rank();
-  const int32_t generation = vxa_generation_of(op);
+  const int32_t generation = get_vxa_generation(op);
   auto packing = std::make_shared<int4_packing>();
   packing->matrix = {uint64_t(weights->shape[rank - 1]), uint64_t(weights->shape[rank - 2]),
                      op.compute_type == VELTDataTypeFloat32 && generation != 2 ? 512u : 1024u};
-  for (size_t i = 0; i + 2 < rank; ++i) packing->count *= uint64_t(weights->shape[i]);
-  packing->element = element_bytes(weights->data_type);
-  packing->in_tiles = generation >= 3 && packing->matrix.n % 256 == 0 && packing->matrix.k % 8 == 0 &&
+  for (size_t i = 0; i + 2 < rank; ++i) packing->matrix_count *= uint64_t(weights->shape[i]);
+  packing->element_size = element_bytes(weights->data_type);
+  packing->is_tiled = generation >= 3 && packing->matrix.n % 256 == 0 && packing->matrix.k % 8 == 0 &&
                       weights->data_type == VELTDataTypeBFloat16;
 
-  auto packed = packed_constant(op, *weights, packing->bytes());
+  auto packed = make_packed_constant(op, *weights, packing->total_size());
   packed->set_generator(generate_int4, {weights->source}, packing);
-  if (!packing->in_tiles) fold_vector_add(op);
-  op.preset_kernel_id = packing->in_tiles                           ? KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3
+  if (!packing->is_tiled) fold_vector_bias(op);
+  op.preset_kernel_id = packing->is_tiled                           ? KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3
                         : weights->data_type == VELTDataTypeFloat32 ? KERNEL_MATMUL_VXA2_GRP_INT4
                                                                     : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
   op.set_input("input1", op.owner->add_tensor(std::move(packed)));
-  op.group_size_n = int4_matrix::group;
+  op.group_size_n = int4_matrix::group_size;
   return true;
 }
 

@@ -1,4 +1,4 @@
-// Rewrites that give a product fewer dimensions, or more.
+// Rewrites that change the number of dimensions of a product.
 #include "foundation/target.h"
 #include "graph/compiler/pattern.h"
 #include "graph/compiler/rewrite.h"
@@ -18,48 +18,49 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-Tensor* add_reshaped(const matmul& op, const Tensor& like, size_list shape) {
-  Tensor* result = add_clone(*op.owner, like,
-                             "reshape(of:" + like.name() + ", for: matmul(" + op.output("output")->name() + "))");
+Tensor* add_reshaped_tensor(const matmul& op, const Tensor& like, size_list shape) {
+  Tensor* result = add_tensor_like(*op.owner, like,
+                                   "reshape(of:" + like.name() + ", for: matmul(" + op.output("output")->name() + "))");
   result->set_shape(std::move(shape));
   return result;
 }
 
-// With sizes that are not known, the reshape reads its target from a constant, where 0 stands for a size that stays,
-// counted from the last one, and -1 for what is left.
-void insert_reshape(const matmul& op, const char* type, Tensor* from, Tensor* to, const Tensor* named_after) {
-  auto reshaping = std::make_unique<reshape>();
-  reshaping->kind = "reshape";
-  reshaping->type = type;
-  reshaping->location = op.location;
-  reshaping->attributes = op.attributes;
-  reshaping->set_input("input", from);
-  reshaping->set_output("output", to);
-  if (from->has_dynamic_shape() || to->has_dynamic_shape()) {
-    const auto changed = std::ranges::mismatch(std::views::reverse(to->shape), std::views::reverse(from->shape)).in1;
+// If sizes are dynamic, the reshape gets its target shape from a constant input. There, 0 keeps a size, with dimensions
+// counted from the last one, and -1 stands for all remaining elements.
+void insert_reshape(const matmul& op, const char* type, Tensor* in, Tensor* out, const Tensor* name_source) {
+  auto reshape_op = std::make_unique<reshape>();
+  reshape_op->kind = "reshape";
+  reshape_op->type = type;
+  reshape_op->location = op.location;
+  reshape_op->attributes = op.attributes;
+  reshape_op->set_input("input", in);
+  reshape_op->set_output("output", out);
+  if (in->has_dynamic_shape() || out->has_dynamic_shape()) {
+    const auto first_change =
+        std::ranges::mismatch(std::views::reverse(out->shape), std::views::reverse(in->shape)).in1;
     std::vector<int32_t> sizes;
-    for (auto size = to->shape.begin(); size != to->shape.end(); ++size)
-      sizes.push_back(*size >= 0 ? static_cast<int32_t>(*size) : size < changed.base() ? -1 : 0);
-    reshaping->set_input("shape", op.owner->add_tensor(
-                                      TensorConstant::make_int32("shape of( " + named_after->name() + " )", sizes)));
+    for (auto size = out->shape.begin(); size != out->shape.end(); ++size)
+      sizes.push_back(*size >= 0 ? static_cast<int32_t>(*size) : size < first_change.base() ? -1 : 0);
+    reshape_op->set_input("shape", op.owner->add_tensor(
+                                       TensorConstant::make_int32("shape of( " + name_source->name() + " )", sizes)));
   }
-  op.owner->add(std::move(reshaping));
+  op.owner->add(std::move(reshape_op));
 }
 
-// Gives the left operand and the result other sizes.
-void reshape_rows(matmul& op, const std::string& reason, size_list left, size_list result) {
+// Reshapes the left operand and the output of a product.
+void reshape_rows(matmul& op, const std::string& name_prefix, size_list left, size_list result) {
   Tensor *x = op.input("input0"), *out = op.output("output");
-  Tensor* reshaped = add_reshaped(op, *x, std::move(left));
-  Tensor* product = add_reshaped(op, *out, std::move(result));
-  insert_reshape(op, (reason + "_input.reshape").c_str(), x, reshaped, reshaped);
+  Tensor* reshaped = add_reshaped_tensor(op, *x, std::move(left));
+  Tensor* product = add_reshaped_tensor(op, *out, std::move(result));
+  insert_reshape(op, (name_prefix + "_input.reshape").c_str(), x, reshaped, reshaped);
   op.set_input("input0", reshaped);
   op.set_output("output", product);
-  insert_reshape(op, (reason + "_output.reshape").c_str(), product, out, product);
+  insert_reshape(op, (name_prefix + "_output.reshape").c_str(), product, out, product);
 }
 
 }  // namespace
 
-// --- All batches as rows of one matrix -----------------------------------------------------------------------------
+// --- Merging the batch into the rows -------------------------------------------------------------------------------
 
 bool matmul_collapse_fusable(const matmul& op) {
   const Tensor &x = *op.input("input0"), &weights = *op.input("input1"), &out = *op.output("output");
@@ -67,8 +68,8 @@ bool matmul_collapse_fusable(const matmul& op) {
       weights.has_dynamic_shape() || x.shape.back() < 0)
     return false;
   if (!out.has_dynamic_shape()) return true;
-  // Only the outermost size may be open: reshaping others would copy them at every run, while the product itself takes
-  // all rows together once it knows the sizes.
+  // Only the outermost size may be dynamic. If others were, the reshape would copy the operand at each execution,
+  // whereas the product merges the rows itself once it knows their sizes.
   const auto is_positive = [](int64_t size) { return size > 0; };
   return !storage_root(&out)->is_function_output && std::all_of(out.shape.begin() + 1, out.shape.end(), is_positive) &&
          std::all_of(x.shape.begin() + 1, x.shape.end(), is_positive);
@@ -77,99 +78,104 @@ bool matmul_collapse_fusable(const matmul& op) {
 bool do_collapse_matmul_batch(matmul& op) {
   Tensor *x = op.input("input0"), *out = op.output("output");
   const int64_t inner = x->shape.back(), columns = out->shape.back();
-  const Tensor* known = out->has_dynamic_shape() ? x : out;
+  const Tensor* static_tensor = out->has_dynamic_shape() ? x : out;
   int64_t rows = 1;
-  for (size_t i = 0; i + 1 < known->rank(); ++i) rows = known->shape[i] < 0 || rows < 0 ? -1 : rows * known->shape[i];
+  for (size_t i = 0; i + 1 < static_tensor->rank(); ++i)
+    rows = static_tensor->shape[i] < 0 || rows < 0 ? -1 : rows * static_tensor->shape[i];
   reshape_rows(op, "matmul_collapse", {rows, inner}, {rows, columns});
   return true;
 }
 
-// --- Matrices that several others share ----------------------------------------------------------------------------
+// --- Matrices that several batch items share -----------------------------------------------------------------------
 
 namespace {
 
-// What `once` has at place i of a dimension stands `times` times in a row, from place i * times on.
+// A tensor that repeats each position of `source` along `axis`: position i is at i * count to i * count + count - 1.
 struct repetition {
-  Tensor* once = nullptr;
+  Tensor* source = nullptr;
   size_t axis = 0;
-  int64_t times = 0;
+  int64_t count = 0;
 };
 
-// Whoever repeats it: a tile or a concatenation of what is there once, or a gather from known places.
-repetition find_repetition(const Tensor* all) {
-  const auto of_single = [](Tensor* once, size_t axis, size_t times) {
-    return once->shape[axis] == 1 ? repetition{once, axis, int64_t(times)} : repetition{};
+// Finds the operation that repeats a tensor: a tile, a concat of identical inputs, or a gather with constant indices.
+repetition find_repetition(const Tensor* tensor) {
+  const auto repeat_single = [](Tensor* source, size_t axis, size_t count) {
+    return source->shape[axis] == 1 ? repetition{source, axis, int64_t(count)} : repetition{};
   };
-  if (const auto* tiled = producer_of<tile>(all); tiled && !tiled->find_input("reps")) {
-    const auto is_repeated = [](int32_t times) { return times != 1; };
-    const auto found = std::ranges::find_if(tiled->reps, is_repeated);
-    if (std::ranges::count_if(tiled->reps, is_repeated) == 1)
-      return of_single(tiled->input("input"), size_t(found - tiled->reps.begin()), size_t(*found));
-  } else if (const auto* joined = producer_of<concat>(all)) {
-    const auto& parts = joined->inputs();
-    const auto is_first = [&](const auto& part) { return part.second == parts.begin()->second; };
-    if (std::ranges::all_of(parts, is_first))
-      return of_single(parts.begin()->second, size_t(joined->axis), parts.size());
-  } else if (const auto* picked = producer_of<gather>(all)) {
-    Tensor* once = picked->input("input");
-    const auto axis = size_t(picked->axis);
-    const auto places = constant_ints(picked->input("indices"));
-    if (!places || picked->form != index_form::slices || picked->batch_dims != 0 || once->rank() != all->rank() ||
-        once->shape[axis] < 1 || int64_t(places->size()) % once->shape[axis] != 0)
+  if (const auto* tile_op = producer_of<tile>(tensor); tile_op && !tile_op->find_input("reps")) {
+    const auto is_repeated = [](int32_t count) { return count != 1; };
+    const auto repeated = std::ranges::find_if(tile_op->reps, is_repeated);
+    if (std::ranges::count_if(tile_op->reps, is_repeated) == 1)
+      return repeat_single(tile_op->input("input"), size_t(repeated - tile_op->reps.begin()), size_t(*repeated));
+  } else if (const auto* concat_op = producer_of<concat>(tensor)) {
+    const auto& parts = concat_op->inputs();
+    const auto is_same_tensor = [&](const auto& part) { return part.second == parts.begin()->second; };
+    if (std::ranges::all_of(parts, is_same_tensor))
+      return repeat_single(parts.begin()->second, size_t(concat_op->axis), parts.size());
+  } else if (const auto* gather_op = producer_of<gather>(tensor)) {
+    Tensor* source = gather_op->input("input");
+    const auto axis = size_t(gather_op->axis);
+    const auto indices = constant_ints(gather_op->input("indices"));
+    if (!indices || gather_op->form != index_form::slices || gather_op->batch_dims != 0 ||
+        source->rank() != tensor->rank() || source->shape[axis] < 1 ||
+        int64_t(indices->size()) % source->shape[axis] != 0)
       return {};
-    const int64_t times = int64_t(places->size()) / once->shape[axis];
-    for (size_t i = 0; i < places->size(); ++i)
-      if ((*places)[i] != int64_t(i) / times) return {};
-    return {once, axis, times};
+    const int64_t count = int64_t(indices->size()) / source->shape[axis];
+    for (size_t i = 0; i < indices->size(); ++i)
+      if ((*indices)[i] != int64_t(i) / count) return {};
+    return {source, axis, count};
   }
   return {};
 }
 
-// The right matrices are repeated for neighbours in a dimension of the batch. `once` may have a dimension of its own
-// for that, of size 1, which a reshape has joined with the one before.
+// Right matrices that are repeated along a batch dimension. `source` may have a separate dimension of size 1 for the
+// repetition, which a reshape has merged with the dimension before it.
 struct repeated_matrices : repetition {
-  bool has_dimension = false, are_turned = false;      // afterwards
-  size_t batch_axis() const { return axis - has_dimension; }
+  bool has_own_dimension = false, are_transposed = false;  // are_transposed: after the repetition
+  size_t batch_axis() const { return axis - has_own_dimension; }
 };
 
-// Whether a reshape that joins two dimensions leaves the others as they are, also where only a run knows their sizes.
-bool keeps_others(const reshape& joining, size_t joined) {
-  const size_list& sizes = joining.output("output")->shape;
-  const Tensor* target = joining.find_input("shape");
-  const auto given = target ? constant_ints(target) : std::nullopt;
-  size_t found = sizes.size();
-  while (given && found > joined + 1 && (sizes[found - 1] >= 0 || (*given)[found - 1] == 0)) --found;
-  return count_open(std::span(sizes).first(found)) < 2;
+// Whether a reshape that merges two dimensions leaves all others unchanged, even if some sizes are dynamic.
+bool keeps_other_sizes(const reshape& reshape_op, size_t merged_axis) {
+  const size_list& sizes = reshape_op.output("output")->shape;
+  const Tensor* target = reshape_op.find_input("shape");
+  const auto target_sizes = target ? constant_ints(target) : std::nullopt;
+  size_t end = sizes.size();
+  while (target_sizes && end > merged_axis + 1 && (sizes[end - 1] >= 0 || (*target_sizes)[end - 1] == 0)) --end;
+  return count_dynamic_sizes(std::span(sizes).first(end)) < 2;
 }
 
-// The permutation that exchanges rows and columns of all matrices, if one made them.
-const permute* turned_before(const Tensor& matrices) {
-  const auto* turned = producer_of<permute>(&matrices);
-  if (!turned) return nullptr;
-  std::vector<int64_t> order(matrices.rank());
-  std::iota(order.begin(), order.end(), 0);
-  std::swap(order[order.size() - 2], order.back());
-  return turned->perm == order ? turned : nullptr;
+// Returns the permutation that transposed all matrices, or null.
+const permute* find_transpose(const Tensor& matrices) {
+  const auto* transpose = producer_of<permute>(&matrices);
+  if (!transpose) return nullptr;
+  std::vector<int64_t> transposed_order(matrices.rank());
+  std::iota(transposed_order.begin(), transposed_order.end(), 0);
+  std::swap(transposed_order[transposed_order.size() - 2], transposed_order.back());
+  return transpose->perm == transposed_order ? transpose : nullptr;
 }
 
 repeated_matrices find_repeated_matrices(const matmul& op) {
-  const Tensor *all = op.input("input1"), &x = *op.input("input0");
-  if (all->is_constant() || all->rank() < 3 || all->rank() == max_rank || x.rank() != all->rank()) return {};
-  const permute* turned = turned_before(*all);
-  if (turned) all = turned->input("input");
-  const auto* joined = producer_of<reshape>(all);
-  const Tensor* repeated = joined ? joined->input("input") : all;
-  if (repeated->owner != op.owner) return {};          // a block around this one has repeated them for it
-  const repeated_matrices found{find_repetition(repeated), joined != nullptr, turned != nullptr};
+  const Tensor *matrices = op.input("input1"), &x = *op.input("input0");
+  if (matrices->is_constant() || matrices->rank() < 3 || matrices->rank() == max_rank || x.rank() != matrices->rank())
+    return {};
+  const permute* transpose = find_transpose(*matrices);
+  if (transpose) matrices = transpose->input("input");
+  const auto* reshape_op = producer_of<reshape>(matrices);
+  const Tensor* repeated = reshape_op ? reshape_op->input("input") : matrices;
+  if (repeated->owner != op.owner) return {};          // an enclosing block has repeated them
+  const repeated_matrices found{find_repetition(repeated), reshape_op != nullptr, transpose != nullptr};
   const size_t axis = found.batch_axis();
-  if (!found.once || found.times < 2 || found.axis < found.has_dimension || axis + 2 >= all->rank()) return {};
-  size_list sizes = found.once->shape;
-  if (joined && sizes[found.axis] != 1) return {};     // an open size has taken the others
-  if (joined) sizes.erase(sizes.begin() + ptrdiff_t(found.axis));
+  if (!found.source || found.count < 2 || found.axis < found.has_own_dimension || axis + 2 >= matrices->rank())
+    return {};
+  size_list sizes = found.source->shape;
+  if (reshape_op && sizes[found.axis] != 1) return {};  // the separate dimension must have size 1
+  if (reshape_op) sizes.erase(sizes.begin() + ptrdiff_t(found.axis));
   if (sizes[axis] < 0) return {};
-  sizes[axis] *= found.times;
-  const bool fits = sizes == all->shape && sizes[axis] == x.shape[axis] && (!joined || keeps_others(*joined, axis));
-  return fits ? found : repeated_matrices{};
+  sizes[axis] *= found.count;
+  const bool is_supported =
+      sizes == matrices->shape && sizes[axis] == x.shape[axis] && (!reshape_op || keeps_other_sizes(*reshape_op, axis));
+  return is_supported ? found : repeated_matrices{};
 }
 
 }  // namespace
@@ -179,31 +185,32 @@ bool matmul_repeated_matrices_fusable(const matmul& op) {
   const repeated_matrices found = find_repeated_matrices(op);
   const Tensor &x = *op.input("input0"), &out = *op.output("output");
   const auto batch = std::span(out.shape).first(found.batch_axis() + 1);
-  // A reshape takes a 0 for a size that stays.
-  return found.once && count_open(batch) < 2 && std::ranges::count(batch, 0) == 0 &&
+  // A size of 0 would keep the old size in a reshape.
+  return found.source && count_dynamic_sizes(batch) < 2 && std::ranges::count(batch, 0) == 0 &&
          std::ranges::equal(batch, std::span(x.shape).first(batch.size()));
 }
 
-// The rows get the dimension that tells which of them share a matrix. A single matrix serves all as it is.
+// Splits the batch dimension of the left operand and the output, so that the new dimension contains all items that
+// share a matrix. A single matrix is broadcast without this.
 bool do_share_repeated_matrices(matmul& op) {
   const repeated_matrices found = find_repeated_matrices(op);
   const size_t axis = found.batch_axis();
-  const int64_t matrices = found.once->shape[axis];
-  const auto apart = [&](size_list sizes, int64_t size, int64_t next) {
-    sizes[axis] = size;
-    sizes.insert(sizes.begin() + ptrdiff_t(axis) + 1, next);
+  const int64_t matrices = found.source->shape[axis];
+  const auto split_axis = [&](size_list sizes, int64_t outer_size, int64_t inner_size) {
+    sizes[axis] = outer_size;
+    sizes.insert(sizes.begin() + ptrdiff_t(axis) + 1, inner_size);
     return sizes;
   };
-  Tensor* shared = found.once;
-  if (found.has_dimension || matrices > 1) {
-    if (!found.has_dimension)
-      shared = add_reshaped_copy(*op.owner, op, shared, apart(shared->shape, matrices, 1),
+  Tensor* shared = found.source;
+  if (found.has_own_dimension || matrices > 1) {
+    if (!found.has_own_dimension)
+      shared = add_reshaped_copy(*op.owner, op, shared, split_axis(shared->shape, matrices, 1),
                                  "expand_dims(of:" + shared->name() + ")", false);
-    reshape_rows(op, "matmul_repeated", apart(op.input("input0")->shape, matrices, found.times),
-                 apart(op.output("output")->shape, matrices, found.times));
+    reshape_rows(op, "matmul_repeated", split_axis(op.input("input0")->shape, matrices, found.count),
+                 split_axis(op.output("output")->shape, matrices, found.count));
   }
   op.set_input("input1", shared);
-  op.transpose_y ^= found.are_turned;
+  op.transpose_y ^= found.are_transposed;
   return true;
 }
 
@@ -211,8 +218,8 @@ bool do_share_repeated_matrices(matmul& op) {
 
 namespace {
 
-// So many columns lie side by side.
-int64_t group_width(const matmul& op) {
+// Returns how many columns of a row are contiguous in packed weights.
+int64_t columns_per_group(const matmul& op) {
   const int64_t bytes = get_target_hardware(target_of(op)).vxa_generation < 2 ? 128 : 4096;
   return bytes / element_bytes(op.input("input1")->data_type);
 }
@@ -220,28 +227,29 @@ int64_t group_width(const matmul& op) {
 }  // namespace
 
 bool matmul_large_n_repack_fusable(const matmul& op) {
-  const uint32_t wanted = op.owner->options()->get_predefined_optimizations();
+  const uint32_t optimizations = op.owner->options()->get_predefined_optimizations();
   const Tensor& weights = *op.input("input1");
-  if (wanted != PredefinedOptimization::KORV && wanted != PredefinedOptimization::KORV_noint4) return false;
+  if (optimizations != PredefinedOptimization::KORV && optimizations != PredefinedOptimization::KORV_noint4)
+    return false;
   if (op.preset_kernel_id || op.large_n_repack || op.transpose_x || op.find_input("bias") ||
       op.output("output")->rank() != 2 ||
       weights.rank() != 2 || !weights.is_constant())
     return false;
-  const int64_t columns = weights.shape[op.transpose_y ? 0 : 1], width = group_width(op);
+  const int64_t columns = weights.shape[op.transpose_y ? 0 : 1], width = columns_per_group(op);
   return columns > width && columns % width == 0;
 }
 
 bool do_large_n_repack(matmul& op) {
   const auto* weights = static_cast<const TensorConstant*>(op.input("input1"));
   const size_t n = op.transpose_y ? 0 : 1, k = 1 - n;
-  const int64_t width = group_width(op), groups = weights->shape[n] / width, inner = weights->shape[k];
+  const int64_t width = columns_per_group(op), groups = weights->shape[n] / width, inner = weights->shape[k];
   auto grouped = std::make_unique<TensorConstant>(*weights);
   grouped->set_name("group(" + weights->name() + ", for=" + op.output("output")->name() + ")");
   grouped->set_shape({groups, inner, width});
-  const axis axes[] = {{size_t(width), 1, weights->strides[n]},
-                       {size_t(inner), width, weights->strides[k]},
-                       {size_t(groups), inner * width, width * weights->strides[n]}};
-  set_copies(*grouped, {{weights, plan_copy(axes)}});
+  const copy_axis axes[] = {{size_t(width), 1, weights->strides[n]},
+                            {size_t(inner), width, weights->strides[k]},
+                            {size_t(groups), inner * width, width * weights->strides[n]}};
+  set_copy_generator(*grouped, {{weights, plan_copy(axes)}});
   op.set_input("input1", op.owner->add_tensor(std::move(grouped)));
   op.transpose_y = false;
   op.large_n_repack = true;

@@ -1,74 +1,74 @@
-// What matrix products make of their neighbourhood in the graph. A rewrite is a test, which changes nothing, and the
-// change itself, which may still decline. What loses its last user is removed later.
+// Fusions and other rewrites of matrix products. Each has a check, which changes nothing, and the rewrite itself, which
+// may still return false without changing anything. Dead operations are removed later.
 #pragma once
 
 #include "ops/matmul/matmul_op.h"
 
 namespace velt::graph_compiler::op {
 
-// A cast of the result to fp32 becomes the product's own output.
+// Fuses a cast of the result to fp32.
 bool matmul_output_cast_fusable(const matmul& op);
 bool do_fold_output_copy(matmul& op);
 
-// Two products with the same left operand become one.
+// Fuses two products with the same left operand.
 bool matmul_has_input_siblings(const matmul& op);
 bool do_fuse_input_mutual_matmul(matmul& op);
 
-// Constants of 16 bits, widened for this product, are read as they are where the graph is to be small.
+// Reads 16-bit constants directly, instead of a copy that is converted to fp32 for this product. Only if the graph
+// should be small.
 bool matmul_widened_weights_fusable(const matmul& op);
 bool do_skip_widening(matmul& op);
 
-// Weights that a model quantized and whose graph is to be small: they are restored in the order in which the product
-// reads them...
+// Keeps quantized weights in graphs that should be small, and dequantizes them in the layout that the product reads.
 bool matmul_dequantize_repack_fusable(const matmul& op);
 bool do_dequantize_weights_repack(matmul& op);
 
-// ... or, for some models, inside of it.
+// Keeps quantized weights in graphs of some models, and dequantizes them inside of the product.
 bool matmul_affine_quantize_weight_fusable(const matmul& op);
 bool do_use_affine_quantize_weight(matmul& op);
 
-// Codes of 4 bits, and indices of 3 bits, keep their width in the forms that the VXA of devices reads.
+// Packs 4-bit codes and 3-bit indices for the VXA of devices, without dequantizing them.
 bool matmul_dequant_matvec_fusable(const matmul& op);
 bool do_fuse_dequant_matvec(matmul& op);
 bool matmul_block_depalettize_fusable(const matmul& op);
 bool do_fuse_block_depalettize_matvec(matmul& op);
 
-// Constant weights become codes of 4 bits for the VXA of devices.
+// Quantizes constant weights to 4 bits for the VXA of devices.
 bool matmul_int4_matvec_fusable(const matmul& op);
 bool do_use_int4_matvec(matmul& op);
 
-// With weights of two dimensions, the rows of all batch items belong to one matrix.
+// Merges all batch items into the rows of one matrix if the weights have only two dimensions.
 bool matmul_collapse_fusable(const matmul& op);
 bool do_collapse_matmul_batch(matmul& op);
 
-// Matrices that were repeated, such as keys and values that several heads share, are read where they lie once.
+// Reads repeated matrices only once, such as keys and values that several heads share.
 bool matmul_repeated_matrices_fusable(const matmul& op);
 bool do_share_repeated_matrices(matmul& op);
 
-// Wide constant weights are stored in groups of columns.
+// Stores wide constant weights in groups of columns.
 bool matmul_large_n_repack_fusable(const matmul& op);
 bool do_large_n_repack(matmul& op);
 
-// Computed weights that several products read transposed are transposed once.
+// Transposes computed weights once, if several products read them transposed.
 bool matmul_transposed_weights_shared(const matmul& op);
 bool do_share_transposed_weights(matmul& op);
 
-// Operands that are permuted for this product alone are read as they lie.
+// Reads operands in place that are only permuted for this product.
 bool matmul_permute_to_strided_fusable(const matmul& op);
 bool do_fold_permute_into_strided_matmul(matmul& op);
 
-// An addition of one value per column becomes the bias.
+// Fuses an addition of one value per column as bias.
 bool matmul_bias_add_fusable(const matmul& op);
 bool do_fold_bias_add(matmul& op);
 
-// The same where it can be for products that are about to get a kernel of their own. It is the last occasion, and those
-// kernels want a bias of one dimension.
-void fold_vector_add(matmul& op);
+// Fuses such an addition if the bias has one dimension. Call this before a product gets a special kernel: these kernels
+// only support such a bias, and the fusion above skips them.
+void fold_vector_bias(matmul& op);
 
-// For weights that devices read: a constant of `bytes` bytes, named after `stored` and for this product, in the shape
-// of its K x N weights but for the last size.
-std::unique_ptr<TensorConstant> packed_constant(const matmul& op, const Tensor& stored, uint64_t bytes);
-int32_t vxa_generation_of(const matmul& op);              // the generation; 0 for none
+// Returns a constant of at least `bytes` bytes for packed weights that devices read. It is named after `source` and the
+// product, and has the shape of the K x N weights, except for the last size.
+std::unique_ptr<TensorConstant> make_packed_constant(const matmul& op, const Tensor& source, uint64_t bytes);
+int32_t get_vxa_generation(const matmul& op);             // 0: the target has no VXA
 bool grouped_int4_input_type_supported(const matmul& op);
 
 }  // namespace velt::graph_compiler::op

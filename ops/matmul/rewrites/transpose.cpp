@@ -1,7 +1,7 @@
-// Rewrites of products whose operands are transposed.
+// Rewrites of products with transposed or permuted operands.
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/permute_op.h"
-#include "ops/matmul/join.h"
+#include "ops/matmul/horizontal_fusion.h"
 #include "ops/matmul/rewrites/rewrites.h"
 #include "ops/matmul/strided_matmul_op.h"
 
@@ -11,46 +11,48 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Those of its users that read a tensor as transposed weights, each once.
-std::vector<matmul*> readers_of_transposed(const Tensor& weights, auto&& users) {
-  std::vector<matmul*> readers;
-  std::unordered_set<const Operation*> known;
+// Returns the products among `users` that read a tensor as transposed weights, without duplicates.
+std::vector<matmul*> find_transposed_consumers(const Tensor& weights, auto&& users) {
+  std::vector<matmul*> consumers;
+  std::unordered_set<const Operation*> seen;
   for (Operation* user : users) {
     auto* product = dynamic_cast<matmul*>(user);
-    if (product && product->transpose_y && product->input("input1") == &weights && known.insert(product).second)
-      readers.push_back(product);
+    if (product && product->transpose_y && product->input("input1") == &weights && seen.insert(product).second)
+      consumers.push_back(product);
   }
-  return readers;
+  return consumers;
 }
 
 }  // namespace
 
-// --- One transposition for all -------------------------------------------------------------------------------------
+// --- Sharing a transposition ---------------------------------------------------------------------------------------
 
 bool matmul_transposed_weights_shared(const matmul& op) {
   const Tensor& weights = *op.input("input1");
   return op.owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN && op.transpose_y &&
          weights.rank() >= 2 && !weights.is_constant() && weights.owner == op.owner &&
-         readers_of_transposed(weights, readers_to_join(op, &weights)).size() >= 2;
+         find_transposed_consumers(weights, fusion_candidates(op, &weights)).size() >= 2;
 }
 
 bool do_share_transposed_weights(matmul& op) {
   Tensor* weights = op.input("input1");
-  const std::vector<matmul*> readers = readers_of_transposed(*weights, op.owner->users_of(weights));
-  Tensor* turned = add_transposed(*op.owner, op, weights, "transpose(of:" + weights->name() + ", for: matmul(" +
-                                                              op.output("output")->name() + "))");
-  for (matmul* reader : readers) {
-    reader->set_input("input1", turned);
-    reader->transpose_y = false;
+  const std::vector<matmul*> consumers = find_transposed_consumers(*weights, op.owner->users_of(weights));
+  Tensor* transposed_weights =
+      add_transpose(*op.owner, op, weights,
+                    "transpose(of:" + weights->name() + ", for: matmul(" + op.output("output")->name() + "))");
+  for (matmul* consumer : consumers) {
+    consumer->set_input("input1", transposed_weights);
+    consumer->transpose_y = false;
   }
   return true;
 }
 
-// --- Permuted operands, read in place ------------------------------------------------------------------------------
+// --- Reading permuted operands in place ----------------------------------------------------------------------------
 
 namespace {
 
-// The permutation that alone makes an operand, when its last dimension is no batch: rows still lie in one piece.
+// Returns the permutation that computes an operand, or null. The operand must have no other consumer, and the last
+// dimension before the permutation must be a matrix dimension, so that rows stay contiguous.
 const permute* foldable_permute_producer(const matmul& op, const char* operand) {
   const Tensor* tensor = op.input(operand);
   if (!sole_user(tensor)) return nullptr;
@@ -72,21 +74,21 @@ bool matmul_permute_to_strided_fusable(const matmul& op) {
 
 bool do_fold_permute_into_strided_matmul(matmul& op) {
   Tensor* out = op.output("output");
-  auto strided = make_internal<strided_matmul>("strided_matmul", op.location);
+  auto strided = make_internal_op<strided_matmul>("strided_matmul", op.location);
   strided->compute_type = op.compute_type;
   const size_t rank = out->rank();
-  product_dims& dims = strided->dims = plain_product(rank, rank, op.transpose_y, op.transpose_x);
-  const auto read_in_place = [&](const char* operand, int64_t& one, int64_t& other, int64_t(&batch)[8]) {
+  product_dims& dims = strided->dims = matmul_dims(rank, rank, op.transpose_y, op.transpose_x);
+  const auto read_in_place = [&](const char* operand, int64_t& dim, int64_t& other_dim, int64_t(&batch)[8]) {
     const permute* producer = foldable_permute_producer(op, operand);
     strided->set_input(operand, producer ? producer->input("input") : op.input(operand));
     if (!producer) return;
-    one = producer->perm[one];
-    other = producer->perm[other];
+    dim = producer->perm[dim];
+    other_dim = producer->perm[other_dim];
     for (size_t i = 0; i + 2 < rank; ++i) batch[i] = producer->perm[batch[i]];
   };
   read_in_place("input0", dims.left_row, dims.left_inner, dims.left_batch);
   read_in_place("input1", dims.right_column, dims.right_inner, dims.right_batch);
-  replace(std::move(strided), "output", out);
+  replace_producer(std::move(strided), "output", out);
   return true;
 }
 

@@ -11,12 +11,20 @@
 namespace velt {
 namespace {
 
-// --- The gradients --------------------------------------------------------------------------------------------
+// --- Gradients ------------------------------------------------------------------------------------------------
 
-enum operand : size_t { at_out_delta, at_out, at_in_delta, at_x_hat, at_parameter, at_statistic, operands };
-using groups_of_images = norm_groups<operands>;
-using neighbours = groups_of_images::neighbours;
-using offsets = groups_of_images::offsets;
+enum operand : size_t {
+  out_delta_index,
+  out_index,
+  in_delta_index,
+  x_hat_index,
+  parameter_index,
+  statistic_index,
+  operands
+};
+using image_groups = norm_groups<operands>;
+using group_chunk = image_groups::group_chunk;
+using offsets = image_groups::offsets;
 
 struct deltas {
   float_tensor out, in, beta, gamma;
@@ -24,196 +32,205 @@ struct deltas {
   bool accumulate;
 };
 
-// Everything is computed in fp32, block by block. With g the gradient before the activation, x the normalized input, n
-// the members of a group and k its 1 / (deviation * n), the input's gradient is
+// Computes all gradients in fp32, block by block. With g the gradient before the activation, x the normalized input, n
+// the number of members of a group and k its 1 / (deviation * n), the gradient of the input is
 //   ((g * (gamma * n) - sum of gamma * g) - x * sum of gamma * g * x) * k.
-// The sums of a group are complete before its gradients are written, which may take the place of the output's.
+// The sums of a group are computed before its gradients are written, because these may overwrite the output's gradient.
 class backward_pass {
  public:
-  backward_pass(const normalization_filter& filter, const filter_call& call, const deltas& d)
-      : filter_(filter), d_(d), out_(filter.layer.o_desc, call.out), gamma_(filter.layer.gamma_desc),
+  backward_pass(const normalization_filter& filter, const filter_call& call, const deltas& gradients)
+      : filter_(filter), deltas_(gradients), out_(filter.layer.o_desc, call.out), gamma_(filter.layer.gamma_desc),
         kernels_(for_this_processor(normalizations).gradients),
-        images_(view_of_images(filter, packed_image(filter.layer.i_desc), call.batch_size, d.out_stride)),
-        views_{images_,
-               view_of_images(filter, filter.layer.o_desc, call.batch_size, call.out_stride),
-               view_of_images(filter, packed_image(filter.layer.i_desc), call.batch_size, d.in_stride),
-               count_along(images_, ~0u),
-               count_along(images_, parameter_dimensions(filter)),
-               count_along(images_, ~covered_dimensions(filter))} {}
+        images_(make_images_view(filter, make_contiguous(filter.layer.i_desc), call.batch_size, gradients.out_stride)),
+        views_{images_, make_images_view(filter, filter.layer.o_desc, call.batch_size, call.out_stride),
+               make_images_view(filter, make_contiguous(filter.layer.i_desc), call.batch_size, gradients.in_stride),
+               make_index_view(images_, ~0u), make_index_view(images_, parameter_dimensions(filter)),
+               make_index_view(images_, ~covered_dimensions(filter))} {}
 
   void run() const {
-    const uint32_t all = (1u << norm_rank) - 1, covered = covered_dimensions(filter_),
-                   beside_parameters = all & ~parameter_dimensions(filter_);
-    if (d_.in && (d_.beta || d_.gamma) && filter_.type == filter_type::instance_normalization) {
-      const groups_of_images channels = groups(beside_parameters);
+    const uint32_t all_dimensions = (1u << norm_rank) - 1, covered = covered_dimensions(filter_),
+                   other_dimensions = all_dimensions & ~parameter_dimensions(filter_);
+    if (deltas_.in && (deltas_.beta || deltas_.gamma) && filter_.type == filter_type::instance_normalization) {
+      const image_groups channels = groups(other_dimensions);
       const size_t plane = filter_.layer.i_desc.size[0] * filter_.layer.i_desc.size[1];
-      if (channels.has_fixed_statistics() && channels.run() == plane && plane <= float_tensor::block)
-        return plane_deltas(channels);
+      if (channels.has_broadcast_statistics() && channels.run_length() == plane && plane <= float_tensor::buffer_size)
+        return compute_plane_deltas(channels);
     }
-    if (!d_.in || covered != beside_parameters) parameter_deltas(groups(beside_parameters));
-    if (d_.in) input_deltas(groups(covered), covered == beside_parameters);
+    if (!deltas_.in || covered != other_dimensions) compute_parameter_deltas(groups(other_dimensions));
+    if (deltas_.in) compute_input_deltas(groups(covered), covered == other_dimensions);
   }
 
  private:
-  static VELTNDArrayDescriptor packed_image(VELTNDArrayDescriptor image) {
+  static VELTNDArrayDescriptor make_contiguous(VELTNDArrayDescriptor image) {
     image.stride[1] = image.size[0];
     image.stride[2] = image.size[0] * image.size[1];
     return image;
   }
-  groups_of_images groups(uint32_t covered) const { return {views_, covered}; }
+  image_groups groups(uint32_t covered) const { return {views_, covered}; }
   size_t threads() const { return thread_count_of(filter_.parameters); }
 
-  // f(offsets, n, gradient, x) for blocks of a run; `done` elements of it lie before.
-  template <class F> void for_blocks(const offsets& run, size_t n, F&& f) const {
-    for (size_t done = 0, some; done < n; done += some) {
-      some = std::min(n - done, float_tensor::block);
-      offsets at = run;
-      for (size_t i : {at_out_delta, at_out, at_in_delta, at_x_hat}) at[i] += static_cast<ptrdiff_t>(done);
-      float_tensor::buffer given, out, before;
-      const float* gradient = d_.out.read(at[at_out_delta], some, given);
+  // Calls f(offsets, n, first, gradient, x) for each block of a run. `first` is the index of its first element in the
+  // run.
+  template <class F> void for_each_block(const offsets& run_offset, size_t n, F&& f) const {
+    for (size_t first = 0, count; first < n; first += count) {
+      count = std::min(n - first, float_tensor::buffer_size);
+      offsets offset = run_offset;
+      for (size_t i : {out_delta_index, out_index, in_delta_index, x_hat_index})
+        offset[i] += static_cast<ptrdiff_t>(first);
+      float_tensor::fp32_buffer out_delta, out, activation_delta;
+      const float* gradient = deltas_.out.read(offset[out_delta_index], count, out_delta);
       if (filter_.layer.activation.function != 0) {
-        apply_activation_backward(activation_,
-                                  {.out = out_.read(at[at_out], some, out), .out_delta = gradient, .in_delta = before},
-                                  some);
-        gradient = before;
+        apply_activation_backward(
+            activation_,
+            {.out = out_.read(offset[out_index], count, out), .out_delta = gradient, .in_delta = activation_delta},
+            count);
+        gradient = activation_delta;
       }
-      f(at, some, done, gradient, filter_.x_hat + at[at_x_hat]);
+      f(offset, count, first, gradient, filter_.x_hat + offset[x_hat_index]);
     }
   }
 
-  struct sums { alignas(64) float g[groups_of_images::most], gx[groups_of_images::most]; };
+  struct group_sums { alignas(64) float g[image_groups::max_groups], gx[image_groups::max_groups]; };
 
-  // f(offsets, n, group) adds each run of some groups to the sums: in parts, where they are many.
+  // Calls f(offsets, n, group), which adds a run to the sums, for each run of the groups. Sums of many runs are
+  // computed precisely.
   template <class F>
-  static void add_runs(const groups_of_images& groups, const neighbours& some, sums& to, const F& f) {
-    std::fill_n(to.g, (some.n + 7) / 8 * 8, 0.0f);
-    std::fill_n(to.gx, (some.n + 7) / 8 * 8, 0.0f);
-    const bool are_many = some.runs.end > max_fp32_terms;
-    double totals[2][groups_of_images::most];
-    std::optional<precise_sums> of_g, of_gx;
-    if (are_many) of_g.emplace(to.g, some.n, totals[0]), of_gx.emplace(to.gx, some.n, totals[1]);
-    for_each_subrange(some.runs, are_many ? 1024 : some.runs.end, [&](range runs) {
-      groups.for_each_run_of({some.first, some.n, runs}, f);
-      if (are_many) of_g->flush_sums(), of_gx->flush_sums();
+  static void sum_runs(const image_groups& groups, const group_chunk& chunk, group_sums& sums, const F& f) {
+    std::fill_n(sums.g, (chunk.n + 7) / 8 * 8, 0.0f);
+    std::fill_n(sums.gx, (chunk.n + 7) / 8 * 8, 0.0f);
+    const bool has_many_runs = chunk.member_runs.end > max_fp32_terms;
+    double totals[2][image_groups::max_groups];
+    std::optional<precise_sums> precise_g, precise_gx;
+    if (has_many_runs) precise_g.emplace(sums.g, chunk.n, totals[0]), precise_gx.emplace(sums.gx, chunk.n, totals[1]);
+    for_each_subrange(chunk.member_runs, has_many_runs ? 1024 : chunk.member_runs.end, [&](range runs) {
+      groups.visit_runs({chunk.offset, chunk.n, runs}, f);
+      if (has_many_runs) precise_g->flush_sums(), precise_gx->flush_sums();
     });
-    if (are_many) of_g->finish(), of_gx->finish();
+    if (has_many_runs) precise_g->finish(), precise_gx->finish();
   }
 
-  // Of g and of g * x for some groups; times gamma where it varies inside of them.
-  void add_up(const groups_of_images& groups, const neighbours& some, bool with_gamma, sums& to) const {
-    add_runs(groups, some, to, [&](const offsets& run, size_t n, size_t group) {
-      for_blocks(run, n, [&](const offsets&, size_t count, size_t done, const float* g, const float* x) {
-        if (!groups.has_fixed_statistics()) return kernels_.add_line(to.g + done, to.gx + done, g, x, count);
-        float_tensor::buffer copies;
+  // Sums g and g * x for each group. `includes_gamma`: multiplied by gamma, which varies inside of groups.
+  void sum_gradients(const image_groups& groups, const group_chunk& chunk, bool includes_gamma,
+                     group_sums& sums) const {
+    sum_runs(groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t group) {
+      for_each_block(run_offset, n, [&](const offsets&, size_t count, size_t first, const float* g, const float* x) {
+        if (!groups.has_broadcast_statistics())
+          return kernels_.accumulate_gradients(sums.g + first, sums.gx + first, g, x, count);
+        float_tensor::fp32_buffer buffer;
         const normalization_operand gamma =
-            with_gamma ? gamma_at(groups, run, done, count, copies) : normalization_operand{};
-        const auto [g_sum, gx_sum] = kernels_.sum(g, x, gamma, count);
-        to.g[group] += g_sum;
-        to.gx[group] += gx_sum;
+            includes_gamma ? load_gamma(groups, run_offset, first, count, buffer) : normalization_operand{};
+        const auto [g_sum, gx_sum] = kernels_.sum_gradients(g, x, gamma, count);
+        sums.g[group] += g_sum;
+        sums.gx[group] += gx_sum;
       });
     });
   }
 
-  normalization_operand gamma_at(const groups_of_images& groups, const offsets& run, size_t done, size_t n,
-                                 float_tensor::buffer& copies) const {
+  normalization_operand load_gamma(const image_groups& groups, const offsets& run_offset, size_t first, size_t n,
+                                   float_tensor::fp32_buffer& buffer) const {
     if (!gamma_) return {};
-    const bool is_fixed = groups.is_fixed(at_parameter);
-    return {gamma_.read(run[at_parameter] + (is_fixed ? 0 : static_cast<ptrdiff_t>(done)), is_fixed ? 1 : n, copies),
-            is_fixed};
+    const bool is_broadcast = groups.is_broadcast(parameter_index);
+    return {gamma_.read(run_offset[parameter_index] + (is_broadcast ? 0 : static_cast<ptrdiff_t>(first)),
+                        is_broadcast ? 1 : n, buffer),
+            is_broadcast};
   }
 
-  // There is a group for each element of a parameter: neighbours are neighbours there, too.
-  void write(const neighbours& some, const sums& found) const {
-    const ptrdiff_t place = some.first[at_parameter];
-    if (d_.beta) d_.beta.write(place, some.n, found.g);
-    if (d_.gamma) d_.gamma.write(place, some.n, found.gx);
+  // Each element of a parameter has a group, and adjacent groups have adjacent elements.
+  void write_parameter_deltas(const group_chunk& chunk, const group_sums& sums) const {
+    const ptrdiff_t index = chunk.offset[parameter_index];
+    if (deltas_.beta) deltas_.beta.write(index, chunk.n, sums.g);
+    if (deltas_.gamma) deltas_.gamma.write(index, chunk.n, sums.gx);
   }
 
-  void parameter_deltas(const groups_of_images& groups) const {
-    if (!d_.beta && !d_.gamma) return;
-    groups.for_each(threads(), [&](const neighbours& some) {
-      sums found;
-      add_up(groups, some, false, found);
-      write(some, found);
+  void compute_parameter_deltas(const image_groups& groups) const {
+    if (!deltas_.beta && !deltas_.gamma) return;
+    groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
+      group_sums sums;
+      sum_gradients(groups, chunk, false, sums);
+      write_parameter_deltas(chunk, sums);
     });
   }
 
-  void input_deltas(const groups_of_images& groups, bool finds_parameter_deltas) const {
-    // Inside of a group. One that has a single member also has a single gamma.
-    const bool gamma_varies = groups.has_fixed_statistics() && (filter_.type == filter_type::layer_normalization ||
-                                                                filter_.type == filter_type::group_normalization);
-    const auto members = static_cast<float>(groups.members());
-    groups.for_each(threads(), [&](const neighbours& some) {
-      sums found;
-      add_up(groups, some, gamma_varies, found);
-      if (finds_parameter_deltas) write(some, found);
-      alignas(64) float factors[groups_of_images::most];
-      for (size_t i = 0; i < some.n; ++i) {
-        const offsets first = groups.first_of(some, i);
-        factors[i] = filter_.inverse_variance[first[at_statistic]];
+  void compute_input_deltas(const image_groups& groups, bool writes_parameter_deltas) const {
+    // Whether gamma varies inside of a group. If groups have a single member, it doesn't.
+    const bool gamma_varies = groups.has_broadcast_statistics() && (filter_.type == filter_type::layer_normalization ||
+                                                                    filter_.type == filter_type::group_normalization);
+    const auto members = static_cast<float>(groups.member_count());
+    groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
+      group_sums sums;
+      sum_gradients(groups, chunk, gamma_varies, sums);
+      if (writes_parameter_deltas) write_parameter_deltas(chunk, sums);
+      alignas(64) float factors[image_groups::max_groups];
+      for (size_t i = 0; i < chunk.n; ++i) {
+        const offsets group_offset = groups.group_offsets(chunk, i);
+        factors[i] = filter_.inverse_variance[group_offset[statistic_index]];
         if (gamma_varies || !gamma_) continue;
-        const float gamma = gamma_.read(first[at_parameter]);
-        found.g[i] *= gamma;
-        found.gx[i] *= gamma;
+        const float gamma = gamma_.read(group_offset[parameter_index]);
+        sums.g[i] *= gamma;
+        sums.gx[i] *= gamma;
       }
-      groups.for_each_run_of(some, [&](const offsets& run, size_t n, size_t group) {
-        for_blocks(run, n, [&](const offsets& at, size_t count, size_t done, const float* g, const float* x) {
-          const bool is_fixed = groups.has_fixed_statistics();
-          const size_t first = is_fixed ? group : done;
-          float_tensor::buffer gamma;
-          write_input_deltas(at, {nullptr, g, x, gamma_at(groups, run, done, count, gamma), {found.g + first, is_fixed},
-                                  {found.gx + first, is_fixed}, {factors + first, is_fixed}, {}},
-                             members, count);
-        });
+      groups.visit_runs(chunk, [&](const offsets& run_offset, size_t n, size_t group) {
+        for_each_block(run_offset, n,
+                       [&](const offsets& offset, size_t count, size_t first, const float* g, const float* x) {
+                         const bool is_broadcast = groups.has_broadcast_statistics();
+                         const size_t sum_index = is_broadcast ? group : first;
+                         float_tensor::fp32_buffer gamma;
+                         write_input_deltas(offset,
+                                            {nullptr, g, x, load_gamma(groups, run_offset, first, count, gamma),
+                                             {sums.g + sum_index, is_broadcast},
+                                             {sums.gx + sum_index, is_broadcast},
+                                             {factors + sum_index, is_broadcast}, {}},
+                                            members, count);
+                       });
       });
     });
   }
 
-  // Small planes that are normalized each on its own: their sums also make up those of their channels.
-  void plane_deltas(const groups_of_images& channels) const {
-    channels.for_each(threads(), [&](const neighbours& some) {
-      sums found;
-      add_runs(channels, some, found, [&](const offsets& plane, size_t n, size_t channel) {
-        for_blocks(plane, n, [&](const offsets& at, size_t, size_t, const float* g, const float* x) {
-          const auto [g_sum, gx_sum] = kernels_.sum(g, x, {}, n);
-          found.g[channel] += g_sum;
-          found.gx[channel] += gx_sum;
-          const float gamma = gamma_ ? gamma_.read(at[at_parameter]) : 1;
-          const float sums[] = {(0 + g_sum) * gamma, (0 + gx_sum) * gamma};      // no sum is -0
-          write_input_deltas(at, {nullptr, g, x, {&gamma}, {&sums[0]}, {&sums[1]},
-                                  {filter_.inverse_variance + at[at_statistic]}, {}},
+  // Computes the gradients of small planes that are groups of their own. Their sums are also added up for each channel.
+  void compute_plane_deltas(const image_groups& channels) const {
+    channels.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
+      group_sums sums;
+      sum_runs(channels, chunk, sums, [&](const offsets& plane, size_t n, size_t channel) {
+        for_each_block(plane, n, [&](const offsets& offset, size_t, size_t, const float* g, const float* x) {
+          const auto [g_sum, gx_sum] = kernels_.sum_gradients(g, x, {}, n);
+          sums.g[channel] += g_sum;
+          sums.gx[channel] += gx_sum;
+          const float gamma = gamma_ ? gamma_.read(offset[parameter_index]) : 1;
+          const float scaled_sums[] = {(0 + g_sum) * gamma, (0 + gx_sum) * gamma};  // sums are never -0
+          write_input_deltas(offset, {nullptr, g, x, {&gamma}, {&scaled_sums[0]}, {&scaled_sums[1]},
+                                      {filter_.inverse_variance + offset[statistic_index]}, {}},
                              static_cast<float>(n), n);
         });
       });
-      write(some, found);
+      write_parameter_deltas(chunk, sums);
     });
   }
 
-  // `block` has all but the place of the results, and what they are added to.
-  void write_input_deltas(const offsets& at, input_delta_run block, float members, size_t n) const {
-    float_tensor::buffer old, fresh;
-    block.out = d_.in.place(at[at_in_delta], fresh);
-    if (d_.accumulate) block.addend = {d_.in.read(at[at_in_delta], n, old), false};
-    kernels_.input_delta(block, members, n);
-    d_.in.write(at[at_in_delta], n, block.out);
+  // Writes or accumulates gradients of the input. `block` has all operands but `out` and `addend`.
+  void write_input_deltas(const offsets& offset, input_delta_run block, float members, size_t n) const {
+    float_tensor::fp32_buffer old_values, new_values;
+    block.out = deltas_.in.result_buffer(offset[in_delta_index], new_values);
+    if (deltas_.accumulate) block.addend = {deltas_.in.read(offset[in_delta_index], n, old_values), false};
+    kernels_.compute_input_delta(block, members, n);
+    deltas_.in.write(offset[in_delta_index], n, block.out);
   }
 
   const normalization_filter& filter_;
-  const VELTActivation activation_ = with_stored_bounds(filter_.layer.activation, filter_.layer.o_desc);
-  const deltas& d_;
+  const VELTActivation activation_ = with_rounded_bounds(filter_.layer.activation, filter_.layer.o_desc);
+  const deltas& deltas_;
   const float_tensor out_, gamma_;
   const gradient_kernels& kernels_;
   const view images_;
   const std::array<view, operands> views_;
 };
 
-// --- What the caller gives --------------------------------------------------------------------------------------
+// --- Arguments --------------------------------------------------------------------------------------------------
 
 template <class... T> int fail(format_for<T...> reason, T... values) {
   return refuse("VELT Normalization Apply Backward: %s", reason.with(values...).c_str());
 }
 
-// A parameter's gradient: the messages differ in the name and in two places more.
+// The gradient of a parameter, and the name and message for errors.
 struct parameter_delta {
   const char* name;
   const VELTNDArrayDescriptor* delta;
@@ -244,7 +261,7 @@ int check_parameter_delta(const normalization_filter& filter, const parameter_de
   return fail("%s delta should be contiguous and same size as number of input channels", p.name);
 }
 
-// The same image as the layer's own, without gaps.
+// Whether a gradient is contiguous and has the sizes of its image.
 int check_image_delta(const normalization_filter& filter, const VELTNDArrayDescriptor& delta,
                       const VELTNDArrayDescriptor& image, const char* sizes_message, const char* gaps_message) {
   const VELTNDArrayDescriptor complete = ndarray_with_strides(delta);
@@ -252,7 +269,7 @@ int check_image_delta(const normalization_filter& filter, const VELTNDArrayDescr
   return ndarray_packed_count(complete) == filter.sample_count() ? 0 : fail(gaps_message);
 }
 
-int check(const normalization_filter& filter, const filter_call& call, const filter_gradients& g,
+int check(const normalization_filter& filter, const filter_call& call, const filter_gradients& gradients,
           const parameter_delta& beta, const parameter_delta& gamma) {
   if (check_missing(beta) != 0 || check_missing(gamma) != 0) return -1;
   if (!filter.x_hat || !filter.inverse_variance)
@@ -265,18 +282,18 @@ int check(const normalization_filter& filter, const filter_call& call, const fil
     if (activation_backward_needs_input(filter.layer.activation, false))
       return fail("Fusion of normalization with activation is unsupported for given activation function");
   }
-  if (g.in_delta) {
-    if (!g.in_delta->data) return fail("cannot compute input delta because input delta data pointer is NULL");
-    if (check_image_delta(filter, *g.in_delta, filter.layer.i_desc,
+  if (gradients.in_delta) {
+    if (!gradients.in_delta->data) return fail("cannot compute input delta because input delta data pointer is NULL");
+    if (check_image_delta(filter, *gradients.in_delta, filter.layer.i_desc,
                           "Error normalization input delta and input must have the same sizes",
                           "in delta should be contiguous and same size as input size") != 0)
       return -1;
   }
   if (check_parameter_delta(filter, beta) != 0 || check_parameter_delta(filter, gamma) != 0) return -1;
-  if (!g.out_delta || !g.out_delta->data) return fail("out delta data is NULL");
-  for (const VELTNDArrayDescriptor* each : {g.in_delta, g.out_delta, beta.delta, gamma.delta})
-    if (each && !with_type(each->data_type, [](auto) {})) return fail("the data type of a delta isn't supported");
-  return check_image_delta(filter, *g.out_delta, filter.layer.o_desc,
+  if (!gradients.out_delta || !gradients.out_delta->data) return fail("out delta data is NULL");
+  for (const VELTNDArrayDescriptor* delta : {gradients.in_delta, gradients.out_delta, beta.delta, gamma.delta})
+    if (delta && !with_type(delta->data_type, [](auto) {})) return fail("the data type of a delta isn't supported");
+  return check_image_delta(filter, *gradients.out_delta, filter.layer.o_desc,
                            "Error Normalization output delta and output must have the same sizes",
                            "out delta should be contiguous and same size as input size");
 }

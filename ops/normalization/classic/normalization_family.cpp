@@ -1,4 +1,4 @@
-// What the interface can do with normalization layers, and what it says about them.
+// The functions of normalization layers that the C interface calls, and their log output.
 #include "foundation/filter_text.h"
 #include "kernels/normalization/float_tensor.h"
 #include "ops/normalization/classic/normalization_filter.h"
@@ -10,7 +10,7 @@ const normalization_filter& as_layer(const filter_record& filter) {
   return static_cast<const normalization_filter&>(filter);
 }
 
-const char* title_of(filter_type type) {
+const char* get_title(filter_type type) {
   switch (type) {
     case filter_type::batch_normalization: return "VELT NORM -batchnorm ";
     case filter_type::instance_normalization: return "VELT NORM -instancenorm ";
@@ -39,10 +39,10 @@ const filter_family normalization_family = {
                                                 *static_cast<const VELTNDArrayDescriptor*>(state));
         },
     .dump =
-        [](const filter_record& f, const filter_call&, const char* about) {
+        [](const filter_record& f, const filter_call&, const char* call_description) {
           text<400> details;
           describe_normalization(as_layer(f), details);
-          dump_line(title_of(f.type), details.c_str(), about, &as_layer(f).parameters);
+          dump_line(get_title(f.type), details.c_str(), call_description, &as_layer(f).parameters);
         },
     .summarize = [](const filter_record& f,
                     text<200>& summary) { summary.append("I:%s", list_sizes(as_layer(f).layer.i_desc).c_str()); }};

@@ -16,43 +16,43 @@ constexpr filter_type types[] = {filter_type::batch_normalization, filter_type::
 
 bool is_fusible(VELTActivationFunction function) { return is_layer_activation(function) && !is_softmax(function); }
 
-// Fills what the caller left to its default; false, with a message, for a tensor that is not sound.
-bool complete(VELTNDArrayDescriptor& tensor, const char* name) {
+// Sets missing fields to their defaults. Returns false after logging an error if the tensor is invalid.
+bool complete_and_check(VELTNDArrayDescriptor& tensor, const char* name) {
   ndarray_fill_default_strides(tensor);
   return (validate_ndarray_descriptor(tensor) == 0 && ndarray_data_size(tensor) != ~uint64_t{0} &&
           has_element_access(tensor)) ||
          refuse<false>("VELT Normalization: %s isn't set properly", name);
 }
 
-bool check_moving(VELTNDArrayDescriptor& statistic, const char* name) {
+bool check_moving_statistic(VELTNDArrayDescriptor& statistic, const char* name) {
   if (!statistic.data) return true;
   if (statistic.data_type != VELTDataTypeFloat32)
     return refuse<false>("VELT Normalization: %s must be VELTDataTypeFloat32", name);
-  return complete(statistic, name);
+  return complete_and_check(statistic, name);
 }
 
 bool check_image(VELTNDArrayDescriptor& image, const char* name, const char* title) {
-  if (!complete(image, text<40>("%s descriptor", name).c_str())) return false;
-  make_image(image);
+  if (!complete_and_check(image, text<40>("%s descriptor", name).c_str())) return false;
+  convert_vector_to_image(image);
   return image.layout == VELTDataLayoutImageCHW ||
          refuse<false>("VELT Normalization: %s must be in VELTDataLayoutImageCHW layout", title);
 }
 
-size_t count_of(const VELTNDArrayDescriptor& image) { return image.size[0] * image.size[1] * image.size[2]; }
+size_t image_elements(const VELTNDArrayDescriptor& image) { return image.size[0] * image.size[1] * image.size[2]; }
 
-bool is_packed(const VELTNDArrayDescriptor& image) {
+bool has_contiguous_rows(const VELTNDArrayDescriptor& image) {
   return image.stride[1] == image.size[0] && image.stride[2] == image.size[0] * image.size[1];
 }
 
-// The same image on both sides. Packed tensors may name their sizes in another way.
+// Checks that input and output have the same sizes. If both are contiguous, only the number of elements has to match.
 bool check_sizes(const VELTNDArrayDescriptor& in, VELTNDArrayDescriptor& out) {
   for (const auto& [image, name] : {std::pair(&in, "input"), std::pair(&std::as_const(out), "output")})
-    if (image->stride[0] != 1 || count_of(*image) == 0)
+    if (image->stride[0] != 1 || image_elements(*image) == 0)
       return refuse<false>("VELT Normalization: Error %s descriptor must have stride[0]=1", name);
   if (std::equal(in.size, in.size + 3, out.size)) return true;
-  if (count_of(in) != count_of(out) || !is_packed(in) || !is_packed(out))
-    return refuse<false>("VELT Normalization: Error input size (%zu) different from output size (%zu)", count_of(in),
-                         count_of(out));
+  if (image_elements(in) != image_elements(out) || !has_contiguous_rows(in) || !has_contiguous_rows(out))
+    return refuse<false>("VELT Normalization: Error input size (%zu) different from output size (%zu)",
+                         image_elements(in), image_elements(out));
   std::copy_n(in.size, 3, out.size);
   std::copy_n(in.stride, 3, out.stride);
   return true;
@@ -73,32 +73,32 @@ bool check_values_per_channel(const normalization_layer_parameters& layer) {
 bool check_values_per_position(normalization_layer_parameters& layer) {
   if (layer.normalization_axis > 2)
     return refuse<false>("VELT Normalization: Error normalization_axis must be 0, 1, or 2");
-  const auto fits = [&](VELTNDArrayDescriptor& parameter) {
+  const auto is_valid = [&](VELTNDArrayDescriptor& parameter) {
     return !parameter.data || ndarray_matches_shape_up_to_axis(parameter, layer.i_desc, layer.normalization_axis);
   };
-  if (!fits(layer.gamma_desc))
+  if (!is_valid(layer.gamma_desc))
     return refuse_with_errno<false>(
         "VELT Layer Normalization: Gamma descriptor must match the shape of input up to the "
         "normalizaton axis");
-  return fits(layer.beta_desc) || refuse<false>(
-                                      "VELT Normalization: Beta descriptor must match the shape of input up to the "
-                                      "normalizaton axis");
+  return is_valid(layer.beta_desc) || refuse<false>(
+                                          "VELT Normalization: Beta descriptor must match the shape of input up to the "
+                                          "normalizaton axis");
 }
 
-// In the order of the messages that callers know. Completes the descriptors.
+// Checks a layer and completes its descriptors. Callers rely on which error is found first, so keep this order.
 bool check_layer(fused_layer_kind type, normalization_layer_parameters& layer) {
   if (!is_fusible(layer.activation.function))
     return refuse<false>("VELT Normalization: Only elementwise activation function is supported");
   if (type == VELTLayerNorm || type == VELTGroupNorm)
     layer.moving_mean_desc.data = layer.moving_variance_desc.data = nullptr;
-  if (!check_moving(layer.moving_mean_desc, "Moving Mean") ||
-      !check_moving(layer.moving_variance_desc, "Moving Variance"))
+  if (!check_moving_statistic(layer.moving_mean_desc, "Moving Mean") ||
+      !check_moving_statistic(layer.moving_variance_desc, "Moving Variance"))
     return false;
   if (type < VELTBatchNorm || type > VELTGroupNorm)
     return refuse<false>("VELT Normalization Create: normalization type not supported");
   if (!check_image(layer.i_desc, "input", "Input") || !check_image(layer.o_desc, "output", "Output")) return false;
-  if ((layer.gamma_desc.data && !complete(layer.gamma_desc, "Gamma descriptor")) ||
-      (layer.beta_desc.data && !complete(layer.beta_desc, "Beta descriptor")) ||
+  if ((layer.gamma_desc.data && !complete_and_check(layer.gamma_desc, "Gamma descriptor")) ||
+      (layer.beta_desc.data && !complete_and_check(layer.beta_desc, "Beta descriptor")) ||
       !check_sizes(layer.i_desc, layer.o_desc))
     return false;
   if (type == VELTGroupNorm && (layer.num_groups == 0 || layer.i_desc.size[2] % layer.num_groups != 0))
@@ -112,7 +112,7 @@ bool check_layer(fused_layer_kind type, normalization_layer_parameters& layer) {
 
 }  // namespace
 
-void make_image(VELTNDArrayDescriptor& d) {
+void convert_vector_to_image(VELTNDArrayDescriptor& d) {
   if (d.layout != VELTDataLayoutVector) return;
   d.layout = VELTDataLayoutImageCHW;
   d.size[2] = d.size[0];
@@ -122,17 +122,18 @@ void make_image(VELTNDArrayDescriptor& d) {
 
 bool ndarray_matches_shape_up_to_axis(VELTNDArrayDescriptor& parameter, const VELTNDArrayDescriptor& input,
                                       size_t axis) {
-  make_image(parameter);
+  convert_vector_to_image(parameter);
   if (parameter.layout != input.layout) return false;
-  for (size_t i = 0, packed = 1; i < 3 - axis; packed *= parameter.size[i++])
-    if (parameter.size[i] != input.size[i] || parameter.stride[i] != packed) return false;
+  for (size_t i = 0, contiguous_stride = 1; i < 3 - axis; contiguous_stride *= parameter.size[i++])
+    if (parameter.size[i] != input.size[i] || parameter.stride[i] != contiguous_stride) return false;
   return true;
 }
 
-normalization_filter* normalization_filter_create(fused_layer_kind type, const normalization_layer_parameters* given,
+normalization_filter* normalization_filter_create(fused_layer_kind type,
+                                                  const normalization_layer_parameters* description,
                                                   const filter_parameters* parameters) {
-  if (!given) return refuse<nullptr>("VELT Normalization: layer_params is NULL");
-  normalization_layer_parameters layer = *given;
+  if (!description) return refuse<nullptr>("VELT Normalization: layer_params is NULL");
+  normalization_layer_parameters layer = *description;
   if (!check_layer(type, layer)) return nullptr;
   if (layer.epsilon == 0)
     log_when_dumping("VELT Normalization Warning: epsilon is zero, it may cause division by zero");
@@ -156,12 +157,13 @@ void normalization_filter_destroy(normalization_filter* filter) {
 // --- Shapes ---------------------------------------------------------------------------------------------------
 
 uint32_t covered_dimensions(const normalization_filter& filter) {
-  constexpr uint32_t inside_axis[] = {norm_width | norm_height | norm_channel, norm_width | norm_height, norm_width};
+  constexpr uint32_t axis_dimensions[] = {norm_width | norm_height | norm_channel, norm_width | norm_height,
+                                          norm_width};
   switch (filter.type) {
     case filter_type::batch_normalization: return norm_width | norm_height | norm_batch;
     case filter_type::instance_normalization: return norm_width | norm_height;
     case filter_type::group_normalization: return norm_width | norm_height | norm_channel;
-    default: return inside_axis[filter.layer.normalization_axis];
+    default: return axis_dimensions[filter.layer.normalization_axis];
   }
 }
 
@@ -169,8 +171,8 @@ uint32_t parameter_dimensions(const normalization_filter& filter) {
   return filter.type == filter_type::layer_normalization ? covered_dimensions(filter) : norm_channel | norm_group;
 }
 
-view view_of_images(const normalization_filter& filter, const VELTNDArrayDescriptor& image, size_t batch_size,
-                    size_t batch_stride) {
+view make_images_view(const normalization_filter& filter, const VELTNDArrayDescriptor& image, size_t batch_size,
+                      size_t batch_stride) {
   const bool has_groups = filter.type == filter_type::group_normalization;
   const size_t groups = has_groups ? filter.layer.num_groups : 1;
   const size_t channels = has_groups ? image.size[2] / groups : image.size[2];
@@ -181,13 +183,13 @@ view view_of_images(const normalization_filter& filter, const VELTNDArrayDescrip
           .data_type = image.data_type};
 }
 
-view count_along(const view& images, uint32_t dimensions) {
+view make_index_view(const view& images, uint32_t dimensions) {
   view indices = images;
-  ptrdiff_t packed = 1;
+  ptrdiff_t contiguous_stride = 1;
   for (size_t k = images.rank; k-- > 0;) {
-    const bool counts = dimensions >> k & 1;
-    indices.stride[k] = counts ? packed : 0;
-    if (counts) packed *= static_cast<ptrdiff_t>(images.size[k]);
+    const bool is_counted = dimensions >> k & 1;
+    indices.stride[k] = is_counted ? contiguous_stride : 0;
+    if (is_counted) contiguous_stride *= static_cast<ptrdiff_t>(images.size[k]);
   }
   return indices;
 }

@@ -1,4 +1,4 @@
-// What the gradient of a pool's results gives back to the elements that its windows see, plane by plane.
+// The gradient of a pool by its input, plane by plane.
 #pragma once
 
 #include "foundation/element.h"
@@ -7,30 +7,31 @@
 
 namespace velt {
 
-// The planes of a batch, of any floating type.
+// The planes of a batch of images with any floating-point type.
 struct image_batch {
-  VELTNDArrayDescriptor shape;           // of an item
+  VELTNDArrayDescriptor shape;           // of a batch item
   VELTDataType type;
   const void* data;
   size_t item_stride;
 
-  std::byte* plane(size_t item, size_t channel) const {
-    return element_ptr(data, type, item * item_stride + channel * shape.stride[2]);
+  std::byte* plane_ptr(size_t batch_item, size_t channel) const {
+    return element_ptr(data, type, batch_item * item_stride + channel * shape.stride[2]);
   }
-  // Neighbouring planes as floats without gaps.
-  void read(size_t item, size_t channel, float* to, size_t planes = 1) const;
-  void write(size_t item, size_t channel, const float* from) const;
+  // `read_planes` converts adjacent planes to packed fp32 values, and `write_plane` converts one plane back.
+  void read_planes(size_t batch_item, size_t channel, float* out, size_t plane_count = 1) const;
+  void write_plane(size_t batch_item, size_t channel, const float* in) const;
 };
 
 struct pool_gradient {
   const pooling_filter& filter;
-  const pool_places& places;
+  const pool_indices& indices;
   image_batch in, out_delta, in_delta;
-  bool adds;                             // to what `in_delta` holds
-  bool rounds;                           // to bf16, each time that something is added
+  bool accumulates;                      // adds to the content of `in_delta`
+  bool rounds_to_bf16;                   // sums are rounded to bf16 after each addition
 };
 
-// For some planes, counted through all items. `memory`: floats for the elements of one, or null.
-void run(const pool_gradient& gradient, range planes, float* memory);
+// Computes the gradients of some planes, which are numbered through all batch items. `scratch` has a float for each
+// element of an input plane; if it is null, the function allocates its own.
+void compute_pool_gradient(const pool_gradient& gradient, range planes, float* scratch);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Planes shared out to threads, each with memory of its own.
+// Processes planes on several threads, each of which has its own scratch buffer.
 #pragma once
 
 #include "foundation/checked.h"
@@ -13,51 +13,61 @@ namespace velt {
 
 class plane_workers {
  public:
-  // `bytes` for each worker; layers that must not allocate claim at least `claimed` bytes for each from their arena,
-  // and leave it alone if that is 0.
-  plane_workers(const kept_filter_parameters& parameters, size_t bytes, std::optional<size_t> claimed)
-      : parameters_(parameters), workers_(std::max<size_t>(1, thread_count_of(parameters))) {
+  // Allocates a scratch buffer of `scratch_size` bytes for each thread. If the layer has preallocated memory, the
+  // buffers are allocated from its arena, with at least `min_arena_size` bytes each. If `min_arena_size` is 0, the
+  // arena isn't used.
+  plane_workers(const kept_filter_parameters& parameters, size_t scratch_size, std::optional<size_t> min_arena_size)
+      : parameters_(parameters), worker_count_(std::max<size_t>(1, thread_count_of(parameters))) {
     const bool has_arena =
-        parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 && claimed != size_t{0};
-    const auto each = has_arena && claimed ? std::optional(std::max(bytes, *claimed)) : has_arena ? claimed : bytes;
-    const auto all =
-        each && *each < size_t{1} << 47 ? checked_mul(each_ = align_up(*each, size_t{16384}), workers_) : std::nullopt;
-    if (!all) { failed_ = true; return; }
-    size_ = bytes || has_arena ? *all : 0;
+        parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 && min_arena_size != size_t{0};
+    const auto worker_size = has_arena && min_arena_size ? std::optional(std::max(scratch_size, *min_arena_size))
+                             : has_arena                 ? min_arena_size
+                                                         : scratch_size;
+    const auto total_size = worker_size && *worker_size < size_t{1} << 47
+                                ? checked_mul(worker_size_ = align_up(*worker_size, size_t{16384}), worker_count_)
+                                : std::nullopt;
+    if (!total_size) { has_failed_ = true; return; }
+    total_size_ = scratch_size || has_arena ? *total_size : 0;
     if (has_arena) arena_ = parameters.memory + 1;
-    memory_ =
-        static_cast<std::byte*>(arena_ ? prealloc_claim_scratch(size_, *arena_) : filter_alloc(&parameters_, size_));
-    failed_ = size_ != 0 && !memory_ && !only_measures();
+    scratch_ = static_cast<std::byte*>(arena_ ? prealloc_claim_scratch(total_size_, *arena_)
+                                              : filter_alloc(&parameters_, total_size_));
+    has_failed_ = total_size_ != 0 && !scratch_ && !measures_size_only();
   }
   ~plane_workers() {
-    if (arena_) prealloc_release_scratch(*arena_, memory_, size_);
-    else filter_free(&parameters_, memory_);
+    if (arena_) prealloc_release_scratch(*arena_, scratch_, total_size_);
+    else filter_free(&parameters_, scratch_);
   }
   plane_workers(const plane_workers&) = delete;
-  bool only_measures() const { return arena_ && arena_->measure_only; }
-  bool failed() const { return failed_; }
+  bool measures_size_only() const { return arena_ && arena_->measure_only; }
+  bool has_failed() const { return has_failed_; }
   bool has_arena() const { return arena_ != nullptr; }
 
-  // f(planes, rows, memory) for all planes below `count`, each of about `work` elements. If there are fewer planes than
-  // workers, large ones are cut between their rows.
-  template <class F> void run(size_t count, size_t rows, size_t work, F&& f) const {
-    constexpr size_t piece = 0x10000;
-    work = std::max<size_t>(1, work);
-    const size_t planes = std::clamp<size_t>(piece / work, 1, std::max<size_t>(1, count / workers_)),
-                 parts = count < workers_ ? std::clamp<size_t>(work / piece, 1, rows) : 1;
-    parallel_apply((count + planes - 1) / planes * parts, workers_, [&](size_t i, size_t worker) {
-      float* const memory = memory_ ? reinterpret_cast<float*>(memory_ + worker * each_) : nullptr;
-      const size_t first = i / parts * planes;
-      f(range{first, std::min(count, first + planes)}, even_chunk(rows, i % parts, parts), memory);
-    });
+  // Calls f(planes, rows, scratch) for ranges that cover all planes. If there are fewer planes than threads, large
+  // planes are split into ranges of rows.
+  template <class F> void run(size_t plane_count, size_t row_count, size_t plane_elements, F&& f) const {
+    constexpr size_t chunk_elements = 0x10000;
+    plane_elements = std::max<size_t>(1, plane_elements);
+    const size_t planes_per_chunk = std::clamp<size_t>(chunk_elements / plane_elements, 1,
+                                                       std::max<size_t>(1, plane_count / worker_count_)),
+                 chunks_per_plane = plane_count < worker_count_
+                                        ? std::clamp<size_t>(plane_elements / chunk_elements, 1, row_count)
+                                        : 1;
+    parallel_apply((plane_count + planes_per_chunk - 1) / planes_per_chunk * chunks_per_plane, worker_count_,
+                   [&](size_t i, size_t worker) {
+                     float* const scratch =
+                         scratch_ ? reinterpret_cast<float*>(scratch_ + worker * worker_size_) : nullptr;
+                     const size_t first_plane = i / chunks_per_plane * planes_per_chunk;
+                     f(range{first_plane, std::min(plane_count, first_plane + planes_per_chunk)},
+                       even_chunk(row_count, i % chunks_per_plane, chunks_per_plane), scratch);
+                   });
   }
 
  private:
   const kept_filter_parameters& parameters_;
-  size_t workers_, each_ = 0, size_ = 0;
+  size_t worker_count_, worker_size_ = 0, total_size_ = 0;
   prealloc_arena* arena_ = nullptr;
-  std::byte* memory_ = nullptr;
-  bool failed_ = false;
+  std::byte* scratch_ = nullptr;
+  bool has_failed_ = false;
 };
 
 }  // namespace velt

@@ -1,4 +1,5 @@
-// The backward pass: gradients are checked, the activation is undone, and planes are shared out to threads.
+// The backward pass of pooling layers. Validates the gradients, computes the gradient of the activation, and then those
+// of the bias and the input, with planes distributed to threads.
 #include "foundation/element_access.h"
 #include "foundation/layout.h"
 #include "kernels/activation/activation.h"
@@ -15,65 +16,69 @@ namespace {
 
 // --- The activation --------------------------------------------------------------------------------------------------
 
-// Makes `delta` the gradient of what came before the activation, in memory that `undone` holds. -1 after a message.
-int undo_activation(const pooling_filter& filter, const filter_call& call, std::optional<call_memory>& undone,
-                    image_batch& delta) {
+// Replaces `delta` by the gradient before the activation, which is stored in `buffer`. Returns 0, or -1 after a
+// message.
+int apply_activation_gradient(const pooling_filter& filter, const filter_call& call, std::optional<call_memory>& buffer,
+                              image_batch& delta) {
   const VELTNDArrayDescriptor& shape = filter.layer.o_desc;
   const size_t n = shape.size[0], elements = n * shape.size[1], item_size = elements * shape.size[2];
-  undone.emplace(filter.parameters, checked_mul(call.batch_size, item_size), sizeof(float));
-  if (!undone->data) return refuse("VELT Pooling Backward: failed to allocate memory");
-  const call_memory memory(filter.parameters, 2 * elements, sizeof(float));
-  if (!memory.data) return refuse("VELT Pooling Backward: failed to apply activation backward");
-  float *const y = static_cast<float*>(memory.data), *const g = y + elements;
-  auto* before = static_cast<float*>(undone->data);
+  buffer.emplace(filter.parameters, checked_mul(call.batch_size, item_size), sizeof(float));
+  if (!buffer->data) return refuse("VELT Pooling Backward: failed to allocate memory");
+  const call_memory rows_memory(filter.parameters, 2 * elements, sizeof(float));
+  if (!rows_memory.data) return refuse("VELT Pooling Backward: failed to apply activation backward");
+  float *const y = static_cast<float*>(rows_memory.data), *const g = y + elements;
+  auto* in_delta = static_cast<float*>(buffer->data);
   const image_batch out{shape, shape.data_type, call.out, call.out_stride};
-  const VELTActivation activation = with_stored_bounds(filter.layer.activation, shape);
-  for (size_t item = 0; item < call.batch_size; ++item)
-    for (size_t channel = 0; channel < shape.size[2]; ++channel, before += elements) {
-      out.read(item, channel, y), delta.read(item, channel, g);
-      for (size_t i = 0; i < elements; i += n) {         // a row at a time, over which a softmax is taken
+  const VELTActivation activation = with_rounded_bounds(filter.layer.activation, shape);
+  for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item)
+    for (size_t channel = 0; channel < shape.size[2]; ++channel, in_delta += elements) {
+      out.read_planes(batch_item, channel, y), delta.read_planes(batch_item, channel, g);
+      for (size_t i = 0; i < elements; i += n) {         // row by row, as softmax is applied
         activation_backward_operands operands;
-        operands.out = y + i, operands.out_delta = g + i, operands.in_delta = before + i;
+        operands.out = y + i, operands.out_delta = g + i, operands.in_delta = in_delta + i;
         apply_activation_backward(activation, operands, n);
       }
     }
-  delta = {shape, VELTDataTypeFloat32, undone->data, item_size};
+  delta = {shape, VELTDataTypeFloat32, buffer->data, item_size};
   delta.shape.stride[0] = 1, delta.shape.stride[1] = n, delta.shape.stride[2] = elements;
   return 0;
 }
 
 // --- The bias --------------------------------------------------------------------------------------------------------
 
-// Adds the n elements of a packed plane: eight sums of four neighbours side by side, whose order is part of the result.
-float add_plane(float sum, const float* x, size_t n) {
-  float p[8][4] = {}, a[4], b[4];
+// Adds the n elements of a packed plane to `sum`. There are eight partial sums of four lanes. Their order is part of
+// the result.
+float add_plane_elements(float sum, const float* x, size_t n) {
+  float sums[8][4] = {}, even_sums[4], odd_sums[4];
   size_t i = 0;
   for (; n - i >= 32; i += 32)
     for (size_t k = 0; k < 8; ++k)
-      for (size_t j = 0; j < 4; ++j) p[k][j] += x[i + 4 * k + j];
+      for (size_t j = 0; j < 4; ++j) sums[k][j] += x[i + 4 * k + j];
   for (size_t j = 0; j < 4; ++j) {
-    a[j] = ((p[2][j] + p[0][j]) + p[4][j]) + p[6][j];
-    b[j] = ((p[3][j] + p[1][j]) + p[5][j]) + p[7][j];
+    even_sums[j] = ((sums[2][j] + sums[0][j]) + sums[4][j]) + sums[6][j];
+    odd_sums[j] = ((sums[3][j] + sums[1][j]) + sums[5][j]) + sums[7][j];
   }
   for (; n - i >= 8; i += 8)
-    for (size_t j = 0; j < 4; ++j) a[j] += x[i + j], b[j] += x[i + 4 + j];
-  sum += ((a[0] + b[0]) + (a[2] + b[2])) + ((a[1] + b[1]) + (a[3] + b[3]));
+    for (size_t j = 0; j < 4; ++j) even_sums[j] += x[i + j], odd_sums[j] += x[i + 4 + j];
+  sum += ((even_sums[0] + odd_sums[0]) + (even_sums[2] + odd_sums[2])) +
+         ((even_sums[1] + odd_sums[1]) + (even_sums[3] + odd_sums[3]));
   for (; i < n; ++i) sum += x[i];
   return sum;
 }
 
-void sum_bias(const image_batch& delta, size_t batch_size, VELTNDArrayDescriptor& bias) {
+void store_bias_delta(const image_batch& delta, size_t batch_size, VELTNDArrayDescriptor& bias) {
   const size_t width = delta.shape.size[0], channels = delta.shape.size[2];
   const bool is_packed = delta.shape.stride[0] == 1 && delta.shape.stride[1] == width;
   std::vector<float> plane(width * delta.shape.size[1]);
   for (size_t c = 0; c < channels; ++c) {
     float sum = 0;
-    for (size_t item = 0; item < batch_size; ++item) {
-      delta.read(item, c, plane.data());
-      sum = is_packed ? add_plane(sum, plane.data(), plane.size()) : std::accumulate(plane.begin(), plane.end(), sum);
+    for (size_t batch_item = 0; batch_item < batch_size; ++batch_item) {
+      delta.read_planes(batch_item, c, plane.data());
+      sum = is_packed ? add_plane_elements(sum, plane.data(), plane.size())
+                      : std::accumulate(plane.begin(), plane.end(), sum);
     }
-    const size_t place = c * std::max<size_t>(1, bias.stride[0]);
-    ndarray_set_float(bias, place, accumulates(&bias) ? ndarray_get_float(bias, place) + sum : sum);
+    const size_t offset = c * std::max<size_t>(1, bias.stride[0]);
+    ndarray_set_float(bias, offset, accumulates(&bias) ? ndarray_get_float(bias, offset) + sum : sum);
   }
   bias.size[0] = channels, bias.size[1] = bias.size[2] = bias.size[3] = 0;
 }
@@ -97,20 +102,23 @@ int check_deltas(const VELTNDArrayDescriptor* out, const VELTNDArrayDescriptor* 
   return 0;
 }
 
-// How a gradient lies: as it says, and dimensions behind the third are items; or as the layer's tensor, if it gives no
-// sizes or both are packed.
-bool describe_delta(const VELTNDArrayDescriptor& given, const VELTNDArrayDescriptor& tensor,
-                    VELTNDArrayDescriptor& delta) {
-  delta = tensor;
-  view own;
-  if (given.size[0] == 0) return true;
-  if (validate_ndarray_descriptor(given) == 0 && ndarray_to_last_major(given, own) == 0) {
-    if (own.rank >= 3 && std::equal(own.size, own.size + 3, tensor.size)) {
-      std::copy_n(own.stride, 3, delta.stride);
+// Finds the sizes and strides of a gradient, and stores them in `delta`. There are three cases:
+// - The descriptor has no sizes: those of the layer's tensor are used.
+// - It has the sizes of the layer's tensor: its own strides are used. Dimensions after the third are batch items.
+// - Both are packed and have the same number of elements: the strides of the layer's tensor are used. Otherwise logs an
+//   error and returns false.
+bool find_delta_layout(const VELTNDArrayDescriptor& descriptor, const VELTNDArrayDescriptor& layer_tensor,
+                       VELTNDArrayDescriptor& delta) {
+  delta = layer_tensor;
+  view delta_view;
+  if (descriptor.size[0] == 0) return true;
+  if (validate_ndarray_descriptor(descriptor) == 0 && ndarray_to_last_major(descriptor, delta_view) == 0) {
+    if (delta_view.rank >= 3 && std::equal(delta_view.size, delta_view.size + 3, layer_tensor.size)) {
+      std::copy_n(delta_view.stride, 3, delta.stride);
       return true;
     }
-    const size_t count = ndarray_packed_count(ndarray_with_strides(given));
-    if (count != 0 && count == ndarray_packed_count(tensor)) return true;
+    const size_t count = ndarray_packed_count(ndarray_with_strides(descriptor));
+    if (count != 0 && count == ndarray_packed_count(layer_tensor)) return true;
   }
   return refuse<false>("VELT Pooling Backward: a delta descriptor does not match the layer");
 }
@@ -124,56 +132,61 @@ int check_activation(const pooling_filter& filter, const void* out) {
   return 0;
 }
 
-int check_slope(const pooling_function& function, const pool_places& places, const void* in) {
-  if (function.slope == pool_slope::none) return refuse("VELT Pooling Backward: unsupported pooling function");
-  const bool has_places = function.places == place_use::follows || (function.places == place_use::finds && places.data);
-  if (has_places && !places.has_known_type()) return refuse("VELT Pooling: case not implemented");
-  if (has_places && !places.data) return refuse("VELT Pooling UnMax: indices array is NULL");
-  const bool reads_input = !has_places && function.slope != pool_slope::share;
+int check_gradient(const pooling_function& function, const pool_indices& indices, const void* in) {
+  if (function.gradient == pool_gradient_rule::none)
+    return refuse("VELT Pooling Backward: unsupported pooling function");
+  const bool uses_indices =
+      function.indices == pool_index_use::reads || (function.indices == pool_index_use::writes && indices.data);
+  if (uses_indices && !indices.has_known_type()) return refuse("VELT Pooling: case not implemented");
+  if (uses_indices && !indices.data) return refuse("VELT Pooling UnMax: indices array is NULL");
+  const bool reads_input = !uses_indices && function.gradient != pool_gradient_rule::equal_parts;
   return reads_input && !in ? refuse("VELT Pooling Backward: the input is needed") : 0;
 }
 
 }  // namespace
 
 int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call,
-                                        const filter_gradients& gradients, const pool_places& places,
+                                        const filter_gradients& gradients, const pool_indices& indices,
                                         VELTNDArrayDescriptor* bias_delta) {
   if (call.batch_size == 0) return 0;
   const VELTNDArrayDescriptor *const out_delta = gradients.out_delta, *const in_delta = gradients.in_delta;
   if (const int status = check_deltas(out_delta, in_delta, bias_delta)) return status;
   if (!in_delta && !bias_delta) return 0;
   const pooling_layer_parameters& layer = filter.layer;
-  image_batch delta{{}, out_delta->data_type, out_delta->data, gradients.out_delta_stride}, to{};
-  if (!describe_delta(*out_delta, layer.o_desc, delta.shape) ||
-      (in_delta && !describe_delta(*in_delta, layer.i_desc, to.shape)) || !check_batch_strides(filter, call))
+  image_batch out_planes{{}, out_delta->data_type, out_delta->data, gradients.out_delta_stride}, in_planes{};
+  if (!find_delta_layout(*out_delta, layer.o_desc, out_planes.shape) ||
+      (in_delta && !find_delta_layout(*in_delta, layer.i_desc, in_planes.shape)) || !check_batch_strides(filter, call))
     return -1;
   if (const int status = check_activation(filter, call.out)) return status;
-  if (const int status = in_delta ? check_slope(*filter.function, places, call.in) : 0) return status;
+  if (const int status = in_delta ? check_gradient(*filter.function, indices, call.in) : 0) return status;
 
-  const std::optional<pooling_filter> turned = as_line(filter);
-  const pooling_filter& seen = turned ? *turned : filter;
-  if (turned) turn_column(delta.shape), turn_column(to.shape);
-  std::optional<call_memory> undone;
-  if (layer.activation.function != VELTActivationFunctionIdentity && undo_activation(seen, call, undone, delta) != 0)
+  const std::optional<pooling_filter> transposed = transpose_single_column(filter);
+  const pooling_filter& effective_filter = transposed ? *transposed : filter;
+  if (transposed) transpose_column_image(out_planes.shape), transpose_column_image(in_planes.shape);
+  std::optional<call_memory> buffer;
+  if (layer.activation.function != VELTActivationFunctionIdentity &&
+      apply_activation_gradient(effective_filter, call, buffer, out_planes) != 0)
     return -1;
   if (in_delta) {
-    to.type = in_delta->data_type, to.data = in_delta->data, to.item_stride = gradients.in_delta_stride;
-    // Layers in memory of the caller's sum bf16 in floats only where both flags ask for it.
-    const bool is_bf16 = to.type == VELTDataTypeBFloat16,
-               rounds = is_bf16 && filter.parameters.flags & VELTFlagsPreallocatedMemory &&
-                        !keeps_narrow_sums(filter.parameters);
-    const size_t elements = to.shape.size[0] * to.shape.size[1],
-                 bytes = is_bf16 && !rounds ? elements * sizeof(float) : 0;
-    const plane_workers workers(filter.parameters, bytes, bytes);
-    if (workers.only_measures()) return 0;
-    if (workers.failed())
+    in_planes.type = in_delta->data_type, in_planes.data = in_delta->data,
+    in_planes.item_stride = gradients.in_delta_stride;
+    // Layers with preallocated memory accumulate bf16 gradients in fp32 only if both flags of `narrow_sums` are set.
+    const bool is_bf16 = in_planes.type == VELTDataTypeBFloat16,
+               rounds_to_bf16 = is_bf16 && filter.parameters.flags & VELTFlagsPreallocatedMemory &&
+                                !keeps_narrow_sums(filter.parameters);
+    const size_t elements = in_planes.shape.size[0] * in_planes.shape.size[1],
+                 scratch_size = is_bf16 && !rounds_to_bf16 ? elements * sizeof(float) : 0;
+    const plane_workers workers(filter.parameters, scratch_size, scratch_size);
+    if (workers.measures_size_only()) return 0;
+    if (workers.has_failed())
       return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
-    const image_batch in{seen.layer.i_desc, layer.i_desc.data_type, call.in, call.in_stride};
-    const pool_gradient gradient{seen, places, in, delta, to, accumulates(in_delta), rounds};
+    const image_batch in{effective_filter.layer.i_desc, layer.i_desc.data_type, call.in, call.in_stride};
+    const pool_gradient gradient{effective_filter,      indices,       in, out_planes, in_planes,
+                                 accumulates(in_delta), rounds_to_bf16};
     workers.run(call.batch_size * filter.channels(), 1, elements,
-                [&](range planes, range, float* memory) { run(gradient, planes, memory); });
+                [&](range planes, range, float* scratch) { compute_pool_gradient(gradient, planes, scratch); });
   }
-  if (bias_delta) sum_bias(delta, call.batch_size, *bias_delta);
+  if (bias_delta) store_bias_delta(out_planes, call.batch_size, *bias_delta);
   return 0;
 }
 

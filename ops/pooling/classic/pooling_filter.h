@@ -1,4 +1,5 @@
-// The classic pooling layer: maxima with their places, averages and L2 norms of images in planes, and their gradients.
+// The classic pooling layer: maxima with their indices, averages and L2 norms of the planes of images, and their
+// gradients.
 #pragma once
 
 #include "foundation/filter.h"
@@ -9,82 +10,86 @@
 
 namespace velt {
 
-// Calls change nothing here, so one filter may run on many threads.
+// Calls don't change the layer, so several threads may use it at the same time.
 struct pooling_filter : filter_record {
   kept_filter_parameters parameters;
-  pooling_layer_parameters layer;        // with strides, steps and dilations filled in
-  const pooling_function* function;      // by which results are computed
+  pooling_layer_parameters layer;        // with defaults replaced: strides, steps and dilations
+  const pooling_function* function;      // the table row of the function that is computed
   window_axis rows, columns;
   uint64_t padded_width, padded_height;  // of the input with all its padding
-  bool is_turned;                        // by `as_line`
-  float* bias;                           // one for each channel, or null
+  bool is_transposed;                    // set by `transpose_single_column`
+  float* bias;                           // one value per channel, or null
 
   size_t channels() const { return layer.o_desc.size[2]; }
   bool has_padding() const { return padded_width != layer.i_desc.size[0] || padded_height != layer.i_desc.size[1]; }
-  // Averages of windows longer than 16 don't count the padding.
-  bool is_wide() const { return columns.window > 16 || rows.window > 16; }
-  // Of the ways that `pool_planes` has, the first ones add up a line in another order than a column.
-  size_t first_way() const { return is_turned ? 2 : 0; }
-  // Turns the sums of a line of windows into averages. Where these count padding, the last windows may reach behind it:
-  // they divide by what they cover.
-  void average_row(float* sums, int64_t row) const;
+  // Averages of windows longer than 16 elements don't include the padding.
+  bool has_long_windows() const { return columns.window > 16 || rows.window > 16; }
+  // The first two algorithms of `pooling_plan` add the elements of a row in another order than those of a column, so
+  // they are skipped for a transposed column.
+  size_t first_algorithm() const { return is_transposed ? 2 : 0; }
+  // Divides the sums of a row of windows. If averages include the padding, windows that end after it are divided by the
+  // number of elements up to its end.
+  void convert_sums_to_averages(float* sums, int64_t row) const;
 };
 
-inline pool_strides strides_of(const VELTNDArrayDescriptor& image) {
+inline pool_strides make_pool_strides(const VELTNDArrayDescriptor& image) {
   return {0, ptrdiff_t(image.stride[1]), ptrdiff_t(image.stride[0]), ptrdiff_t(image.stride[2])};
 }
 
 extern const filter_family pooling_family;
 
-// The place of each maximum: of 32 or 64 bits, unsigned.
-struct pool_places {
+// The index of each maximum in its plane: the offset of the element, as uint32 or uint64.
+struct pool_indices {
   VELTDataType type = 0;
   void* data = nullptr;
   size_t stride = 0;
 
   bool has_known_type() const { return type == VELTDataTypeUInt32 || type == VELTDataTypeUInt64; }
-  // Calls f(y, x, offset) for the elements of one plane whose places lie inside of another one: `offset` leads there if
-  // the other plane's rows are `line` elements apart and have no gaps.
+  // Calls f(y, x, offset) for each element (y, x) of a plane of `indexed`, except those whose index is outside of a
+  // plane of `target`. `offset` is the position that the index refers to, in a plane whose rows are contiguous and
+  // `target_row_stride` elements apart.
   template <class F>
-  void each(size_t item, size_t channel, const VELTNDArrayDescriptor& of, const VELTNDArrayDescriptor& other,
-            size_t line, F&& f) const {
-    const auto [width, height] = std::pair(other.size[0], other.size[1]);
-    const bool is_packed = other.stride[0] == 1 && other.stride[1] == width && line == width;
-    const auto each = [&](const auto* all) {
-      const auto* row = all + item * stride + channel * of.stride[2];
-      for (size_t y = 0; y < of.size[1]; ++y, row += of.stride[1])
-        for (size_t x = 0; x < of.size[0]; ++x) {
-          const uint64_t place = row[x * of.stride[0]];
+  void for_each_target(size_t batch_item, size_t channel, const VELTNDArrayDescriptor& indexed,
+                       const VELTNDArrayDescriptor& target, size_t target_row_stride, F&& f) const {
+    const auto [width, height] = std::pair(target.size[0], target.size[1]);
+    const bool is_packed = target.stride[0] == 1 && target.stride[1] == width && target_row_stride == width;
+    const auto visit_indices = [&](const auto* indices) {
+      const auto* index_row = indices + batch_item * stride + channel * indexed.stride[2];
+      for (size_t y = 0; y < indexed.size[1]; ++y, index_row += indexed.stride[1])
+        for (size_t x = 0; x < indexed.size[0]; ++x) {
+          const uint64_t index = index_row[x * indexed.stride[0]];
           if (is_packed) {
-            if (place < width * height) f(y, x, place);
+            if (index < width * height) f(y, x, index);
             continue;
           }
-          const uint64_t line_of = place / other.stride[1], rest = place % other.stride[1];
-          if (line_of < height && rest % other.stride[0] == 0 && rest / other.stride[0] < width)
-            f(y, x, line_of * line + rest / other.stride[0]);
+          const uint64_t target_row = index / target.stride[1], remainder = index % target.stride[1];
+          if (target_row < height && remainder % target.stride[0] == 0 && remainder / target.stride[0] < width)
+            f(y, x, target_row * target_row_stride + remainder / target.stride[0]);
         }
     };
-    if (type == VELTDataTypeUInt32) each(static_cast<const uint32_t*>(data));
-    else each(static_cast<const uint64_t*>(data));
+    if (type == VELTDataTypeUInt32) visit_indices(static_cast<const uint32_t*>(data));
+    else visit_indices(static_cast<const uint64_t*>(data));
   }
 };
 
-// Null, with a message, for a layer that is not sound, and silently where an arena only measures.
+// Returns null after a message if the parameters are invalid or memory is exhausted. Also returns null, without a
+// message, if an arena only measures the size.
 pooling_filter* pooling_filter_create(const pooling_layer_parameters* layer, const filter_parameters* parameters);
 pooling_filter* pooling_layer_from_legacy(const image_stack_descriptor& in, const image_stack_descriptor& out,
                                           const legacy_pooling_parameters& layer, const filter_parameters* parameters);
 
-// 0; -1, with a message and nothing written.
-int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& call, const pool_places& places);
+// Return 0, or -1 after a message. Errors are found before anything is written.
+int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& call, const pool_indices& indices);
 int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call,
-                                        const filter_gradients& gradients, const pool_places& places,
+                                        const filter_gradients& gradients, const pool_indices& indices,
                                         VELTNDArrayDescriptor* bias_delta);
 
-// The layer that calls compute instead, if it has images of one column whose elements lie side by side: these are lines.
-std::optional<pooling_filter> as_line(const pooling_filter& filter);
-void turn_column(VELTNDArrayDescriptor& image);
+// If input and output are contiguous images of a single column, returns the layer for these images as single rows,
+// which is faster. Otherwise returns nullopt.
+std::optional<pooling_filter> transpose_single_column(const pooling_filter& filter);
+void transpose_column_image(VELTNDArrayDescriptor& image);
 
-// Whether items of a batch lie so far from each other that their planes fit between them; false after a message.
+// Whether the batch strides are at least the size of an image. Logs an error if not.
 bool check_batch_strides(const pooling_filter& filter, const filter_call& call);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Packed codes become halves, by the value that stands for each.
+// Dequantizes packed codes to fp16, by a table with the value of each code.
 #include "foundation/default_fp_environment.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
@@ -12,7 +12,7 @@
 namespace velt {
 namespace {
 
-constexpr VELTDataType signed_codes = 0x20000, unsigned_codes = 0x40000, indices = 0x80000;    // kinds of types
+constexpr VELTDataType signed_codes = 0x20000, unsigned_codes = 0x40000, indices = 0x80000;    // bits of type codes
 
 constexpr bool is_signed(VELTDataType type) { return (type & signed_codes) != 0; }
 
@@ -22,37 +22,37 @@ bool can_decode(VELTDataType type) {
          (bits == 1 || bits == 2 || bits == 4 || bits == 8);
 }
 
-// The numbers of a type's codes, and their places in a table of halves.
+// The fp16 values of all codes of a type.
 struct decode_table {
   half values[256];
 
   decode_table(VELTDataType type, const half* lut, float scale, float bias) {
     const unsigned bits = element_bits(type), codes = 1u << bits;
     for (unsigned code = 0; code < codes; ++code) {
-      const int number = is_signed(type) && code >> (bits - 1) ? int(code) - int(codes) : int(code);
+      const int integer = is_signed(type) && code >> (bits - 1) ? int(code) - int(codes) : int(code);
       const float value = is_indexed(type) ? to_float(lut[code])
-                          : type == VELTDataTypeInt1 ? (code ? -1.0f : 1.0f) : static_cast<float>(number);
+                          : type == VELTDataTypeInt1 ? (code ? -1.0f : 1.0f) : static_cast<float>(integer);
       values[code] = to_half(value * scale + bias);
     }
   }
 };
 
-view row_of(VELTDataType type, size_t n, const void* data) {
+view make_row_view(VELTDataType type, size_t n, const void* data) {
   view row;
   row.data_type = type, row.data = const_cast<void*>(data);
   row.rank = row.stride[0] = 1, row.size[0] = n;
   return row;
 }
 
-// Bytes are computed: a table for them would be longer than many a row.
+// Dequantizes codes of 8 bits by computation: the table would be longer than many rows.
 void decode_bytes(size_t n, VELTDataType type, const std::byte* in, half* out, float scale, float bias) {
-  const element_conversion widen(type, VELTDataTypeFloat32), narrow(VELTDataTypeFloat32, VELTDataTypeFloat16);
+  const element_conversion to_fp32(type, VELTDataTypeFloat32), to_fp16(VELTDataTypeFloat32, VELTDataTypeFloat16);
   float values[512];
   for (size_t i = 0, count; i < n; i += count) {
     count = std::min(n - i, std::size(values));
-    widen.run(count, in + i, values);
+    to_fp32.convert(count, in + i, values);
     for (size_t k = 0; k < count; ++k) values[k] = values[k] * scale + bias;
-    narrow.run(count, values, out + i);
+    to_fp16.convert(count, values, out + i);
   }
 }
 
@@ -68,7 +68,7 @@ int VELTDequantize(uint64_t count, VELTDataType input_type, VELTDataType output_
   if (!input || !output) return refuse_with_errno("VELT Dequantize: input and output can't be null");
   if (input == output) return refuse_with_errno("VELT Dequantize: in place conversion not supported");
   if (output_type != VELTDataTypeFloat16) return refuse_with_errno("VELT Dequantize: only __fp16 output is supported");
-  if (input_type & indices && !lut)                  // of any width
+  if (input_type & indices && !lut)                  // with any number of bits
     return refuse_with_errno("VELT Dequantize: lut is null and needed for Indexed input type");
   const auto bytes = packed_bytes(input_type, count);
   if (!can_decode(input_type) || !bytes) return refuse_with_errno("VELT Dequantize: input type not supported");
@@ -77,6 +77,6 @@ int VELTDequantize(uint64_t count, VELTDataType input_type, VELTDataType output_
     return 0;
   }
   const decode_table table(input_type, static_cast<const half*>(lut), scale, bias);
-  return depalettize(row_of(VELTDataTypeFloat16, count, output), row_of(VELTDataTypeUInt8, *bytes, input),
-                     row_of(VELTDataTypeFloat16, size_t{1} << element_bits(input_type), table.values));
+  return depalettize(make_row_view(VELTDataTypeFloat16, count, output), make_row_view(VELTDataTypeUInt8, *bytes, input),
+                     make_row_view(VELTDataTypeFloat16, size_t{1} << element_bits(input_type), table.values));
 }

@@ -13,34 +13,37 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk = 1024;                       // elements of a run
+constexpr size_t chunk_size = 1024;                  // elements
 
-using narrow_types = type_list<int8_t, uint8_t, int16_t, uint16_t, int32_t, uint32_t>;
-using wide_types = type_list<float, half, bf16, int32_t>;
-using factor_types = type_list<float, half, bf16, int8_t, int16_t, int32_t, uint8_t, uint16_t, uint32_t>;
-template <class Types> constexpr bool holds(Types, VELTDataType type) { return Types::index(type) < Types::size; }
+using quantized_types = type_list<int8_t, uint8_t, int16_t, uint16_t, int32_t, uint32_t>;
+using unquantized_types = type_list<float, half, bf16, int32_t>;
+using scale_types = type_list<float, half, bf16, int8_t, int16_t, int32_t, uint8_t, uint16_t, uint32_t>;
+template <class Types> constexpr bool contains(Types, VELTDataType type) { return Types::index(type) < Types::size; }
 
 // --- Checks ----------------------------------------------------------------------------------------------------------
 
 constexpr const char* supported =
     "VELT Quantization: %s function supported for the following %s descriptor data types: %s";
-constexpr const char *narrow_names = "VELTDataTypeInt8, VELTDataTypeUInt8, VELTDataTypeInt16, VELTDataTypeUInt16, "
-                                     "VELTDataTypeInt32, VELTDataTypeUInt32",
-                     *wide_names = "VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeInt32";
+constexpr const char *quantized_type_names =
+                         "VELTDataTypeInt8, VELTDataTypeUInt8, VELTDataTypeInt16, VELTDataTypeUInt16, "
+                         "VELTDataTypeInt32, VELTDataTypeUInt32",
+                     *unquantized_type_names =
+                         "VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeInt32";
 
-bool has_listed_layout(VELTDataLayout layout) {
+bool has_unsupported_layout(VELTDataLayout layout) {
   const size_t rank = layout >> 16;
   return layout == 0x88000 || ((layout & 0xffff) == 0x8001 && rank >= 1 && rank <= max_rank);
 }
 
 bool check_types(const quantization_layer_parameters& layer) {
-  const bool encodes = layer.function == VELTQuantize;
-  const char* const function = encodes ? "VELTQuantize" : "VELTDeQuantize";
-  const auto check = [&](const char* side, VELTDataType type, bool is_wide) {
-    return (is_wide ? holds(wide_types{}, type) : holds(narrow_types{}, type)) ||
-           log_error(supported, function, side, is_wide ? wide_names : narrow_names);
+  const bool is_quantizing = layer.function == VELTQuantize;
+  const char* const function = is_quantizing ? "VELTQuantize" : "VELTDeQuantize";
+  const auto check = [&](const char* side, VELTDataType type, bool is_unquantized) {
+    return (is_unquantized ? contains(unquantized_types{}, type) : contains(quantized_types{}, type)) ||
+           log_error(supported, function, side, is_unquantized ? unquantized_type_names : quantized_type_names);
   };
-  return check("input", layer.i_desc.data_type, encodes) && check("output", layer.o_desc.data_type, !encodes);
+  return check("input", layer.i_desc.data_type, is_quantizing) &&
+         check("output", layer.o_desc.data_type, !is_quantizing);
 }
 
 bool check_view(const VELTNDArrayDescriptor& descriptor, const char* name, bool needs_data, view& result) {
@@ -48,7 +51,7 @@ bool check_view(const VELTNDArrayDescriptor& descriptor, const char* name, bool 
   return !needs_data || descriptor.data || log_error("VELT Quantization: %s descriptor data is NULL", name);
 }
 
-// `axis` becomes the dimension of the mask, or stays where none is set.
+// Sets `axis` to the dimension in the mask, or leaves it unchanged if the mask is empty.
 bool check_axis(const quantization_layer_parameters& layer, size_t rank, size_t& axis) {
   if (std::popcount(layer.axis_mask) > 1)
     return log_error("VELT Quantization: invalid axis_mask, number of mask set bits must be lower or equal to 1");
@@ -69,79 +72,84 @@ bool check_vector(const VELTNDArrayDescriptor& vector, const char* name, size_t 
                   name, size_t{vector.size[0]}, expected);
 }
 
-// --- Elements --------------------------------------------------------------------------------------------------------
+// --- Conversion ------------------------------------------------------------------------------------------------------
 
-// All pairs of types but floats and bytes, which have kernels.
+// Converts between all types, except between floats and types of 8 bits, which have kernels.
 class converter {
-  static constexpr bool is_long(VELTDataType type) { return type == VELTDataTypeInt32 || type == VELTDataTypeUInt32; }
+  static constexpr bool is_32_bit_integer(VELTDataType type) {
+    return type == VELTDataTypeInt32 || type == VELTDataTypeUInt32;
+  }
 
  public:
   explicit converter(const quantization_layer_parameters& layer)
-      : encodes_(layer.function == VELTQuantize), in_(layer.i_desc.data_type), out_(layer.o_desc.data_type),
-        has_long_integers_(is_long(in_) && is_long(out_)), widen_(in_, VELTDataTypeFloat32) {}
+      : is_quantizing_(layer.function == VELTQuantize), in_(layer.i_desc.data_type), out_(layer.o_desc.data_type),
+        converts_32_bit_integers_(is_32_bit_integer(in_) && is_32_bit_integer(out_)),
+        to_fp32_(in_, VELTDataTypeFloat32) {}
 
-  void operator()(void* out, const void* in, size_t n, const block_scales& by) const {
-    float values[chunk];
-    widen_.run(n, in, values);
-    if (encodes_) for (size_t i = 0; i < n; ++i) values[i] = values[i] * by.scale[i] + by.zero[i];
-    else for (size_t i = 0; i < n; ++i) values[i] = (values[i] - by.zero[i]) / by.scale[i];
-    if (!has_long_integers_) return void(convert_values(n, VELTDataTypeFloat32, values, {}, out_, out, {}));
-    int32_t rounded[chunk];
+  void operator()(void* out, const void* in, size_t n, const block_scales& scales) const {
+    float values[chunk_size];
+    to_fp32_.convert(n, in, values);
+    if (is_quantizing_) for (size_t i = 0; i < n; ++i) values[i] = values[i] * scales.scale[i] + scales.zero[i];
+    else for (size_t i = 0; i < n; ++i) values[i] = (values[i] - scales.zero[i]) / scales.scale[i];
+    if (!converts_32_bit_integers_) return void(convert_values(n, VELTDataTypeFloat32, values, {}, out_, out, {}));
+    int32_t rounded[chunk_size];
     convert_values(n, VELTDataTypeFloat32, values, {}, out_, rounded, {});
-    keep_digits(static_cast<int32_t*>(out), static_cast<const int32_t*>(in), rounded, n, by.scale, by.zero);
+    keep_unscaled_integers(static_cast<int32_t*>(out), static_cast<const int32_t*>(in), rounded, n, scales.scale,
+                           scales.zero);
   }
 
  private:
-  // Integers of 32 bits have more digits than floats. Those with a scale of 1 and a bias of 0 stay as they are, unless
-  // the other type reads them as negative numbers: then they lie beyond its range.
-  void keep_digits(int32_t* out, const int32_t* in, const int32_t* rounded, size_t n, const float* scale,
-                   const float* bias) const {
-    const int32_t least = in_ == out_ ? std::numeric_limits<int32_t>::min() : 0,
-                  beyond = out_ == VELTDataTypeInt32 ? std::numeric_limits<int32_t>::max() : 0;
+  // fp32 can't represent all integers of 32 bits. So integers with a scale of 1 and a bias of 0 are copied. Those that
+  // are negative in one of the types, but not in the other one, are out of range and saturate.
+  void keep_unscaled_integers(int32_t* out, const int32_t* in, const int32_t* rounded, size_t n, const float* scale,
+                              const float* bias) const {
+    const int32_t min_value = in_ == out_ ? std::numeric_limits<int32_t>::min() : 0,
+                  saturated = out_ == VELTDataTypeInt32 ? std::numeric_limits<int32_t>::max() : 0;
     for (size_t i = 0; i < n; ++i) {
-      const int32_t kept = in[i] < least ? beyond : in[i], other = rounded[i],
-                    unscaled = scale[i] == 1 ? kept : other;
-      out[i] = bias[i] == 0 ? unscaled : other;
+      const int32_t exact = in[i] < min_value ? saturated : in[i], computed = rounded[i],
+                    unscaled = scale[i] == 1 ? exact : computed;
+      out[i] = bias[i] == 0 ? unscaled : computed;
     }
   }
 
-  const bool encodes_;
+  const bool is_quantizing_;
   const VELTDataType in_, out_;
-  const bool has_long_integers_;
-  const element_conversion widen_;
+  const bool converts_32_bit_integers_;
+  const element_conversion to_fp32_;
 };
 
-// --- The walk --------------------------------------------------------------------------------------------------------
+// --- Iteration -------------------------------------------------------------------------------------------------------
 
 constexpr size_t no_axis = max_rank + 1;
 
-view factors_of(const VELTNDArrayDescriptor& vector, const float& absent) {
+view make_scale_view(const VELTNDArrayDescriptor& vector, const float& default_value) {
   return vector.data ? matrix_view(vector.data, vector.data_type, 1, vector.size[0], 1, 1)
-                     : matrix_view(&absent, VELTDataTypeFloat32, 1, 1, 1, 1);
+                     : matrix_view(&default_value, VELTDataTypeFloat32, 1, 1, 1, 1);
 }
 
-void quantize_all(const quantization_layer_parameters& layer, const view& out, const view& in, size_t axis) {
+void quantize_tensor(const quantization_layer_parameters& layer, const view& out, const view& in, size_t axis) {
   static constexpr float one = 1, zero = 0;
   size_t order[max_rank + 1];
   uint64_t strides[max_rank + 1];
   std::copy_n(in.stride, in.rank, strides);
   argsort_ascending_small(in.rank, order, strides);
-  view to = out, from = in;
+  view sorted_out = out, sorted_in = in;
   block_sizes blocks{};
   for (size_t i = 0; i < in.rank; ++i) {
     const size_t k = order[in.rank - 1 - i];
-    to.size[i] = from.size[i] = in.size[k];
-    to.stride[i] = out.stride[k], from.stride[i] = in.stride[k];
+    sorted_out.size[i] = sorted_in.size[i] = in.size[k];
+    sorted_out.stride[i] = out.stride[k], sorted_in.stride[i] = in.stride[k];
     blocks[i] = k == axis;
   }
-  const size_t type = scaled_types::index(from.data_type);
-  const bool has_kernel = type < scaled_types::size && element_bytes(to.data_type) == 1;
-  const chunk_function run =
-      has_kernel
-          ? chunk_function(for_this_processor(code_kernel_table).quantize[to.data_type == VELTDataTypeUInt8][type])
-          : converter(layer);
-  for_each_scaled_chunk(
-      {to, from, factors_of(layer.scale, one), factors_of(layer.bias, zero), blocks, false, !has_kernel}, run);
+  const size_t type = dequantized_types::index(sorted_in.data_type);
+  const bool has_kernel = type < dequantized_types::size && element_bytes(sorted_out.data_type) == 1;
+  const chunk_function kernel =
+      has_kernel ? chunk_function(
+                       for_this_processor(code_kernel_table).quantize[sorted_out.data_type == VELTDataTypeUInt8][type])
+                 : converter(layer);
+  for_each_scaled_chunk({sorted_out, sorted_in, make_scale_view(layer.scale, one), make_scale_view(layer.bias, zero),
+                         blocks, false, !has_kernel},
+                        kernel);
 }
 
 }  // namespace
@@ -150,27 +158,27 @@ int quantization_filter_apply(const quantization_layer_parameters* layer, size_t
                               size_t output_stride, bool validate_only) {
   if (!layer) return log_error("VELT Quantization Filter: layer_params is NULL"), -1;
   if (batch_size == 0) return 0;
-  const VELTNDArrayDescriptor &from = layer->i_desc, &to = layer->o_desc;
+  const VELTNDArrayDescriptor &input = layer->i_desc, &output = layer->o_desc;
   view in, out;
   size_t axis = no_axis;
-  const bool is_sound =
-      (from.layout == to.layout || log_error("VELT Quantization: input layout and output layout must match")) &&
-      (!has_listed_layout(from.layout) || log_error("VELT Quantization: unsupported input/output layouts")) &&
-      check_view(from, "input", !validate_only, in) && check_view(to, "output", !validate_only, out) &&
+  const bool is_valid =
+      (input.layout == output.layout || log_error("VELT Quantization: input layout and output layout must match")) &&
+      (!has_unsupported_layout(input.layout) || log_error("VELT Quantization: unsupported input/output layouts")) &&
+      check_view(input, "input", !validate_only, in) && check_view(output, "output", !validate_only, out) &&
       (layer->function <= VELTDeQuantize || log_error("VELT Quantization: invalid quantizer function")) &&
       check_types(*layer) && check_axis(*layer, in.rank, axis) &&
       (same_sizes(in, out) ||
        log_error("VELT Quantization: Error shape of input tensor and output tensor must match")) &&
       check_layout(layer->scale, "scale") && check_layout(layer->bias, "bias");
-  if (!is_sound) return -1;
+  if (!is_valid) return -1;
   if (validate_only || element_count(in) == 0) return 0;
   in = with_batch(in, batch_size, input_stride), out = with_batch(out, batch_size, output_stride);
   const size_t expected = axis == no_axis ? 1 : in.size[axis];
   if (!check_vector(layer->bias, "bias", expected) || !check_vector(layer->scale, "scale", expected)) return -1;
   for (const VELTNDArrayDescriptor* vector : {&layer->bias, &layer->scale})
-    if (vector->data && !holds(factor_types{}, vector->data_type))
+    if (vector->data && !contains(scale_types{}, vector->data_type))
       return refuse_with_errno("VELT Quantization: unsupported data type");
-  quantize_all(*layer, out, in, axis);
+  quantize_tensor(*layer, out, in, axis);
   return 0;
 }
 

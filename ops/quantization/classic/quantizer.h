@@ -1,4 +1,4 @@
-// The classic quantizer, and codes decoded without any description of a tensor.
+// The classic quantization layer.
 #pragma once
 
 #include "foundation/filter_text.h"
@@ -7,12 +7,12 @@
 
 namespace velt {
 
-// 0; -1 after a message. With `validate_only` nothing is computed, data may be missing, and the lengths and types of
-// scale and bias are not looked at.
+// Quantizes or dequantizes a batch. Returns 0, or -1 after logging an error. With `validate_only`, only checks the
+// arguments: data may be missing, and the sizes and types of the scales and biases aren't checked.
 int quantization_filter_apply(const quantization_layer_parameters* layer, size_t batch_size, size_t input_stride,
                               size_t output_stride, bool validate_only);
 
-// For dumps: "-I 3 4 -O 3 4 -scale -SD fp32 -axis 1 -quantize ".
+// Formats the layer for dumps: "-I 3 4 -O 3 4 -scale -SD fp32 -axis 1 -quantize ".
 details_text quantization_summary(const quantization_layer_parameters& layer);
 
 }  // namespace velt

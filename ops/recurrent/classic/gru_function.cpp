@@ -9,26 +9,26 @@
 namespace velt {
 namespace {
 
-// A check that fails sends its text with both numbers, or the first, or none, as the text asks.
-struct check { bool fits; const char* says; size_t found = 0, wanted = 0; };
+// If a check fails, its message is logged, formatted with `actual` and `expected` as far as it has placeholders.
+struct check { bool is_valid; const char* message; size_t actual = 0, expected = 0; };
 
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
 #pragma GCC diagnostic ignored "-Wformat-security"
 
-template <size_t N> bool pass(const check (&checks)[N]) {
-  const auto failed = std::ranges::find(checks, false, &check::fits);
+template <size_t N> bool run_checks(const check (&checks)[N]) {
+  const auto failed = std::ranges::find(checks, false, &check::is_valid);
   if (failed == std::end(checks)) return true;
   text<256> message("VELT GRU Fused Gates: ");
-  return refuse<false>(message.append(failed->says, failed->found, failed->wanted).c_str());
+  return refuse<false>(message.append(failed->message, failed->actual, failed->expected).c_str());
 }
 
-bool fits_or_default(size_t stride, size_t least) { return stride == 0 || stride >= least; }
+bool is_valid_stride(size_t stride, size_t min_stride) { return stride == 0 || stride >= min_stride; }
 
 bool check_vectors(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor& hidden,
                    const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& recurrent) {
   const size_t n = out.size[0], gates = std::max<size_t>(in.size[1], 1);
   const VELTDataType type = out.data_type;
-  return pass({
+  return run_checks({
       {out.data != nullptr, "Output pointer is null\n"},
       {in.data != nullptr, "Input pointer is null\n"},
       {recurrent.data != nullptr, "Recurrent pointer is null\n"},
@@ -39,10 +39,10 @@ bool check_vectors(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor
       {hidden.size[0] == n, "Hidden Input vector size %zu foesn't match output vector size %zu\n", hidden.size[0], n},
       {std::max<size_t>(recurrent.size[1], 1) == gates,
        "number of gates for Input %zu and Recurrent %zu doesn't match", in.size[1], recurrent.size[1]},
-      {fits_or_default(in.stride[1], n), "Input stride %zu is smaller than number of elements %zu", in.stride[1], n},
-      {fits_or_default(recurrent.stride[1], n), "Recurrent stride %zu is smaller than number of elements %zu",
+      {is_valid_stride(in.stride[1], n), "Input stride %zu is smaller than number of elements %zu", in.stride[1], n},
+      {is_valid_stride(recurrent.stride[1], n), "Recurrent stride %zu is smaller than number of elements %zu",
        recurrent.stride[1], n},
-      {has_gru_gates(gru_pass::forward, type), "Output supported data types are fp32 or fp16\n"},
+      {supports_gru_gates(gru_pass::forward, type), "Output supported data types are fp32 or fp16\n"},
       {in.data_type == type, "Input data type doesn't match output data type\n"},
       {recurrent.data_type == type, "Recurrent data type doesn't match output data type\n"},
       {hidden.data_type == type, "Hidden Input data type doesn't match output data typen"},
@@ -53,24 +53,24 @@ bool check_vectors(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor
 bool check_batch(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor& hidden, const VELTNDArrayDescriptor& in,
                  const VELTNDArrayDescriptor& recurrent) {
   const size_t n = out.size[0], batch = out.size[1];
-  constexpr const char* other_batch = "Input batch size %zu doesn't match output batch size %zu\n";
-  return pass({
+  constexpr const char* input_batch_message = "Input batch size %zu doesn't match output batch size %zu\n";
+  return run_checks({
       {hidden.size[1] == batch, "Hidden Input batch size %zu doesn't match output batch size %zu\n", hidden.size[1],
        batch},
-      {in.size[2] == batch, other_batch, in.size[2], batch},
-      {recurrent.size[2] == batch, other_batch, recurrent.size[2], batch},
-      {fits_or_default(out.stride[1], n), "Hidden Output batch stride %zu is small then a single vector stride\n",
+      {in.size[2] == batch, input_batch_message, in.size[2], batch},
+      {recurrent.size[2] == batch, input_batch_message, recurrent.size[2], batch},
+      {is_valid_stride(out.stride[1], n), "Hidden Output batch stride %zu is small then a single vector stride\n",
        out.stride[1]},
-      {fits_or_default(hidden.stride[1], n), "Hidden Input batch stride %zu is small then a single vector stride\n",
+      {is_valid_stride(hidden.stride[1], n), "Hidden Input batch stride %zu is small then a single vector stride\n",
        hidden.stride[1]},
-      {fits_or_default(in.stride[2], 3 * in.stride[1]),
+      {is_valid_stride(in.stride[2], 3 * in.stride[1]),
        "Input batch stride %zu is small then a single vector stride\n", in.stride[2]},
-      {fits_or_default(recurrent.stride[2], recurrent.size[1] * recurrent.stride[1]),
+      {is_valid_stride(recurrent.stride[2], recurrent.size[1] * recurrent.stride[1]),
        "Recurrent batch stride %zu is small then a single vector stride\n", recurrent.stride[2]},
   });
 }
 
-// Where the gates of a row lie, in elements.
+// Distances between gates and between rows, in elements.
 struct gate_strides {
   size_t gate, row;
   explicit gate_strides(const VELTNDArrayDescriptor& gates)
@@ -83,21 +83,22 @@ struct gate_strides {
 int function_gru_fused_gates(const VELTNDArrayDescriptor& output, const VELTNDArrayDescriptor& hidden,
                              const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& recurrent) {
   const size_t n = output.size[0], batch = output.size[1];
-  if (n == 0) return run_gru_gates(gru_pass::forward, output.data_type, nullptr, nullptr, 0);
+  if (n == 0) return compute_gru_gates(gru_pass::forward, output.data_type, nullptr, nullptr, 0);
   if (!check_vectors(output, hidden, input, recurrent) ||
       (batch > 1 && !check_batch(output, hidden, input, recurrent)))
     return -1;
-  const gate_strides of_input(input), of_recurrent(recurrent);
-  const size_t out_row = output.stride[1] ? output.stride[1] : n, hidden_row = hidden.stride[1] ? hidden.stride[1] : n;
+  const gate_strides input_strides(input), recurrent_strides(recurrent);
+  const size_t out_stride = output.stride[1] ? output.stride[1] : n,
+               hidden_stride = hidden.stride[1] ? hidden.stride[1] : n;
   for (size_t b = 0; b < std::max<size_t>(batch, 1); ++b) {
     const void* in[7];
     for (size_t g = 0; g < 3; ++g) {
-      in[g] = element_ptr(input, b * of_input.row + g * of_input.gate);
-      in[3 + g] = element_ptr(recurrent, b * of_recurrent.row + g * of_recurrent.gate);
+      in[g] = element_ptr(input, b * input_strides.row + g * input_strides.gate);
+      in[3 + g] = element_ptr(recurrent, b * recurrent_strides.row + g * recurrent_strides.gate);
     }
-    in[6] = element_ptr(hidden, b * hidden_row);
-    void* const out = element_ptr(output, b * out_row);
-    run_gru_gates(gru_pass::forward, output.data_type, &out, in, n);
+    in[6] = element_ptr(hidden, b * hidden_stride);
+    void* const out = element_ptr(output, b * out_stride);
+    compute_gru_gates(gru_pass::forward, output.data_type, &out, in, n);
   }
   return 0;
 }

@@ -4,7 +4,7 @@
 
 namespace velt {
 
-// 0, or -1 after a message with nothing written.
+// Returns 0, or -1 after logging an error, without writing anything.
 int function_gru_fused_gates(const VELTNDArrayDescriptor& output, const VELTNDArrayDescriptor& hidden,
                              const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& recurrent);
 

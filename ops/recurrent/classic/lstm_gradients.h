@@ -1,24 +1,25 @@
-// Gradients of weights, biases and inputs, which are formed for all steps at once.
+// Computes gradients of weights and biases for all steps at once, and stores gradients.
 #pragma once
 
 #include "ops/recurrent/classic/lstm_layer.h"
 
 namespace velt {
 
-// Some elements of a gradient. Integers are cut off and wrap, without scale and bias.
-void write_gradient(const VELTNDArrayDescriptor& to, size_t offset, const float* row, size_t n, bool adds);
+// Stores some elements of a gradient. For integer types, values are truncated and wrap around, and scale and bias are
+// ignored.
+void store_gradient(const VELTNDArrayDescriptor& out, size_t offset, const float* row, size_t n, bool accumulate);
 
-// Rows of floats that weights have met, `stride` apart.
-struct met_rows {
+// Rows of values that were multiplied by weights. The stride is in floats.
+struct source_rows {
   const float* data;
   size_t stride;
 };
 
-// Writes the gradient of one gate's weights: the sum over all rows of delta times source. `deltas` has a row of units
-// for each row of each step, in the order of steps, `gates_row` apart. `memory` has room for a matrix.
-int write_weight_gradient(const lstm_run& run, const lstm_matrix& to, const float* deltas, const met_rows& sources,
-                          float* memory);
-void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& bias, lstm_place place, const float* deltas,
-                         float* memory);
+// Stores the gradient of one gate's weights: the sum of delta * source over all rows. `deltas` has a row of units for
+// each sequence of each step, at a distance of `gates_stride`. `buffer` has space for a weight matrix.
+int store_weight_gradient(const lstm_call& call, const lstm_matrix& out, const float* deltas,
+                          const source_rows& sources, float* buffer);
+void store_bias_gradient(const lstm_call& call, const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer,
+                         const float* deltas, float* buffer);
 
 }  // namespace velt

@@ -16,96 +16,101 @@ namespace {
 
 // --- Sizes ---------------------------------------------------------------------------------------------------
 
-// Fills in sizes of 0; false when another one differs, or for data that can't be read.
+// Sets sizes that are 0 to the expected ones. Returns false if another size differs, or if the data can't be read.
 bool complete_sizes(VELTNDArrayDescriptor& tensor, std::initializer_list<size_t> expected) {
   if (tensor.data && !has_element_access(tensor))
     return refuse<false>("VELT LSTM init: the data type of a tensor isn't supported");
-  if ((tensor.layout & 0x8001) == 0x8001) tensor.layout -= 1;   // sizes begin with the fastest in any layout
+  if ((tensor.layout & 0x8001) == 0x8001) tensor.layout -= 1;   // for all layouts, sizes are listed from the contiguous
+                                                                // dimension on
   size_t k = 0;
   for (const size_t size : expected)
-    if (size_t& given = tensor.size[k++]; given == 0) given = size;
-    else if (given != size) return false;
+    if (size_t& tensor_size = tensor.size[k++]; tensor_size == 0) tensor_size = size;
+    else if (tensor_size != size) return false;
   return true;
 }
 
-const char* arrangement_of(const VELTNDArrayDescriptor& tensor, const char* sequence, const char* batch,
+const char* describe_sizes(const VELTNDArrayDescriptor& tensor, const char* sequence_major, const char* batch_major,
                            const char* other) {
-  return tensor.layout == VELTDataLayoutSequenceMajor ? sequence
-         : tensor.layout == VELTDataLayoutBatchMajor  ? batch
+  return tensor.layout == VELTDataLayoutSequenceMajor ? sequence_major
+         : tensor.layout == VELTDataLayoutBatchMajor  ? batch_major
                                                       : other;
 }
 
-int refuse_tensor(const char* name, const char* sizes) {
+int reject_sizes(const char* name, const char* sizes) {
   return refuse("VELT LSTM init: %s isn't set correctly (size don't match %s)", name, sizes);
 }
 
 struct expected_sizes { size_t inputs, units, batch, steps, directions, layers; };
 
-int complete_input(VELTNDArrayDescriptor& data, const expected_sizes& e) {
-  const bool by_batch = data.layout == VELTDataLayoutBatchMajor;
-  if (!complete_sizes(data, {e.inputs, by_batch ? e.steps : e.batch, by_batch ? e.batch : e.steps}))
-    return refuse_tensor("input descriptor.data", arrangement_of(data, "seq_len/batch_size/input_size",
-                                                                 "batch_size/seq_len/input_size",
-                                                                 "input_size/batch_size/seq_len"));
+int complete_input(VELTNDArrayDescriptor& data, const expected_sizes& expected) {
+  const bool is_batch_major = data.layout == VELTDataLayoutBatchMajor;
+  if (!complete_sizes(data, {expected.inputs, is_batch_major ? expected.steps : expected.batch,
+                             is_batch_major ? expected.batch : expected.steps}))
+    return reject_sizes("input descriptor.data", describe_sizes(data, "seq_len/batch_size/input_size",
+                                                                "batch_size/seq_len/input_size",
+                                                                "input_size/batch_size/seq_len"));
   ndarray_fill_default_strides(data);
-  if (by_batch) std::swap(data.size[1], data.size[2]), std::swap(data.stride[1], data.stride[2]);
+  if (is_batch_major) std::swap(data.size[1], data.size[2]), std::swap(data.stride[1], data.stride[2]);
   return 0;
 }
 
-int complete_output(VELTNDArrayDescriptor& data, const expected_sizes& e) {
-  const bool by_batch = data.layout == VELTDataLayoutBatchMajor,
-             has_whole_rows = by_batch || data.layout == VELTDataLayoutSequenceMajor;
-  const size_t width = e.units * e.directions;
-  if (!(by_batch         ? complete_sizes(data, {width, e.steps, e.batch})
-        : has_whole_rows ? complete_sizes(data, {width, e.batch, e.steps})
-                         : complete_sizes(data, {e.units, e.directions, e.batch, e.steps})))
-    return refuse_tensor("output descriptor.data", arrangement_of(data, "seq_len/batch_size/hidden_size*num_directions",
-                                                                  "batch_size/seq_len/hidden_size*num_directions",
-                                                                  "hidden_size/num_directions/batch_size/seq_len"));
+int complete_output(VELTNDArrayDescriptor& data, const expected_sizes& expected) {
+  const bool is_batch_major = data.layout == VELTDataLayoutBatchMajor,
+             merges_directions = is_batch_major || data.layout == VELTDataLayoutSequenceMajor;
+  const size_t width = expected.units * expected.directions;
+  if (!(is_batch_major ? complete_sizes(data, {width, expected.steps, expected.batch})
+        : merges_directions
+            ? complete_sizes(data, {width, expected.batch, expected.steps})
+            : complete_sizes(data, {expected.units, expected.directions, expected.batch, expected.steps})))
+    return reject_sizes("output descriptor.data", describe_sizes(data, "seq_len/batch_size/hidden_size*num_directions",
+                                                                 "batch_size/seq_len/hidden_size*num_directions",
+                                                                 "hidden_size/num_directions/batch_size/seq_len"));
   ndarray_fill_default_strides(data);
-  if (!has_whole_rows) return 0;
-  const size_t strides[] = {data.stride[0], e.units * data.stride[0], data.stride[by_batch ? 2 : 1],
-                            data.stride[by_batch ? 1 : 2]},
-               sizes[] = {e.units, e.directions, e.batch, e.steps};
+  if (!merges_directions) return 0;
+  const size_t strides[] = {data.stride[0], expected.units * data.stride[0], data.stride[is_batch_major ? 2 : 1],
+                            data.stride[is_batch_major ? 1 : 2]},
+               sizes[] = {expected.units, expected.directions, expected.batch, expected.steps};
   std::ranges::copy(strides, data.stride);
   std::ranges::copy(sizes, data.size);
   return 0;
 }
 
-int complete_state(VELTNDArrayDescriptor& state, const char* name, const expected_sizes& e) {
-  if (!complete_sizes(state, {e.units, e.batch, e.directions, e.layers}))
-    return refuse_tensor(name, "hidden_size/batch_size/num_directions/num_layers");
+int complete_state(VELTNDArrayDescriptor& state, const char* name, const expected_sizes& expected) {
+  if (!complete_sizes(state, {expected.units, expected.batch, expected.directions, expected.layers}))
+    return reject_sizes(name, "hidden_size/batch_size/num_directions/num_layers");
   ndarray_fill_default_strides(state);
   return 0;
 }
 
 // --- Gates ---------------------------------------------------------------------------------------------------
 
-bool has_pointers(const VELTNDArrayDescriptor& weights) { return weights.layout == VELTDataLayoutMatrixPointerArray; }
+bool is_pointer_array(const VELTNDArrayDescriptor& weights) {
+  return weights.layout == VELTDataLayoutMatrixPointerArray;
+}
 
-// Of an array of pointers, the later strides count pointers.
-void complete_weight_strides(VELTNDArrayDescriptor& weights, const expected_sizes& e) {
-  if (!has_pointers(weights)) return ndarray_fill_default_strides(weights);
+// For arrays of pointers, strides from [2] on count pointers.
+void complete_weight_strides(VELTNDArrayDescriptor& weights, const expected_sizes& expected) {
+  if (!is_pointer_array(weights)) return ndarray_fill_default_strides(weights);
   if (weights.data_scale == 0) weights.data_scale = 1;
   if (weights.stride[1] == 0) weights.stride[1] = weights.size[0];
   if (weights.stride[2] == 0) weights.stride[2] = 1;
-  if (weights.stride[3] == 0) weights.stride[3] = weights.stride[2] * e.directions;
+  if (weights.stride[3] == 0) weights.stride[3] = weights.stride[2] * expected.directions;
 }
 
-bool complete_gate(lstm_gate_parameters& gate, const expected_sizes& e) {
+bool complete_gate(lstm_gate_parameters& gate, const expected_sizes& expected) {
   auto& [first, upper] = gate.input_weights;
-  if (!complete_sizes(first, {e.inputs, e.units, e.directions, 1}) ||
-      !complete_sizes(upper, {e.units, e.units, e.directions, e.layers - 1}) ||
-      !complete_sizes(gate.recurrent_weights, {e.units, e.units, e.directions, e.layers}) ||
-      !complete_sizes(gate.peephole_weights, {e.units, e.units, e.directions, e.layers}) ||
-      !complete_sizes(gate.bias, {e.units, e.directions, e.layers}))
+  if (!complete_sizes(first, {expected.inputs, expected.units, expected.directions, 1}) ||
+      !complete_sizes(upper, {expected.units, expected.units, expected.directions, expected.layers - 1}) ||
+      !complete_sizes(gate.recurrent_weights, {expected.units, expected.units, expected.directions, expected.layers}) ||
+      !complete_sizes(gate.peephole_weights, {expected.units, expected.units, expected.directions, expected.layers}) ||
+      !complete_sizes(gate.bias, {expected.units, expected.directions, expected.layers}))
     return false;
-  complete_weight_strides(first, e);
+  complete_weight_strides(first, expected);
   if (!upper.data) upper.layout = first.layout;
-  complete_weight_strides(upper, e);
-  complete_weight_strides(gate.recurrent_weights, e);
-  complete_weight_strides(gate.peephole_weights, e);
-  complete_weight_strides(gate.bias, e);
+  complete_weight_strides(upper, expected);
+  complete_weight_strides(gate.recurrent_weights, expected);
+  complete_weight_strides(gate.peephole_weights, expected);
+  complete_weight_strides(gate.bias, expected);
   return true;
 }
 
@@ -114,21 +119,22 @@ void set_default_activations(lstm_layer_parameters& layer) {
   layer.candidate_gate.activation.function = layer.hidden_activation.function = VELTActivationFunctionTanh;
 }
 
-// Whether memory may hold the sequences and the first layer's weights; no other tensor depends on the input's size.
-bool has_countable_inputs(const lstm_layer_parameters& layer) {
+// Whether the input sequences and the first layer's weights are addressable. The sizes of other tensors don't depend on
+// the input size.
+bool has_addressable_inputs(const lstm_layer_parameters& layer) {
   const uint64_t rows = std::max(layer.batch_size * layer.seq_len, 2 * layer.hidden_size);
   return layer.input_size <= PTRDIFF_MAX / sizeof(double) / rows;
 }
 
-// Nobody needs to name their type, and that of the other tensors will do. But int64 would give other numbers from the
-// second step on.
-bool has_readable_lengths(const lstm_layer_parameters& layer) {
+// Batch sizes are read as uint32. Callers may omit their type, or state the floating-point type of other tensors.
+// Values of 64 bits would be misread from the second step on.
+bool has_supported_lengths(const lstm_layer_parameters& layer) {
   const VELTDataType type = layer.batch_sizes_desc.data_type;
   if (!layer.batch_sizes_desc.data || !find_element(type) || is_floating(type)) return true;
   return element_bits(type) == 32 || (element_bits(type) == 64 && layer.seq_len == 1);
 }
 
-bool are_steps_shrinking(const lstm_layer_parameters& layer) {
+bool has_non_increasing_batches(const lstm_layer_parameters& layer) {
   const auto* const sizes = static_cast<const uint32_t*>(layer.batch_sizes_desc.data);
   return !sizes || std::is_sorted(sizes, sizes + layer.seq_len, std::greater<>());
 }
@@ -140,14 +146,14 @@ int lstm_init(lstm_layer_parameters& layer) {
   if (layer.lstm_flags & VELTLSTMFlagDefaultActivations) set_default_activations(layer);
   layer.num_layers = std::max<uint64_t>(layer.num_layers, 1);
   layer.seq_len = std::max<uint64_t>(layer.seq_len, 1);
-  if (!has_readable_lengths(layer)) return refuse("VELT LSTM init: batch sizes must be uint32");
+  if (!has_supported_lengths(layer)) return refuse("VELT LSTM init: batch sizes must be uint32");
   if (layer.batch_sizes_desc.data) layer.batch_size = *static_cast<const uint32_t*>(layer.batch_sizes_desc.data);
   else layer.batch_size = std::max<uint64_t>(layer.batch_size, 1);
   if (!(layer.dropout >= 0 && layer.dropout <= 1))
     return refuse("VELT LSTM init: dropout must be in the range [0.0, 1.0]");
-  if (lstm_training_cache_capacity(layer) == std::numeric_limits<uint64_t>::max() || !has_countable_inputs(layer))
+  if (lstm_training_cache_capacity(layer) == std::numeric_limits<uint64_t>::max() || !has_addressable_inputs(layer))
     return refuse("VELT LSTM init: the sizes are too large");
-  if (!are_steps_shrinking(layer)) return refuse("VELT LSTM init: batch sizes must not grow from step to step");
+  if (!has_non_increasing_batches(layer)) return refuse("VELT LSTM init: batch sizes must not grow from step to step");
 
   const size_t directions = layer.lstm_flags & VELTLSTMFlagBidirectional ? 2 : 1;
   const expected_sizes sizes = {layer.input_size, layer.hidden_size, layer.batch_size,
@@ -162,7 +168,7 @@ int lstm_init(lstm_layer_parameters& layer) {
   for (size_t g = 0; g < lstm_gate_count; ++g) {
     lstm_gate_parameters& gate = layer.*lstm_gates[g];
     if (!complete_gate(gate, sizes))
-      return refuse_tensor(names[g], "hidden_size/batch_size/num_directions/num_layers");
+      return reject_sizes(names[g], "hidden_size/batch_size/num_directions/num_layers");
     if (!is_layer_activation(gate.activation.function)) return refuse("VELT LSTM init: %s has no activation", names[g]);
   }
   return is_layer_activation(layer.hidden_activation.function)
@@ -171,14 +177,14 @@ int lstm_init(lstm_layer_parameters& layer) {
 }
 
 uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
-  const bool drops = layer.dropout > 0;
-  const uint64_t state = drops ? 256 : 0, units = std::max<uint64_t>(layer.hidden_size, 1);
-  std::optional<uint64_t> size = (units - 1) / 16 + 1;         // lines of 16 floats in a row
+  const bool has_dropout = layer.dropout > 0;
+  const uint64_t state = has_dropout ? 256 : 0, units = std::max<uint64_t>(layer.hidden_size, 1);
+  std::optional<uint64_t> size = (units - 1) / 16 + 1;         // cache lines of 16 floats in a row
   const uint64_t factors[] = {std::max<uint64_t>(layer.batch_size, 1),
                               std::max<uint64_t>(layer.num_layers, 1),
                               std::max<uint64_t>(layer.seq_len, 1),
                               layer.lstm_flags & VELTLSTMFlagBidirectional ? 2u : 1u,
-                              drops ? 12u : 11u,
+                              has_dropout ? 12u : 11u,
                               16 * sizeof(float)};
   for (const uint64_t factor : factors) size = checked_mul(size, factor);
   size = checked_add(size, 63 + state);
@@ -189,53 +195,54 @@ uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
 
 namespace {
 
-// An array of pointers has one for each place.
-void follow_pointer(VELTNDArrayDescriptor& tensor, size_t& first) {
-  if (!has_pointers(tensor)) return;
-  tensor.data = static_cast<void* const*>(tensor.data)[first];
+// Arrays of pointers have one for each sublayer.
+void dereference(VELTNDArrayDescriptor& tensor, size_t& offset) {
+  if (!is_pointer_array(tensor)) return;
+  tensor.data = static_cast<void* const*>(tensor.data)[offset];
   tensor.layout = 0;
-  first = 0;
+  offset = 0;
 }
 
 }  // namespace
 
-lstm_bias find_bias(const VELTNDArrayDescriptor& bias, lstm_place place) {
+lstm_bias find_bias(const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer) {
   if (!bias.data) return {bias};
-  const size_t* const stride = bias.stride + (has_pointers(bias) ? 2 : 1);
-  lstm_bias found{bias, place.direction * stride[0] + place.layer * stride[1]};
-  follow_pointer(found.tensor, found.first);
-  return found;
+  const size_t* const stride = bias.stride + (is_pointer_array(bias) ? 2 : 1);
+  lstm_bias result{bias, sublayer.direction * stride[0] + sublayer.layer * stride[1]};
+  dereference(result.tensor, result.offset);
+  return result;
 }
 
-// Inputs have weights for the first layer, and for all others.
+// Returns the descriptors of a gate's weights. Input weights have two: for the first layer, and for all others.
 static std::span<const VELTNDArrayDescriptor> weights_of(const lstm_gate_parameters& gate, lstm_source source) {
   if (source == lstm_source::input) return gate.input_weights;
   return {source == lstm_source::hidden ? &gate.recurrent_weights : &gate.peephole_weights, 1};
 }
 
-lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_place place) {
-  const bool is_upper = source == lstm_source::input && place.layer > 0;
+lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_sublayer sublayer) {
+  const bool is_upper = source == lstm_source::input && sublayer.layer > 0;
   const std::span<const VELTNDArrayDescriptor> weights = weights_of(gate, source);
-  // Upper layers without weights of their own find them behind the first ones, with the same type and scale.
-  const VELTNDArrayDescriptor &first = weights[0], &own = weights[is_upper];
-  lstm_matrix found{own.data ? own : first};
-  if (!found) return found;
-  found.tensor.stride[1] = own.stride[1];
-  found.first = place.direction * own.stride[2] + (place.layer - is_upper) * own.stride[3];
-  if (!own.data) found.first += first.stride[3];
-  found.sources = own.size[0], found.units = own.size[1];
-  follow_pointer(found.tensor, found.first);
-  return found;
+  // If upper layers have no descriptor with data, their weights follow those of the first layer, with the same type and
+  // scale.
+  const VELTNDArrayDescriptor &first_weights = weights[0], &upper_weights = weights[is_upper];
+  lstm_matrix result{upper_weights.data ? upper_weights : first_weights};
+  if (!result) return result;
+  result.tensor.stride[1] = upper_weights.stride[1];
+  result.offset = sublayer.direction * upper_weights.stride[2] + (sublayer.layer - is_upper) * upper_weights.stride[3];
+  if (!upper_weights.data) result.offset += first_weights.stride[3];
+  result.sources = upper_weights.size[0], result.units = upper_weights.size[1];
+  dereference(result.tensor, result.offset);
+  return result;
 }
 
-view as_floats(const lstm_matrix& matrix, float* memory) {
+view view_for_gemm(const lstm_matrix& matrix, float* buffer) {
   const VELTNDArrayDescriptor& tensor = matrix.tensor;
   if (is_gemm_float(gemm_type_index(tensor.data_type)))
-    return matrix_view(element_ptr(tensor, matrix.first), tensor.data_type, matrix.units, matrix.sources,
+    return matrix_view(element_ptr(tensor, matrix.offset), tensor.data_type, matrix.units, matrix.sources,
                      static_cast<ptrdiff_t>(tensor.stride[1]), 1);
   for (size_t j = 0; j < matrix.units; ++j)
-    read_row(tensor, matrix.first + j * tensor.stride[1], matrix.sources, memory + j * matrix.sources);
-  return transposed(float_columns(memory, matrix.sources, matrix.units, matrix.sources));
+    read_row(tensor, matrix.offset + j * tensor.stride[1], matrix.sources, buffer + j * matrix.sources);
+  return transposed(fp32_columns(buffer, matrix.sources, matrix.units, matrix.sources));
 }
 
 void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t n, float* row) {
@@ -246,74 +253,77 @@ void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t n, floa
     for (size_t i = 0; i < n; ++i) row[i] = ndarray_get_float(tensor, offset + i);
 }
 
-// --- Runs ----------------------------------------------------------------------------------------------------
+// --- Calls ---------------------------------------------------------------------------------------------------
 
-lstm_run::lstm_run(const lstm_layer_parameters& completed, const filter_parameters* parameters)
+lstm_call::lstm_call(const lstm_layer_parameters& completed, const filter_parameters* parameters)
     : layer_sizes{.threads = thread_count_of(parameters ? *parameters : filter_parameters{}),
                   .steps = completed.seq_len,
                   .batch = completed.batch_size,
                   .inputs = std::max(completed.input_size, completed.hidden_size),
                   .units = completed.hidden_size,
                   .directions = completed.lstm_flags & VELTLSTMFlagBidirectional ? 2u : 1u},
-      of(completed), resources(parameters ? *parameters : filter_parameters{}), layers(completed.num_layers) {}
+      layer(completed), call_parameters(parameters ? *parameters : filter_parameters{}), layers(completed.num_layers) {}
 
-bool lstm_run::count_rows() {
+bool lstm_call::count_rows() {
   const auto bytes = checked_mul(steps + 1, sizeof(size_t));
-  starts_ = static_cast<size_t*>(filter_alloc(&resources, bytes.value_or(0)));
-  if (!starts_) return false;
-  const auto* const sizes = static_cast<const uint32_t*>(of.batch_sizes_desc.data);
-  starts_[0] = 0;
-  for (size_t t = 0; t < steps; ++t) starts_[t + 1] = starts_[t] + (sizes ? std::min<size_t>(sizes[t], batch) : batch);
+  first_rows_ = static_cast<size_t*>(filter_alloc(&call_parameters, bytes.value_or(0)));
+  if (!first_rows_) return false;
+  const auto* const batch_sizes = static_cast<const uint32_t*>(layer.batch_sizes_desc.data);
+  first_rows_[0] = 0;
+  for (size_t t = 0; t < steps; ++t)
+    first_rows_[t + 1] = first_rows_[t] + (batch_sizes ? std::min<size_t>(batch_sizes[t], batch) : batch);
   return true;
 }
 
-bool lstm_run::has(lstm_source source, size_t g) const {
+bool lstm_call::has_weights(lstm_source source, size_t g) const {
   return std::ranges::any_of(weights_of(gate(g), source), [](const auto& weights) { return weights.data != nullptr; });
 }
 
-bool lstm_run::has_any(lstm_source source) const {
+bool lstm_call::has_any_weights(lstm_source source) const {
   for (size_t g = 0; g < lstm_gate_count; ++g)
-    if (has(source, g)) return true;
+    if (has_weights(source, g)) return true;
   return false;
 }
 
-std::optional<size_t> lstm_run::converted_weights() const {
+std::optional<size_t> lstm_call::converted_weight_floats() const {
   for (size_t g = 0; g < lstm_gate_count; ++g)
     for (const lstm_source source : {lstm_source::input, lstm_source::hidden, lstm_source::cell})
       for (const VELTNDArrayDescriptor& weights : weights_of(gate(g), source))
         if (weights.data && !is_gemm_float(gemm_type_index(weights.data_type)))
-          return checked_mul(units, std::max<size_t>(of.input_size, units));
+          return checked_mul(units, std::max<size_t>(layer.input_size, units));
   return 0;
 }
 
-// Layer after layer, and in each the first step of both directions, then the next one.
-uint64_t lstm_run::decisions_before(lstm_place place, size_t step) const {
-  const size_t position = place.direction == 0 ? step : steps - 1 - step;
-  size_t rows_before = place.layer * directions * all_rows() + first_row(position);
-  if (directions == 2) rows_before += all_rows() - first_row(steps - position);
-  if (place.direction == 1) rows_before += rows(position);
-  return rows_before * units;
+// Dropout processes one layer after another, and in each layer the first step of both directions, then the second one,
+// and so on.
+uint64_t lstm_call::dropout_offset(lstm_sublayer sublayer, size_t step) const {
+  const size_t position = sublayer.direction == 0 ? step : steps - 1 - step;
+  size_t previous_rows = sublayer.layer * directions * all_rows() + first_row(position);
+  if (directions == 2) previous_rows += all_rows() - first_row(steps - position);
+  if (sublayer.direction == 1) previous_rows += rows(position);
+  return previous_rows * units;
 }
 
-dropout_filter* create_lstm_dropout(const lstm_run& run, uint32_t seed) {
+dropout_filter* create_lstm_dropout(const lstm_call& call, uint32_t seed) {
   VELTNDArrayDescriptor state{};
   state.layout = VELTDataLayoutVector;
-  state.size[0] = run.units;
+  state.size[0] = call.units;
   state.stride[0] = 1;
   state.data_type = VELTDataTypeFloat32;
-  filter_parameters parameters = run.resources;
+  filter_parameters parameters = call.call_parameters;
   parameters.thread_count = 1;
-  const dropout_layer_parameters layer = {state, state, run.of.dropout, seed, 0};
+  const dropout_layer_parameters layer = {state, state, call.layer.dropout, seed, 0};
   return create_dropout_filter(&layer, &parameters);
 }
 
-void drop_rows(const lstm_run& run, const dropout_filter& dropout, const void* first_state, lstm_place place,
-               size_t step, range rows, const float* in, float* out, size_t stride) {
+void apply_dropout_to_rows(const lstm_call& call, const dropout_filter& dropout, const void* initial_state,
+                           lstm_sublayer sublayer, size_t step, range rows, const float* in, float* out,
+                           size_t stride) {
   if (rows.begin >= rows.end) return;
-  dropout_filter own = dropout;
-  std::memcpy(&own.state, first_state, sizeof own.state);
-  dropout_advance_state(own, run.decisions_before(place, step) + rows.begin * run.units);
-  dropout_filter_apply(own, {rows.end - rows.begin, in, stride, out, stride});
+  dropout_filter own_dropout = dropout;
+  std::memcpy(&own_dropout.state, initial_state, sizeof own_dropout.state);
+  dropout_advance_state(own_dropout, call.dropout_offset(sublayer, step) + rows.begin * call.units);
+  dropout_filter_apply(own_dropout, {rows.end - rows.begin, in, stride, out, stride});
 }
 
 }  // namespace velt

@@ -4,26 +4,27 @@
 
 namespace velt {
 
-void reserve_weights(const lstm_run& run, lstm_source source, gate_products& to, float_places& places,
-                     bool are_turned) {
-  const size_t sources = source == lstm_source::input ? run.inputs : run.units;
+void reserve_weights(const lstm_call& call, lstm_source source, gate_matrices& matrices, float_allocator& allocator,
+                     bool are_transposed) {
+  const size_t sources = source == lstm_source::input ? call.inputs : call.units;
   for (size_t g = 0; g < lstm_gate_count; ++g)
-    if (run.has(source, g)) to.reserve(g, are_turned ? sources : run.units, are_turned ? run.units : sources, places);
+    if (call.has_weights(source, g))
+      matrices.allocate(g, are_transposed ? sources : call.units, are_transposed ? call.units : sources, allocator);
 }
 
-void pack_weights(const lstm_run& run, lstm_source source, lstm_place place, float* converted, gate_products& to,
-                  bool are_turned) {
+void pack_weights(const lstm_call& call, lstm_source source, lstm_sublayer sublayer, float* buffer,
+                  gate_matrices& matrices, bool are_transposed) {
   for (size_t g = 0; g < lstm_gate_count; ++g) {
-    const lstm_matrix weights = find_matrix(run.gate(g), source, place);
-    const view rows = weights ? as_floats(weights, converted) : view{};
-    to.pack(g, are_turned ? transposed(rows) : rows, run.threads);
+    const lstm_matrix weights = find_matrix(call.gate(g), source, sublayer);
+    const view rows = weights ? view_for_gemm(weights, buffer) : view{};
+    matrices.pack(g, are_transposed ? transposed(rows) : rows, call.threads);
   }
 }
 
-walk_cutting cut_walks(const lstm_run& run) {
-  bool has_softmax = is_softmax(run.of.hidden_activation.function);
-  for (size_t g = 0; g < lstm_gate_count; ++g) has_softmax |= is_softmax(run.gate(g).activation.function);
-  return {run, lstm_gate_count, has_softmax};
+scan_partition partition_scans(const lstm_call& call) {
+  bool has_softmax = is_softmax(call.layer.hidden_activation.function);
+  for (size_t g = 0; g < lstm_gate_count; ++g) has_softmax |= is_softmax(call.gate(g).activation.function);
+  return {call, lstm_gate_count, has_softmax};
 }
 
 }  // namespace velt

@@ -1,18 +1,19 @@
-// The weights of a classic LSTM, ready for a walk over its steps.
+// Packs the weights of a classic LSTM for the scan over its steps.
 #pragma once
 
 #include "ops/recurrent/classic/lstm_layer.h"
-#include "ops/recurrent/gate_products.h"
+#include "ops/recurrent/gate_matrices.h"
 
 namespace velt {
 
-// Memory for the weights of a kind, in any layer. Turned ones have the sources as rows.
-void reserve_weights(const lstm_run& run, lstm_source source, gate_products& to, float_places& places,
-                     bool are_turned = false);
-// Those of one place. `converted` is what as_floats wants.
-void pack_weights(const lstm_run& run, lstm_source source, lstm_place place, float* converted, gate_products& to,
-                  bool are_turned = false);
+// Allocates buffers for weights of one kind, which are large enough for all layers. Transposed weights have a row for
+// each source.
+void reserve_weights(const lstm_call& call, lstm_source source, gate_matrices& matrices, float_allocator& allocator,
+                     bool are_transposed = false);
+// Packs the weights of a sublayer. `buffer` is the one for view_for_gemm.
+void pack_weights(const lstm_call& call, lstm_source source, lstm_sublayer sublayer, float* buffer,
+                  gate_matrices& matrices, bool are_transposed = false);
 
-walk_cutting cut_walks(const lstm_run& run);
+scan_partition partition_scans(const lstm_call& call);
 
 }  // namespace velt

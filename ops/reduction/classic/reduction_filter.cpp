@@ -13,70 +13,71 @@ namespace {
 bool check_types(const reduction_layer_parameters& layer) {
   if (!find_reduction_function(layer.function))
     return refuse<false>("VELT Reduction Create: Invalid reduction function %u\n", layer.function);
-  if (!has_reduction(layer.function, layer.i_desc.data_type, layer.o_desc.data_type))
+  if (!supports_reduction(layer.function, layer.i_desc.data_type, layer.o_desc.data_type))
     return refuse<false>("VELT Reduction: Unsupported data type combination for %u\n", layer.function);
   return !layer.w_desc.data || layer.w_desc.data_type == layer.i_desc.data_type ||
          refuse<false>("VELT Reduction Create: weight data type does not match input\n");
 }
 
-// Layers want one layout for all tensors, their direct form as many dimensions.
-bool check_ranks(const reduction_layer_parameters& layer, bool direct, const reduction& work) {
-  const auto fits = [&](const VELTNDArrayDescriptor& descriptor, const view& tensor, const char* name) {
-    return (direct ? tensor.rank == work.input.rank : descriptor.layout == layer.i_desc.layout) ||
+// Layers need the same layout for all tensors. For direct calls, the same rank is enough.
+bool check_ranks(const reduction_layer_parameters& layer, bool is_direct, const reduction& args) {
+  const auto has_same_rank = [&](const VELTNDArrayDescriptor& descriptor, const view& operand, const char* name) {
+    return (is_direct ? operand.rank == args.input.rank : descriptor.layout == layer.i_desc.layout) ||
            refuse<false>("VELT Reduction Create: i_desc and %s must have the same number of dimensions (%zu vs %zu)",
-                         name, work.input.rank, tensor.rank);
+                         name, args.input.rank, operand.rank);
   };
-  return fits(layer.o_desc, work.output, "o_desc") &&
-         (!layer.w_desc.data || fits(layer.w_desc, work.weights, "w_desc"));
+  return has_same_rank(layer.o_desc, args.output, "o_desc") &&
+         (!layer.w_desc.data || has_same_rank(layer.w_desc, args.weights, "w_desc"));
 }
 
-// Finds the reduced dimensions. Messages count dimensions from the fastest one where tensors are packed.
-bool find_reduced(reduction& work, bool packed, bool direct) {
-  size_t reduced = 0;
-  for (size_t i = 0; i < work.input.rank; ++i) {
-    const size_t k = packed && work.innermost == fastest::last ? work.input.rank - 1 - i : i;
-    const size_t in = work.input.size[k], out = work.output.size[k];
-    if (work.weights.data && work.weights.size[k] != in)
+// Finds the axes along which the output has size 1. If tensors are packed, messages number the axes from the innermost
+// one.
+bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct) {
+  size_t reduced_count = 0;
+  for (size_t i = 0; i < args.input.rank; ++i) {
+    const size_t k = is_packed && args.innermost == fastest::last ? args.input.rank - 1 - i : i;
+    const size_t input_size = args.input.size[k], output_size = args.output.size[k];
+    if (args.weights.data && args.weights.size[k] != input_size)
       return refuse<false>(
           "VELT Reduction Create: i_desc and w_desc dimensions must have the same size (dimension %zu: %zu vs "
           "%zu)",
-          i, in, work.weights.size[k]);
-    if (out == 1 && in != 1) {
-      work.covered |= 1u << k;
-      ++reduced;
-    } else if (direct && in < out) {
+          i, input_size, args.weights.size[k]);
+    if (output_size == 1 && input_size != 1) {
+      args.reduced_axes |= 1u << k;
+      ++reduced_count;
+    } else if (is_direct && input_size < output_size) {
       return refuse<false>(
           "VELT Reduction Direct Apply: Size of the dimensions of the output can not be greater than the size "
           "of the input\n");
-    } else if (in != out) {
+    } else if (input_size != output_size) {
       return refuse<false>(
           "VELT Reduction Create: i_desc and o_desc dimensions must have the same size, or o_desc.size[d] must "
           "be 1 to indicate reduction (dimension %zu: %zu vs %zu)",
-          i, in, out);
+          i, input_size, output_size);
     }
   }
-  if (!finds_position(work.function) || reduced == 0) return true;
-  const char* const call = direct ? "Direct Apply" : "Create";
-  if (reduced > 1)
-    return refuse<false>("VELT Reduction %s: ArgMin/ArgMax reduction is only supported on a single axis", call);
-  return can_hold_indices(work.output.data_type, work.input.size[std::countr_zero(work.covered)]) ||
-         refuse<false>("VELT Reduction %s: %s", call, index_type_too_small);
+  if (!returns_indices(args.function) || reduced_count == 0) return true;
+  const char* const call_name = is_direct ? "Direct Apply" : "Create";
+  if (reduced_count > 1)
+    return refuse<false>("VELT Reduction %s: ArgMin/ArgMax reduction is only supported on a single axis", call_name);
+  return can_hold_indices(args.output.data_type, args.input.size[std::countr_zero(args.reduced_axes)]) ||
+         refuse<false>("VELT Reduction %s: %s", call_name, index_type_too_small);
 }
 
-// What a layer and its direct form have in common. False, with a message, for a layer that is not sound.
-bool analyze(const reduction_layer_parameters& layer, size_t threads, bool direct, reduction& work) {
-  work.function = layer.function;
-  work.epsilon = layer.epsilon;
-  work.threads = threads;
-  if (ndarray_to_canonical(layer.i_desc, work.input) != 0 || ndarray_to_canonical(layer.o_desc, work.output) != 0 ||
-      !check_types(layer) || (layer.w_desc.data && ndarray_to_canonical(layer.w_desc, work.weights) != 0) ||
-      !check_ranks(layer, direct, work))
+// Sets `args` for a layer or a direct call. Logs an error and returns false if the parameters are invalid.
+bool prepare_reduction(const reduction_layer_parameters& layer, size_t threads, bool is_direct, reduction& args) {
+  args.function = layer.function;
+  args.epsilon = layer.epsilon;
+  args.threads = threads;
+  if (ndarray_to_canonical(layer.i_desc, args.input) != 0 || ndarray_to_canonical(layer.o_desc, args.output) != 0 ||
+      !check_types(layer) || (layer.w_desc.data && ndarray_to_canonical(layer.w_desc, args.weights) != 0) ||
+      !check_ranks(layer, is_direct, args))
     return false;
-  const view& in = work.input;
-  work.innermost = in.rank != 0 && in.stride[0] > in.stride[in.rank - 1] ? fastest::last : fastest::first;
-  const bool packed = is_packed(in, work.innermost) && is_packed(work.output, work.innermost);
-  if (!find_reduced(work, packed, direct)) return false;
-  work.order = order_of_layers(packed, work.input, work.output);
+  const view& input = args.input;
+  args.innermost = input.rank != 0 && input.stride[0] > input.stride[input.rank - 1] ? fastest::last : fastest::first;
+  const bool are_packed = is_packed(input, args.innermost) && is_packed(args.output, args.innermost);
+  if (!find_reduced_axes(args, are_packed, is_direct)) return false;
+  args.order = classic_layer_order(are_packed, args.input, args.output);
   return true;
 }
 
@@ -88,7 +89,7 @@ reduction_filter* reduction_filter_create(const reduction_layer_parameters& laye
   if (!memory) return nullptr;
   auto* const filter = new (memory) reduction_filter{{filter_type::reduction}, {}, {}};
   if (parameters) filter->parameters = *parameters;
-  if (analyze(layer, thread_count_of(filter->parameters), false, filter->work)) return filter;
+  if (prepare_reduction(layer, thread_count_of(filter->parameters), false, filter->args)) return filter;
   filter_free(parameters, memory);
   return nullptr;
 }
@@ -97,23 +98,23 @@ void reduction_filter_destroy(reduction_filter* filter) { free_filter<reduction_
 
 int reduction_filter_apply_batch(const reduction_filter& filter, const filter_call& call) {
   if (!call.in || !call.out) return refuse("VELT Reduction Apply: Both input and output must non-NULL");
-  reduction work = filter.work;
-  work.input = with_batch(work.input, call.batch_size, call.in_stride);
-  work.output = with_batch(work.output, call.batch_size, call.out_stride);
-  if (work.weights.data) work.weights = with_batch(work.weights, call.batch_size, 0);
-  work.input.data = const_cast<void*>(call.in);
-  work.output.data = call.out;
-  reduce(work);
+  reduction args = filter.args;
+  args.input = with_batch(args.input, call.batch_size, call.in_stride);
+  args.output = with_batch(args.output, call.batch_size, call.out_stride);
+  if (args.weights.data) args.weights = with_batch(args.weights, call.batch_size, 0);
+  args.input.data = const_cast<void*>(call.in);
+  args.output.data = call.out;
+  reduce(args);
   return 0;
 }
 
 int reduction_direct_apply(const reduction_layer_parameters& layer, const filter_parameters* parameters) {
-  reduction work;
-  if (!analyze(layer, thread_count_of(parameters ? *parameters : filter_parameters{}), true, work)) return -1;
-  if (element_count(work.output) == 0) return 0;
-  if (!work.output.data || (!work.input.data && element_count(work.input) != 0))
+  reduction args;
+  if (!prepare_reduction(layer, thread_count_of(parameters ? *parameters : filter_parameters{}), true, args)) return -1;
+  if (element_count(args.output) == 0) return 0;
+  if (!args.output.data || (!args.input.data && element_count(args.input) != 0))
     return refuse("VELT Reduction Apply: Both input and output must non-NULL");
-  reduce(work);
+  reduce(args);
   return 0;
 }
 

@@ -8,19 +8,19 @@
 
 namespace velt {
 
-// Calls change nothing here, so one filter may run on many threads.
+// Calls don't modify a filter, so several threads may use it at the same time.
 struct reduction_filter : filter_record {
-  reduction work;                  // the layer's tensors; those of a call take their places
+  reduction args;                  // shapes, types and weights of the layer; each call adds its data and batch
   filter_parameters parameters;
 };
 
 extern const filter_family reduction_family;
 
-// Null, with a message, for a layer that is not sound.
+// Logs an error and returns null if the parameters are invalid.
 reduction_filter* reduction_filter_create(const reduction_layer_parameters& layer, const filter_parameters* parameters);
 void reduction_filter_destroy(reduction_filter* filter);   // null is ignored
 
-// 0; negative, with a message and nothing written.
+// Return 0, or log an error and return a negative value, with nothing written.
 int reduction_filter_apply_batch(const reduction_filter& filter, const filter_call& call);
 int reduction_filter_apply_backward_batch(const reduction_filter& filter, const filter_call& call,
                                           const filter_gradients& gradients);

@@ -15,7 +15,7 @@ struct kernelpool_shape {
   std::array<size_t, 3> size;
 };
 
-// A kernel's number is its place here; sizes are listed from the outermost dimension on.
+// The index of a shape is the number of its kernel. Sizes begin with the outermost axis.
 constexpr kernelpool_shape shapes[] = {
     {4, false, 3, {32, 240, 256}},
     {1, false, 2, {32, 1344}},
@@ -24,12 +24,12 @@ constexpr kernelpool_shape shapes[] = {
     {3, false, 3, {32, 240, 224}},
 };
 
-// Whether a descriptor has these sizes, 1 along the `units`, without gaps.
-bool is_packed(const reduce_kernelpool_operand& tensor, const kernelpool_shape& shape, uint32_t units) {
+// Whether a tensor is packed and has these sizes, or size 1 along the `reduced_axes`.
+bool is_packed(const reduce_kernelpool_operand& tensor, const kernelpool_shape& shape, uint32_t reduced_axes) {
   if (tensor.layout != first_major_layout(static_cast<uint32_t>(shape.rank))) return false;
   size_t stride = 1;
   for (size_t k = shape.rank; k-- > 0;) {
-    const size_t size = units >> k & 1 ? 1 : shape.size[k];
+    const size_t size = reduced_axes >> k & 1 ? 1 : shape.size[k];
     if (tensor.size[k] != size || tensor.stride[shape.rank - 1 - k] != stride) return false;
     stride *= size;
   }
@@ -42,8 +42,9 @@ std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const re
                                                                         int32_t target) {
   const int32_t generation = get_target_hardware(target).vxa_generation;
   const VELTDataType type = parameters.input.data_type;
-  const bool bf16 = type == VELTDataTypeBFloat16;
-  if (type != parameters.output.data_type || generation < (bf16 ? 3 : 1) || (!bf16 && type != VELTDataTypeFloat32))
+  const bool is_bf16 = type == VELTDataTypeBFloat16;
+  if (type != parameters.output.data_type || generation < (is_bf16 ? 3 : 1) ||
+      (!is_bf16 && type != VELTDataTypeFloat32))
     return std::nullopt;
   const auto* const shape = std::ranges::find_if(shapes, [&](const kernelpool_shape& s) {
     return parameters.axes == s.axes &&
@@ -51,10 +52,11 @@ std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const re
            is_packed(parameters.input, s, 0) && is_packed(parameters.output, s, s.axes);
   });
   if (shape == std::end(shapes)) return std::nullopt;
-  const uint32_t set = bf16 ? 2 : generation > 1 ? 1 : 0;
-  const auto number = static_cast<uint32_t>(shape - shapes);
-  return reduce_kernelpool_kernel{KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32 + 5 * set + number,
-                                  {512 + 256 * set, 0, parameters}};
+  const uint32_t target_index = is_bf16 ? 2 : generation > 1 ? 1 : 0;
+  const auto kernel_index = static_cast<uint32_t>(shape - shapes);
+  return reduce_kernelpool_kernel{
+      KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32 + 5 * target_index + kernel_index,
+      {512 + 256 * target_index, 0, parameters}};
 }
 
 }  // namespace velt

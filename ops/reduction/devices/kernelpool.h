@@ -1,4 +1,4 @@
-// Reductions that devices with a VXA have kernels of their own for, each made for one shape.
+// Reduction kernels for devices with a VXA. Each supports a single shape.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -25,7 +25,8 @@ enum : uint32_t {
   KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16
 };
 
-// A first-major tensor, in the place of a descriptor: what isn't said here is 0.
+// Has the size and layout of a VELTNDArrayDescriptor, and describes a tensor whose first axis is the outermost. The
+// other fields of the descriptor are 0.
 struct reduce_kernelpool_operand {
   uint32_t flags;
   VELTDataLayout layout;
@@ -35,24 +36,24 @@ struct reduce_kernelpool_operand {
 };
 static_assert(sizeof(reduce_kernelpool_operand) == sizeof(VELTNDArrayDescriptor));
 
-// What a kernel is chosen by.
+// The parameters by which a kernel is chosen.
 struct reduce_kernelpool_parameters {
   reduce_kernelpool_operand input, output, weights;
   VELTReductionFunction function;
   float epsilon;
-  uint32_t axes;                         // bit k: dimension k is reduced; 0 is the outermost
+  uint32_t axes;                         // bit k: axis k is reduced; 0 is the outermost
   uint8_t single_thread, reserved[3];
 };
 static_assert(sizeof(reduce_kernelpool_parameters) == 544);
 
-// The parameter record of the kernels.
+// The record of such a kernel in the serialized graph.
 struct reduce_kernelpool_record {
-  uint32_t group, reserved;              // by element type and generation of the unit
+  uint32_t group, reserved;              // depends on the element type and the generation of the VXA
   reduce_kernelpool_parameters parameters;
 };
 static_assert(sizeof(reduce_kernelpool_record) == 552 && alignof(reduce_kernelpool_record) == 8);
 
-// The kernel and its record; nothing when none is made for the shape, the types and the target.
+// Returns the kernel and its record, or nullopt if there is none for the shape, the types and the target.
 struct reduce_kernelpool_kernel { uint32_t id; reduce_kernelpool_record record; };
 std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const reduce_kernelpool_parameters& parameters,
                                                                         int32_t target);

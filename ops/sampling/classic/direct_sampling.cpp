@@ -1,4 +1,4 @@
-// Crops and affine grids on descriptors, without a filter.
+// The functions that crop and warp images directly, without a layer object.
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "kernels/sampling/pixels.h"
@@ -11,21 +11,21 @@
 namespace velt {
 namespace {
 
-// Layouts that list the fastest dimension first. That of the image decides for all tensors of a call.
+// Whether a layout lists the innermost dimension first. The layout of the image applies to all tensors of a call.
 bool is_last_major(VELTDataLayout layout) {
   return layout == 0x18001 || ((layout & 0xffff) == 0x8000 && layout_rank(layout) >= 1 && layout_rank(layout) <= 8);
 }
 
 struct crop_views { view in, regions, out; };
 
-// False after a message.
+// Validates and converts the tensors. Returns false after a message.
 bool read_crop(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in,
                const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out, crop_views& v) {
   if (in.data_type != regions.data_type || in.data_type != out.data_type)
     return log_error("VELT Crop Resize: data types do not match\n");
-  const bool readable = ndarray_to_canonical(in, v.in) == 0 && ndarray_to_canonical(regions, v.regions) == 0 &&
-                        ndarray_to_canonical(out, v.out) == 0;
-  if (!readable || v.out.rank != 5 || v.in.rank != 4 || v.regions.rank != 2)
+  const bool is_readable = ndarray_to_canonical(in, v.in) == 0 && ndarray_to_canonical(regions, v.regions) == 0 &&
+                           ndarray_to_canonical(out, v.out) == 0;
+  if (!is_readable || v.out.rank != 5 || v.in.rank != 4 || v.regions.rank != 2)
     return log_error("VELT Crop Resize: dimension of input, roi, or output is not correct\n");
   if (is_last_major(in.layout))
     for (view* tensor : {&v.in, &v.regions, &v.out}) *tensor = reversed(*tensor);
@@ -41,7 +41,7 @@ bool read_crop(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& 
   return true;
 }
 
-std::vector<crop_box> boxes_of(const crop_resize_parameters& crop, const crop_views& v) {
+std::vector<crop_box> read_boxes(const crop_resize_parameters& crop, const crop_views& v) {
   return read_crop_boxes(crop, v.regions, static_cast<int64_t>(v.in.size[2]), static_cast<int64_t>(v.in.size[3]));
 }
 
@@ -51,7 +51,7 @@ int crop_resize_forward(const crop_resize_parameters& crop, const VELTNDArrayDes
                         const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out) {
   crop_views v;
   if (!read_crop(crop, in, regions, out, v)) return -1;
-  return crop_images(crop, boxes_of(crop, v), v.regions.size[1] == 5, v.in, v.out, true);
+  return crop_images(crop, read_boxes(crop, v), v.regions.size[1] == 5, v.in, v.out, true);
 }
 
 int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in_delta,
@@ -59,7 +59,7 @@ int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDe
   crop_views v;
   if (!read_crop(crop, in_delta, regions, out_delta, v)) return -1;
   if (!accumulates(&in_delta)) canonical_zero_fill(v.in, v.in.data);
-  return crop_images_backward(crop, boxes_of(crop, v), v.regions.size[1] == 5, v.in, v.out);
+  return crop_images_backward(crop, read_boxes(crop, v), v.regions.size[1] == 5, v.in, v.out);
 }
 
 int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELTNDArrayDescriptor& in,
@@ -81,35 +81,35 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
   image.rank = 3, image.data = in.data, image.data_type = in.data_type;
   image.size[0] = 1, image.size[1] = in.size[2], image.size[2] = in.size[3];
   image.stride[1] = static_cast<ptrdiff_t>(in.size[3]), image.stride[2] = 1;
-  view warped = image;
-  warped.data = out.data, warped.size[1] = out.size[2], warped.size[2] = out.size[3];
-  warped.stride[1] = static_cast<ptrdiff_t>(out.size[3]);
-  const pixel_planes from(image, 0, 0);
+  view out_image = image;
+  out_image.data = out.data, out_image.size[1] = out.size[2], out_image.size[2] = out.size[3];
+  out_image.stride[1] = static_cast<ptrdiff_t>(out.size[3]);
+  const sampled_image in_image(image, 0, 0);
   const size_t rows = out.size[2], columns = out.size[3];
-  const auto grid = [](size_t n) {
-    std::vector<float> places(n, 0);
+  const auto make_grid = [](size_t n) {
+    std::vector<float> positions(n, 0);
     const float step = 2 / (static_cast<float>(n) - 1);
-    for (size_t i = 0; n > 1 && i < n; ++i) places[i] = i + 1 == n ? 1 : static_cast<float>(i) * step + -1;
-    return places;
+    for (size_t i = 0; n > 1 && i < n; ++i) positions[i] = i + 1 == n ? 1 : static_cast<float>(i) * step + -1;
+    return positions;
   };
-  const std::vector<float> xs = grid(columns), ys = grid(rows);
-  const float width = static_cast<float>(from.width - 1), height = static_cast<float>(from.height - 1);
-  // A NaN is the first element.
-  const auto inside = [](float x, float last) { return x > 0 ? std::min(x, last) : 0; };
-  found_pixels pixels;
-  std::vector<float> places_x(columns), places_y(columns);
+  const std::vector<float> xs = make_grid(columns), ys = make_grid(rows);
+  const float width = static_cast<float>(in_image.width - 1), height = static_cast<float>(in_image.height - 1);
+  // A NaN becomes 0.
+  const auto clamp_to_image = [](float x, float last) { return x > 0 ? std::min(x, last) : 0; };
+  pixel_positions located;
+  std::vector<float> x_positions(columns), y_positions(columns);
   for (size_t n = 0; n < transform.size[0]; ++n) {
-    const float* const t = static_cast<const float*>(transform.data) + 6 * n;
-    const pixel_planes to(warped, 0, static_cast<ptrdiff_t>(n * rows * columns));
+    const float* const matrix = static_cast<const float*>(transform.data) + 6 * n;
+    const sampled_image out_plane(out_image, 0, static_cast<ptrdiff_t>(n * rows * columns));
     for (size_t row = 0; row < rows; ++row) {
       for (size_t k = 0; k < columns; ++k) {
-        const float x = ((t[0] * xs[k] + t[1] * ys[row]) + t[2] + 1) * (width * 0.5f),
-                    y = ((t[3] * xs[k] + t[4] * ys[row]) + t[5] + 1) * (height * 0.5f);
-        places_x[k] = inside(x, width), places_y[k] = inside(y, height);
+        const float x = ((matrix[0] * xs[k] + matrix[1] * ys[row]) + matrix[2] + 1) * (width * 0.5f),
+                    y = ((matrix[3] * xs[k] + matrix[4] * ys[row]) + matrix[5] + 1) * (height * 0.5f);
+        x_positions[k] = clamp_to_image(x, width), y_positions[k] = clamp_to_image(y, height);
       }
-      pixels.find(from.plane(pixel_padding::border), places_x, places_y);
-      sample_pixels(to, static_cast<ptrdiff_t>(row) * to.row, columns, from, pixels.data(),
-                    {pixel_blend::steps, false, 0});
+      located.locate(in_image.make_sampled_plane(pixel_padding::border), x_positions, y_positions);
+      sample_pixels(out_plane, static_cast<ptrdiff_t>(row) * out_plane.row_stride, columns, in_image, located.data(),
+                    {pixel_blend::lerps, false, 0});
     }
   }
   return 0;

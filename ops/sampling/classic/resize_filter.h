@@ -1,4 +1,4 @@
-// The classic resize layer, and the direct functions that crop and warp images.
+// The classic resize layer, and the functions that crop and warp images without a layer object.
 #pragma once
 
 #include "foundation/filter.h"
@@ -9,21 +9,21 @@
 
 namespace velt {
 
-// Calls change nothing here, so one filter may run on many threads.
+// Calls don't change the layer, so several threads may use it at the same time.
 struct resize_filter : filter_record {
-  int32_t direction;                     // dimensions that grow, less those that shrink: one of them is 0
-  int32_t method;                        // 0 nearest, 1 linear
-  view input, output;                    // in the order of the descriptors' dimensions
+  int32_t direction;                     // number of dimensions that grow, or minus the number of those that shrink
+  int32_t method;                        // 0: nearest, 1: linear
+  view input, output;                    // with dimensions in the order of the descriptors
   bool align_corners;
   kept_filter_parameters parameters;
 };
 
 extern const filter_family resize_family;
 
-// Null, with a message, for a layer that is not sound.
+// Returns null after a message if the parameters are invalid.
 resize_filter* resize_filter_create(const resize_layer_parameters& layer, const filter_parameters* parameters);
 
-// 0; -1, with a message and nothing written.
+// Return 0, or -1 after a message. Errors are found before anything is written.
 int resize_filter_apply_batch(const resize_filter& filter, const filter_call& call);
 int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch_size,
                                        const filter_gradients& gradients);

@@ -11,18 +11,19 @@
 namespace velt {
 namespace {
 
-// Whether a result has the input's sizes, with `k` at the axis; -1 - `failure` after a message otherwise.
+// Whether a result has the input's sizes, except for k elements along the axis. Logs an error otherwise.
 bool check_result(const char* name, const view& result, const view& input, size_t axis, size_t k) {
-  view wanted = input;
-  wanted.size[axis] = result.size[axis];
-  if (!same_sizes(result, wanted)) return log_error("VELT TopK: %s tensor is not consistent with input tensor\n", name);
+  view expected = input;
+  expected.size[axis] = result.size[axis];
+  if (!same_sizes(result, expected))
+    return log_error("VELT TopK: %s tensor is not consistent with input tensor\n", name);
   return result.size[axis] == k ||
          log_error("VELT TopK: %s tensor size[%zu]=%zu should be K=%zu\n", name, axis, result.size[axis], k);
 }
 
-// 0, or the status after a message.
-int check_in_top_k(const view& columns, const view& tested, const view& result) {
-  if (tested.data_type != VELTDataTypeInt32)
+// Returns 0, or logs an error and returns its code.
+int check_in_top_k(const view& columns, const view& test_indices, const view& result) {
+  if (test_indices.data_type != VELTDataTypeInt32)
     return refuse_with_errno(
         "VELT InTopK: Unsupported test_indices data type for this operation (supported data types are: int32)\n");
   if (result.data_type != VELTDataTypeBoolean)
@@ -32,9 +33,9 @@ int check_in_top_k(const view& columns, const view& tested, const view& result) 
     log_error("VELT InTopK: input tensor with axis removed is not congruent with %s tensor\n", name);
     return status;
   };
-  if (tested.rank != columns.rank) return refuse_shape("test_indices", -2);
+  if (test_indices.rank != columns.rank) return refuse_shape("test_indices", -2);
   if (result.rank != columns.rank) return refuse_shape("output", -3);
-  if (!same_sizes(tested, columns)) return refuse_shape("test_indices", -2);
+  if (!same_sizes(test_indices, columns)) return refuse_shape("test_indices", -2);
   if (!same_sizes(result, columns)) return refuse_shape("output", -2);
   if (columns.data_type != VELTDataTypeFloat32 && columns.data_type != VELTDataTypeFloat16)
     return refuse_with_errno(
@@ -54,26 +55,26 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
   if (best_values->data_type != input->data_type)
     return refuse_with_errno("VELT TopK: best_values data type has to match input data type for this operation\n");
   const bool wants_indices = best_indices && best_indices->data;
-  if (wants_indices && !holds_places(best_indices->data_type))
+  if (wants_indices && !is_top_k_index_type(best_indices->data_type))
     return refuse_with_errno(
         "VELT TopK: Unsupported best_indices data type for this operation (supported data types are: int32, "
         "uint16)\n");
-  view from, values, indices;
-  if (ndarray_to_canonical(*input, from) != 0 || ndarray_to_canonical(*best_values, values) != 0) return -1;
-  if (axis >= from.rank)
-    return log_error("VELT TopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, from.rank), -1;
-  if (!check_result("best_values", values, from, axis, k)) return -3;
+  view in, values, indices;
+  if (ndarray_to_canonical(*input, in) != 0 || ndarray_to_canonical(*best_values, values) != 0) return -1;
+  if (axis >= in.rank)
+    return log_error("VELT TopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, in.rank), -1;
+  if (!check_result("best_values", values, in, axis, k)) return -3;
   if (wants_indices && (ndarray_to_canonical(*best_indices, indices) != 0 ||
-                        !check_result("best_indices", indices, from, axis, k)))
+                        !check_result("best_indices", indices, in, axis, k)))
     return -2;
-  if (!has_top_k(from.data_type))
+  if (!has_top_k(in.data_type))
     return refuse_with_errno(
         "VELT TopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
-  if (!can_search(from.size[axis], indices.data_type))
+  if (!can_search_top_k(in.size[axis], indices.data_type))
     return log_error("VELT TopK: %s\n", index_type_too_small), -1;
-  if (element_count(values) != 0 && !(values.data && (from.data || element_count(from) == 0)))
+  if (element_count(values) != 0 && !(values.data && (in.data || element_count(in) == 0)))
     return refuse_with_errno("VELT TopK: input and best_values must have data");
-  return top_k(with_batch(from, batch_size, input_stride), with_batch(values, batch_size, values_stride),
+  return top_k(with_batch(in, batch_size, input_stride), with_batch(values, batch_size, values_stride),
                wants_indices ? with_batch(indices, batch_size, indices_stride) : view{}, axis, ascending)
              ? 0
              : refuse_with_errno("VELT TopK: out of memory");
@@ -82,46 +83,46 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
 int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
                           size_t input_stride, const VELTNDArrayDescriptor* test_indices, size_t test_indices_stride,
                           const VELTNDArrayDescriptor* output, size_t output_stride) {
-  view from, tested, result;
-  if (!input || !test_indices || !output || ndarray_to_canonical(*input, from) != 0 ||
-      ndarray_to_canonical(*test_indices, tested) != 0 || ndarray_to_canonical(*output, result) != 0)
+  view in, test_view, result;
+  if (!input || !test_indices || !output || ndarray_to_canonical(*input, in) != 0 ||
+      ndarray_to_canonical(*test_indices, test_view) != 0 || ndarray_to_canonical(*output, result) != 0)
     return refuse_with_errno("VELT InTopK: invalid descriptor");
-  if (axis >= from.rank)
-    return log_error("VELT InTopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, from.rank), -1;
-  view columns = from;      // without the axis; a single column is one element
-  if (from.rank == 1) columns.size[0] = 1;
-  else take_member(columns, axis, 0);
-  if (const int status = check_in_top_k(columns, tested, result)) return status;
+  if (axis >= in.rank)
+    return log_error("VELT InTopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, in.rank), -1;
+  view columns = in;        // the sizes without the axis, or 1 if the input is a vector
+  if (in.rank == 1) columns.size[0] = 1;
+  else select_index(columns, axis, 0);
+  if (const int status = check_in_top_k(columns, test_view, result)) return status;
   if (element_count(columns) == 0 || batch_size == 0) return 0;
-  if (!from.data || !tested.data || !result.data) return refuse_with_errno("VELT InTopK: all tensors must have data");
+  if (!in.data || !test_view.data || !result.data) return refuse_with_errno("VELT InTopK: all tensors must have data");
 
-  // With fewer elements than k, every one that is a number belongs to them.
-  const size_t n = from.size[axis];
-  if (!can_search(n, 0)) return log_error("VELT InTopK: %s\n", index_type_too_small), -1;
-  const ptrdiff_t step = from.stride[axis];
-  top_k_search search(from.data_type, false, std::max<size_t>(n, 1), std::clamp<size_t>(k, 1, std::max<size_t>(n, 1)));
+  // If there are fewer than k elements, all except NaNs are among the best.
+  const size_t n = in.size[axis];
+  if (!can_search_top_k(n, 0)) return log_error("VELT InTopK: %s\n", index_type_too_small), -1;
+  const ptrdiff_t stride = in.stride[axis];
+  top_k_search search(in.data_type, false, std::max<size_t>(n, 1), std::clamp<size_t>(k, 1, std::max<size_t>(n, 1)));
   if (!search) return refuse_with_errno("VELT InTopK: out of memory");
   loop_nest<3> nest;
   for (size_t d = 0; d < columns.rank; ++d)
-    nest.add(columns.size[d], {result.stride[d], tested.stride[d], columns.stride[d]});
+    nest.add(columns.size[d], {result.stride[d], test_view.stride[d], columns.stride[d]});
   nest.add(batch_size, {static_cast<ptrdiff_t>(output_stride), static_cast<ptrdiff_t>(test_indices_stride),
                         static_cast<ptrdiff_t>(input_stride)});
   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) {
-    const auto* const column = element_ptr(from, offset[2]);
-    const auto value = [&](size_t place) {
-      const void* const at = element_ptr(column, from.data_type, static_cast<ptrdiff_t>(place) * step);
-      return from.data_type == VELTDataTypeFloat32 ? *static_cast<const float*>(at)
-                                                   : to_float(*static_cast<const half*>(at));
+    const auto* const column = element_ptr(in, offset[2]);
+    const auto load_value = [&](size_t position) {
+      const void* const element = element_ptr(column, in.data_type, static_cast<ptrdiff_t>(position) * stride);
+      return in.data_type == VELTDataTypeFloat32 ? *static_cast<const float*>(element)
+                                                 : to_float(*static_cast<const half*>(element));
     };
-    const int32_t place = static_cast<const int32_t*>(tested.data)[offset[1]];
-    bool is_among = place >= 0 && static_cast<size_t>(place) < n && k > 0;
-    if (is_among && k <= n) {
-      search.column(column, step);
-      is_among = value(static_cast<size_t>(place)) >= value(search.best()[k - 1]);
-    } else if (is_among) {
-      is_among = value(static_cast<size_t>(place)) == value(static_cast<size_t>(place));
+    const int32_t position = static_cast<const int32_t*>(test_view.data)[offset[1]];
+    bool is_in_top_k = position >= 0 && static_cast<size_t>(position) < n && k > 0;
+    if (is_in_top_k && k <= n) {
+      search.search_column(column, stride);
+      is_in_top_k = load_value(static_cast<size_t>(position)) >= load_value(search.positions()[k - 1]);
+    } else if (is_in_top_k) {
+      is_in_top_k = load_value(static_cast<size_t>(position)) == load_value(static_cast<size_t>(position));
     }
-    static_cast<uint8_t*>(result.data)[offset[0]] = is_among;
+    static_cast<uint8_t*>(result.data)[offset[0]] = is_in_top_k;
   });
   return 0;
 }

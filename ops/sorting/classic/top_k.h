@@ -1,4 +1,4 @@
-// The best elements of tensors that callers describe.
+// Top-k search for classic layers.
 #pragma once
 
 #include <velt/types.h>
@@ -7,9 +7,11 @@
 
 namespace velt {
 
-// The bodies of VELTDirectApplyTopK, for the smallest elements as well, and of VELTDirectApplyInTopK. 0; -1 after a
-// message for a descriptor that can't be used, and without memory; -2 or -3 for sizes that don't fit: of a top list,
-// the former for its indices and the latter for its values.
+// Implement VELTDirectApplyTopK, also for the smallest elements, and VELTDirectApplyInTopK. Return 0, or log an error
+// and return
+// - -1 for an invalid descriptor, an unsupported type, or if there is no memory,
+// - -2 or -3 for shapes that don't fit the input. For the first function, -2 stands for the indices, and -3 for the
+//   values.
 int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size, const VELTNDArrayDescriptor* input,
                        size_t input_stride, const VELTNDArrayDescriptor* best_values, size_t values_stride,
                        const VELTNDArrayDescriptor* best_indices, size_t indices_stride);

@@ -28,12 +28,12 @@ bool check_vector(const VELTNDArrayDescriptor& d, const char* name) {
          log_error("VELT Sparse Fully Connected: %s descriptor is illegal", name);
 }
 
-bool is_index_sound(const block_sparse_matrix& w) {
+bool has_valid_indices(const block_sparse_matrix& w) {
   const size_t rows = w.rows / w.block_rows, columns = w.columns / w.block_cols;
   if (!w.row_offsets || w.row_offsets[0] != 0 || !std::is_sorted(w.row_offsets, w.row_offsets + rows + 1)) return false;
-  const size_t blocks = w.row_offsets[rows];
-  return blocks == 0 || (w.column_indices && w.data &&
-                         *std::max_element(w.column_indices, w.column_indices + blocks) < columns);
+  const size_t block_count = w.row_offsets[rows];
+  return block_count == 0 || (w.column_indices && w.data &&
+                              *std::max_element(w.column_indices, w.column_indices + block_count) < columns);
 }
 
 bool check_layer(const layer_parameters& layer) {
@@ -57,37 +57,38 @@ bool check_layer(const layer_parameters& layer) {
   if (layer.i_desc.size[0] < w.columns || layer.o_desc.size[0] < w.rows)
     return refuse<false>(
         "VELT Sparse Fully Connected: input and output must be as long as the matrix is wide and high");
-  if (!is_index_sound(w)) return refuse<false>("VELT Sparse Fully Connected: invalid row offsets or column indices");
+  if (!has_valid_indices(w)) return refuse<false>("VELT Sparse Fully Connected: invalid row offsets or column indices");
   if (layer.bias.data && (!is_floating(layer.bias.data_type) || layer.bias.size[0] < w.rows))
     return refuse<false>("VELT Sparse Fully Connected: bias must hold a floating-point value for each output");
   return check_fused_activation(layer.activation, layer.o_desc);
 }
 
-void reorder_4x4_blocks(size_t count, const half* from, half* to) {
-  for (size_t k = 0; k < count; ++k, from += values_of_block, to += values_of_block)
+void reorder_4x4_blocks(size_t block_count, const half* in, half* out) {
+  for (size_t k = 0; k < block_count; ++k, in += values_per_block, out += values_per_block)
     for (size_t r = 0; r < 4; ++r)
-      for (size_t c = 0; c < 4; ++c) to[4 * c + r] = from[4 * r + c];
+      for (size_t c = 0; c < 4; ++c) out[4 * c + r] = in[4 * r + c];
 }
 
 }  // namespace
 
 block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
-  const auto without_memory = [] {
+  const auto fail_allocation = [] {
     return refuse<nullptr>("VELT Sparse Fully Connected: Allocation of the setup structure failed");
   };
   void* const memory = filter_alloc(parameters, sizeof(block_sparse_filter));
-  if (!memory) return without_memory();
+  if (!memory) return fail_allocation();
   auto* const filter = new (memory) block_sparse_filter{
       {filter_type::sparse_fully_connected}, layer, parameters ? *parameters : filter_parameters{}, nullptr};
-  const size_t blocks = layer.weights.row_offsets[filter->block_row_count()];
-  if (layer.weights.block_rows == 16 || blocks == 0) return filter;
-  filter->transposed_blocks = static_cast<half*>(filter_alloc(parameters, blocks * values_of_block * sizeof(half)));
+  const size_t block_count = layer.weights.row_offsets[filter->block_row_count()];
+  if (layer.weights.block_rows == 16 || block_count == 0) return filter;
+  filter->transposed_blocks =
+      static_cast<half*>(filter_alloc(parameters, block_count * values_per_block * sizeof(half)));
   if (!filter->transposed_blocks) {
     filter_free(parameters, memory);
-    return without_memory();
+    return fail_allocation();
   }
-  reorder_4x4_blocks(blocks, static_cast<const half*>(layer.weights.data), filter->transposed_blocks);
+  reorder_4x4_blocks(block_count, static_cast<const half*>(layer.weights.data), filter->transposed_blocks);
   return filter;
 }
 
@@ -95,44 +96,45 @@ block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, c
 
 namespace {
 
-matrix vectors(const VELTNDArrayDescriptor& d, const void* data, size_t stride) {
+matrix batch_matrix(const VELTNDArrayDescriptor& d, const void* data, size_t stride) {
   return {const_cast<void*>(data), d.data_type, static_cast<ptrdiff_t>(std::max<size_t>(d.stride[0], 1)),
           static_cast<ptrdiff_t>(stride)};
 }
 
-// Computes some rows of blocks for all vectors.
-void compute(const block_sparse_filter& filter, const filter_call& call, range rows) {
+// Computes the outputs of some block rows for all batch items.
+void compute_block_rows(const block_sparse_filter& filter, const filter_call& call, range rows) {
   const layer_parameters& layer = filter.layer;
   const block_sparse_matrix& w = layer.weights;
-  const size_t first = rows.begin * w.block_rows, count = (rows.end - rows.begin) * w.block_rows;
+  const size_t first_output = rows.begin * w.block_rows, output_count = (rows.end - rows.begin) * w.block_rows;
   const size_t inputs = round_up(w.columns, 8);
-  auto* const x = static_cast<float*>(thread_scratch((inputs + 2 * round_up(count, 8)) * sizeof(float)));
-  float *const y = x + inputs, *const bias = y + round_up(count, 8);
-  if (layer.bias.data) read_column(vectors(layer.bias, layer.bias.data, 0), first, 0, count, bias);
+  auto* const x = static_cast<float*>(thread_scratch((inputs + 2 * round_up(output_count, 8)) * sizeof(float)));
+  float *const y = x + inputs, *const bias = y + round_up(output_count, 8);
+  if (layer.bias.data) read_column(batch_matrix(layer.bias, layer.bias.data, 0), first_output, 0, output_count, bias);
   const auto& kernels = for_this_processor(block_matrix_table);
-  const auto multiply = w.block_cols == 4 ? kernels.squares : kernels.columns;
+  const auto multiply = w.block_cols == 4 ? kernels.multiply_4x4_blocks : kernels.multiply_16x1_blocks;
   const half* const values = filter.transposed_blocks ? filter.transposed_blocks : static_cast<const half*>(w.data);
   for (size_t b = 0; b < call.batch_size; ++b) {
-    read_column(vectors(layer.i_desc, call.in, call.in_stride), 0, b, w.columns, x);
+    read_column(batch_matrix(layer.i_desc, call.in, call.in_stride), 0, b, w.columns, x);
     multiply({w.row_offsets + rows.begin, w.column_indices, values}, rows.end - rows.begin, x, y);
-    for (size_t i = 0; i < count && layer.bias.data; ++i) y[i] += bias[i];
+    for (size_t i = 0; i < output_count && layer.bias.data; ++i) y[i] += bias[i];
     if (is_elementwise_activation(layer.activation))
-      apply_bias_and_activation(VELTDataTypeFloat32, y, y, layer.activation, count, 0);
-    write_column(vectors(layer.o_desc, call.out, call.out_stride), first, b, count, y);
+      apply_bias_and_activation(VELTDataTypeFloat32, y, y, layer.activation, output_count, 0);
+    write_column(batch_matrix(layer.o_desc, call.out, call.out_stride), first_output, b, output_count, y);
   }
 }
 
 int apply(const filter_record& record, const filter_call& call) {
   const block_sparse_filter& filter = as_block_sparse(record);
   if (!call.in) return refuse("VELT Sparse Fully Connected: input pointer is NULL");
-  const size_t rows = filter.block_row_count();
-  // Fewer weights than this are multiplied before another thread has woken.
-  const size_t side = get_global_config().fp32_fully_connected.base;
-  const size_t products = filter.layer.weights.row_offsets[rows] * values_of_block * call.batch_size;
-  const size_t pieces = products < side * side ? 1 : std::min(thread_count_of(filter.parameters), rows);
+  const size_t row_count = filter.block_row_count();
+  // Waking another thread takes longer than fewer multiply-accumulates than the square of this.
+  const size_t min_parallel_size = get_global_config().fp32_fully_connected.base;
+  const size_t mac_count = filter.layer.weights.row_offsets[row_count] * values_per_block * call.batch_size;
+  const size_t task_count =
+      mac_count < min_parallel_size * min_parallel_size ? 1 : std::min(thread_count_of(filter.parameters), row_count);
   try {
-    parallel_apply(pieces, pieces, [&](size_t piece, size_t) {
-      compute(filter, call, {piece * rows / pieces, (piece + 1) * rows / pieces});
+    parallel_apply(task_count, task_count, [&](size_t task, size_t) {
+      compute_block_rows(filter, call, {task * row_count / task_count, (task + 1) * row_count / task_count});
     });
   } catch (const std::bad_alloc&) {
     return refuse("VELT Sparse Fully Connected: no memory for a copy of the input");

@@ -1,4 +1,4 @@
-// The fully connected layer whose weights the caller holds as a matrix of blocks.
+// A fully connected layer with a block-sparse weight matrix, which the caller owns.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,18 +8,19 @@
 
 namespace velt {
 
-// Calls change nothing here, so one filter may run on many threads.
+// Calls don't modify the filter, so several threads can use it at the same time.
 struct block_sparse_filter : filter_record {
   sparse_fully_connected_layer_parameters layer;
   filter_parameters parameters;
-  half* transposed_blocks;                   // 4 x 4 blocks column by column; null for others, which are read in place
+  half* transposed_blocks;                   // 4 x 4 blocks, converted to column-major; null for 16 x 1 blocks, which
+                                             // are read in place
 
   size_t block_row_count() const { return layer.weights.rows / layer.weights.block_rows; }
 };
 
 extern const filter_family block_sparse_family;
 
-// Null, with a message, for a layer that is not sound.
+// Logs an error and returns null if the layer is invalid or memory is exhausted.
 block_sparse_filter* create_block_sparse_filter(const sparse_fully_connected_layer_parameters& layer,
                                                 const filter_parameters* parameters);
 

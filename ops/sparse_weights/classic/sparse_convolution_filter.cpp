@@ -30,15 +30,15 @@ bool complete_layer(conv_layer_parameters& layer) {
     return refuse<false>("VELT Sparse Convolution Create: groups for Sparse Convolution is not supported");
   if (layer.x_stride > 1 || layer.y_stride > 1)
     return refuse<false>("VELT Sparse Convolution Create: stride > 1 for Sparse Convolution is not supported");
-  // Checked as if the weights were dense ones of that size.
-  const VELTNDArrayDescriptor block = layer.w_desc;
+  // Check the layer as if it had dense weights of this size.
+  const VELTNDArrayDescriptor encoded_weights = layer.w_desc;
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
   std::fill_n(layer.w_desc.stride, 4, 0);
-  const bool is_sound = complete_convolution_layer(layer, convolution_kind::plain);
-  layer.w_desc = block;
-  if (!is_sound || !check_fused_activation(layer.activation, layer.o_desc)) return false;
-  layer.activation = without_channels(layer.activation);
-  // As for dense weights, softmax takes no bias.
+  const bool is_valid = complete_and_check_layer(layer, convolution_kind::plain);
+  layer.w_desc = encoded_weights;
+  if (!is_valid || !check_fused_activation(layer.activation, layer.o_desc)) return false;
+  layer.activation = with_single_slope(layer.activation);
+  // Softmax ignores the bias, as with dense weights.
   if (is_softmax(layer.activation.function)) layer.bias.data = nullptr;
   return is_floating(layer.o_desc.data_type) ||
          refuse<false>("VELT Sparse Convolution Create: only floating-point outputs are supported");
@@ -48,98 +48,99 @@ bool reads_bias_in_place(const filter_parameters* parameters) {
   return parameters && parameters->flags & VELTFlagsUseClientPtr && !std::getenv("SOLVANE_DB267B4233C11");
 }
 
-// The filter, its weights and its bias in one piece of memory.
-sparse_convolution_filter* place(const conv_layer_parameters& layer, const filter_parameters* parameters,
-                                 const decoded_kernels& kernels) {
-  const std::span weights(kernels.weights.all);
-  const std::span ends(kernels.weights.ends);
-  const size_t span = (layer.o_desc.size[2] - 1) * layer.bias.stride[0] + 1,
-               bias = layer.bias.data && !reads_bias_in_place(parameters) ? span * element_bytes(layer.bias.data_type)
-                                                                          : 0;
-  static_assert(alignof(sparse_convolution_filter) == alignof(size_t) && sizeof(placed_weight) % alignof(size_t) == 0);
+// Allocates one buffer for the filter, its weights and a copy of its bias.
+sparse_convolution_filter* allocate_filter(const conv_layer_parameters& layer, const filter_parameters* parameters,
+                                           const decoded_convolution& decoded) {
+  const std::span weights(decoded.weights.weights);
+  const std::span ends(decoded.weights.output_ends);
+  const size_t bias_length = (layer.o_desc.size[2] - 1) * layer.bias.stride[0] + 1,
+               bias_bytes = layer.bias.data && !reads_bias_in_place(parameters)
+                                ? bias_length * element_bytes(layer.bias.data_type)
+                                : 0;
+  static_assert(alignof(sparse_convolution_filter) == alignof(size_t) && sizeof(sparse_weight) % alignof(size_t) == 0);
   void* const memory = filter_alloc_aligned(
-      parameters, 128, sizeof(sparse_convolution_filter) + ends.size_bytes() + weights.size_bytes() + bias);
+      parameters, 128, sizeof(sparse_convolution_filter) + ends.size_bytes() + weights.size_bytes() + bias_bytes);
   if (!memory) return refuse_with_errno<nullptr>("VELT Sparse Convolution create: could not allocate ");
   auto* const filter = new (memory) sparse_convolution_filter{{filter_type::sparse_convolution},
                                                               layer,
                                                               parameters ? *parameters : filter_parameters{},
-                                                              kernels.encoding,
+                                                              decoded.encoding,
                                                               {}};
-  auto* const own_ends = reinterpret_cast<size_t*>(filter + 1);
-  auto* const own_weights = reinterpret_cast<placed_weight*>(std::ranges::copy(ends, own_ends).out);
-  void* const own_bias = std::ranges::copy(weights, own_weights).out;
-  filter->weights = {own_weights, own_ends, kernels.encoding && kernels.encoding->has_narrow_sums};
-  if (bias) filter->layer.bias.data = std::memcpy(own_bias, layer.bias.data, bias);
+  auto* const ends_copy = reinterpret_cast<size_t*>(filter + 1);
+  auto* const weights_copy = reinterpret_cast<sparse_weight*>(std::ranges::copy(ends, ends_copy).out);
+  void* const bias_copy = std::ranges::copy(weights, weights_copy).out;
+  filter->weights = {weights_copy, ends_copy, decoded.encoding && decoded.encoding->has_fp16_sums};
+  if (bias_bytes) filter->layer.bias.data = std::memcpy(bias_copy, layer.bias.data, bias_bytes);
   return filter;
 }
 
 // --- Calls ---------------------------------------------------------------------------------------------------
 
-view images(const VELTNDArrayDescriptor& d, const void* data, const filter_call& call, size_t stride) {
+view batch_view(const VELTNDArrayDescriptor& d, const void* data, const filter_call& call, size_t stride) {
   view v;
   ndarray_to_last_major(d, v);
   v.data = const_cast<void*>(data);
   return with_batch(v, call.batch_size, stride);
 }
 
-view packed_like(view v, VELTDataType type) {
+view packed_view(view v, VELTDataType type) {
   v.data_type = type;
-  ptrdiff_t packed = 1;
-  for (size_t k = 0; k < v.rank; packed *= static_cast<ptrdiff_t>(v.size[k++])) v.stride[k] = packed;
+  ptrdiff_t stride = 1;
+  for (size_t k = 0; k < v.rank; stride *= static_cast<ptrdiff_t>(v.size[k++])) v.stride[k] = stride;
   return v;
 }
 
-// Images of another type than the kernel's own take a copy.
-class own_images {
+// Converts images to the type of the convolution, if theirs is different, and its output back.
+class converted_images {
  public:
-  own_images(const view& of, VELTDataType type) : of_(of) {
-    if (of.data_type == type) return;
-    copy_ = packed_like(of, type);
-    memory_.resize(element_count(of) * element_bytes(type));
-    copy_.data = memory_.data();
+  converted_images(const view& images, VELTDataType type) : images_(images) {
+    if (images.data_type == type) return;
+    converted_ = packed_view(images, type);
+    memory_.resize(element_count(images) * element_bytes(type));
+    converted_.data = memory_.data();
   }
-  void load() const {
-    if (copy_.rank) copy(copy_, of_);
+  void convert_input() const {
+    if (converted_.rank) copy(converted_, images_);
   }
-  void store() const {
-    if (copy_.rank) copy(of_, copy_);
+  void convert_output() const {
+    if (converted_.rank) copy(images_, converted_);
   }
   image_planes planes() const {
-    const view& v = copy_.rank ? copy_ : of_;
+    const view& v = converted_.rank ? converted_ : images_;
     return {v.data, v.data_type, v.stride[3], v.stride[2], v.stride[1], v.stride[0]};
   }
 
  private:
-  static void copy(const view& to, const view& from) {
-    run_copy(*plan_copy(to, from), false, to.data, to.data_type, from.data, from.data_type);
+  static void copy(const view& out, const view& in) {
+    run_copy(*plan_copy(out, in), false, out.data, out.data_type, in.data, in.data_type);
   }
-  const view of_;
-  view copy_;
+  const view images_;
+  view converted_;
   std::vector<std::byte> memory_;
 };
 
 int compute(const sparse_convolution_filter& filter, const filter_call& call) {
   const conv_layer_parameters& layer = filter.layer;
-  const VELTDataType type = filter.encoding->has_halves ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
-  const bool widens = type == VELTDataTypeFloat32;            // which the convolution does itself, and on the way back
+  const VELTDataType type = filter.encoding->is_fp16 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
+  const bool is_fp32 = type == VELTDataTypeFloat32;           // then `convolve` converts input and output itself
   const size_t threads = thread_count_of(filter.parameters);
-  view given = images(layer.i_desc, call.in, call, call.in_stride);
-  packed_data floats;                                         // that integers stand for
-  if (!is_floating(given.data_type)) {
-    floats = pack_images(layer.i_desc, call.in, call.in_stride, call.batch_size, threads);
-    given = packed_like(given, VELTDataTypeFloat32);
-    given.data = const_cast<float*>(floats.data);
+  view input = batch_view(layer.i_desc, call.in, call, call.in_stride);
+  packed_data dequantized;                                    // the values of integer inputs
+  if (!is_floating(input.data_type)) {
+    dequantized = pack_images(layer.i_desc, call.in, call.in_stride, call.batch_size, threads);
+    input = packed_view(input, VELTDataTypeFloat32);
+    input.data = const_cast<float*>(dequantized.data);
   }
-  const own_images in(given, widens ? given.data_type : type),
-      out(images(layer.o_desc, call.out, call, call.out_stride), widens ? layer.o_desc.data_type : type);
-  in.load();
+  const converted_images in(input, is_fp32 ? input.data_type : type),
+      out(batch_view(layer.o_desc, call.out, call, call.out_stride), is_fp32 ? layer.o_desc.data_type : type);
+  in.convert_input();
   const size_t outputs = layer.o_desc.size[2];
   std::vector<float> bias(layer.bias.data ? outputs : 0);
   for (size_t i = 0; i < bias.size(); ++i) {
     const float value = ndarray_get_float(layer.bias, i * layer.bias.stride[0]);
-    bias[i] = widens ? value : to_float(to_half(value));
+    bias[i] = is_fp32 ? value : to_float(to_half(value));
   }
-  const bool takes_planes = is_softmax(layer.activation.function);
+  const bool has_softmax = is_softmax(layer.activation.function);
   const int status = convolve({.images = call.batch_size,
                                .inputs = layer.i_desc.size[2],
                                .outputs = outputs,
@@ -147,14 +148,14 @@ int compute(const sparse_convolution_filter& filter, const filter_call& call) {
                                .columns = columns_of(layer),
                                .input = in.planes(),
                                .output = out.planes(),
-                               .listed = &filter.weights,
+                               .sparse = &filter.weights,
                                .bias = layer.bias.data ? bias.data() : nullptr,
-                               .activation = takes_planes ? VELTActivation{} : layer.activation,
+                               .activation = has_softmax ? VELTActivation{} : layer.activation,
                                .threads = threads});
   if (status != 0) return status;
-  out.store();
-  if (!takes_planes) return 0;
-  const view results = images(layer.o_desc, call.out, call, call.out_stride);
+  out.convert_output();
+  if (!has_softmax) return 0;
+  const view results = batch_view(layer.o_desc, call.out, call, call.out_stride);
   return apply_softmax(layer.activation, 0b11, {results, results}, filter.parameters, threads);
 }
 
@@ -180,14 +181,14 @@ const filter_family sparse_convolution_family = {
     .summarize = [](const filter_record& f,
                     text<200>& summary) { summarize_convolution(as_sparse(f).layer, summary); }};
 
-sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_parameters& given,
+sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_parameters& parameters_of_layer,
                                                             const filter_parameters* parameters) {
-  conv_layer_parameters layer = given;
+  conv_layer_parameters layer = parameters_of_layer;
   if (!complete_layer(layer)) return nullptr;
   try {
-    const decoded_kernels kernels =
-        decode_convolution(sparse_convolution_at(layer.w_desc.data), sparse_layer_of(layer));
-    return place(layer, parameters, kernels);
+    const decoded_convolution decoded =
+        decode_convolution(encoded_convolution_span(layer.w_desc.data), sparse_convolution_traits_of(layer));
+    return allocate_filter(layer, parameters, decoded);
   } catch (const std::bad_alloc&) {
     return refuse_with_errno<nullptr>("VELT Sparse Convolution create: could not allocate ");
   }

@@ -1,4 +1,4 @@
-// The convolution layer whose weights are a sparse block.
+// A convolution layer with encoded sparse weights.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,17 +8,19 @@
 
 namespace velt {
 
-// The block is read when the filter is made. Calls change nothing here, so one filter may run on many threads.
+// The weights are decoded when the filter is created. Calls don't modify the filter, so several threads can use it at
+// the same time.
 struct sparse_convolution_filter : filter_record {
-  conv_layer_parameters layer;               // with strides filled in; the bias as the calls read it
+  conv_layer_parameters layer;               // with all strides set; the bias may be a copy
   filter_parameters parameters;
-  const convolution_encoding* encoding;      // null for a block that does not fit the layer: every call fails
-  listed_weights weights;
+  const convolution_encoding* encoding;      // null if the encoded weights are invalid or don't fit the layer: then
+                                             // every call fails
+  sparse_weight_list weights;
 };
 
 extern const filter_family sparse_convolution_family;
 
-// Null, with a message, for a layer that is not sound.
+// Logs an error and returns null if the layer is invalid or memory is exhausted.
 sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters);
 

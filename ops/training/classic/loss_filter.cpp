@@ -12,15 +12,15 @@ namespace velt {
 namespace {
 
 bool is_loss_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
-bool lists_slowest_first(VELTDataLayout layout) { return (layout & 0x8001) == 0x8001; }
+bool is_row_major(VELTDataLayout layout) { return (layout & 0x8001) == 0x8001; }
 
-// Strides of dimensions with fewer places than `least` don't matter.
-bool is_contiguous(const VELTNDArrayDescriptor& d, size_t least = 0) {
-  size_t packed = 1;
+// Whether the strides are at most those of packed data. Dimensions with sizes below `min_size` may have any stride.
+bool is_contiguous(const VELTNDArrayDescriptor& d, size_t min_size = 0) {
+  size_t packed_stride = 1;
   for (size_t k = 0, rank = listed_rank(d.layout); k < rank && d.size[k] != 0; ++k) {
-    const size_t places = d.size[lists_slowest_first(d.layout) ? rank - 1 - k : k];
-    if (d.stride[k] > packed && places >= least) return false;
-    packed *= std::max<size_t>(places, 1);
+    const size_t size = d.size[is_row_major(d.layout) ? rank - 1 - k : k];
+    if (d.stride[k] > packed_stride && size >= min_size) return false;
+    packed_stride *= std::max<size_t>(size, 1);
   }
   return true;
 }
@@ -31,13 +31,13 @@ bool check_strides(const VELTNDArrayDescriptor& d) {
   return is_contiguous(d) || log_error("VELT Loss Error: Input tensors must be contiguous.");
 }
 
-// Kernels find all positions of a class side by side.
-bool has_classes_outermost(const VELTNDArrayDescriptor& d) {
+// Whether the classes are the outermost dimension, since kernels expect the positions of a class to be contiguous.
+bool are_classes_outermost(const VELTNDArrayDescriptor& d) {
   const size_t rank = listed_rank(d.layout);
   if (rank < 3 || d.size[2] <= 1) return true;
   const auto is_single = [](size_t size) { return size <= 1; };
-  return lists_slowest_first(d.layout) ? std::all_of(d.size, d.size + 2, is_single)
-                                       : std::all_of(d.size + 3, d.size + rank, is_single);
+  return is_row_major(d.layout) ? std::all_of(d.size, d.size + 2, is_single)
+                                : std::all_of(d.size + 3, d.size + rank, is_single);
 }
 
 bool check_yolo(const loss_layer_parameters& layer) {
@@ -72,10 +72,10 @@ bool check_layer(const loss_layer_parameters& layer) {
     return log_error(
         "VELT Loss: Error a matrix has no dimension for classes. Pass a batch of vectors, or a tensor with the "
         "classes in size[2]");
-  // Of categorical cross entropy only a sum is left, however elements are grouped.
-  const bool groups_classes =
+  // The sum of a categorical cross entropy doesn't depend on which elements belong to a class.
+  const bool needs_class_order =
       layer.function == VELTLossFunctionSoftmaxCrossEntropy || layer.reduction == VELTLossReductionNone;
-  if (has_classes && groups_classes && !has_classes_outermost(layer.i_desc))
+  if (has_classes && needs_class_order && !are_classes_outermost(layer.i_desc))
     return log_error("VELT Loss: Error classes in size[2] must be the slowest dimension. Pass slower ones as a batch");
   if (layer.reduction > VELTLossReductionNonZeroWeightMean)
     return log_error("VELT Loss: Error unknown reduction function");
@@ -86,11 +86,12 @@ bool check_layer(const loss_layer_parameters& layer) {
   return layer.function != VELTLossFunctionYolo || check_yolo(layer);
 }
 
-// Callers of other losses may end their record before the fields of YOLO's.
+// Copies the parameters and fills in the missing sizes and strides. The fields for YOLO are only read for this loss,
+// because other callers may pass a shorter struct.
 loss_layer_parameters copy_layer(const loss_layer_parameters& layer) {
   loss_layer_parameters copy{};
-  constexpr size_t common = offsetof(loss_layer_parameters, label_smoothing) + sizeof(float);
-  std::memcpy(&copy, &layer, layer.function == VELTLossFunctionYolo ? sizeof layer : common);
+  constexpr size_t common_size = offsetof(loss_layer_parameters, label_smoothing) + sizeof(float);
+  std::memcpy(&copy, &layer, layer.function == VELTLossFunctionYolo ? sizeof layer : common_size);
   for (VELTNDArrayDescriptor* d : {&copy.i_desc, &copy.o_desc})
     for (size_t k = 0; k < 5; ++k) {
       if (d->size[k] == 0) d->size[k] = 1;
@@ -100,47 +101,51 @@ loss_layer_parameters copy_layer(const loss_layer_parameters& layer) {
 }
 
 std::optional<size_t> count_elements(const VELTNDArrayDescriptor& d) {
-  std::optional<size_t> width = 1;
-  for (size_t k = 0; k < listed_rank(d.layout) && d.size[k] != 0 && width; ++k) width = checked_mul(*width, d.size[k]);
-  return width;
+  std::optional<size_t> count = 1;
+  for (size_t k = 0; k < listed_rank(d.layout) && d.size[k] != 0 && count; ++k) count = checked_mul(*count, d.size[k]);
+  return count;
 }
 
-// How the messages of a call begin, and what they name.
-struct call_texts { const char *who, *in, *width; };
-constexpr call_texts forward_texts = {"VELT Loss", "in pointer", "i_desc.size[0] or Tensor size"},
-                     backward_texts = {"VELT Loss Backward", "in", "i_desc.size[0]"};
+// The parts of messages that differ between forward and backward calls.
+struct message_parts { const char *prefix, *in_name, *width_name; };
+constexpr message_parts forward_messages = {"VELT Loss", "in pointer", "i_desc.size[0] or Tensor size"},
+                        backward_messages = {"VELT Loss Backward", "in", "i_desc.size[0]"};
 
-// What both calls check first; items are at least `width` elements apart.
-bool check_call(const call_texts& says, const filter_call& call, const void* labels, size_t labels_stride,
-                loss_weights weights, size_t width) {
-  if (call.batch_size == 0) return log_error("%s: Error batch_size is 0", says.who);
-  if (!call.in) return log_error("%s: Error %s is NULL", says.who, says.in);
-  if (call.batch_size != 1 && call.in_stride < width)
-    return log_error("%s: Error in_stride is smaller than %s", says.who, says.width);
-  if (!labels) return log_error("%s: Error labels is NULL", says.who);
-  if (labels_stride < width) return log_error("%s: Error labels_stride is smaller than %s", says.who, says.width);
+// Validates the arguments that both calls have. Batch items must be at least `min_stride` elements apart.
+bool check_call(const message_parts& parts, const filter_call& call, const void* labels, size_t labels_stride,
+                loss_weights weights, size_t min_stride) {
+  if (call.batch_size == 0) return log_error("%s: Error batch_size is 0", parts.prefix);
+  if (!call.in) return log_error("%s: Error %s is NULL", parts.prefix, parts.in_name);
+  if (call.batch_size != 1 && call.in_stride < min_stride)
+    return log_error("%s: Error in_stride is smaller than %s", parts.prefix, parts.width_name);
+  if (!labels) return log_error("%s: Error labels is NULL", parts.prefix);
+  if (labels_stride < min_stride)
+    return log_error("%s: Error labels_stride is smaller than %s", parts.prefix, parts.width_name);
   return weights.count == 0 || weights.data ||
-         log_error("%s: Error weights_size>0 but weights pointer is NULL", says.who);
+         log_error("%s: Error weights_size>0 but weights pointer is NULL", parts.prefix);
 }
 
-// Gradients are read and written as the input lies. They may be described as one of its items, or all together.
-bool check_delta(const char* who, const char* name, const char* illegal, const VELTNDArrayDescriptor& delta,
-                 const VELTNDArrayDescriptor& item) {
-  if (validate_ndarray_descriptor(delta) != 0) return log_error("%s: Error %s descriptor is %s", who, name, illegal);
-  if (delta.data_type != 0 && delta.data_type != item.data_type)
-    return log_error("%s: Error %s must have the type of the input", who, name);
+// Validates a gradient, which has the same memory layout as the input. Its descriptor may describe a batch item or the
+// whole batch.
+bool check_delta(const char* prefix, const char* name, const char* invalid_text, const VELTNDArrayDescriptor& delta,
+                 const VELTNDArrayDescriptor& in_descriptor) {
+  if (validate_ndarray_descriptor(delta) != 0)
+    return log_error("%s: Error %s descriptor is %s", prefix, name, invalid_text);
+  if (delta.data_type != 0 && delta.data_type != in_descriptor.data_type)
+    return log_error("%s: Error %s must have the type of the input", prefix, name);
   const bool is_item =
-      delta.layout == item.layout && std::equal(item.size, item.size + listed_rank(item.layout), delta.size);
+      delta.layout == in_descriptor.layout &&
+      std::equal(in_descriptor.size, in_descriptor.size + listed_rank(in_descriptor.layout), delta.size);
   return (delta.stride[0] <= 1 && (!is_item || is_contiguous(delta, 2))) ||
-         log_error("%s: Error %s must be contiguous, such that stride[0] is 0 or 1", who, name);
+         log_error("%s: Error %s must be contiguous, such that stride[0] is 0 or 1", prefix, name);
 }
 
-bool fits_weights(const loss_filter& filter, size_t batch_size, size_t count) {
+bool is_valid_weight_count(const loss_filter& filter, size_t batch_size, size_t count) {
   return count <= 1 || count == batch_size || count == batch_size * filter.input_width;
 }
 
 enum class type_pair { fp32, bf16, other };
-type_pair types_of(const loss_layer_parameters& layer) {
+type_pair get_type_pair(const loss_layer_parameters& layer) {
   if (layer.i_desc.data_type != layer.o_desc.data_type) return type_pair::other;
   return layer.i_desc.data_type == VELTDataTypeFloat32 ? type_pair::fp32 : type_pair::bf16;
 }
@@ -158,36 +163,36 @@ loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter
   const loss_layer_parameters copy = copy_layer(layer);
   const std::optional<size_t> width = count_elements(copy.i_desc);
   if (!width) return refuse_with_errno<nullptr>("VELT Loss Error: Input tensors must be contiguous.");
-  const loss_filter made{{filter_type::loss}, copy, copy_filter_parameters(parameters), *width};
+  const loss_filter filter{{filter_type::loss}, copy, copy_filter_parameters(parameters), *width};
   if (copy.reduction == VELTLossReductionNone && copy.function != VELTLossFunctionYolo && layer.o_desc.size[0] != 0 &&
-      count_elements(copy.o_desc) == size_t{1} && count_losses(made) > 1)
+      count_elements(copy.o_desc) == size_t{1} && count_losses(filter) > 1)
     return refuse_with_errno<nullptr>("VELT Loss: Error an output of one element needs a reduction");
   void* const memory = filter_alloc(parameters, sizeof(loss_filter));
-  return memory ? new (memory) loss_filter(made) : refuse_with_errno<nullptr>("VELT Loss: memory allocation failed");
+  return memory ? new (memory) loss_filter(filter) : refuse_with_errno<nullptr>("VELT Loss: memory allocation failed");
 }
 
 int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, const void* labels,
                             size_t labels_stride, loss_weights weights, const VELTNDArrayDescriptor* in_delta,
                             size_t in_delta_stride) {
   const loss_layer_parameters& layer = filter.layer;
-  if (!check_call(forward_texts, call, labels, labels_stride, weights, filter.input_width)) return -1;
+  if (!check_call(forward_messages, call, labels, labels_stride, weights, filter.input_width)) return -1;
   if (weights.count == 0 && weights.data)
     log_when_dumping("VELT Loss: Warning weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
   if (!call.out) return refuse_with_errno("VELT Loss: Error out is NULL");
   if (in_delta && !check_delta("VELT Loss", "in_delta", "ilegal", *in_delta, layer.i_desc)) return -1;
-  const loss_call given = {call.batch_size, call.in,  call.in_stride, labels,          labels_stride, weights,
-                           call.out,        in_delta, in_delta_stride, nullptr, 0};
-  const type_pair types = types_of(layer);
+  const loss_call loss_arguments = {call.batch_size, call.in,  call.in_stride, labels,          labels_stride, weights,
+                                    call.out,        in_delta, in_delta_stride, nullptr, 0};
+  const type_pair types = get_type_pair(layer);
   if (layer.function == VELTLossFunctionYolo) {
     if (weights.count != 0)
       return refuse_when_dumping(
           "VELT Loss: Error yolo weight_size value must be 0, use yolo specific weight factors during filter create");
     return types == type_pair::fp32
-               ? compute_yolo_loss(filter, given)
+               ? compute_yolo_loss(filter, loss_arguments)
                : refuse_with_errno("VELT Yolo loss: input and output data type must be VELTDataTypeFloat32");
   }
   const bool is_softmax = layer.function == VELTLossFunctionSoftmaxCrossEntropy;
-  if (!fits_weights(filter, call.batch_size, weights.count))
+  if (!is_valid_weight_count(filter, call.batch_size, weights.count))
     return refuse_when_dumping(
         is_softmax ? "VELT Loss Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for softmax"
                    : "VELT Loss Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
@@ -195,28 +200,28 @@ int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, 
   if (types == type_pair::other)
     return refuse_with_errno(is_softmax ? "VELT Loss Error: data type not supported for softmax\n"
                                         : "VELT Loss Error: data type not supported\n");
-  return compute_losses(filter, given);
+  return compute_losses(filter, loss_arguments);
 }
 
 int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_call& call,
                                      const filter_gradients& gradients, const void* labels, size_t labels_stride,
                                      loss_weights weights) {
-  constexpr const char* who = backward_texts.who;
+  constexpr const char* prefix = backward_messages.prefix;
   const loss_layer_parameters& layer = filter.layer;
-  if (!check_call(backward_texts, call, labels, labels_stride, weights, layer.i_desc.size[0])) return -1;
+  if (!check_call(backward_messages, call, labels, labels_stride, weights, layer.i_desc.size[0])) return -1;
   if (weights.count == 0 && weights.data)
     log_when_dumping("VELT Loss Warning: weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
   const bool is_yolo = layer.function == VELTLossFunctionYolo;
-  if (!is_yolo && !fits_weights(filter, call.batch_size, weights.count))
+  if (!is_yolo && !is_valid_weight_count(filter, call.batch_size, weights.count))
     return refuse_when_dumping(
         "VELT Loss Backward Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
         "softmax/sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
   for (const auto& [name, delta] : {std::pair("in_delta", gradients.in_delta), {"out_delta", gradients.out_delta}}) {
-    if (!delta) return refuse_with_errno("%s: Error %s is NULL", who, name);
-    if (!check_delta(who, name, "illegal", *delta, layer.i_desc)) return -1;
+    if (!delta) return refuse_with_errno("%s: Error %s is NULL", prefix, name);
+    if (!check_delta(prefix, name, "illegal", *delta, layer.i_desc)) return -1;
   }
   if (is_yolo) return refuse<0>("VELT Loss: unsupported loss backward function");
-  if (types_of(layer) == type_pair::other) return refuse_with_errno("VELT Loss: data type not supported\n");
+  if (get_type_pair(layer) == type_pair::other) return refuse_with_errno("VELT Loss: data type not supported\n");
   return compute_losses(filter, {call.batch_size, call.in, call.in_stride, labels, labels_stride, weights, nullptr,
                                  gradients.in_delta, gradients.in_delta_stride, gradients.out_delta,
                                  gradients.out_delta_stride});

@@ -1,4 +1,4 @@
-// The classic loss layer: from a batch of outputs and labels to a loss and its gradient.
+// The classic loss layer. It computes the loss and its gradient for a batch of outputs and labels.
 #pragma once
 
 #include "foundation/checked.h"
@@ -9,21 +9,22 @@
 
 namespace velt {
 
-// Calls change nothing here, so one filter may run on many threads.
+// Calls don't change the layer, so several threads may use it at the same time.
 struct loss_filter : filter_record {
-  loss_layer_parameters layer;                 // with the sizes and strides of the first five dimensions filled in
+  loss_layer_parameters layer;                 // with defaults for missing sizes and strides of the first five
+                                               // dimensions
   kept_filter_parameters parameters;
-  size_t input_width;                          // elements of an item
+  size_t input_width;                          // number of elements of a batch item
 };
 
 struct loss_weights { const void* data; size_t count; };
 
 extern const filter_family loss_family;
 
-// Null, with a message, for a layer that is not sound.
+// Returns null after a message if the parameters are invalid.
 loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters);
 
-// `call.out` gets the loss; the gradient is written in the same pass if `in_delta` is there. 0, or -1 after a message.
+// Stores the loss in `call.out`. If `in_delta` isn't null, also stores the gradient. Returns 0, or -1 after a message.
 int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, const void* labels,
                             size_t labels_stride, loss_weights weights, const VELTNDArrayDescriptor* in_delta,
                             size_t in_delta_stride);
@@ -31,7 +32,7 @@ int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_cal
                                      const filter_gradients& gradients, const void* labels, size_t labels_stride,
                                      loss_weights weights);
 
-// --- Bodies ------------------------------------------------------------------------------------------------------
+// --- Implementation ----------------------------------------------------------------------------------------------
 
 struct loss_call {
   size_t batch_size;
@@ -40,15 +41,16 @@ struct loss_call {
   const void* labels;
   size_t labels_stride;
   loss_weights weights;
-  void* out;                                   // null: no loss is wanted
-  const VELTNDArrayDescriptor* in_delta;       // null: no gradient is wanted
+  void* out;                                   // null: the loss isn't computed
+  const VELTNDArrayDescriptor* in_delta;       // null: the gradient isn't computed
   size_t in_delta_stride;
   const VELTNDArrayDescriptor* out_delta;      // null: 1
   size_t out_delta_stride;
 };
 
-// For all functions but YOLO's. Before they are reduced, an item has a loss for each element, or for each position where
-// the classes share one.
+// `count_losses` returns the number of losses that a batch item has before they are reduced: one for each element, or
+// for each position if the classes of a position share a loss. Neither this function nor `compute_losses` supports the
+// YOLO loss.
 size_t count_losses(const loss_filter& filter);
 int compute_losses(const loss_filter& filter, const loss_call& call);
 int compute_yolo_loss(const loss_filter& filter, const loss_call& call);

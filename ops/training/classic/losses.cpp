@@ -1,4 +1,4 @@
-// Items of a batch, one after the other, and what their losses are reduced to.
+// Losses of batch items, and their reduction.
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/precise_sums.h"
@@ -11,31 +11,32 @@
 namespace velt {
 namespace {
 
-enum class count_of : uint8_t { elements, positions, items };
+enum class gradient_divisor : uint8_t { elements, positions, batch_items };
 
-// Where functions differ.
-struct loss_row {
-  const char* name;                    // in messages about memory
-  bool averages_items;                 // means divide the loss of an item by its elements
-  count_of gradient;                   // what means divide the gradient by, in the whole batch
-  bool classes_by_position;            // the losses of the classes at a position are one
+// How loss functions differ.
+struct loss_traits {
+  const char* name;                    // in messages about failed allocations
+  bool averages_items;                 // VELTLossReductionMean also divides the loss of a batch item by the number of
+                                       // its elements
+  gradient_divisor divisor;            // what means divide the gradient by, beside the batch size
+  bool sums_classes;                   // the losses of all classes at a position are added
 };
-constexpr loss_row element_row = {"loss", true, count_of::elements, false};
-constexpr loss_row cosine_row = {"loss", false, count_of::items, false};
-constexpr loss_row softmax_row = {"softmax cross entropy loss", false, count_of::positions, true};
-constexpr loss_row categorical_row = {"categorical cross entropy loss", true, count_of::elements, true};
+constexpr loss_traits element_traits = {"loss", true, gradient_divisor::elements, false};
+constexpr loss_traits cosine_traits = {"loss", false, gradient_divisor::batch_items, false};
+constexpr loss_traits softmax_traits = {"softmax cross entropy loss", false, gradient_divisor::positions, true};
+constexpr loss_traits categorical_traits = {"categorical cross entropy loss", true, gradient_divisor::elements, true};
 
-const loss_row& row_of(VELTLossFunction function) {
+const loss_traits& get_loss_traits(VELTLossFunction function) {
   switch (function) {
-    case VELTLossFunctionSoftmaxCrossEntropy: return softmax_row;
-    case VELTLossFunctionCosineDistance: return cosine_row;
-    case VELTLossFunctionCategoricalCrossEntropy: return categorical_row;
-    default: return element_row;
+    case VELTLossFunctionSoftmaxCrossEntropy: return softmax_traits;
+    case VELTLossFunctionCosineDistance: return cosine_traits;
+    case VELTLossFunctionCategoricalCrossEntropy: return categorical_traits;
+    default: return element_traits;
   }
 }
 
-// Classes stand on the third dimension. A vector, with a layout or without, is one position of softmax, and else many
-// of one class.
+// Returns the size of the third dimension, which has the classes. A vector, with or without a layout, has one position
+// with many classes for softmax, and many positions with one class for other losses.
 size_t count_classes(const loss_filter& filter) {
   const VELTNDArrayDescriptor& d = filter.layer.i_desc;
   const size_t rank = listed_rank(d.layout);
@@ -48,51 +49,52 @@ bool is_mean(VELTLossReduction reduction) {
   return reduction == VELTLossReductionWeightedMean || reduction == VELTLossReductionMean;
 }
 
-// Up to `most` floats on the stack, more from the caller's functions. Null after a message.
-class scratch_floats {
+// A buffer that is on the stack if it has at most `max_inline` floats, and otherwise allocated by the layer's
+// functions. `data` returns null if that failed, after a message.
+class small_float_buffer {
  public:
-  scratch_floats(const filter_parameters& parameters, size_t count, const char* owner, const char* name,
-                 size_t most = 1024)
-      : memory_(parameters, count <= most ? 0 : count, sizeof(float)),
-        data_(count <= most ? here_.data() : static_cast<float*>(memory_.data)) {
-    if (!data_) log_error("VELT %s: malloc for %s failed", owner, name);
+  small_float_buffer(const filter_parameters& parameters, size_t count, const char* function_name, const char* name,
+                     size_t max_inline = 1024)
+      : memory_(parameters, count <= max_inline ? 0 : count, sizeof(float)),
+        data_(count <= max_inline ? inline_data_.data() : static_cast<float*>(memory_.data)) {
+    if (!data_) log_error("VELT %s: malloc for %s failed", function_name, name);
   }
   float* data() const { return data_; }
-  static constexpr size_t room = 4096;
+  static constexpr size_t inline_capacity = 4096;
 
  private:
-  alignas(64) std::array<float, room> here_;
+  alignas(64) std::array<float, inline_capacity> inline_data_;
   const call_memory memory_;
   float* const data_;
 };
 
-// Eight sums side by side, then the rest.
-float add_losses(const float* losses, size_t count) {
-  float s[8], rest = 0;
-  const size_t whole = count / 8 * 8;
-  accumulate_sums(s, 8, count / 8, [&](range part) {
-    for (size_t i = 8 * part.begin; i < 8 * part.end; ++i) s[i % 8] += losses[i];
+// Adds in eight lanes, and the remaining losses after that.
+float sum_losses(const float* losses, size_t count) {
+  float s[8], remainder = 0;
+  const size_t blocks_end = count / 8 * 8;
+  accumulate_sums(s, 8, count / 8, [&](range blocks) {
+    for (size_t i = 8 * blocks.begin; i < 8 * blocks.end; ++i) s[i % 8] += losses[i];
   });
-  for (size_t i = whole; i < count; ++i) rest += losses[i];
-  return (((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]))) + rest;
+  for (size_t i = blocks_end; i < count; ++i) remainder += losses[i];
+  return (((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]))) + remainder;
 }
 
-class reducer {
+class loss_reducer {
  public:
-  reducer(const loss_call& call, VELTDataType type) : call_(call), is_narrow_(type == VELTDataTypeBFloat16) {}
+  loss_reducer(const loss_call& call, VELTDataType type) : call_(call), is_bf16_(type == VELTDataTypeBFloat16) {}
 
   float reduce(const float* losses, VELTLossReduction reduction) const {
-    const float total = add_losses(losses, call_.batch_size);
+    const float total = sum_losses(losses, call_.batch_size);
     switch (reduction) {
       case VELTLossReductionWeightedMean: {
-        const float divisor = add_weights();
+        const float divisor = sum_weights();
         if (divisor != 0) return total / divisor;
         log_when_dumping("VELT Loss Warning: reduction VELTLossReductionWeightedMean sum of weights is zero");
         return 0;
       }
       case VELTLossReductionMean: return divide(total, call_.batch_size);
       case VELTLossReductionNonZeroWeightMean: {
-        const size_t count = count_weights();
+        const size_t count = count_nonzero_weights();
         if (count != 0) return divide(total, count);
         log_with_errno("VELT Loss: Error reduction VELTLossReductionNonZeroWeightMean all weights are zero");
         return 0;
@@ -101,83 +103,89 @@ class reducer {
     }
   }
 
-  // How much the gradient of an item counts in that of the reduced loss. Means also divide it by its terms.
-  float share_of_item(VELTLossReduction reduction, size_t terms) const {
+  // Returns the factor of a batch item's gradient in the gradient of the reduced loss. For means, the gradient is also
+  // divided by `terms`.
+  float item_gradient_factor(VELTLossReduction reduction, size_t terms) const {
     float divisor = 1;
-    if (reduction == VELTLossReductionWeightedMean) divisor = add_weights();
+    if (reduction == VELTLossReductionWeightedMean) divisor = sum_weights();
     if (reduction == VELTLossReductionMean) divisor = static_cast<float>(call_.batch_size);
-    if (reduction == VELTLossReductionNonZeroWeightMean) divisor = static_cast<float>(count_weights());
+    if (reduction == VELTLossReductionNonZeroWeightMean) divisor = static_cast<float>(count_nonzero_weights());
     if (is_mean(reduction)) divisor *= static_cast<float>(terms);
     return divisor == 0 ? 0 : 1 / divisor;
   }
 
  private:
   float weight(size_t i) const {
-    return is_narrow_ ? to_float(static_cast<const bf16*>(call_.weights.data)[i])
-                      : static_cast<const float*>(call_.weights.data)[i];
+    return is_bf16_ ? to_float(static_cast<const bf16*>(call_.weights.data)[i])
+                    : static_cast<const float*>(call_.weights.data)[i];
   }
-  float add_weights() const {
+  float sum_weights() const {
     const size_t count = call_.weights.count;
     if (count == 0) return static_cast<float>(call_.batch_size);
     float sum;
-    accumulate_sums(&sum, 1, count, [&](range part) {
-      for (size_t i = part.begin; i < part.end; ++i) sum += weight(i);
+    accumulate_sums(&sum, 1, count, [&](range weights) {
+      for (size_t i = weights.begin; i < weights.end; ++i) sum += weight(i);
     });
     return count == 1 ? sum * static_cast<float>(call_.batch_size) : sum;
   }
-  size_t count_weights() const {
+  size_t count_nonzero_weights() const {
     const size_t count = call_.weights.count;
     if (count == 0) return call_.batch_size;
-    size_t known = 0;
-    for (size_t i = 0; i < count; ++i) known += weight(i) != 0;
-    return count == 1 ? known * call_.batch_size : known;
+    size_t nonzero_count = 0;
+    for (size_t i = 0; i < count; ++i) nonzero_count += weight(i) != 0;
+    return count == 1 ? nonzero_count * call_.batch_size : nonzero_count;
   }
-  // Both sides in the type of the data.
+  // Rounds dividend and divisor to bf16 if the data is bf16.
   float divide(float total, size_t count) const {
     const auto divisor = static_cast<float>(count);
-    return is_narrow_ ? to_float(to_bf16(total)) / to_float(to_bf16(divisor)) : total / divisor;
+    return is_bf16_ ? to_float(to_bf16(total)) / to_float(to_bf16(divisor)) : total / divisor;
   }
 
   const loss_call& call_;
-  const bool is_narrow_;
+  const bool is_bf16_;
 };
 
-template <class T> T* at(T* data, size_t i, size_t element) {
+template <class T> T* offset_ptr(T* data, size_t i, size_t element_size) {
   using byte = std::conditional_t<std::is_const_v<T>, const std::byte, std::byte>;
-  return data ? reinterpret_cast<byte*>(data) + i * element : nullptr;
+  return data ? reinterpret_cast<byte*>(data) + i * element_size : nullptr;
 }
 
-class batch {
+class loss_batch {
  public:
-  batch(const loss_filter& filter, const loss_call& call)
-      : filter_(filter), call_(call), row_(row_of(filter.layer.function)), bytes_(element_bytes(type())) {
+  loss_batch(const loss_filter& filter, const loss_call& call)
+      : filter_(filter), call_(call), traits_(get_loss_traits(filter.layer.function)),
+        element_size_(element_bytes(type())) {
     const loss_kernels& kernels = for_this_processor(loss_table);
     kernel_ = (type() == VELTDataTypeBFloat16 ? kernels.bf16 : kernels.fp32)[filter.layer.function];
-    const size_t width = filter.input_width, classes = count_classes(filter);
-    const size_t weights = call.weights.count;
-    weight_for_all_ = weights < 2;
-    weight_for_element_ = !weight_for_all_ && weights != call.batch_size;
-    item_ = {.classes = classes, .positions = width / classes, .x = nullptr, .labels = nullptr, .weights = nullptr,
-             .one_weight = !weight_for_element_};
+    const size_t item_elements = filter.input_width, class_count = count_classes(filter);
+    const size_t weight_count = call.weights.count;
+    has_single_weight_ = weight_count < 2;
+    has_element_weights_ = !has_single_weight_ && weight_count != call.batch_size;
+    item_ = {.class_count = class_count,
+             .position_count = item_elements / class_count,
+             .x = nullptr,
+             .labels = nullptr,
+             .weights = nullptr,
+             .has_single_weight = !has_element_weights_};
     item_.parameter = filter.layer.label_smoothing;
-    item_.scale = reducer(call, type()).share_of_item(reduction(), terms());
-    item_.accumulate = accumulates(call.in_delta);
-    item_.one_out_delta = reduction() != VELTLossReductionNone;
+    item_.scale = loss_reducer(call, type()).item_gradient_factor(reduction(), gradient_terms());
+    item_.accumulates = accumulates(call.in_delta);
+    item_.has_single_out_delta = reduction() != VELTLossReductionNone;
     item_.needs_sum = call.out != nullptr;
     item_.sums_in_lanes = layout_rank(filter.layer.i_desc.layout) == 1 &&
                           filter.layer.function >= VELTLossFunctionSigmoidCrossEntropy &&
                           filter.layer.function <= VELTLossFunctionHuber;
-    losses_ = row_.classes_by_position ? item_.positions : width;
-    together_ = item_.sums_in_lanes ? 8 : 1;
+    loss_count_ = traits_.sums_classes ? item_.position_count : item_elements;
+    losses_per_term_ = item_.sums_in_lanes ? 8 : 1;
   }
 
   int compute() {
-    // Images take two numbers for each element, in whole registers.
-    const scratch_floats scratch(filter_.parameters,
-                                 loss_scratch(filter_.layer.function, item_.classes, item_.positions), row_.name,
-                                 call_.out ? "norm_x" : "temporary_softmax_forward_output",
-                                 item_.positions == 1 ? 1024 : scratch_floats::room);
-    const scratch_floats losses(filter_.parameters, call_.out ? call_.batch_size : 0, row_.name, "loss");
+    // For images, softmax stores two values per element, in whole vectors.
+    const small_float_buffer scratch(filter_.parameters,
+                                     loss_scratch_size(filter_.layer.function, item_.class_count, item_.position_count),
+                                     traits_.name, call_.out ? "norm_x" : "temporary_softmax_forward_output",
+                                     item_.position_count == 1 ? 1024 : small_float_buffer::inline_capacity);
+    const small_float_buffer losses(filter_.parameters, call_.out ? call_.batch_size : 0, traits_.name, "loss");
     if (!scratch.data() || !losses.data()) return -1;
     item_.scratch = scratch.data();
     for (size_t b = 0; b < call_.batch_size; ++b) {
@@ -185,66 +193,74 @@ class batch {
       if (call_.out) losses.data()[b] = loss;
     }
     if (call_.out && reduction() != VELTLossReductionNone)
-      write(reducer(call_, type()).reduce(losses.data(), reduction()));
+      store_loss(loss_reducer(call_, type()).reduce(losses.data(), reduction()));
     return 0;
   }
 
  private:
   VELTDataType type() const { return filter_.layer.i_desc.data_type; }
   VELTLossReduction reduction() const { return filter_.layer.reduction; }
-  size_t terms() const {
-    return row_.gradient == count_of::elements    ? filter_.input_width
-           : row_.gradient == count_of::positions ? item_.positions
-                                                  : 1;
+  size_t gradient_terms() const {
+    return traits_.divisor == gradient_divisor::elements    ? filter_.input_width
+           : traits_.divisor == gradient_divisor::positions ? item_.position_count
+                                                            : 1;
   }
 
-  float compute(size_t b) {
-    const size_t width = filter_.input_width;
+  float compute(size_t batch_item) {
+    const size_t item_elements = filter_.input_width;
     const bool is_reduced = reduction() != VELTLossReductionNone;
-    item_.x = at(call_.in, b * call_.in_stride, bytes_);
-    item_.labels = at(call_.labels, b * call_.labels_stride, bytes_);
+    item_.x = offset_ptr(call_.in, batch_item * call_.in_stride, element_size_);
+    item_.labels = offset_ptr(call_.labels, batch_item * call_.labels_stride, element_size_);
     if (call_.weights.count != 0)
-      item_.weights = at(call_.weights.data, weight_for_all_ ? 0 : weight_for_element_ ? b * width : b, bytes_);
-    if (call_.in_delta) item_.gradient = at(call_.in_delta->data, b * call_.in_delta_stride, bytes_);
+      item_.weights = offset_ptr(call_.weights.data,
+                                 has_single_weight_       ? 0
+                                 : has_element_weights_ ? batch_item * item_elements
+                                                        : batch_item,
+                                 element_size_);
+    if (call_.in_delta)
+      item_.gradient = offset_ptr(call_.in_delta->data, batch_item * call_.in_delta_stride, element_size_);
     if (call_.out_delta)
-      item_.out_delta = at<const void>(call_.out_delta->data, is_reduced ? 0 : b * call_.out_delta_stride, bytes_);
+      item_.out_delta = offset_ptr<const void>(call_.out_delta->data,
+                                               is_reduced ? 0 : batch_item * call_.out_delta_stride, element_size_);
     if (call_.out && !is_reduced)
-      item_.losses = at(call_.out, b * (row_.classes_by_position ? item_.positions : call_.in_stride), bytes_);
-    const float loss = losses_ <= max_fp32_terms ? kernel_(item_, {0, losses_}) : add_long_item();
-    return row_.averages_items && is_mean(reduction()) ? loss / static_cast<float>(width) : loss;
+      item_.losses = offset_ptr(call_.out, batch_item * (traits_.sums_classes ? item_.position_count : call_.in_stride),
+                                element_size_);
+    const float loss = loss_count_ <= max_fp32_terms ? kernel_(item_, {0, loss_count_}) : add_many_losses();
+    return traits_.averages_items && is_mean(reduction()) ? loss / static_cast<float>(item_elements) : loss;
   }
 
-  // Apart from the others: its frame is large.
-  [[gnu::noinline]] float add_long_item() const {
-    const size_t terms = item_.sums_in_lanes ? (losses_ + 7) / 8 : losses_;       // of each running sum
+  // Not inlined, because it has a large stack frame.
+  [[gnu::noinline]] float add_many_losses() const {
+    const size_t terms = item_.sums_in_lanes ? (loss_count_ + 7) / 8 : loss_count_;  // terms of each running sum
     float sum;
-    accumulate_sums(&sum, 1, terms, [&](range some) {
-      sum += kernel_(item_, {some.begin * together_, std::min(some.end * together_, losses_)});
+    accumulate_sums(&sum, 1, terms, [&](range term_range) {
+      sum += kernel_(item_,
+                     {term_range.begin * losses_per_term_, std::min(term_range.end * losses_per_term_, loss_count_)});
     });
     return sum;
   }
 
-  void write(float loss) const {
+  void store_loss(float loss) const {
     if (type() == VELTDataTypeBFloat16) *static_cast<bf16*>(call_.out) = to_bf16(loss);
     else *static_cast<float*>(call_.out) = loss;
   }
 
   const loss_filter& filter_;
   const loss_call& call_;
-  const loss_row& row_;
-  const size_t bytes_;                 // of an element
+  const loss_traits& traits_;
+  const size_t element_size_;          // in bytes
   loss_kernel kernel_;
   loss_item item_;
-  bool weight_for_all_, weight_for_element_;
-  size_t losses_, together_;           // of an item, in so many sums side by side
+  bool has_single_weight_, has_element_weights_;
+  size_t loss_count_, losses_per_term_;  // losses of a batch item; number of them that are added in parallel lanes
 };
 
 }  // namespace
 
 size_t count_losses(const loss_filter& filter) {
-  return filter.input_width / (row_of(filter.layer.function).classes_by_position ? count_classes(filter) : 1);
+  return filter.input_width / (get_loss_traits(filter.layer.function).sums_classes ? count_classes(filter) : 1);
 }
 
-int compute_losses(const loss_filter& filter, const loss_call& call) { return batch(filter, call).compute(); }
+int compute_losses(const loss_filter& filter, const loss_call& call) { return loss_batch(filter, call).compute(); }
 
 }  // namespace velt

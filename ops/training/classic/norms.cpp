@@ -11,92 +11,96 @@
 namespace velt {
 namespace {
 
-const float* at(const view& v, ptrdiff_t offset) { return static_cast<const float*>(v.data) + offset; }
-float* result_at(const view& v, ptrdiff_t offset) { return static_cast<float*>(v.data) + offset; }
+const float* source_ptr(const view& v, ptrdiff_t offset) { return static_cast<const float*>(v.data) + offset; }
+float* result_ptr(const view& v, ptrdiff_t offset) { return static_cast<float*>(v.data) + offset; }
 
-// Descriptors keep their own order of dimensions.
-fastest fastest_of(const view& v) {
+// Returns which dimension of a view is contiguous. Views keep the order of the descriptor's dimensions.
+fastest find_fastest(const view& v) {
   return v.rank > 1 && v.stride[0] <= v.stride[v.rank - 1] ? fastest::first : fastest::last;
 }
-uint32_t selected(uint32_t axes) { return axes ? axes : ~0u; }
+uint32_t axes_or_all(uint32_t axes) { return axes ? axes : ~0u; }
 
-// Neighbouring groups are computed together, at most so many. The elements of a group either lie in runs, one group
-// behind the other, or across the groups, as those of the columns of a matrix do.
-constexpr size_t most_neighbours = 1024;
-bool has_columns(const axis_plan<2>& plan) {
+// Adjacent groups are processed together, up to this number. Either the elements of a group are contiguous runs, or the
+// groups are interleaved like the columns of a matrix.
+constexpr size_t max_adjacent_groups = 1024;
+bool has_adjacent_groups(const axis_plan<2>& plan) {
   return plan.members.run_length == 1 && plan.groups.rank > 0 && plan.groups.stride[0][0] == 1;
 }
 
-// The distance from a group to the next one.
-ptrdiff_t group_step(const axis_plan<2>& plan, size_t operand) {
+// Returns the distance between adjacent groups.
+ptrdiff_t group_stride(const axis_plan<2>& plan, size_t operand) {
   return plan.groups.rank > 0 ? plan.groups.stride[operand][0] : 0;
 }
 
-template <class F> void each_groups(const axis_plan<2>& plan, F&& f) {
-  // Rows that are summed are near for what follows.
-  constexpr size_t near = 0x4000;
-  const size_t elements = has_columns(plan) ? 0 : plan.members.run_count() * plan.members.run_length,
-               most = std::clamp<size_t>(near / std::max<size_t>(elements, 1), 1, most_neighbours);
-  for_each_inner_loop(plan.groups, all_runs(plan.groups), [&](std::array<ptrdiff_t, 2> place, size_t count) {
+template <class F> void for_each_adjacent_groups(const axis_plan<2>& plan, F&& f) {
+  // The elements that are summed stay in the cache until they are scaled.
+  constexpr size_t cached_elements = 0x4000;
+  const size_t elements = has_adjacent_groups(plan) ? 0 : plan.members.run_count() * plan.members.run_length,
+               max_groups = std::clamp<size_t>(cached_elements / std::max<size_t>(elements, 1), 1, max_adjacent_groups);
+  for_each_inner_loop(plan.groups, all_runs(plan.groups), [&](std::array<ptrdiff_t, 2> offsets, size_t count) {
     for (size_t n; count > 0; count -= n) {
-      n = std::min(most, count);
-      f(place, n);
-      for (size_t i = 0; i < 2; ++i) place[i] += static_cast<ptrdiff_t>(n) * group_step(plan, i);
+      n = std::min(max_groups, count);
+      f(offsets, n);
+      for (size_t i = 0; i < 2; ++i) offsets[i] += static_cast<ptrdiff_t>(n) * group_stride(plan, i);
     }
   });
 }
 
-// The sums of the squares of such neighbours, whose elements are those of operand 0: in fp32 over runs, and in double
-// over all of them.
-using group_sums = std::array<double, most_neighbours + 8>;
-void sum_squares(const axis_plan<2>& plan, const float* x, size_t count, group_sums& sums) {
+// Computes the sum of squares for adjacent groups of operand 0. Runs are added in fp32, and the sums of runs in double
+// precision.
+using group_sums = std::array<double, max_adjacent_groups + 8>;
+void sum_group_squares(const axis_plan<2>& plan, const float* x, size_t count, group_sums& sums) {
   const optimizer_kernels& kernels = for_this_processor(optimizer_table);
   std::fill_n(sums.begin(), count, 0.0);
-  if (has_columns(plan))
-    return for_each_inner_loop(plan.members, all_runs(plan.members), [&](const auto& member, size_t lines) {
-      kernels.add_squares(sums.data(), x + member[0], count, lines, plan.members.rank ? plan.members.stride[0][0] : 0);
+  if (has_adjacent_groups(plan))
+    return for_each_inner_loop(plan.members, all_runs(plan.members), [&](const auto& member, size_t rows) {
+      kernels.add_squares(sums.data(), x + member[0], count, rows, plan.members.rank ? plan.members.stride[0][0] : 0);
     });
-  constexpr size_t longest = 2048;
-  for_each_run(plan.members, all_runs(plan.members), [&](const auto& member, size_t run) {
-    float of_runs[most_neighbours];
-    for (size_t done = 0, n; done < run; done += n) {
-      n = std::min(longest, run - done);
-      kernels.sum_squares(of_runs, x + member[0] + done, n, count, group_step(plan, 0));
-      for (size_t i = 0; i < count; ++i) sums[i] += of_runs[i];
+  constexpr size_t max_fp32_run = 2048;
+  for_each_run(plan.members, all_runs(plan.members), [&](const auto& member, size_t run_length) {
+    float run_sums[max_adjacent_groups];
+    for (size_t done = 0, n; done < run_length; done += n) {
+      n = std::min(max_fp32_run, run_length - done);
+      kernels.sum_squares(run_sums, x + member[0] + done, n, count, group_stride(plan, 0));
+      for (size_t i = 0; i < count; ++i) sums[i] += run_sums[i];
     }
   });
 }
 
-void find_norms(const axis_plan<2>& plan, const float* x, size_t count, float* norms) {
+void compute_norms(const axis_plan<2>& plan, const float* x, size_t count, float* norms) {
   group_sums sums;
-  sum_squares(plan, x, count, sums);
-  for_this_processor(optimizer_table).take_roots(norms, sums.data(), count);
+  sum_group_squares(plan, x, count, sums);
+  for_this_processor(optimizer_table).square_roots(norms, sums.data(), count);
 }
 
-// out = x * factor, or that added to what is there, with a factor for each of such neighbours. Both are walked as
-// operand 0.
+// Computes out = x * factor, or adds the product to `out`, with a factor for each of some adjacent groups. Both tensors
+// have the strides of operand 0.
 void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t count, const float* factors,
-                  bool accumulate = false) {
+                  bool accumulates = false) {
   const optimizer_kernels& kernels = for_this_processor(optimizer_table);
-  for_each_run(plan.members, all_runs(plan.members), [&](const auto& member, size_t run) {
-    float* to = out + member[0];
-    const float* from = x + member[0];
-    if (has_columns(plan)) return (accumulate ? kernels.add_scaled_each : kernels.scale_each)(to, from, count, factors);
-    for (size_t i = 0; i < count; ++i, to += group_step(plan, 0), from += group_step(plan, 0))
-      (accumulate ? kernels.add_scaled : kernels.scale)(to, from, run, factors[i]);
+  for_each_run(plan.members, all_runs(plan.members), [&](const auto& member, size_t run_length) {
+    float* out_group = out + member[0];
+    const float* in_group = x + member[0];
+    if (has_adjacent_groups(plan))
+      return (accumulates ? kernels.add_scaled_elementwise : kernels.scale_elementwise)(out_group, in_group, count,
+                                                                                        factors);
+    for (size_t i = 0; i < count; ++i, out_group += group_stride(plan, 0), in_group += group_stride(plan, 0))
+      (accumulates ? kernels.add_scaled : kernels.scale)(out_group, in_group, run_length, factors[i]);
   });
 }
 
-bool refuse_missing(const char* function) { return log_error("VELT %s: Error a tensor has no data", function); }
+bool log_missing_data(const char* function) { return log_error("VELT %s: Error a tensor has no data", function); }
 
-// Two tensors of one shape, walked together.
+// Two tensors with the same shape and strides.
 struct tensor_pair {
   view dest, src;
 
-  // `function` begins the messages.
-  bool load(const char* function, const VELTNDArrayDescriptor& to, const VELTNDArrayDescriptor& from) {
-    if (!to.data || !from.data) return refuse_missing(function);
-    if (ndarray_to_canonical(from, src) != 0 || ndarray_to_canonical(to, dest) != 0) return false;
+  // `function` is the prefix of the messages.
+  bool load(const char* function, const VELTNDArrayDescriptor& dest_descriptor,
+            const VELTNDArrayDescriptor& src_descriptor) {
+    if (!dest_descriptor.data || !src_descriptor.data) return log_missing_data(function);
+    if (ndarray_to_canonical(src_descriptor, src) != 0 || ndarray_to_canonical(dest_descriptor, dest) != 0)
+      return false;
     if (src.rank != dest.rank)
       return log_error("VELT %s: Error dimensions of input tensor (%zu) and output tensor (%zu) must match", function,
                       src.rank, dest.rank);
@@ -106,34 +110,35 @@ struct tensor_pair {
            log_error("VELT %s: Error sizes and strides of input tensor and output tensor must match", function);
   }
 
-  // Groups over the dimensions that are not in `axes`; runs within them.
+  // Returns the plan whose groups cover the dimensions in `axes`, with contiguous members as runs.
   axis_plan<2> plan(uint32_t axes) const {
-    axis_plan<2> plan = plan_axes<2>({src, dest}, axes, fastest_of(src));
+    axis_plan<2> plan = plan_axes<2>({src, dest}, axes, find_fastest(src));
     plan.take_rows();
     return plan;
   }
 };
 
-int refuse_pair(message_format<size_t, size_t> format, size_t i) { return refuse_with_errno(format, i, i); }
+int reject_pair(message_format<size_t, size_t> format, size_t i) { return refuse_with_errno(format, i, i); }
 
-float factor_for(float max_norm, float norm) { return max_norm < norm ? max_norm / norm : 1; }
+float clip_factor(float max_norm, float norm) { return max_norm < norm ? max_norm / norm : 1; }
 
-// The norms' tensor beside the full one: it stands still along the dimensions in `axes`. False when it has other
-// sizes than those that are left.
-bool spread_norms(const char* function, view& norms, const view& full, uint32_t axes) {
+// Broadcasts the tensor of norms along the dimensions in `axes`, so that it has the rank of the full tensor. Returns
+// false after a message if its sizes aren't those of the other dimensions.
+bool broadcast_norms(const char* function, view& norms, const view& full, uint32_t axes) {
   view result = norms;
   std::fill_n(result.stride, max_rank, 0);
-  size_t kept = 0, known = 0;
+  size_t kept_dims = 0, matching_dims = 0;
   for (size_t k = 0; k < full.rank; ++k) {
     if (axes >> k & 1) continue;
-    if (kept < norms.rank && norms.size[kept] == full.size[k]) ++known, result.stride[k] = norms.stride[kept];
-    ++kept;
+    if (kept_dims < norms.rank && norms.size[kept_dims] == full.size[k])
+      ++matching_dims, result.stride[k] = norms.stride[kept_dims];
+    ++kept_dims;
   }
-  if (kept == 0) kept = 1, known = norms.rank == 1 && norms.size[0] == 1;
-  if (kept != norms.rank)
+  if (kept_dims == 0) kept_dims = 1, matching_dims = norms.rank == 1 && norms.size[0] == 1;
+  if (kept_dims != norms.rank)
     return log_error("VELT %s: Error non-axis dimensions of input tensor (%zu) and output tensor (%zu) must match",
-                    function, kept, norms.rank);
-  if (known != kept)
+                    function, kept_dims, norms.rank);
+  if (matching_dims != kept_dims)
     return log_error("VELT %s: Error non-axis sizes of input tensor and output tensor must match", function);
   result.rank = full.rank;
   std::copy_n(full.size, full.rank, result.size);
@@ -141,21 +146,22 @@ bool spread_norms(const char* function, view& norms, const view& full, uint32_t 
   return true;
 }
 
-// A tensor and the norms over some of its dimensions, walked together.
-struct tensor_norms {
-  view full, norms;
+// A tensor, and its norms over some dimensions.
+struct tensor_with_norms {
+  view tensor, norms;
   axis_plan<2> plan;
 
-  // `function` begins the messages.
-  bool load(const char* function, const VELTNDArrayDescriptor& of, const VELTNDArrayDescriptor& given, int norm_type,
-            uint32_t axes) {
-    if (!of.data || !given.data) return refuse_missing(function);
+  // `function` is the prefix of the messages.
+  bool load(const char* function, const VELTNDArrayDescriptor& tensor_descriptor,
+            const VELTNDArrayDescriptor& norms_descriptor, int norm_type, uint32_t axes) {
+    if (!tensor_descriptor.data || !norms_descriptor.data) return log_missing_data(function);
     if (norm_type != VELTL2Norm) return log_error("VELT %s: Error only supports VELTL2Norm", function);
-    if (ndarray_to_canonical(of, full) != 0 || ndarray_to_canonical(given, norms) != 0) return false;
-    if (full.data_type != VELTDataTypeFloat32 || norms.data_type != VELTDataTypeFloat32)
+    if (ndarray_to_canonical(tensor_descriptor, tensor) != 0 || ndarray_to_canonical(norms_descriptor, norms) != 0)
+      return false;
+    if (tensor.data_type != VELTDataTypeFloat32 || norms.data_type != VELTDataTypeFloat32)
       return log_error("VELT %s: Error only supports fp32", function);
-    if (!spread_norms(function, norms, full, axes)) return false;
-    plan = plan_axes<2>({full, norms}, axes, fastest_of(full));
+    if (!broadcast_norms(function, norms, tensor, axes)) return false;
+    plan = plan_axes<2>({tensor, norms}, axes, find_fastest(tensor));
     plan.take_rows();
     return true;
   }
@@ -168,8 +174,8 @@ int clip_by_value(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor
   if (!t.load("ClipByValue", dest, src)) return -1;
   const auto clamp = for_this_processor(optimizer_table).clamp;
   const axis_plan<2> plan = t.plan(~0u);
-  for_each_run(plan.members, all_runs(plan.members), [&](const auto& offset, size_t run) {
-    clamp(result_at(t.dest, offset[1]), at(t.src, offset[0]), run, low, high);
+  for_each_run(plan.members, all_runs(plan.members), [&](const auto& offset, size_t run_length) {
+    clamp(result_ptr(t.dest, offset[1]), source_ptr(t.src, offset[0]), run_length, low, high);
   });
   return 0;
 }
@@ -177,12 +183,12 @@ int clip_by_value(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor
 int clip_by_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, uint32_t axes, float max_norm) {
   tensor_pair t;
   if (!t.load("ClipByNorm", dest, src)) return -1;
-  const axis_plan<2> plan = t.plan(selected(axes));
-  each_groups(plan, [&](const auto& place, size_t count) {
-    float factors[most_neighbours];
-    find_norms(plan, at(t.src, place[0]), count, factors);
-    for (size_t i = 0; i < count; ++i) factors[i] = factor_for(max_norm, factors[i]);
-    scale_groups(plan, result_at(t.dest, place[0]), at(t.src, place[0]), count, factors);
+  const axis_plan<2> plan = t.plan(axes_or_all(axes));
+  for_each_adjacent_groups(plan, [&](const auto& offsets, size_t count) {
+    float factors[max_adjacent_groups];
+    compute_norms(plan, source_ptr(t.src, offsets[0]), count, factors);
+    for (size_t i = 0; i < count; ++i) factors[i] = clip_factor(max_norm, factors[i]);
+    scale_groups(plan, result_ptr(t.dest, offsets[0]), source_ptr(t.src, offsets[0]), count, factors);
   });
   return 0;
 }
@@ -190,19 +196,21 @@ int clip_by_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
 int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescriptor** src, size_t count, float max_norm,
                         float global_norm) {
   for (size_t i = 0; i < count; ++i) {
-    const VELTNDArrayDescriptor &to = *dest[i], &from = *src[i];
-    const size_t rank = listed_rank(from.layout);
-    if (rank != listed_rank(to.layout))
-      return refuse_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have a different number of dimensions.\n", i);
-    if (!from.data || !to.data) return refuse_pair("VELT ClipByGlobalNorm: src[%zu] or dest[%zu] has no data.\n", i);
-    if (from.data_type != VELTDataTypeFloat32 || to.data_type != VELTDataTypeFloat32)
-      return refuse_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] must contain fp32 data.", i);
-    if (!std::equal(from.size, from.size + rank, to.size) || !std::equal(from.stride, from.stride + rank, to.stride))
-      return refuse_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have different sizes or strides.\n", i);
-    if (view seen; ndarray_to_canonical(from, seen) != 0) return -1;
+    const VELTNDArrayDescriptor &dest_descriptor = *dest[i], &src_descriptor = *src[i];
+    const size_t rank = listed_rank(src_descriptor.layout);
+    if (rank != listed_rank(dest_descriptor.layout))
+      return reject_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have a different number of dimensions.\n", i);
+    if (!src_descriptor.data || !dest_descriptor.data)
+      return reject_pair("VELT ClipByGlobalNorm: src[%zu] or dest[%zu] has no data.\n", i);
+    if (src_descriptor.data_type != VELTDataTypeFloat32 || dest_descriptor.data_type != VELTDataTypeFloat32)
+      return reject_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] must contain fp32 data.", i);
+    if (!std::equal(src_descriptor.size, src_descriptor.size + rank, dest_descriptor.size) ||
+        !std::equal(src_descriptor.stride, src_descriptor.stride + rank, dest_descriptor.stride))
+      return reject_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have different sizes or strides.\n", i);
+    if (view unused_view; ndarray_to_canonical(src_descriptor, unused_view) != 0) return -1;
   }
-  // Both are walked by the strides of the source.
-  const auto pair_at = [&](size_t i) {
+  // Both tensors have the strides of the source.
+  const auto load_pair = [&](size_t i) {
     tensor_pair t;
     ndarray_to_canonical(*src[i], t.src);
     t.dest = t.src;
@@ -213,46 +221,47 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
   if (norm == 0) {
     double sum = 0;
     for (size_t i = 0; i < count; ++i) {
-      const tensor_pair t = pair_at(i);
-      group_sums of_all;
-      sum_squares(t.plan(~0u), at(t.src, 0), 1, of_all);
-      sum += of_all[0];
+      const tensor_pair t = load_pair(i);
+      group_sums sums;
+      sum_group_squares(t.plan(~0u), source_ptr(t.src, 0), 1, sums);
+      sum += sums[0];
     }
     norm = static_cast<float>(std::sqrt(sum));
   }
   for (size_t i = 0; i < count; ++i) {
-    const tensor_pair t = pair_at(i);
-    const float factor = factor_for(max_norm, norm);
-    scale_groups(t.plan(~0u), result_at(t.dest, 0), at(t.src, 0), 1, &factor);
+    const tensor_pair t = load_pair(i);
+    const float factor = clip_factor(max_norm, norm);
+    scale_groups(t.plan(~0u), result_ptr(t.dest, 0), source_ptr(t.src, 0), 1, &factor);
   }
   return 0;
 }
 
 int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, int norm_type, uint32_t axes) {
-  tensor_norms t;
-  if (!t.load("ComputeNorm", src, dest, norm_type, selected(axes))) return -1;
-  each_groups(t.plan, [&, &plan = t.plan](const auto& place, size_t count) {
-    float found[most_neighbours];
-    find_norms(plan, at(t.full, place[0]), count, found);
-    float* to = result_at(t.norms, place[1]);
-    for (size_t i = 0; i < count; ++i, to += group_step(plan, 1)) *to = found[i];
+  tensor_with_norms t;
+  if (!t.load("ComputeNorm", src, dest, norm_type, axes_or_all(axes))) return -1;
+  for_each_adjacent_groups(t.plan, [&, &plan = t.plan](const auto& offsets, size_t count) {
+    float values[max_adjacent_groups];
+    compute_norms(plan, source_ptr(t.tensor, offsets[0]), count, values);
+    float* norm = result_ptr(t.norms, offsets[1]);
+    for (size_t i = 0; i < count; ++i, norm += group_stride(plan, 1)) *norm = values[i];
   });
   return 0;
 }
 
-// x * g / n for each element x, g being the gradient of its norm n. A norm of 0 has no slope.
+// The gradient is x * g / n for each element x, where n is the norm and g its gradient. If the norm is 0, the gradient
+// is 0.
 int compute_norm_backward(const void* in, const VELTNDArrayDescriptor& in_delta, const void* out,
                           const VELTNDArrayDescriptor& out_delta, int norm_type, uint32_t axes) {
-  tensor_norms t;
-  if (!t.load("ComputeNorm Backward", in_delta, out_delta, norm_type, selected(axes))) return -1;
-  each_groups(t.plan, [&, &plan = t.plan](const auto& place, size_t count) {
-    float factors[most_neighbours];
+  tensor_with_norms t;
+  if (!t.load("ComputeNorm Backward", in_delta, out_delta, norm_type, axes_or_all(axes))) return -1;
+  for_each_adjacent_groups(t.plan, [&, &plan = t.plan](const auto& offsets, size_t count) {
+    float factors[max_adjacent_groups];
     for (size_t i = 0; i < count; ++i) {
-      const ptrdiff_t of_norm = place[1] + static_cast<ptrdiff_t>(i) * group_step(plan, 1);
-      const float norm = static_cast<const float*>(out)[of_norm];
-      factors[i] = norm == 0 ? 0 : *at(t.norms, of_norm) / norm;
+      const ptrdiff_t norm_offset = offsets[1] + static_cast<ptrdiff_t>(i) * group_stride(plan, 1);
+      const float norm = static_cast<const float*>(out)[norm_offset];
+      factors[i] = norm == 0 ? 0 : *source_ptr(t.norms, norm_offset) / norm;
     }
-    scale_groups(plan, result_at(t.full, place[0]), static_cast<const float*>(in) + place[0], count, factors,
+    scale_groups(plan, result_ptr(t.tensor, offsets[0]), static_cast<const float*>(in) + offsets[0], count, factors,
                  in_delta.flags & VELTNDArrayFlagBackpropAccumulate);
   });
   return 0;

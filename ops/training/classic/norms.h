@@ -1,4 +1,5 @@
-// Bounds and norms of fp32 tensors. 0; -1, with a message and nothing written, for tensors that don't fit.
+// Norms of fp32 tensors, and functions that clip values or norms. They return 0, or -1 after a message if the tensors
+// don't match. Then nothing is written.
 #pragma once
 
 #include <velt/training.h>

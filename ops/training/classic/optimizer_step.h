@@ -4,7 +4,8 @@
 
 namespace velt {
 
-// The body of VELTOptimizerStep. A refused parameter stops the call: those before it are updated, it is not.
+// Implements VELTOptimizerStep. If a parameter is invalid, the call stops there: the parameters before it have been
+// updated.
 int optimizer_step(uint32_t function, const void* fields, size_t count, VELTNDArrayDescriptor** parameters,
                    const VELTNDArrayDescriptor** gradients, VELTNDArrayDescriptor** accumulators);
 

@@ -1,5 +1,5 @@
-// The loss of a detector: a grid of cells, each with a box for every anchor. A box holds x, y, width, height, whether
-// there is an object, and its classes.
+// The YOLO loss for object detectors. The output is a grid of cells. Each cell has a box for every anchor, with x, y,
+// width, height, objectness, and a logit for each class.
 #include "foundation/precise_sums.h"
 #include "kernels/training/losses.h"
 #include "ops/training/classic/loss_filter.h"
@@ -17,8 +17,8 @@ float sigmoid(float x) {
   return e / (e + 1);
 }
 float binary_cross_entropy(float x, float target) {
-  const float e = std::exp(-std::abs(x)), rest = e < 0x1p-10f ? e - 0.5f * e * e : std::log(1 + e);
-  return std::max(x, 0.0f) - x * target + rest;
+  const float e = std::exp(-std::abs(x)), log_term = e < 0x1p-10f ? e - 0.5f * e * e : std::log(1 + e);
+  return std::max(x, 0.0f) - x * target + log_term;
 }
 
 struct box {
@@ -26,24 +26,25 @@ struct box {
   float area() const { return width * height; }
 };
 
-// What two boxes share of what they cover together.
-float overlap(const box& a, const box& b) {
-  const auto side = [](float a, float wide_a, float b, float wide_b) {
-    return std::max(0.0f, std::min(a + wide_a / 2, b + wide_b / 2) - std::max(a - wide_a / 2, b - wide_b / 2));
+// Returns the area that two boxes share, divided by the area that they cover together (IoU).
+float intersection_over_union(const box& a, const box& b) {
+  const auto intersect_sides = [](float a, float size_a, float b, float size_b) {
+    return std::max(0.0f, std::min(a + size_a / 2, b + size_b / 2) - std::max(a - size_a / 2, b - size_b / 2));
   };
-  const float both = side(a.x, a.width, b.x, b.width) * side(a.y, a.height, b.y, b.height);
-  return both / (a.area() + b.area() - both);
+  const float intersection =
+      intersect_sides(a.x, a.width, b.x, b.width) * intersect_sides(a.y, a.height, b.y, b.height);
+  return intersection / (a.area() + b.area() - intersection);
 }
 
-// What is known of an anchor in a cell with an object.
+// How an anchor matches the object in a cell.
 struct anchor_state {
   box predicted{};
-  float target_width = 0, target_height = 0;   // logarithms of factors
-  float fit = 0;                               // of the anchor's shape to the object's
-  bool responsible = false, no_object = false;
+  float target_width = 0, target_height = 0;   // logarithms of the factors between anchor and object
+  float shape_iou = 0;                         // IoU of the anchor's and the object's shapes
+  bool is_responsible = false, is_background = false;
 };
 
-// What the loss adds up over all boxes.
+// The partial sums of the loss, over all boxes.
 enum : size_t { centre_sum, size_sum, class_sum, object_sum, no_object_sum, sum_count };
 
 class yolo_loss {
@@ -56,68 +57,72 @@ class yolo_loss {
         scratch_(scratch),
         anchors_(layer.num_anchors) {}
 
-  // Forms the sums of all cells: add(range) adds those with these numbers.
-  template <class F> void add_cells(size_t count, F&& add) { accumulate_sums(sums_, sum_count, count, add); }
+  // Adds the losses of all cells to `sums_`. add_range(range) adds those of a range of cells.
+  template <class F> void add_cells(size_t count, F&& add_range) {
+    accumulate_sums(sums_, sum_count, count, add_range);
+  }
 
   void add_cell(const float* in, const float* labels, float* gradient) {
     const bool has_object = labels[4] == 1;
-    if (has_object) look_at_anchors(in, {labels[0], labels[1], labels[2], labels[3]});
+    if (has_object) match_anchors(in, {labels[0], labels[1], labels[2], labels[3]});
     for (size_t a = 0; a < anchors_.size(); ++a) {
-      const size_t at = a * layer_.anchor_box_size;
-      float* const to = gradient ? gradient + at : nullptr;
-      const bool responsible = has_object && anchors_[a].responsible;
-      if (responsible) add_box(anchors_[a], in + at, labels, labels + at, to);
-      add_objectness(has_object ? &anchors_[a] : nullptr, in[at + 4], labels[at + 4], to);
+      const size_t offset = a * layer_.anchor_box_size;
+      float* const box_gradient = gradient ? gradient + offset : nullptr;
+      const bool is_responsible = has_object && anchors_[a].is_responsible;
+      if (is_responsible) add_box(anchors_[a], in + offset, labels, labels + offset, box_gradient);
+      add_objectness(has_object ? &anchors_[a] : nullptr, in[offset + 4], labels[offset + 4], box_gradient);
     }
   }
 
   float loss() const {
     const auto cells = static_cast<float>(cells_);
-    return box_factor(layer_.scale_xy) * sums_[centre_sum] + box_factor(layer_.scale_wh) / 2 * sums_[size_sum] +
+    return mean_box_factor(layer_.scale_xy) * sums_[centre_sum] +
+           mean_box_factor(layer_.scale_wh) / 2 * sums_[size_sum] +
            (layer_.scale_object * sums_[object_sum] + layer_.scale_no_object * sums_[no_object_sum]) / cells +
-           box_factor(layer_.scale_classification) * sums_[class_sum];
+           mean_box_factor(layer_.scale_classification) * sums_[class_sum];
   }
 
-  // The gradients of boxes and classes are divided by how many boxes there were: known at the end only.
+  // Divides the gradients of boxes and classes by the number of responsible boxes, which is only known after the last
+  // cell.
   void scale_cell(const float* labels, float* gradient) const {
     if (!(labels[4] > 0)) return;
     for (size_t a = 0; a < anchors_.size(); ++a, gradient += layer_.anchor_box_size)
       for (size_t i = 0; i < layer_.anchor_box_size; ++i)
         if (i != 4)
-          gradient[i] *= i < 2   ? box_factor(layer_.scale_xy)
-                         : i < 4 ? box_factor(layer_.scale_wh) / 2
-                                 : box_factor(layer_.scale_classification);
+          gradient[i] *= i < 2   ? mean_box_factor(layer_.scale_xy)
+                         : i < 4 ? mean_box_factor(layer_.scale_wh) / 2
+                                 : mean_box_factor(layer_.scale_classification);
   }
 
  private:
-  float box_factor(float scale) const {
-    return responsible_ == 0 ? 0 : scale / static_cast<float>(responsible_);
+  float mean_box_factor(float scale) const {
+    return responsible_count_ == 0 ? 0 : scale / static_cast<float>(responsible_count_);
   }
 
-  void look_at_anchors(const float* in, const box& object) {
+  void match_anchors(const float* in, const box& object) {
     for (size_t a = 0; a < anchors_.size(); ++a, in += layer_.anchor_box_size) {
       const float width = layer_.anchors[2 * a], height = layer_.anchors[2 * a + 1];
       anchor_state& anchor = anchors_[a];
       anchor.predicted = {sigmoid(in[0]), sigmoid(in[1]), width * std::exp(in[2]), height * std::exp(in[3])};
       anchor.target_width = std::log(object.width / width + 1e-5f);
       anchor.target_height = std::log(object.height / height + 1e-5f);
-      anchor.fit = overlap({0, 0, width, height}, {0, 0, object.width, object.height});
-      anchor.responsible = anchor.fit > layer_.object_minimum_iou;
-      anchor.no_object = layer_.no_object_maximum_iou > anchor.fit;
+      anchor.shape_iou = intersection_over_union({0, 0, width, height}, {0, 0, object.width, object.height});
+      anchor.is_responsible = anchor.shape_iou > layer_.object_minimum_iou;
+      anchor.is_background = layer_.no_object_maximum_iou > anchor.shape_iou;
     }
-    const auto by_fit = [](const anchor_state& a, const anchor_state& b) { return a.fit < b.fit; };
-    const anchor_state& best = *std::ranges::max_element(anchors_, by_fit);
-    if (!best.responsible) {
-      const float fit = best.fit;
-      for (anchor_state& each : anchors_)
-        if (each.fit == fit) each.responsible = true, each.no_object = false;
+    const auto has_lower_iou = [](const anchor_state& a, const anchor_state& b) { return a.shape_iou < b.shape_iou; };
+    const anchor_state& best = *std::ranges::max_element(anchors_, has_lower_iou);
+    if (!best.is_responsible) {
+      const float best_iou = best.shape_iou;
+      for (anchor_state& anchor : anchors_)
+        if (anchor.shape_iou == best_iou) anchor.is_responsible = true, anchor.is_background = false;
     }
-    responsible_ += static_cast<size_t>(std::ranges::count_if(anchors_, &anchor_state::responsible));
+    responsible_count_ += static_cast<size_t>(std::ranges::count_if(anchors_, &anchor_state::is_responsible));
     object_ = object;
   }
 
-  void add_box(const anchor_state& anchor, const float* in, const float* cell, const float* labels, float* gradient) {
-    const float x = anchor.predicted.x, y = anchor.predicted.y, dx = x - cell[0], dy = y - cell[1],
+  void add_box(const anchor_state& anchor, const float* in, const float* object, const float* labels, float* gradient) {
+    const float x = anchor.predicted.x, y = anchor.predicted.y, dx = x - object[0], dy = y - object[1],
                 dw = in[2] - anchor.target_width, dh = in[3] - anchor.target_height;
     sums_[centre_sum] += dx * dx + dy * dy;
     sums_[size_sum] += huber(dw) + huber(dh);
@@ -127,12 +132,12 @@ class yolo_loss {
       gradient[2] = std::clamp(dw, -threshold_, threshold_);
       gradient[3] = std::clamp(dh, -threshold_, threshold_);
     }
-    const loss_item box_classes = {.classes = layer_.anchor_box_size - 5,
-                                   .positions = 1,
+    const loss_item box_classes = {.class_count = layer_.anchor_box_size - 5,
+                                   .position_count = 1,
                                    .x = in + 5,
                                    .labels = labels + 5,
                                    .weights = nullptr,
-                                   .one_weight = true,
+                                   .has_single_weight = true,
                                    .gradient = gradient ? gradient + 5 : nullptr,
                                    .scratch = scratch_};
     sums_[class_sum] += softmax_(box_classes, {0, 1});
@@ -143,12 +148,13 @@ class yolo_loss {
     return size <= threshold_ ? 0.5f * d * d : threshold_ * (size - 0.5f * threshold_);
   }
 
-  // `anchor` is null in a cell without an object: there every box counts as empty, and its label is the target.
+  // `anchor` is null if there is no object in the cell. Then all boxes belong to the background, and the label is the
+  // target.
   void add_objectness(const anchor_state* anchor, float x, float label, float* gradient) {
-    float target = label == 1 && layer_.rescore && anchor ? overlap(anchor->predicted, object_) : label;
-    if (anchor && target > 0 && anchor->no_object) target = 0;
-    const bool has_object = anchor && anchor->responsible;
-    if (anchor && !has_object && !anchor->no_object) return;
+    float target = label == 1 && layer_.rescore && anchor ? intersection_over_union(anchor->predicted, object_) : label;
+    if (anchor && target > 0 && anchor->is_background) target = 0;
+    const bool has_object = anchor && anchor->is_responsible;
+    if (anchor && !has_object && !anchor->is_background) return;
     sums_[has_object ? object_sum : no_object_sum] += binary_cross_entropy(x, target);
     if (gradient)
       gradient[4] = (sigmoid(x) - target) * (has_object ? layer_.scale_object : layer_.scale_no_object) /
@@ -157,65 +163,71 @@ class yolo_loss {
 
   const loss_layer_parameters& layer_;
   const size_t cells_;
-  const float threshold_;                      // of Huber's loss for sizes
+  const float threshold_;                      // of the Huber loss for widths and heights
   const loss_kernel softmax_;
   float* const scratch_;
   std::vector<anchor_state> anchors_;
   box object_{};
   float sums_[sum_count];
-  size_t responsible_ = 0;                     // boxes that learn an object's
+  size_t responsible_count_ = 0;               // number of boxes that are trained to predict an object
 };
 
-int compute(const loss_filter& filter, const loss_call& call, float* gradient, float* scratch) {
+int compute_batch(const loss_filter& filter, const loss_call& call, float* gradient, float* scratch) {
   const loss_layer_parameters& layer = filter.layer;
-  const size_t cell = layer.num_anchors * layer.anchor_box_size, width = layer.i_desc.size[0],
-               cells = width / cell;
-  const auto each_cell = [&](range some, auto&& f) {
-    size_t b = some.begin / cells, at = some.begin % cells * cell;
-    for (size_t i = some.begin; i < some.end; ++i) {
-      f(static_cast<const float*>(call.in) + b * call.in_stride + at,
-        static_cast<const float*>(call.labels) + b * call.labels_stride + at,
-        gradient ? gradient + b * call.in_delta_stride + at : nullptr);
-      if ((at += cell) == width) at = 0, ++b;
+  const size_t cell_elements = layer.num_anchors * layer.anchor_box_size, width = layer.i_desc.size[0],
+               cells = width / cell_elements;
+  const auto for_each_cell = [&](range cell_range, auto&& f) {
+    size_t b = cell_range.begin / cells, offset = cell_range.begin % cells * cell_elements;
+    for (size_t i = cell_range.begin; i < cell_range.end; ++i) {
+      f(static_cast<const float*>(call.in) + b * call.in_stride + offset,
+        static_cast<const float*>(call.labels) + b * call.labels_stride + offset,
+        gradient ? gradient + b * call.in_delta_stride + offset : nullptr);
+      if ((offset += cell_elements) == width) offset = 0, ++b;
     }
   };
   if (gradient)
     for (size_t b = 0; b < call.batch_size; ++b) std::fill_n(gradient + b * call.in_delta_stride, width, 0.0f);
   yolo_loss loss(layer, scratch);
-  const range all{0, call.batch_size * cells};
-  loss.add_cells(all.end, [&](range some) {
-    each_cell(some, [&](const float* in, const float* labels, float* to) { loss.add_cell(in, labels, to); });
+  const range all_cells{0, call.batch_size * cells};
+  loss.add_cells(all_cells.end, [&](range cell_range) {
+    for_each_cell(cell_range, [&](const float* in, const float* labels, float* cell_gradient) {
+      loss.add_cell(in, labels, cell_gradient);
+    });
   });
   *static_cast<float*>(call.out) = loss.loss();
-  if (gradient) each_cell(all, [&](const float*, const float* labels, float* to) { loss.scale_cell(labels, to); });
+  if (gradient)
+    for_each_cell(all_cells, [&](const float*, const float* labels, float* cell_gradient) {
+      loss.scale_cell(labels, cell_gradient);
+    });
   return 0;
 }
 
 }  // namespace
 
-int compute_yolo_loss(const loss_filter& filter, const loss_call& given) {
+int compute_yolo_loss(const loss_filter& filter, const loss_call& original_call) {
   const loss_layer_parameters& layer = filter.layer;
   if (layer.reduction != VELTLossReductionSum)
     return refuse_with_errno("VELT Yolo loss: Error yolo reduction type must be VELTLossReductionSum");
-  const size_t width = layer.i_desc.size[0], classes = layer.anchor_box_size - 5;
-  const call_memory scratch(filter.parameters, loss_scratch(VELTLossFunctionSoftmaxCrossEntropy, classes, 1),
+  const size_t width = layer.i_desc.size[0], class_count = layer.anchor_box_size - 5;
+  const call_memory scratch(filter.parameters, loss_scratch_size(VELTLossFunctionSoftmaxCrossEntropy, class_count, 1),
                             sizeof(float));
   if (!scratch.data) return refuse_with_errno("VELT Yolo loss: malloc failed");
-  auto* const to = given.in_delta ? static_cast<float*>(given.in_delta->data) : nullptr;
-  const bool adds = accumulates(given.in_delta);
-  if (!adds && to != given.in && to != given.labels)
-    return compute(filter, given, to, static_cast<float*>(scratch.data));
-  // What is there must not be scaled with the new gradient, nor cleared before it is read.
-  loss_call call = given;
+  auto* const in_delta = original_call.in_delta ? static_cast<float*>(original_call.in_delta->data) : nullptr;
+  const bool is_accumulated = accumulates(original_call.in_delta);
+  if (!is_accumulated && in_delta != original_call.in && in_delta != original_call.labels)
+    return compute_batch(filter, original_call, in_delta, static_cast<float*>(scratch.data));
+  // The gradient is computed in a separate buffer if it is accumulated, since the old values must not be scaled, and if
+  // it replaces an input, which must be read before.
+  loss_call call = original_call;
   call.in_delta_stride = width;
   const call_memory memory(filter.parameters, checked_mul(call.batch_size, width), sizeof(float));
   if (!memory.data) return refuse_with_errno("VELT Yolo loss: alloc failed");
   auto* const gradient = static_cast<float*>(memory.data);
-  if (const int failure = compute(filter, call, gradient, static_cast<float*>(scratch.data))) return failure;
+  if (const int failure = compute_batch(filter, call, gradient, static_cast<float*>(scratch.data))) return failure;
   for (size_t b = 0; b < call.batch_size; ++b)
     for (size_t i = 0; i < width; ++i) {
-      float& delta = to[b * given.in_delta_stride + i];
-      delta = adds ? delta + gradient[b * width + i] : gradient[b * width + i];
+      float& delta = in_delta[b * original_call.in_delta_stride + i];
+      delta = is_accumulated ? delta + gradient[b * width + i] : gradient[b * width + i];
     }
   return 0;
 }

@@ -1,4 +1,4 @@
-// With the dump switch on and somebody listening to marks: this program turns both on before the library looks.
+// Tests with dumps and trace marks enabled. The program enables both before the library reads the switches.
 #include "filters/trace/traced_call.h"
 #include "ops/data_movement/classic/copy_filter.h"
 #include "tests/support/descriptors.h"
@@ -21,16 +21,16 @@ namespace {
 
 std::vector<std::string> marks;
 
-[[maybe_unused]] const bool switched_on = [] {
+[[maybe_unused]] const bool are_switches_set = [] {
   setenv("SOLVANE_EA2CA13D378A", "1", 1);
-  test::look_at_marks([](const test::Mark& mark) {
+  test::set_mark_listener([](const test::Mark& mark) {
     marks.push_back((mark.kind == platform::mark_kind::begin ? "begin " : "end ") + std::string(mark.name) + ": " +
                     std::string(mark.text));
   });
   return true;
 }();
 
-VELTNDArrayDescriptor tensor(size_t a, size_t b, const float* data = nullptr) {
+VELTNDArrayDescriptor make_descriptor(size_t a, size_t b, const float* data = nullptr) {
   VELTNDArrayDescriptor d = test::describe(VELTDataTypeFloat32, data);
   d.layout = b ? VELTDataLayoutRowMajorMatrix : VELTDataLayoutVector;
   d.size[0] = a;
@@ -49,7 +49,7 @@ class Trace : public ::testing::Test {
     VELTFilterDestroy(filter);
     unsetenv("SOLVANE_965A44538097E");
   }
-  // The one line that a call writes, and its marks.
+  // Checks the line that a call logs, and its trace marks.
   template <class F>
   void expect(F&& call, const std::string& line, const std::vector<std::string>& expected_marks) {
     log.take();
@@ -63,14 +63,15 @@ class Trace : public ::testing::Test {
 };
 
 TEST_F(Trace, FullyConnected) {
-  fully_connected_layer_parameters layer{tensor(3, 0, x), tensor(3, 2, memory + 16), tensor(2, 0, y), {}, {}};
+  fully_connected_layer_parameters layer{
+      make_descriptor(3, 0, x), make_descriptor(3, 2, memory + 16), make_descriptor(2, 0, y), {}, {}};
   const filter_parameters parameters = {VELTFlagsUseClientPtr, 2, nullptr, nullptr};
   filter = VELTFilterCreateLayerFullyConnected(&layer, &parameters);
   expect([&] { VELTFilterApplyBatch(filter, 2, x, 3, y, 2); },
          "VELT FULLY CONNECTED PARAMETERS: -I 3 -O 2 -ID fp32 -OD fp32 -WD fp32 -WO 64 -B 2 -IS 3 -OS 2 -nt 2 "
          "-clientptr=on",
          {"begin Filter: FullyConnected FWD", "end Filter: "});
-  const VELTNDArrayDescriptor delta = tensor(2, 0, y), x_delta = tensor(3, 0, memory);
+  const VELTNDArrayDescriptor delta = make_descriptor(2, 0, y), x_delta = make_descriptor(3, 0, memory);
   expect([&] { VELTFilterApplyBackwardBatch(filter, 1, x, 0, &x_delta, 0, y, 0, &delta, 0, nullptr, nullptr); },
          "VELT FULLY CONNECTED PARAMETERS: -I 3 -O 2 -ID fp32 -OD fp32 -WD fp32 -WO 64 -Idelta -nt 2 -clientptr=on",
          {"begin Filter: FullyConnected BWD", "end Filter: "});
@@ -85,7 +86,8 @@ TEST_F(Trace, FullyConnected) {
 }
 
 TEST_F(Trace, ContractionsAndTheirIntervalsCloseWhenTheyAreRefused) {
-  const tensor_contraction_layer_parameters layer{"a_ij, b_jk -> c_ik", 1, 0, tensor(2, 3), tensor(4, 2), tensor(4, 3)};
+  const tensor_contraction_layer_parameters layer{
+      "a_ij, b_jk -> c_ik", 1, 0, make_descriptor(2, 3), make_descriptor(4, 2), make_descriptor(4, 3)};
   filter = VELTFilterCreateLayerTensorContraction(&layer, nullptr);
   const std::string line = "VELT CONTRACTION -op a_ij, b_jk -> c_ik Indexing: ";
   VELTFilterApply(filter, x, y);
@@ -101,7 +103,7 @@ TEST_F(Trace, ContractionsAndTheirIntervalsCloseWhenTheyAreRefused) {
 }
 
 TEST_F(Trace, Copysum) {
-  const VELTNDArrayDescriptor a = tensor(3, 0);
+  const VELTNDArrayDescriptor a = make_descriptor(3, 0);
   filter = create_copysum_filter("copy", "x", "i", "y", "i", &a, 1, 0, &a, nullptr);
   VELTFilterApply(filter, x, x);
   EXPECT_THAT(log.take(),
@@ -111,7 +113,7 @@ TEST_F(Trace, Copysum) {
 }
 
 TEST_F(Trace, Arithmetic) {
-  VELTNDArrayDescriptor column = tensor(2, 1), matrix = tensor(2, 3);
+  VELTNDArrayDescriptor column = make_descriptor(2, 1), matrix = make_descriptor(2, 3);
   column.layout = matrix.layout = VELTDataLayout2DLastMajor;
   const arithmetic_binary_fields fields{matrix, VELTSample, column, VELTConstant, matrix, VELTSample};
   const arithmetic_layer_parameters layer{VELTArithmeticMul, &fields, {VELTActivationFunctionReLU, 0, 0, {}}};
@@ -129,30 +131,30 @@ TEST_F(Trace, Arithmetic) {
   EXPECT_EQ(log.take(), "VELT Log Filter: invalid one input filter id 24VELT Apply: invalid filter");
 }
 
-VELTNDArrayDescriptor image(VELTDataLayout layout, std::initializer_list<size_t> sizes) {
-  VELTNDArrayDescriptor d = tensor(0, 0, x);
+VELTNDArrayDescriptor make_image(VELTDataLayout layout, std::initializer_list<size_t> sizes) {
+  VELTNDArrayDescriptor d = make_descriptor(0, 0, x);
   d.layout = layout;
   std::ranges::copy(sizes, d.size);
   return d;
 }
 
 TEST_F(Trace, LayersOfImages) {
-  const auto plane = [](size_t w, size_t h, size_t c) { return image(VELTDataLayoutImageCHW, {w, h, c}); };
+  const auto make_plane = [](size_t w, size_t h, size_t c) { return make_image(VELTDataLayoutImageCHW, {w, h, c}); };
   conv_layer_parameters conv{};
-  conv.i_desc = plane(6, 5, 2);
-  conv.w_desc = image(VELTDataLayoutConvolutionWeightsOIHW, {3, 2, 2, 1});
-  conv.o_desc = plane(3, 4, 1);
+  conv.i_desc = make_plane(6, 5, 2);
+  conv.w_desc = make_image(VELTDataLayoutConvolutionWeightsOIHW, {3, 2, 2, 1});
+  conv.o_desc = make_plane(3, 4, 1);
   conv.x_stride = 2;
   conv.pad[1] = 1;
   conv.activation.function = VELTActivationFunctionReLU;
   pooling_layer_parameters pool{};
-  pool.i_desc = plane(6, 5, 2);
-  pool.o_desc = plane(3, 5, 2);
+  pool.i_desc = make_plane(6, 5, 2);
+  pool.o_desc = make_plane(3, 5, 2);
   pool.pooling_function = VELTPoolingFunctionAvgE;
   pool.kernel_width = pool.stride_x = 2;
   pool.kernel_height = 1;
-  padding_layer_parameters padding{plane(2, 3, 1), plane(5, 3, 1), {{1, 2}}, VELTPaddingModeConstant, 0};
-  const struct { VELTFilter filter; std::string line, mark; } rows[] = {
+  padding_layer_parameters padding{make_plane(2, 3, 1), make_plane(5, 3, 1), {{1, 2}}, VELTPaddingModeConstant, 0};
+  const struct { VELTFilter filter; std::string line, mark; } cases[] = {
       {VELTFilterCreateLayerConvolution(&conv, nullptr),
        "VELT FUSED PADDING/CONVOLUTION "
        "VELT CONVOLUTION VERS2: -one_line -I 6 5 2 -O 3 4 1 -K 3 2 -PA 0 1 0 0 -S 2 1 -A 1 -ID fp32 -OD fp32 "
@@ -165,9 +167,9 @@ TEST_F(Trace, LayersOfImages) {
       {VELTFilterCreateLayerPadding(&padding, nullptr), "VELT PADDING ",
        "Padding FWD BS:1 M:0 I: 2 3 1 0 P: [1 2] [0 0] [0 0] [0 0]"}};
   setenv("SOLVANE_965A44538097E", "", 1);
-  for (const auto& row : rows) {
-    filter = row.filter;
-    expect([&] { VELTFilterApply(filter, x, y); }, row.line, {"begin Filter: " + row.mark, "end Filter: "});
+  for (const auto& test_case : cases) {
+    filter = test_case.filter;
+    expect([&] { VELTFilterApply(filter, x, y); }, test_case.line, {"begin Filter: " + test_case.mark, "end Filter: "});
     VELTFilterDestroy(std::exchange(filter, nullptr));
   }
 }
@@ -175,12 +177,12 @@ TEST_F(Trace, LayersOfImages) {
 TEST_F(Trace, ConvolutionsTellTheirEngines) {
   constexpr VELTFlags low_memory = 1 << 18 | VELTFlagsUseClientPtr;
   const struct {
-    const char* line;                    // up to the types
+    const char* line;                    // the beginning of the line, up to the types
     std::array<size_t, 3> in, out;
     size_t width, height, padding = 0, stride = 1, groups = 1;
     VELTFlags flags = 0;
     bool is_transposed = false;
-  } rows[] = {
+  } cases[] = {
       {"CONVOLUTION PARAMETERS: -one_line -I 6 5 2 -O 4 3 3 -K 3 3", {6, 5, 2}, {4, 3, 3}, 3, 3},
       {"CONVOLUTION PARAMETERS: -one_line -I 6 1 2 -O 4 1 3 -K 3 1", {1, 6, 2}, {1, 4, 3}, 1, 3},
       {"CONVOLUTION PARAMETERS: -one_line -I 8 5 1 -O 8 5 1 -K 3 3 -P 1 1", {8, 5, 1}, {8, 5, 1}, 3, 3, 1},
@@ -198,11 +200,11 @@ TEST_F(Trace, ConvolutionsTellTheirEngines) {
       {"VECTOR TRANSPOSED CONVOLUTION: -one_line -trans -I 3 1 2 -O 24 1 3 -K 8 1 -S 8 8",
        {3, 1, 2}, {24, 1, 3}, 8, 1, 0, 8, 1, 0, true}};
   std::vector<float> zeros(1 << 17), results(zeros.size());
-  for (const auto& [line, in, out, width, height, padding, stride, groups, flags, is_transposed] : rows) {
+  for (const auto& [line, in, out, width, height, padding, stride, groups, flags, is_transposed] : cases) {
     conv_layer_parameters layer{};
-    layer.i_desc = image(VELTDataLayoutImageCHW, {in[0], in[1], in[2]});
-    layer.o_desc = image(VELTDataLayoutImageCHW, {out[0], out[1], out[2]});
-    layer.w_desc = image(VELTDataLayoutConvolutionWeightsOIHW, {width, height, in[2] / groups, out[2]});
+    layer.i_desc = make_image(VELTDataLayoutImageCHW, {in[0], in[1], in[2]});
+    layer.o_desc = make_image(VELTDataLayoutImageCHW, {out[0], out[1], out[2]});
+    layer.w_desc = make_image(VELTDataLayoutConvolutionWeightsOIHW, {width, height, in[2] / groups, out[2]});
     layer.w_desc.data = zeros.data();
     layer.x_padding = layer.y_padding = padding, layer.x_stride = layer.y_stride = stride, layer.groups = groups;
     const filter_parameters parameters = {flags, 1, nullptr, nullptr};
@@ -231,7 +233,8 @@ TEST_F(Trace, ConvolutionsOfGraphsAndTheirGradients) {
 }
 
 TEST_F(Trace, DirectFunctions) {
-  const VELTNDArrayDescriptor a = tensor(2, 3, x), b = tensor(2, 2, memory), c = tensor(2, 3, y);
+  const VELTNDArrayDescriptor a = make_descriptor(2, 3, x), b = make_descriptor(2, 2, memory),
+                              c = make_descriptor(2, 3, y);
   const std::string matmul = "VELT BroadcastMatMul FWD C = 2.00 * A B^T -A  2 3 -B  2 2 -C  2 3";
   expect([&] { VELTMatMul(false, true, 2, &a, &b, &c, nullptr, nullptr); }, matmul,
          {"begin VELTDirectApply: Contraction DA ", "end VELTDirectApply: "});

@@ -17,11 +17,11 @@ std::string listing(const Subgraph& block) {
   return text;
 }
 
-// One vector after the other. Its inputs can be computed in place.
-class joining : public plain_op {
+// Concatenates vectors. Its inputs can be computed directly in the output.
+class join_op : public plain_op {
  public:
-  joining() : plain_op("join") {}
-  int alias_kind() const override { return into_output; }
+  join_op() : plain_op("join") {}
+  int alias_kind() const override { return inputs_in_output; }
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override {
     auto view = TensorView::make_view_of(*tensor, target);
     for (const auto& [name, input] : inputs()) {
@@ -30,17 +30,18 @@ class joining : public plain_op {
     }
     return view;
   }
-  void commit_alias(Tensor* tensor, Tensor*, TensorView*) override { placed_.insert(tensor); }
-  // What was placed needs no copy: the interpreter copies it onto itself.
+  void commit_alias(Tensor* tensor, Tensor*, TensorView*) override { committed_.insert(tensor); }
+  // The operation stays in the graph. For inputs that are views of the output, the interpreter copies elements onto
+  // themselves.
 
  private:
-  std::set<Tensor*> placed_;
+  std::set<Tensor*> committed_;
 };
 
-// The last elements of a vector, which can be a view of it.
-class taking : public plain_op {
+// Returns the last elements of a vector, possibly as a view of it.
+class take_op : public plain_op {
  public:
-  taking() : plain_op("take") {}
+  take_op() : plain_op("take") {}
   int alias_kind() const override { return view_of_input; }
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override {
     auto view = TensorView::make_view_of(*tensor, target);
@@ -50,11 +51,12 @@ class taking : public plain_op {
   void commit_alias(Tensor*, Tensor*, TensorView*) override { owner->drop_operation(this); }
 };
 
-// "input0" with "input1" as its last elements. In a state only those are written.
-class updating : public plain_op {
+// Returns "input0" with its last elements replaced by "input1". If the output is a state, only these elements are
+// written.
+class update_op : public plain_op {
  public:
-  updating() : plain_op("update") {}
-  std::vector<Operation*> make_in_place(Tensor* previous, const can_wait& may) override {
+  update_op() : plain_op("update") {}
+  std::vector<Operation*> make_in_place(Tensor* previous, const CanDelay& can_run_earlier) override {
     Operation* read = owner->sole_producer_of(input("input0"));
     Tensor *update = input("input1"), *state = output("output");
     if (!dynamic_cast<op::copy*>(read) || read->input("input") != previous || update->is_view()) return {};
@@ -62,7 +64,7 @@ class updating : public plain_op {
     view->byte_offset += uint64_t(state->data_size_in_bytes() - update->data_size_in_bytes());
     Tensor* part = owner->add_tensor(std::move(view));
     Operation* writer = sole_user(update) == this ? owner->sole_producer_of(update) : nullptr;
-    if (writer && may(*writer)) writer->rebind_outputs(update, part);
+    if (writer && can_run_earlier(*writer)) writer->rebind_outputs(update, part);
     else writer = insert_copy(*owner, {"identity", "internal.identity", location}, update, part);
     insert_alias_op(*this, state, part, false);
     owner->drop_operation(this);
@@ -70,45 +72,46 @@ class updating : public plain_op {
   }
 };
 
-// Runs a block that reads what the operation reads.
-class branching : public plain_op {
+// Executes a block that reads the operation's inputs.
+class branch_op : public plain_op {
  public:
-  explicit branching(Subgraph* block) : plain_op("branch"), block_(block) {}
-  std::vector<Carried> carried_tensors() const override { return {{block_, {}}}; }
+  explicit branch_op(Subgraph* block) : plain_op("branch"), block_(block) {}
+  std::vector<NestedBlock> carried_tensors() const override { return {{block_, {}}}; }
 
  private:
   Subgraph* block_;
 };
 
-// A model with states, built the way models are read: a read makes a snapshot of the newest version, and a write waits
-// for all reads before it.
+// Builds a function with states like the parser does: `read` copies the newest version of a state, and `write` waits
+// for all reads of the previous version.
 struct state_model : graph_builder {
   Tensor* state(const std::string& name, int64_t size = 4) {
-    Tensor* made = function->add_tensor(tensor(name, {size})->to_mutable_tensor());
-    function->add_input(made);
-    states.push_back(made);
-    return made;
+    Tensor* state = function->add_tensor(tensor(name, {size})->to_mutable_tensor());
+    function->add_input(state);
+    states.push_back(state);
+    return state;
   }
   Tensor* read(Tensor* state, const std::string& name) {
-    Tensor* newest = state->as_mutable()->newest();
+    Tensor* newest = state->as_mutable()->newest_version();
     Tensor* snapshot = tensor(name, newest->shape);
     insert_copy(*function, {"read_state", "read_state", "at " + name}, newest, snapshot);
     return snapshot;
   }
   void write(Tensor* state, Tensor* value) {
-    Tensor* before = state->as_mutable()->newest();
+    Tensor* previous = state->as_mutable()->newest_version();
     Operation* copy = insert_copy(*function, {"write_state", "write_state", "at " + value->name()}, value,
-                                  before->as_mutable()->add_version());
-    copy->add_order_after(before);
-    for (Operation* user : function->users_of(before))
-      if (user != copy) copy->add_order_after(user->outputs().begin()->second);
+                                  previous->as_mutable()->add_version());
+    copy->add_control_dependency(previous);
+    for (Operation* user : function->users_of(previous))
+      if (user != copy) copy->add_control_dependency(user->outputs().begin()->second);
   }
   Tensor* work(const std::string& name, std::vector<Tensor*> inputs) {
     Tensor* result = tensor(name, inputs[0]->shape);
     op(result, std::move(inputs), "work");
     return result;
   }
-  // The values of all outputs and states after a run, or after two: what a state holds must last.
+  // Executes the function twice, since states keep their values between executions. Returns the values of all outputs
+  // and states after each execution.
   std::vector<std::vector<double>> results(bool optimized) {
     normalize(*function);
     dead_code_elimination_pass(program);
@@ -118,14 +121,14 @@ struct state_model : graph_builder {
     double next = 1;
     for (Tensor* input : function->inputs)
       for (double& x : machine.elements(input)) x = next++;
-    std::vector<std::vector<double>> all;
+    std::vector<std::vector<double>> values;
     for (int repeat = 0; repeat < 2; ++repeat) {
       machine.run(*function);
       for (const std::vector<Tensor*>* list : {&function->output_list, &states})
         for (const Tensor* tensor : *list)
-          all.emplace_back(machine.elements(tensor).begin(), machine.elements(tensor).end());
+          values.emplace_back(machine.elements(tensor).begin(), machine.elements(tensor).end());
     }
-    return all;
+    return values;
   }
   std::vector<Tensor*> states;
   int changed = 0;
@@ -133,11 +136,12 @@ struct state_model : graph_builder {
 
 using build = std::function<void(state_model&)>;
 
-// Builds the model twice and compares runs with and without the pass; answers the optimized one's operations.
-std::string compare(const build& fill) {
+// Builds the model twice, and compares executions with and without the pass. Returns the operations of the optimized
+// model.
+std::string compare_with_optimized(const build& build_model) {
   state_model plain, optimized;
-  fill(plain);
-  fill(optimized);
+  build_model(plain);
+  build_model(optimized);
   const auto expected = plain.results(false);
   EXPECT_EQ(expected, optimized.results(true)) << listing(*plain.function) << "became\n"
                                                << listing(*optimized.function);
@@ -174,8 +178,8 @@ TEST(States, EqualTheRunWithoutThePass) {
             [](state_model& m) {
               Tensor *s = m.state("s", 8), *old = m.tensor("old", {6}), *x = m.work("x2", {m.input("x", {2})}),
                      *all = m.tensor("all", {8});
-              m.op<taking>(old, {m.read(s, "r")});
-              m.op<joining>(all, {old, x});
+              m.op<take_op>(old, {m.read(s, "r")});
+              m.op<join_op>(all, {old, x});
               m.write(s, all);
             },
             1},
@@ -200,7 +204,7 @@ TEST(States, EqualTheRunWithoutThePass) {
               Subgraph* block = m.block();
               block->outputs.insert(z);
               m.op_in(*block, z, {r, s}, "work");
-              m.op<branching>(z, {r, s, x}, block);
+              m.op<branch_op>(z, {r, s, x}, block);
               m.write(s, m.work("t", {x, z}));
               m.function->add_output(z);
             },
@@ -208,7 +212,7 @@ TEST(States, EqualTheRunWithoutThePass) {
            {"part of a state",
             [](state_model& m) {
               Tensor *s = m.state("s", 8), *all = m.tensor("all", {8}), *part = m.work("part", {m.input("x", {2})});
-              m.op<updating>(all, {m.read(s, "r"), part});
+              m.op<update_op>(all, {m.read(s, "r"), part});
               m.write(s, all);
             },
             0},
@@ -219,7 +223,7 @@ TEST(States, EqualTheRunWithoutThePass) {
               m.write(u, a);
             },
             3}}) {
-    const std::string operations = compare(r.fill);
+    const std::string operations = compare_with_optimized(r.fill);
     size_t copies = 0;
     for (size_t at = 0; (at = operations.find(" = copy(", at)) != std::string::npos; ++at) ++copies;
     EXPECT_LE(copies, size_t(r.copies)) << r.name << "\n" << operations;
@@ -228,52 +232,52 @@ TEST(States, EqualTheRunWithoutThePass) {
 
 TEST(States, RandomProgramsEqualTheRunWithoutThePass) {
   for (int round = 0; round < 3000; ++round) {
-    const auto fill = [&](state_model& m) {
+    const auto build_model = [&](state_model& m) {
       std::mt19937 random(unsigned(round) + 1);
       std::vector<Tensor*> values{m.input("x"), m.input("y")}, states{m.state("s"), m.state("u")};
-      const auto any = [&](const std::vector<Tensor*>& list) { return list[random() % list.size()]; };
+      const auto pick = [&](const std::vector<Tensor*>& list) { return list[random() % list.size()]; };
       const int steps = 3 + int(random() % 12);
       for (int i = 0; i < steps; ++i) {
         const std::string name = "t" + std::to_string(i);
         switch (random() % 9) {
-          case 0: case 1: values.push_back(m.read(any(states), name)); break;
+          case 0: case 1: values.push_back(m.read(pick(states), name)); break;
           case 2: case 3: {
-            Tensor* value = any(values);
-            m.write(any(states), value);
+            Tensor* value = pick(values);
+            m.write(pick(states), value);
             break;
           }
-          case 4: {                                   // views: the second half twice
-            Tensor *half = m.tensor(name + "half", {2}), *whole = m.tensor(name);
-            m.op<taking>(half, {any(values)});
-            m.op<joining>(whole, {half, m.work(name + "other", {half})});
-            values.push_back(whole);
+          case 4: {                                   // views: reads the second half of a value twice
+            Tensor *half = m.tensor(name + "half", {2}), *full = m.tensor(name);
+            m.op<take_op>(half, {pick(values)});
+            m.op<join_op>(full, {half, m.work(name + "other", {half})});
+            values.push_back(full);
             break;
           }
           case 5: {
-            Tensor *from = any(values), *to = m.tensor(name);
-            insert_copy(*m.function, {"identity", "identity", name}, from, to);
-            values.push_back(to);
+            Tensor *in = pick(values), *out = m.tensor(name);
+            insert_copy(*m.function, {"identity", "identity", name}, in, out);
+            values.push_back(out);
             break;
           }
-          case 6: {                                   // part of a state
-            Tensor *state = any(states), *part = m.tensor(name + "part", {2}), *whole = m.tensor(name);
-            m.op(part, {random() % 2 ? any(values) : m.read(state, name + "read")}, "work");
-            m.op<updating>(whole, {m.read(state, name + "all"), part});
-            m.write(state, whole);
-            if (random() % 2) values.push_back(whole);
+          case 6: {                                   // writes a part of a state
+            Tensor *state = pick(states), *part = m.tensor(name + "part", {2}), *full = m.tensor(name);
+            m.op(part, {random() % 2 ? pick(values) : m.read(state, name + "read")}, "work");
+            m.op<update_op>(full, {m.read(state, name + "all"), part});
+            m.write(state, full);
+            if (random() % 2) values.push_back(full);
             break;
           }
           case 7: {                                   // a branch that reads a value and a state
-            Tensor *a = any(values), *s = any(states)->as_mutable()->newest(), *result = m.tensor(name);
+            Tensor *a = pick(values), *s = pick(states)->as_mutable()->newest_version(), *result = m.tensor(name);
             Subgraph* block = m.block();
             block->outputs.insert(result);
             m.op_in(*block, result, {a, s}, "work");
-            m.op<branching>(result, {a, s}, block);
+            m.op<branch_op>(result, {a, s}, block);
             values.push_back(result);
             break;
           }
           default: {
-            Tensor *a = any(values), *b = any(values);
+            Tensor *a = pick(values), *b = pick(values);
             values.push_back(m.work(name, {a, b}));
           }
         }
@@ -281,7 +285,7 @@ TEST(States, RandomProgramsEqualTheRunWithoutThePass) {
       for (Tensor* value : values)
         if (random() % 3 == 0 && m.function->owns(value)) m.function->add_output(value);
     };
-    compare(fill);
+    compare_with_optimized(build_model);
     ASSERT_FALSE(::testing::Test::HasFailure()) << "round " << round;
   }
 }
@@ -290,12 +294,12 @@ TEST(Sharing, ArrangingOperationsDisappear) {
   state_model m;
   Tensor *x = m.input("x"), *a = m.work("a", {x}), *b = m.work("b", {x}), *all = m.tensor("all", {8}),
          *z = m.tensor("z", {8});
-  m.op<joining>(all, {a, b});
+  m.op<join_op>(all, {a, b});
   insert_copy(*m.function, {"identity", "identity", ""}, all, z);
   m.function->add_output(z);
   m.results(true);
   EXPECT_EQ(m.changed, 1);
-  const Operation* work = nullptr;                   // both parts are computed right inside the result
+  const Operation* work = nullptr;                   // both inputs are computed directly in z
   for (const Operation* op : m.function->all_operations())
     if (op->kind == "work" && op->location == "at b") work = op;
   const Tensor* view = work->output("output");
@@ -305,10 +309,10 @@ TEST(Sharing, ArrangingOperationsDisappear) {
   EXPECT_EQ(aliasing_opt_pass(m.program), 0);
 }
 
-// Takes its shape from the values of the second input.
-class shaping : public plain_op {
+// The shape of its output depends on the values of the second input.
+class shape_dependent_op : public plain_op {
  public:
-  shaping() : plain_op("shape") {}
+  shape_dependent_op() : plain_op("shape") {}
   int alias_kind() const override { return view_of_input; }
   TensorSet shape_input_names() const override { return {input("input1")}; }
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override {
@@ -323,8 +327,8 @@ TEST(Sharing, NothingLiesInMemoryWhoseSizeDependsOnIt) {
     Tensor *shaped = m.tensor("shaped", {-1}), *all = m.tensor("all", {-1}), *z = m.tensor("z", {-1});
     m.op(a, {x}, "work");
     m.op(other, {x}, "work");
-    m.op<shaping>(shaped, {x, depends ? a : other});
-    m.op<joining>(all, {a, shaped});
+    m.op<shape_dependent_op>(shaped, {x, depends ? a : other});
+    m.op<join_op>(all, {a, shaped});
     m.op(z, {all}, "work");
     m.function->add_output(z);
     aliasing_opt_pass(m.program);

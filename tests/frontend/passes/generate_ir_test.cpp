@@ -1,4 +1,4 @@
-// From the compiler's graph to the records of the serialized one.
+// Tests how the compiler's graph becomes the records of a serialized graph.
 #include "tests/support/compiler_graph.h"
 
 #include "frontend/passes/passes.h"
@@ -15,8 +15,8 @@ using IR::Storage;
 
 namespace {
 
-// One call of a kernel that nobody has, with all operands.
-class call_op : public plain_op {
+// Becomes one call of a kernel that doesn't exist, with all operands.
+class unknown_kernel_op : public plain_op {
  public:
   using plain_op::plain_op;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) override {
@@ -25,8 +25,8 @@ class call_op : public plain_op {
   }
 };
 
-struct Written {
-  explicit Written(graph_builder& g) {
+struct SerializedGraph {
+  explicit SerializedGraph(graph_builder& g) {
     g.program.function_names = {"main"};
     g.options.set_generate_debug_info(true);
     EXPECT_GE(scheduler_pass(g.program), 0);
@@ -52,10 +52,10 @@ TEST(GenerateIR, EveryTensorHasItsPlace) {
   auto* z = g.tensor("z", {12});
   auto* half = g.function->add_tensor(std::make_unique<TensorView>(*g.tensor("half", {6}), t, 24));
   ASSERT_EQ(g.function->add_output(z), 0);
-  g.op<call_op>(t, {x, c}, "first");
-  g.op<call_op>(z, {half, t}, "second");
+  g.op<unknown_kernel_op>(t, {x, c}, "first");
+  g.op<unknown_kernel_op>(z, {half, t}, "second");
 
-  const Written graph(g);
+  const SerializedGraph graph(g);
   const auto storage = [&](const char* name) { return graph.find(name)->id.storage(); };
   EXPECT_EQ(graph.view.tensors[0].id, IR::TensorId::make(Storage::user_output, 0));
   EXPECT_EQ(storage("x"), Storage::user_input);
@@ -78,14 +78,15 @@ TEST(GenerateIR, TwoCompilationsGiveTheSameBytes) {
     auto* x = g.input("x");
     std::vector<Tensor*> parts;
     for (int i = 0; i < 40; ++i) {
-      noise.push_back(std::make_unique<char[]>(i * 37 % 200 + 1));       // addresses differ from run to run
+      // so that addresses differ between compilations
+      noise.push_back(std::make_unique<char[]>(i * 37 % 200 + 1));
       parts.push_back(g.tensor("t" + std::to_string(i)));
-      g.op<call_op>(parts.back(), {x, g.constant("c" + std::to_string(i), {float(i % 7), 2})}, "part");
+      g.op<unknown_kernel_op>(parts.back(), {x, g.constant("c" + std::to_string(i), {float(i % 7), 2})}, "part");
     }
     auto* z = g.tensor("z");
     EXPECT_EQ(g.function->add_output(z), 0);
-    g.op<call_op>(z, parts, "all");
-    const Written graph(g);
+    g.op<unknown_kernel_op>(z, parts, "all");
+    const SerializedGraph graph(g);
     return std::vector(graph.view.graph, graph.view.graph + g.program.image->size());
   };
   std::vector<std::unique_ptr<char[]>> noise;
@@ -98,17 +99,17 @@ TEST(GenerateIR, BlocksAreNumberedDepthFirst) {
   auto* x = g.input("x");
   auto* z = g.tensor("z");
   ASSERT_EQ(g.function->add_output(z), 0);
-  g.op<call_op>(z, {x}, "outer");
+  g.op<unknown_kernel_op>(z, {x}, "outer");
   Subgraph* first = g.block();
   Subgraph* inner = g.block(first);
   Subgraph* second = g.block();
   for (Subgraph* block : {first, inner, second}) {
     auto* result = g.tensor("r" + std::to_string(block->id), {0}, VELTDataTypeFloat32, block);
     block->outputs.insert(result);
-    g.op_in<call_op>(*block, result, {x}, "inner");
+    g.op_in<unknown_kernel_op>(*block, result, {x}, "inner");
   }
   first->is_control_flow_body = true;
-  const Written graph(g);
+  const SerializedGraph graph(g);
   const auto& records = graph.view.subgraphs;
   ASSERT_EQ(records.size(), 4u);
   const int32_t parents[] = {-1, 0, 1, 0};
@@ -124,16 +125,16 @@ TEST(GenerateIR, BlocksAreNumberedDepthFirst) {
 TEST(GenerateIR, StatesAndOpenSizes) {
   graph_builder g;
   auto* x = g.input("x", {-1, 4});
-  auto made = std::make_unique<MutableTensor>(*g.tensor("s"));
-  auto* state = static_cast<MutableTensor*>(g.function->add_tensor(std::move(made)));
+  auto state_tensor = std::make_unique<MutableTensor>(*g.tensor("s"));
+  auto* state = static_cast<MutableTensor*>(g.function->add_tensor(std::move(state_tensor)));
   g.function->add_input(state);
   MutableTensor* next = state->add_version();
-  g.op<call_op>(next, {x, state}, "update");
+  g.op<unknown_kernel_op>(next, {x, state}, "update");
   g.function->outputs.insert(next);
   g.function->default_shapes[x] = {3, 4};
   g.options.shape_bounding = true;
 
-  const Written graph(g);
+  const SerializedGraph graph(g);
   const IR::SerializedFunction& function = graph.view.functions[0];
   EXPECT_EQ(function.output_count, 0u);
   EXPECT_EQ(function.input_count, 2u);

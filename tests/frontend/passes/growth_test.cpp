@@ -1,4 +1,4 @@
-// Programs of a few lines may describe graphs of any size: what the compiler makes of them stays within reason.
+// Short programs can describe graphs of any size. These tests limit the size of the compiled graph and of its tensors.
 #include "tests/support/text_model.h"
 
 #include <gmock/gmock.h>
@@ -8,7 +8,7 @@
 namespace velt::test {
 namespace {
 
-std::string repeated(int count, const std::string& line) {
+std::string repeat_line(int count, const std::string& line) {
   std::string text;
   for (int i = 0; i < count; ++i)
     for (const char c : line)
@@ -20,14 +20,14 @@ std::string repeated(int count, const std::string& line) {
 
 size_t count_kernels(const std::string& names, std::string_view name) {
   size_t count = 0;
-  for (size_t at = names.find(name); at != names.npos; at = names.find(name, at + 1)) ++count;
+  for (size_t position = names.find(name); position != names.npos; position = names.find(name, position + 1)) ++count;
   return count;
 }
 
-// 40 GB, or 2^40 elements: they are computed when the graph runs, if it ever does.
+// The constants have 40 GB and 2^40 elements, so they are computed when the graph is executed.
 TEST(Growth, ConstantsAreFoldedOnlyAsFarAsTheyStaySmall) {
   const std::string broadcast = "const a = fp32[100000, 1]{1.0} const b = fp32[1, 100000]{2.0} c40 = add(x: a, y: b) ",
-                    doubled = "const c0 = [1.0, 2.0] " + repeated(40, "c+ = concat(values: (c#, c#), axis: 0) ");
+                    doubled = "const c0 = [1.0, 2.0] " + repeat_line(40, "c+ = concat(values: (c#, c#), axis: 0) ");
   for (const std::string& body : {broadcast, doubled}) {
     text_model model("function main(x: fp32) opset tza18 {" + body + "y = add(x: c40, y: x) return y }");
     ASSERT_TRUE(model.graph().data) << model.error;
@@ -35,11 +35,11 @@ TEST(Growth, ConstantsAreFoldedOnlyAsFarAsTheyStaySmall) {
   }
 }
 
-// Their names and weights would be put together anew for each.
+// Each merge of two products concatenates their names and weights again, so the number of merged products is limited.
 TEST(Growth, ProductsOfTheSameRowsAreJoinedInGroups) {
   text_model model("function main(x: fp32[2, 4]) opset tza18 {" +
-                   repeated(100, "const w# = fp32[4, 4]{#.5} y# = matmul(x: x, y: w#) ") +
-                   "all = concat(values: (" + repeated(99, "y#, ") + "y99), axis: 0) return all }");
+                   repeat_line(100, "const w# = fp32[4, 4]{#.5} y# = matmul(x: x, y: w#) ") +
+                   "all = concat(values: (" + repeat_line(99, "y#, ") + "y99), axis: 0) return all }");
   const size_t products = count_kernels(model.kernels(), "MATVEC");
   EXPECT_GE(products, 4u);
   EXPECT_LE(products, 25u);
@@ -47,17 +47,18 @@ TEST(Growth, ProductsOfTheSameRowsAreJoinedInGroups) {
   for (size_t i = 0; i < all.values.size(); ++i) EXPECT_EQ(all.values[i], 4 * (static_cast<float>(i / 8) + 0.5f));
 }
 
-// Every reader would walk through all of them, so that graphs with more than a thousand are refused.
+// Finding the memory of a view takes time for each view that it refers to. So graphs with chains of more than 1000
+// views are refused, and the compiler inserts copies.
 TEST(Growth, ViewsOfViewsGiveWayToCopies) {
   text_model model("function main(x: fp32[?]) opset tza18 { d0 = abs(x: x) " +
-                   repeated(1000, "c# = expand_dims(x: d#, axes: [0]) d+ = squeeze(x: c#, axes: [0]) ") +
+                   repeat_line(1000, "c# = expand_dims(x: d#, axes: [0]) d+ = squeeze(x: c#, axes: [0]) ") +
                    "y = sin(x: d1000) return y }");
   const fp32_tensor zeros{{3}, {0, 0, 0}};
   EXPECT_EQ(model.run({{"x", zeros}}).at("y"), zeros) << model.error;
 }
 
-// Each step reads the row before its own in a table that it writes, in a branch and in a loop of its own, and hands on
-// another table. A copy of either for every step would take as long as all steps together.
+// Each iteration reads the previous row of a table that it updates, also in a branch and in a nested loop, and passes
+// on a second table unchanged. Copying a table in each iteration would take far longer than all updates.
 TEST(Growth, TablesThatALoopReadsAndWritesStayWhereTheyLie) {
   text_model model(R"(
 function main(x: fp32[1, 4]) opset tza18 {

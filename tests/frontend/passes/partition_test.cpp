@@ -14,30 +14,30 @@ namespace {
 
 using ::testing::SizeIs;
 
-// "input0" in the shape that "input1" states.
-class reshaping : public plain_op {
+// Reshapes "input0" to the shape in "input1".
+class reshape_op : public plain_op {
  public:
-  reshaping() : plain_op("reshape") {}
+  reshape_op() : plain_op("reshape") {}
   TensorSet shape_input_names() const override { return {input("input1")}; }
 };
 
 struct dynamic_model : graph_builder {
   Tensor* reshape(const std::string& name, Tensor* data, Tensor* shape) {
     Tensor* result = tensor(name, {-1});
-    op<reshaping>(result, {data, shape});
+    op<reshape_op>(result, {data, shape});
     return result;
   }
-  Tensor* work(const std::string& name, Tensor* from, std::vector<int64_t> shape,
+  Tensor* work(const std::string& name, Tensor* in, std::vector<int64_t> shape,
                VELTDataType type = VELTDataTypeFloat32) {
     Tensor* result = tensor(name, std::move(shape), type);
-    op(result, {from}, "work");
+    op(result, {in}, "work");
     return result;
   }
-  Tensor* shape_of(Tensor* measured) {
+  Tensor* shape_of(Tensor* input) {
     auto op = std::make_unique<op::shape>();
     op->kind = "shape";
-    op->set_input("input", measured);
-    Tensor* sizes = tensor("sizes", {int64_t(measured->rank())}, VELTDataTypeInt32);
+    op->set_input("input", input);
+    Tensor* sizes = tensor("sizes", {int64_t(input->rank())}, VELTDataTypeInt32);
     op->set_output("output", sizes);
     function->add(std::move(op));
     return sizes;
@@ -128,10 +128,10 @@ TEST(Partition, LoopsOfChangingShapeRunInPartsOfTheirOwn) {
   EXPECT_THAT(while_op->own_subgraph->children, SizeIs(2));
 }
 
-// The first piece of each result tells how long the second piece of the other one is: only one of the first pieces can
-// be written right into its result.
+// The first part of each result determines the length of the other result's second part. So only one of the first parts
+// can be computed directly in its result, whatever the order of statements.
 TEST(Partition, LinesMayStandInAnyOrder) {
-  const std::map<char, std::string> lines = {
+  const std::map<char, std::string> statements = {
       {'a', "a = abs(x: x)"},
       {'b', "b = abs(x: y)"},
       {'c', "c1 = reduce_max(x: a, axes: [0], keep_dims: true) c: int32[1] = cast(x: c1)"},
@@ -141,10 +141,10 @@ TEST(Partition, LinesMayStandInAnyOrder) {
   const fp32_tensor x{{3}, {1, 3, 2}}, y{{4}, {2, 1, 1, 1}}, e{{5}, {1, 3, 2, 1, 3}}, f{{7}, {2, 1, 1, 1, 2, 1, 1}};
   std::string order = "abcdef";
   do {
-    const auto stands = [&](const char* pair) { return order.find(pair[0]) < order.find(pair[1]); };
-    if (!std::ranges::all_of(std::array{"ac", "bd", "ae", "de", "bf", "cf"}, stands)) continue;
+    const auto is_in_order = [&](const char* pair) { return order.find(pair[0]) < order.find(pair[1]); };
+    if (!std::ranges::all_of(std::array{"ac", "bd", "ae", "de", "bf", "cf"}, is_in_order)) continue;
     std::string text = "function main(x: fp32[?], y: fp32[?]) opset tza18 { ";
-    for (const char line : order) text += lines.at(line) + " ";
+    for (const char statement : order) text += statements.at(statement) + " ";
     text_model model(text + "return e, f }");
     ASSERT_TRUE(model.ready()) << order << ": " << model.error;
     const text_model::arguments answers = model.run({{"x", x}, {"y", y}});

@@ -16,20 +16,20 @@ TEST(Pipeline, GroupsSweepUntilNothingChangesAndFailuresEndIt) {
   int left = 3, sweeps = 0;
   const compiler_pass group = repeat_until_no_change({{[&](Program&) { return left > 0 ? left-- : 0; }, "shrink"},
                                                       {[&](Program&) { return ++sweeps, 0; }, "count"}});
-  EXPECT_EQ(group.pass(g.program), 0);
+  EXPECT_EQ(group.run(g.program), 0);
   EXPECT_EQ(sweeps, 4);
   EXPECT_FALSE(run_passes(g.program,
                           {group, {[](Program&) { return -1; }, "fail"}, {[&](Program&) { return ++left; }, "never"}}));
   EXPECT_EQ(left, 0);
-  EXPECT_EQ(repeat_until_no_change({{[](Program&) { return -1; }, "fail"}}).pass(g.program), -1);
-  EXPECT_THAT(compiler_passes(), SizeIs(17));      // trace marks tell their places
+  EXPECT_EQ(repeat_until_no_change({{[](Program&) { return -1; }, "fail"}}).run(g.program), -1);
+  EXPECT_THAT(compiler_passes(), SizeIs(17));      // trace marks contain the index of each pass
 }
 
-// Forwards its input to its readers.
-class forwarding : public plain_op {
+// Can be removed: then its users read its input.
+class forward_op : public plain_op {
  public:
   using plain_op::plain_op;
-  bool find_fusion() override { return owner->users_of(output("output")).has(1); }
+  bool find_fusion() override { return owner->users_of(output("output")).has_exactly(1); }
   bool apply_fusion() override {
     owner->replace_uses(output("output"), input("input0"));
     return true;
@@ -61,8 +61,8 @@ TEST(Normalization, WritesStatesAndConstantOutputs) {
 TEST(LocalOptimisation, RewritesThenRemovesWhatIsDead) {
   graph_builder g;
   Tensor *x = g.input("x"), *a = g.tensor("a"), *b = g.tensor("b"), *z = g.tensor("z");
-  g.op<forwarding>(a, {x}, "pass");
-  g.op<forwarding>(b, {a}, "pass");
+  g.op<forward_op>(a, {x}, "pass");
+  g.op<forward_op>(b, {a}, "pass");
   g.op(z, {b}, "work");
   g.function->add_output(z);
   Subgraph* block = g.block();
@@ -75,34 +75,34 @@ TEST(LocalOptimisation, RewritesThenRemovesWhatIsDead) {
   EXPECT_EQ(local_opt_pass(g.program) + dead_code_elimination_pass(g.program), 0);
 }
 
-class calling : public plain_op {
+class call_op : public plain_op {
  public:
-  calling(std::string callee) : plain_op("call"), callee_(std::move(callee)) {}
+  call_op(std::string callee) : plain_op("call"), callee_(std::move(callee)) {}
   const std::string* called_function() const override { return &callee_; }
 
  private:
   std::string callee_;
 };
-class unsound : public plain_op {
+class invalid_op : public plain_op {
  public:
   using plain_op::plain_op;
-  int validate() override { return invalid(*this, unsupported, "no"); }
+  int validate() override { return reject(*this, unsupported, "no"); }
 };
 
 TEST(Validation, NamesWhatItRefuses) {
   struct row { std::string text, location; std::function<void(graph_builder&, Tensor* x, Tensor* z)> fill; };
-  const auto call_twice = [](graph_builder& g, const char* first, const char* second, Subgraph* where) {
+  const auto call_twice = [](graph_builder& g, const char* first, const char* second, Subgraph* block) {
     Function* other = g.program.functions.emplace_back(std::make_unique<Function>(&g.program, "other")).get();
     (void)other;
     Tensor* a = g.tensor("a");
-    g.op<calling>(a, {g.function->inputs[0]}, first);
-    Tensor* b = g.tensor("b", {4}, VELTDataTypeFloat32, where);
-    g.op_in<calling>(where ? *where : *g.function, b, {a}, second);
-    (where ? where : g.function)->outputs.insert(b);
+    g.op<call_op>(a, {g.function->inputs[0]}, first);
+    Tensor* b = g.tensor("b", {4}, VELTDataTypeFloat32, block);
+    g.op_in<call_op>(block ? *block : *g.function, b, {a}, second);
+    (block ? block : g.function)->outputs.insert(b);
     g.function->outputs.insert(a);
   };
   for (const row& r :
-       std::vector<row>{{"no", "at z", [](auto&g, auto*x, auto*z) { g.template op<unsound>(z, {x}, "bad"); }},
+       std::vector<row>{{"no", "at z", [](auto&g, auto*x, auto*z) { g.template op<invalid_op>(z, {x}, "bad"); }},
                         {"the size of huge does not fit into 63 bits", "at huge",
                          [](auto&g, auto*x, auto*z) {
                            Tensor* huge = g.tensor("huge", {int64_t{1} << 40, int64_t{1} << 40});
@@ -136,8 +136,8 @@ TEST(Validation, FilesMessagesUnderTheirOperation) {
   graph_builder g;
   g.program.validation_mode = true;
   Tensor *x = g.input("x"), *a = g.tensor("a"), *z = g.tensor("z");
-  g.op<unsound>(a, {x}, "bad")->qef_op_id = 7;
-  g.op<unsound>(z, {a}, "bad")->qef_op_id = 9;
+  g.op<invalid_op>(a, {x}, "bad")->qef_op_id = 7;
+  g.op<invalid_op>(z, {a}, "bad")->qef_op_id = 9;
   g.function->add_output(z);
   EXPECT_EQ(validate(*g.function, false), -1);
   EXPECT_THAT(g.messages, IsEmpty());
@@ -145,9 +145,9 @@ TEST(Validation, FilesMessagesUnderTheirOperation) {
 }
 
 // Adds constants when the graph is written.
-class adding : public plain_op {
+class add_op : public plain_op {
  public:
-  adding() : plain_op("add") {}
+  add_op() : plain_op("add") {}
   bool can_constexpr_replace() const override { return true; }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override {
     auto sum = std::make_unique<TensorConstant>(*output("output"));
@@ -174,12 +174,12 @@ TEST(Folding, ConstantArithmeticLeavesNoOperation) {
   Tensor *x = g.input("x"), *c = g.constant("c", {1, 2, 3, 4}), *sum = c, *z = g.tensor("z");
   for (int i = 0; i < 50; ++i) {
     Tensor* next = g.tensor("sum");
-    g.op<adding>(next, {sum, c});
+    g.op<add_op>(next, {sum, c});
     sum = next;
   }
   g.op(z, {x, sum}, "last");
   g.function->add_output(z);
-  EXPECT_EQ(constexpr_opt_pass(g.program), 1);       // the whole chain at once
+  EXPECT_EQ(constexpr_opt_pass(g.program), 1);       // folds all operations at once
   EXPECT_EQ(kinds(*g.function), "last");
   const auto* folded = dynamic_cast<const TensorConstant*>(g.function->sole_producer_of(z)->input("input1"));
   ASSERT_TRUE(folded);
@@ -195,7 +195,7 @@ TEST(Folding, ASmallGraphIsWorthMoreThanAnOperation) {
     g.options.optimization_preference = 1;
     Tensor *x = g.input("x"), *a = g.constant("a", std::vector<float>(grows ? 1 : 1000)), *b = g.constant("b", {1});
     Tensor *sum = g.tensor("sum", {1000}), *z = g.tensor("z");
-    g.op<adding>(sum, {a, b});
+    g.op<add_op>(sum, {a, b});
     g.op(z, {x, sum}, "last");
     g.function->add_output(z);
     EXPECT_EQ(constexpr_opt_pass(g.program), grows ? 0 : 1);
@@ -210,7 +210,7 @@ TEST(Folding, FunctionOutputsAreCopiedFromTheConstant) {
   shape->set_output("output", sizes);
   g.function->add(std::move(shape));
   g.function->add_output(sizes);
-  EXPECT_EQ(constexpr_opt_pass(g.program), 1);       // a static shape is known, whatever x holds
+  EXPECT_EQ(constexpr_opt_pass(g.program), 1);       // the shape is static, so it is constant although x isn't
   EXPECT_EQ(kinds(*g.function), "copy_constant");
   int32_t values[2];
   const auto* constant = dynamic_cast<const TensorConstant*>(g.function->sole_producer_of(sizes)->input("input"));
@@ -218,11 +218,11 @@ TEST(Folding, FunctionOutputsAreCopiedFromTheConstant) {
   EXPECT_THAT(values, ElementsAre(2, 5));
 }
 
-// Keeps the shape of its input.
-class shape_keeping : public plain_op {
+// The output has the shape of the input.
+class same_shape_op : public plain_op {
  public:
   using plain_op::plain_op;
-  ShapeCompanion make_shape_deduce_op() const override {
+  ShapeDeduction make_shape_deduce_op() const override {
     return {std::make_unique<plain_op>("companion"), {{"input0", "sizes"}}};
   }
 };
@@ -230,8 +230,8 @@ class shape_keeping : public plain_op {
 TEST(ShapeOperations, MoveBackToTheInputs) {
   graph_builder g;
   Tensor *x = g.input("x", {-1, 4}), *a = g.tensor("a", {-1, 4}), *b = g.tensor("b", {-1, 4});
-  g.op<shape_keeping>(a, {x}, "first");
-  g.op<shape_keeping>(b, {a}, "second");
+  g.op<same_shape_op>(a, {x}, "first");
+  g.op<same_shape_op>(b, {a}, "second");
   for (const char* name : {"sizes", "again"}) {
     Tensor* sizes = g.tensor(name, {2}, VELTDataTypeInt32);
     auto shape = std::make_unique<op::shape>();
@@ -242,15 +242,16 @@ TEST(ShapeOperations, MoveBackToTheInputs) {
     g.function->add_output(sizes);
   }
   EXPECT_EQ(shape_op_replacement_pass(g.program), 1);
-  EXPECT_EQ(kinds(*g.function), "shape companion companion companion");   // one of x, one of a, one per request
+  // for x, for a, and for each `shape` operation
+  EXPECT_EQ(kinds(*g.function), "shape companion companion companion");
   EXPECT_EQ(written(g.function->dag.dependency_order()), "shape_of_x shape_of_a sizes again");
   EXPECT_EQ(shape_op_replacement_pass(g.program), 0);
 }
 
-class in_place : public plain_op {
+class in_place_op : public plain_op {
  public:
   using plain_op::plain_op;
-  bool works_in_place_on(std::string_view) const override { return true; }
+  bool can_overwrite_input(std::string_view) const override { return true; }
 };
 
 TEST(SharedPointers, ReadersRunBeforeTheWriter) {
@@ -264,7 +265,7 @@ TEST(SharedPointers, ReadersRunBeforeTheWriter) {
   g.options.shared_io["main"]["w"] = "y";
   EXPECT_EQ(reorder_for_io_overwrites(g.program), 0);
   EXPECT_EQ(written(g.function->dag.schedule_order()), "z w");
-  g.options.shared_io["main"] = {{"z", "x"}};        // both ways round
+  g.options.shared_io["main"] = {{"z", "x"}};        // now w also has to be computed before z
   EXPECT_EQ(reorder_for_io_overwrites(g.program), -1);
   EXPECT_EQ(g.messages.at(0).text, "Cycle introduced when attempting to share data pointers for function main");
 }
@@ -277,7 +278,7 @@ TEST(SharedPointers, OnlyOperationsMadeForItOverwriteTheirInput) {
     Tensor* inputs[] = {g.input("x"), g.input("y"), g.input("row", {1})};
     Tensor* z = g.tensor("z");
     Tensor *a = inputs[r.inputs[0]], *b = inputs[r.inputs[1]];
-    if (r.able) g.op<in_place>(z, {a, b}, "add");
+    if (r.able) g.op<in_place_op>(z, {a, b}, "add");
     else g.op(z, {a, b}, "add");
     g.function->add_output(z);
     g.options.shared_io["main"]["z"] = a->name();
@@ -286,10 +287,10 @@ TEST(SharedPointers, OnlyOperationsMadeForItOverwriteTheirInput) {
   }
 }
 
-// Runs where it is told to.
-class choosy : public plain_op {
+// Can be executed on the units in `mask`.
+class target_unit_op : public plain_op {
  public:
-  choosy(uint32_t mask, bool prefers) : plain_op("choosy"), units_{mask, prefers} {}
+  target_unit_op(uint32_t mask, bool prefers) : plain_op("choosy"), units_{mask, prefers} {}
   SupportedUnits supported_target_units() const override { return units_; }
 
  private:
@@ -309,7 +310,7 @@ TEST(Scheduler, FlexibleOperationsFollowTheirNeighbours) {
     Tensor* last = g.input("x");
     for (const auto& [mask, prefers] : r.ops) {
       Tensor* next = g.tensor("t");
-      g.op<choosy>(next, {last}, mask, prefers);
+      g.op<target_unit_op>(next, {last}, mask, prefers);
       last = next;
     }
     g.function->add_output(last);
@@ -320,9 +321,9 @@ TEST(Scheduler, FlexibleOperationsFollowTheirNeighbours) {
   }
 }
 
-class remembering : public plain_op {
+class persistent_op : public plain_op {
  public:
-  explicit remembering(uint64_t* offset) : plain_op("remember"), offset_(offset) {}
+  explicit persistent_op(uint64_t* offset) : plain_op("remember"), offset_(offset) {}
   Tensor* get_persistent_memory() const override { return output("output"); }
   void set_persistent_memory_offset(uint64_t offset) override { *offset_ = offset; }
 
@@ -336,7 +337,7 @@ TEST(PersistentMemory, EveryFunctionHasItsOwn) {
   for (int i = 0; i < 2; ++i) {
     if (i == 1) g.function = g.program.functions.emplace_back(std::make_unique<Function>(&g.program, "second")).get();
     Tensor* memory = g.tensor("memory", {i ? 300 : 100}, VELTDataTypeUInt8);
-    g.op<remembering>(memory, {g.input("x")}, &offsets[i]);
+    g.op<persistent_op>(memory, {g.input("x")}, &offsets[i]);
     g.function->add_output(memory);
   }
   scheduler_pass(g.program);

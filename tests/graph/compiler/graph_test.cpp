@@ -9,7 +9,7 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
-std::string printed(const Subgraph& block) {
+std::string print_block(const Subgraph& block) {
   return written_text([&](std::FILE* file) { block.debug_print(file, 0); });
 }
 
@@ -20,7 +20,7 @@ TEST(Graph, IndexFollowsEveryBinding) {
   g.function->add_output(z);
   EXPECT_THAT(g.function->users_of(x), ElementsAre(add, add));
 
-  add->set_input("input0", y);   // the other binding still reads x
+  add->set_input("input0", y);   // "input1" is still x
   EXPECT_THAT(g.function->users_of(x), ElementsAre(add));
   g.function->replace_tensor(x, y, false);
   EXPECT_EQ(add->input("input1"), y);
@@ -42,7 +42,7 @@ TEST(Graph, WalksFollowDependencies) {
   g.op(small, {x}, "a");
   g.op(large, {x}, "b");
   g.op(g.tensor("dead"), {large}, "dead");
-  Operation* join = g.op(z, {small, large}, "join");
+  Operation* add = g.op(z, {small, large}, "join");
   g.function->add_output(z);
   EXPECT_EQ(written(g.function->dag.dependency_order()), "large small z");   // inputs in descending name order
   EXPECT_EQ(written(g.function->dag.schedule_order()), "small large z");     // the largest result comes last
@@ -50,23 +50,23 @@ TEST(Graph, WalksFollowDependencies) {
 
   Tensor* last = g.tensor("last");
   Operation* after = g.op(last, {x}, "after");
-  g.function->sole_producer_of(large)->add_order_after(last);
+  g.function->sole_producer_of(large)->add_control_dependency(last);
   EXPECT_EQ(written(g.function->dag.schedule_order()), "small last large z");
   after->set_input("input0", z);
   EXPECT_FALSE(g.function->dag.has_no_cycle());
-  g.function->drop_operation(join);
+  g.function->drop_operation(add);
   EXPECT_TRUE(g.function->dag.has_no_cycle());
 }
 
 TEST(Graph, ReplacingReachesNestedBlocks) {
   graph_builder g;
   Tensor *x = g.input("x"), *y = g.input("y");
-  Subgraph *inner = g.block(g.block()), *beside = g.block();
+  Subgraph *inner = g.block(g.block()), *sibling = g.block();
   Operation *reader = g.op_in(*inner, g.tensor("r", {4}, VELTDataTypeFloat32, inner), {x}, "reader");
-  Operation *other = g.op_in(*beside, g.tensor("s", {4}, VELTDataTypeFloat32, beside), {x}, "other");
+  Operation *other = g.op_in(*sibling, g.tensor("s", {4}, VELTDataTypeFloat32, sibling), {x}, "other");
   inner->parent->replace_tensor(x, y, true);
   EXPECT_EQ(reader->input("input0"), y);
-  EXPECT_EQ(other->input("input0"), x);      // outside the block that was asked
+  EXPECT_EQ(other->input("input0"), x);      // it is not inside inner->parent
   g.function->replace_tensor(x, y, true);
   EXPECT_EQ(other->input("input0"), y);
 }
@@ -90,7 +90,7 @@ TEST(Graph, ListingShowsShapesAndOperations) {
   Tensor *x = g.input("x", {2, -1, 5}), *z = g.tensor("z", {});
   g.op(z, {x}, "sum");
   g.function->add_output(z);
-  const std::string text = printed(*g.function);
+  const std::string text = print_block(*g.function);
   EXPECT_THAT(text, HasSubstr("function 'main':\nInputs:\n  tensor 0x"));
   EXPECT_THAT(text, HasSubstr("'x' fp32 size:  2x{dynamic}x5 stride:  {dynamic}x5x1 (qef: )\n"));
   EXPECT_THAT(text, HasSubstr("'z' fp32 (scalar) (qef: )\n"));

@@ -1,4 +1,4 @@
-// The serialized graph from builder to accessors, with graphs made by hand.
+// Writes serialized graphs that are built by hand, and reads them with the accessors.
 #include "tests/support/hand_made_graph.h"
 
 #include "graph/ir/lookup.h"
@@ -14,7 +14,7 @@ namespace {
 
 constexpr VELTDataType fp32 = VELTDataTypeFloat32;
 
-GraphView open(HandMadeGraph& graph) {
+GraphView open_view(HandMadeGraph& graph) {
   GraphView view;
   init_graph_view(view, graph.image().data, graph.image().size);
   return view;
@@ -23,7 +23,7 @@ GraphView open(HandMadeGraph& graph) {
 TEST(Image, OpensAndAnswersWhatWasPutIn) {
   HandMadeGraph graph;
   graph.debug_info = true;
-  auto* x = graph.input("x", fp32, {2, 3});              // before the output: records begin with outputs all the same
+  auto* x = graph.input("x", fp32, {2, 3});              // created before the output; records still list outputs first
   auto* z = graph.output("z", fp32, {2, 3});
   auto* t = graph.intermediate(VELTDataTypeFloat16, {5});
   auto* c = graph.constant<int32_t>({3}, {7, 8, 9});
@@ -32,7 +32,7 @@ TEST(Image, OpensAndAnswersWhatWasPutIn) {
   graph.call(0x7ffe, {z}, {t}).name = "second";
   graph.builder.compiler_user_data["key"] = "value";
 
-  const GraphView view = open(graph);
+  const GraphView view = open_view(graph);
   ASSERT_EQ(view.status, ViewStatus::valid);
   const IR::SerializedFunction* main = find_function(view, "main");
   ASSERT_TRUE(main);
@@ -59,9 +59,9 @@ TEST(Image, NoNumberIsReadFromAnEmptyTensor) {
   graph.output("z", fp32, {1});
   graph.constant<float>({0}, {});
   graph.constant<float>({1}, {3});
-  const GraphView view = open(graph);
+  const GraphView view = open_view(graph);
   ASSERT_EQ(view.status, ViewStatus::valid);
-  const BriefContext context(view);
+  const TemporaryContext context(view);
   EXPECT_EQ(get_tensor_scalar_as_float(context, view.tensors[1]), std::nullopt);
   EXPECT_EQ(get_tensor_scalar_as_float(context, view.tensors[2]), 3);
 }
@@ -76,7 +76,7 @@ TEST(Image, TwoWritesGiveTheSameBytes) {
 }
 
 TEST(Image, ByteSizeByLayout) {
-  struct row { const char* what; IR::gen::Tensor tensor; int64_t bytes; };
+  struct test_case { const char* description; IR::gen::Tensor tensor; int64_t bytes; };
   const auto tensor = [](VELTDataType type, std::vector<int64_t> sizes, std::vector<int64_t> strides = {},
                          std::vector<uint16_t> factors = {}) {
     IR::gen::Tensor result;
@@ -84,7 +84,7 @@ TEST(Image, ByteSizeByLayout) {
     result.interleave_factors = std::move(factors);
     return result;
   };
-  const row rows[] = {
+  const test_case cases[] = {
       {"scalar", tensor(fp32, {}), 4},
       {"three bits", tensor(VELTDataTypeUInt3, {3, 3}), 4},
       {"rows 8 apart", tensor(fp32, {2, 3}, {8, 1}), 44},
@@ -92,36 +92,37 @@ TEST(Image, ByteSizeByLayout) {
       {"empty, strided", tensor(fp32, {0, 3}, {8, 1}), 0},
       {"unknown size", tensor(fp32, {-1, 3}), -1},
   };
-  for (const row& row : rows) {
+  for (const test_case& row : cases) {
     HandMadeGraph graph;
     IR::gen::Tensor* output = graph.output("z", fp32, {});
     output->data_type = row.tensor.data_type, output->sizes = row.tensor.sizes, output->strides = row.tensor.strides;
     output->interleave_factors = row.tensor.interleave_factors;
-    const GraphView view = open(graph);
-    ASSERT_EQ(view.status, ViewStatus::valid) << row.what;
-    EXPECT_EQ(get_tensor_byte_size(view, view.tensors[0]), row.bytes) << row.what;
+    const GraphView view = open_view(graph);
+    ASSERT_EQ(view.status, ViewStatus::valid) << row.description;
+    EXPECT_EQ(get_tensor_byte_size(view, view.tensors[0]), row.bytes) << row.description;
   }
 }
 
 TEST(Image, ConstantsAreStoredOnce) {
-  struct row { int mode; uint64_t bytes; bool same_value_shared; };
+  struct test_case { int mode; uint64_t bytes; bool shares_equal_values; };
   for (const auto& [mode, bytes, shared] :
-       {row{0, 3 * 64 + 12, false}, row{1, 2 * 64 + 12, false}, row{2, 64 + 12, true}}) {
+       {test_case{0, 3 * 64 + 12, false}, test_case{1, 2 * 64 + 12, false}, test_case{2, 64 + 12, true}}) {
     HandMadeGraph graph;
     graph.builder.deduplication_mode = mode;
     auto* a = graph.constant<float>({3}, {1, 2, 3});
     auto* other = graph.constant<float>({3}, {1, 2, 4});
-    auto* again = graph.constant<float>({3}, {});
-    again->data = a->data;
+    auto* same_data = graph.constant<float>({3}, {});
+    same_data->data = a->data;
     auto* equal = graph.constant<float>({3}, {1, 2, 3});
-    graph.call(0x7fff, {graph.output("z", fp32, {3})}, {a, other, again, equal});
-    const uint64_t asked_for = IR::gen::GraphWriter(graph.arranged(), false).size()->graph;
-    EXPECT_EQ(asked_for == graph.image().size, mode != 2);                    // equal bytes are found on the way
-    const GraphView view = open(graph);
+    graph.call(0x7fff, {graph.output("z", fp32, {3})}, {a, other, same_data, equal});
+    const uint64_t planned_size = IR::gen::GraphWriter(graph.finalize_builder(), false).size()->graph;
+    // equal data is only found while the constants are written
+    EXPECT_EQ(planned_size == graph.image().size, mode != 2);
+    const GraphView view = open_view(graph);
     EXPECT_EQ(view.weights_size_needed, bytes) << mode;
-    EXPECT_EQ(view.tensors[again->id.index()].data_offset == view.tensors[a->id.index()].data_offset, mode != 0);
+    EXPECT_EQ(view.tensors[same_data->id.index()].data_offset == view.tensors[a->id.index()].data_offset, mode != 0);
     EXPECT_EQ(view.tensors[equal->id.index()].data_offset == view.tensors[a->id.index()].data_offset, shared);
-    for (const auto* tensor : {a, again, equal})
+    for (const auto* tensor : {a, same_data, equal})
       EXPECT_EQ(static_cast<const float*>(get_constant_data(view, view.tensors[tensor->id.index()]))[2], 3);
   }
 }
@@ -131,13 +132,13 @@ TEST(Image, EqualBytesServeOnlyThoseWhomTheyAreAlignedFor) {
   graph.builder.deduplication_mode = 2;
   auto* first = graph.constant<int16_t>({1}, {7});
   auto* halves = graph.constant<int16_t>({2}, {0, 0});
-  auto* whole = graph.constant<int32_t>({1}, {0});
-  first->alignment = halves->alignment = 2, whole->alignment = 4;
-  graph.call(0x7fff, {graph.output("z", fp32, {3})}, {first, halves, whole});
-  const GraphView view = open(graph);
+  auto* wide = graph.constant<int32_t>({1}, {0});
+  first->alignment = halves->alignment = 2, wide->alignment = 4;
+  graph.call(0x7fff, {graph.output("z", fp32, {3})}, {first, halves, wide});
+  const GraphView view = open_view(graph);
   ASSERT_EQ(view.status, ViewStatus::valid);
   EXPECT_EQ(view.tensors[halves->id.index()].data_offset, 2u);
-  EXPECT_EQ(view.tensors[whole->id.index()].data_offset, 8u);
+  EXPECT_EQ(view.tensors[wide->id.index()].data_offset, 8u);
 }
 
 TEST(KernelNames, Are427AndAllDifferent) {

@@ -1,4 +1,4 @@
-// Graphs from outside: what breaks a rule is refused, and what passes can be read without harm.
+// Untrusted graphs: those that break a rule are rejected, and all others can be read safely.
 #include "tests/support/full_graph.h"
 #include "tests/support/messages.h"
 #include "tests/support/mutation.h"
@@ -17,44 +17,45 @@ using namespace velt::test;
 
 namespace {
 
-// The records of an image, to be changed.
+// Pointers to the records of an image, which a test can modify.
 struct Records {
   explicit Records(std::span<std::byte> image) : header(*reinterpret_cast<IR::SerializedHeader*>(image.data())) {
-    const auto at = [&]<class T>(T*& records, uint64_t offset) {
+    const auto set_pointer = [&]<class T>(T*& records, uint64_t offset) {
       records = reinterpret_cast<T*>(image.data() + offset);
     };
-    at(functions, header.function_offset);
-    at(subgraphs, header.subgraph_offset);
-    at(tensors, header.tensor_offset);
-    at(operations, header.operation_offset);
-    at(hints, header.shape_hint_offset);
-    at(operands, header.operand_offset);
-    at(shapes, header.shape_area_offset);
-    at(argument_names, header.argument_name_offset);
-    at(user_data, header.user_data_offset);
-    at(debug, header.debug_info_offset);
+    set_pointer(functions, header.function_offset);
+    set_pointer(subgraphs, header.subgraph_offset);
+    set_pointer(tensors, header.tensor_offset);
+    set_pointer(operations, header.operation_offset);
+    set_pointer(hints, header.shape_hint_offset);
+    set_pointer(operands, header.operand_offset);
+    set_pointer(shapes, header.shape_area_offset);
+    set_pointer(argument_names, header.argument_name_offset);
+    set_pointer(user_data, header.user_data_offset);
+    set_pointer(debug, header.debug_info_offset);
   }
   uint64_t& shape_word(int tensor, int word) { return shapes[tensors[tensor].shape_offset / 8 + word]; }
 
   IR::SerializedHeader& header;
   IR::SerializedFunction* functions;
   IR::SerializedSubgraph* subgraphs;
-  IR::SerializedTensor* tensors;        // first: z x state weights striped shape t view next; second: y a u
+  IR::SerializedTensor* tensors;        // of the first function: z x state weights striped shape t view next; of the
+                                        // second: y a u
   IR::SerializedOperationV3* operations;
   IR::SerializedShapeHint* hints;
   uint64_t *operands, *shapes, *argument_names, *debug;
   IR::SerializedUserData* user_data;
 };
 
-ViewStatus status_of(std::span<const std::byte> image) {
+ViewStatus verify_image(std::span<const std::byte> image) {
   GraphView view;
   init_graph_view(view, image.data(), image.size());
   return view.status;
 }
 
 TEST(Verify, EveryBrokenRuleIsFound) {
-  struct row { const char* what; std::function<void(Records&)> breaks; const char* record; };
-  const row rows[] = {
+  struct test_case { const char* description; std::function<void(Records&)> corrupt; const char* record; };
+  const test_case cases[] = {
       {"sections out of order", [](Records& r) { std::swap(r.header.tensor_offset, r.header.operand_offset); }, ""},
       {"a section not aligned", [](Records& r) { r.header.operand_offset += 4; }, ""},
       {"more records than fit", [](Records& r) { r.header.tensor_count = uint64_t{1} << 60; }, ""},
@@ -114,19 +115,19 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"persistent memory outside", [](Records& r) { r.operations[1].persistent_offset = 101; }, "operation 1"},
   };
   LogCapture log;
-  ASSERT_EQ(status_of(FullGraph().bytes()), ViewStatus::valid) << log.take();
-  for (const row& row : rows) {
+  ASSERT_EQ(verify_image(FullGraph().bytes()), ViewStatus::valid) << log.take();
+  for (const test_case& row : cases) {
     FullGraph graph;
     Records records(graph.bytes());
-    row.breaks(records);
-    EXPECT_EQ(status_of(graph.bytes()), ViewStatus::invalid) << row.what;
+    row.corrupt(records);
+    EXPECT_EQ(verify_image(graph.bytes()), ViewStatus::invalid) << row.description;
     EXPECT_THAT(log.take(), ::testing::StartsWith(std::string("VELT Graph: Invalid representation") +
                                                 (*row.record ? ": " : "") + row.record))
-        << row.what;
+        << row.description;
   }
 }
 
-// Looking for the memory of a view goes one step deeper for each that it is a view of.
+// Finding the storage root of a view takes a step for each view in the chain.
 TEST(Verify, ViewsOfViewsHaveAnEnd) {
   for (const int count : {900, 100'000}) {
     HandMadeGraph graph;
@@ -138,11 +139,11 @@ TEST(Verify, ViewsOfViewsHaveAnEnd) {
       view->target = std::exchange(last, view);
     }
     LogCapture log;
-    EXPECT_EQ(status_of(graph.bytes()), count == 900 ? ViewStatus::valid : ViewStatus::invalid) << log.take();
+    EXPECT_EQ(verify_image(graph.bytes()), count == 900 ? ViewStatus::valid : ViewStatus::invalid) << log.take();
   }
 }
 
-// Kernels find elements by strides, which lead out of the memory of a tensor whose elements lie in blocks.
+// Kernels compute addresses with strides. For a tensor that is stored in blocks, these would be outside of its memory.
 TEST(Verify, TensorsInBlocksAreForOtherProcessors) {
   HandMadeGraph graph;
   auto* out = graph.output("out", VELTDataTypeFloat32, {1000});
@@ -156,7 +157,7 @@ TEST(Verify, TensorsInBlocksAreForOtherProcessors) {
   EXPECT_FALSE(view.hardware_supported);
 }
 
-// Everything that can be asked of a view.
+// Calls all functions that read a view.
 void read_all(const GraphView& view, FILE* out) {
   dump_ir(view, out);
   write_ir_dot(view, out);
@@ -171,7 +172,7 @@ void read_all(const GraphView& view, FILE* out) {
       fill_argument_descriptor(view, name, argument.name.data(), SizeSource::declared, "test", descriptor);
     }
   }
-  // Constants that are said to be there can be read to their end.
+  // Reads the last byte of each constant that the graph claims to have.
   for (const auto& tensor : view.tensors)
     if (tensor.id.storage() == IR::Storage::constant) {
       const int64_t bytes = get_tensor_byte_size(view, tensor);
@@ -190,7 +191,7 @@ TEST(Verify, MutatedGraphsDoNoHarm) {
   FILE* out = std::fopen("/dev/null", "w");
   size_t accepted = 0;
   for (size_t round = 0; round < rounds; ++round) {
-    // Exactly as large as the image, so that the sanitizer sees the first byte too far.
+    // Allocate exactly the size of the image, so that the sanitizer finds any access after its end.
     const size_t size = mutator.below(16) ? original.size() : mutator.below(original.size());
     std::byte* image = static_cast<std::byte*>(std::malloc(size));
     std::copy_n(original.begin(), size, image);

@@ -1,4 +1,4 @@
-// Graphs that went through all passes of the compiler, and run.
+// Executes graphs that were compiled with all passes.
 #include "frontend/passes/passes.h"
 #include "graph/runtime/context.h"
 #include "ops/control/control_op.h"
@@ -15,7 +15,7 @@
 namespace velt::test {
 namespace {
 
-// One of the test kernels, with its operands in the order of their names.
+// An operation for one of the test kernels. Its operands are in the order of their names.
 class kernel_op : public plain_op {
  public:
   explicit kernel_op(uint32_t kernel) : plain_op("kernel"), kernel_(kernel) {}
@@ -31,15 +31,16 @@ class kernel_op : public plain_op {
   uint32_t kernel_;
 };
 
-struct model : graph_builder {
-  Tensor* kernel(uint32_t id, const std::string& name, std::vector<Tensor*> inputs, std::vector<int64_t> shape = {4},
-                 VELTDataType type = VELTDataTypeFloat32, Subgraph* block = nullptr) {
+struct test_model : graph_builder {
+  Tensor* add_kernel(uint32_t id, const std::string& name, std::vector<Tensor*> inputs,
+                     std::vector<int64_t> shape = {4}, VELTDataType type = VELTDataTypeFloat32,
+                     Subgraph* block = nullptr) {
     Tensor* result = tensor(name, std::move(shape), type, block);
     op_in<kernel_op>(block ? *block : *function, result, std::move(inputs), id);
     return result;
   }
 
-  // The complete graph, without the passes named in `skipped`.
+  // Compiles the graph without the pass named `skipped`.
   velt_graph_t compile(const std::string& skipped = {}) {
     program.function_names = {"main"};
     options.set_generate_debug_info(true);
@@ -52,9 +53,9 @@ struct model : graph_builder {
 
 using values = std::vector<float>;
 
-class running {
+class executable_graph {
  public:
-  explicit running(velt_graph_t graph) : context_(VELTGraphContextMakeExperimentalStateSupport(graph)) {}
+  explicit executable_graph(velt_graph_t graph) : context_(VELTGraphContextMakeExperimentalStateSupport(graph)) {}
   Context& context() { return context_; }
   int run(std::vector<values*> arguments) {
     std::vector<velt_graph_argument_t> bound;
@@ -66,47 +67,48 @@ class running {
   Context context_;
 };
 
-// Sums, copies and states in random order.
-void fill(model& m, unsigned seed) {
+// Adds sums, copies and state accesses in random order.
+void add_random_operations(test_model& m, unsigned seed) {
   std::mt19937 random(seed);
-  std::vector<Tensor*> all{m.input("x"), m.input("y")};
+  std::vector<Tensor*> tensors{m.input("x"), m.input("y")};
   Tensor* state = m.function->add_tensor(m.tensor("state")->to_mutable_tensor());
   m.function->add_input(state);
-  const auto any = [&] { return all[random() % all.size()]; };
+  const auto random_tensor = [&] { return tensors[random() % tensors.size()]; };
   for (int i = 0; i < 30; ++i) {
     const std::string name = "t" + std::to_string(i);
-    Tensor* newest = state->as_mutable()->newest();
-    Tensor* made = nullptr;
+    Tensor* newest = state->as_mutable()->newest_version();
+    Tensor* result = nullptr;
     switch (random() % 6) {
-      case 0: made = m.tensor(name), insert_copy(*m.function, {"read_state", "", name}, newest, made); break;
+      case 0: result = m.tensor(name), insert_copy(*m.function, {"read_state", "", name}, newest, result); break;
       case 1: {
         Operation* write =
-            insert_copy(*m.function, {"write_state", "", name}, any(), newest->as_mutable()->add_version());
-        write->add_order_after(newest);
+            insert_copy(*m.function, {"write_state", "", name}, random_tensor(), newest->as_mutable()->add_version());
+        write->add_control_dependency(newest);
         for (const Operation* user : m.function->users_of(newest))
-          if (user != write) write->add_order_after(user->outputs().begin()->second);
+          if (user != write) write->add_control_dependency(user->outputs().begin()->second);
         continue;
       }
-      case 2: made = m.tensor(name), insert_copy(*m.function, {"identity", "", name}, any(), made); break;
-      default: made = m.kernel(ADD, name, {any(), any()});
+      case 2: result = m.tensor(name), insert_copy(*m.function, {"identity", "", name}, random_tensor(), result); break;
+      default: result = m.add_kernel(ADD, name, {random_tensor(), random_tensor()});
     }
-    all.push_back(made);
+    tensors.push_back(result);
   }
   for (size_t i = 0; i < 3; ++i)
-    if (Tensor* output = any(); m.function->owns(output)) m.function->add_output(output);
-  if (m.function->output_list.empty()) m.function->add_output(m.kernel(ADD, "z", {any(), any()}));
+    if (Tensor* output = random_tensor(); m.function->owns(output)) m.function->add_output(output);
+  if (m.function->output_list.empty())
+    m.function->add_output(m.add_kernel(ADD, "z", {random_tensor(), random_tensor()}));
 }
 
 TEST(Compiled, ResultsDependNeitherOnAliasingNorOnSharedMemory) {
   for (unsigned seed = 1; seed <= 300; ++seed) {
     std::vector<values> expected;
-    for (const bool careful : {true, false}) {
-      model m;
-      fill(m, seed);
-      m.options.workspace_planning_mode = careful ? 0 : 2;
-      const velt_graph_t graph = m.compile(careful ? "aliasing_opt_pass" : "");
+    for (const bool is_reference : {true, false}) {
+      test_model m;
+      add_random_operations(m, seed);
+      m.options.workspace_planning_mode = is_reference ? 0 : 2;
+      const velt_graph_t graph = m.compile(is_reference ? "aliasing_opt_pass" : "");
       ASSERT_TRUE(graph.data) << seed;
-      running program(graph);
+      executable_graph program(graph);
       values x{1, 2, 3, 4}, y{5, 6, 7, 8}, state{9, 10, 11, 12};
       std::vector<values> outputs(m.function->output_list.size(), values(4));
       std::vector<values*> arguments;
@@ -115,7 +117,7 @@ TEST(Compiled, ResultsDependNeitherOnAliasingNorOnSharedMemory) {
       arguments.insert(arguments.end(), {&x, &y, &state});
       for (int repeat = 0; repeat < 2; ++repeat) ASSERT_EQ(program.run(arguments), 0) << program.context().last_message;
       outputs.push_back(state);
-      if (careful) expected = outputs;
+      if (is_reference) expected = outputs;
       else ASSERT_EQ(outputs, expected) << seed;
     }
   }
@@ -124,14 +126,14 @@ TEST(Compiled, ResultsDependNeitherOnAliasingNorOnSharedMemory) {
 TEST(Compiled, HalfPrecisionStaysNearFp32) {
   values results[2];
   for (const bool half_precision : {false, true}) {
-    model m;
+    test_model m;
     if (half_precision) m.options.downconvert_mode = VELTDataTypeFloat16;
     Tensor* x = m.input("x");
     Tensor* z = m.tensor("z");
     insert_copy(*m.function, {"identity", "", ""}, m.tensor("t"), z);
     insert_copy(*m.function, {"identity", "", ""}, x, m.function->sole_producer_of(z)->input("input"));
     m.function->add_output(z);
-    running program(m.compile());
+    executable_graph program(m.compile());
     values in{0.1f, 1000.7f, -3.3f, 1e-5f};
     results[half_precision].resize(4);
     ASSERT_EQ(program.run({&results[half_precision], &in}), 0);
@@ -140,61 +142,64 @@ TEST(Compiled, HalfPrecisionStaysNearFp32) {
   EXPECT_NE(results[1][1], results[0][1]);
 }
 
-// A tensor as long as a computed number says, and one element more.
+// A tensor whose length is computed, and one with an additional element.
 TEST(Compiled, ShapesThatDependOnValuesAreKnownWhenTheirPartBegins) {
-  model m;
+  test_model m;
   Tensor *n = m.input("n", {1}, VELTDataTypeInt32), *copied = m.tensor("copied", {1}, VELTDataTypeInt32);
   insert_copy(*m.function, {"identity", "", ""}, n, copied);
-  Tensor* t = m.kernel(VALUE_LENGTH, "t", {copied}, {-1});
-  Tensor* z = m.kernel(APPEND, "z", {t}, {-1});
+  Tensor* t = m.add_kernel(VALUE_LENGTH, "t", {copied}, {-1});
+  Tensor* z = m.add_kernel(APPEND, "z", {t}, {-1});
   m.function->add_output(z);
-  running program(m.compile());
+  executable_graph program(m.compile());
   ASSERT_TRUE(m.function->has_dynamic_partition);
   for (const int32_t length : {2, 5, 1}) {
     std::vector<int32_t> count{length};
     values result(8, -1);
     ASSERT_EQ(program.context().run({bytes_of(result), bytes_of(count)}), 0) << program.context().last_message;
-    values expected(static_cast<size_t>(length), std::bit_cast<float>(length));   // the kernel writes integers
+    // the kernel writes the length as an integer
+    values expected(static_cast<size_t>(length), std::bit_cast<float>(length));
     expected.push_back(static_cast<float>(length));
     expected.resize(8, -1);
     EXPECT_EQ(result, expected);
   }
 }
 
-// Conditionals in conditionals, each with results of its own around the inner one; in half precision too.
+// Nested conditionals, with intermediate results around the inner one, in fp32 and fp16.
 TEST(Compiled, BranchesKeepTheirMemoryApart) {
   for (const int32_t mode : {0, int32_t(VELTDataTypeFloat16)}) {
-    model m;
+    test_model m;
     m.options.downconvert_mode = mode;
     Tensor *x = m.input("x"), *pred = m.input("pred", {}, VELTDataTypeBoolean),
            *inner_pred = m.input("inner", {}, VELTDataTypeBoolean);
-    // result = before + (flag ? inside() : x + x), where `before` has to survive the branch.
-    const auto conditional = [&](Subgraph* block, Tensor* flag, const std::string& name,
-                                 const std::function<Tensor*(Subgraph*)>& inside) {
-      const auto add = [&](const std::string& what, Tensor* a, Tensor* b, Subgraph* where) {
-        return m.kernel(ADD, name + what, {a, b}, {4}, VELTDataTypeFloat32, where);
+    // Adds result = before + (flag ? add_inner() : x + x). `before` must not be overwritten by the branch.
+    const auto add_conditional = [&](Subgraph* block, Tensor* flag, const std::string& name,
+                                     const std::function<Tensor*(Subgraph*)>& add_inner) {
+      const auto add_sum = [&](const std::string& name_suffix, Tensor* a, Tensor* b, Subgraph* target_block) {
+        return m.add_kernel(ADD, name + name_suffix, {a, b}, {4}, VELTDataTypeFloat32, target_block);
       };
-      Tensor *before = add("before", x, x, block), *chosen = m.tensor(name + "chosen", {4}, VELTDataTypeFloat32, block);
+      Tensor *before = add_sum("before", x, x, block),
+             *selected = m.tensor(name + "chosen", {4}, VELTDataTypeFloat32, block);
       auto cond = std::make_unique<op::cond>();
       cond->kind = "cond";
       for (Subgraph** branch : {&cond->then_branch, &cond->else_branch}) {
         *branch = m.block(block);
         (*branch)->is_control_flow_body = true;
-        Tensor* result = branch == &cond->then_branch && inside ? inside(*branch) : add("sum", x, before, *branch);
-        insert_copy(**branch, {"copy", "internal::copy", name}, result, chosen);
-        (*branch)->outputs.insert(chosen);
+        Tensor* result =
+            branch == &cond->then_branch && add_inner ? add_inner(*branch) : add_sum("sum", x, before, *branch);
+        insert_copy(**branch, {"copy", "internal::copy", name}, result, selected);
+        (*branch)->outputs.insert(selected);
       }
       cond->set_input("pred", flag);
       cond->set_input("input0", x);
       cond->set_input("input1", before);
-      if (inside) cond->set_input("input2", inner_pred);
-      cond->set_output("output0", chosen);
+      if (add_inner) cond->set_input("input2", inner_pred);
+      cond->set_output("output0", selected);
       block->add(std::move(cond));
-      return add("result", before, chosen, block);
+      return add_sum("result", before, selected, block);
     };
-    m.function->add_output(conditional(m.function, pred, "outer",
-                                       [&](Subgraph* branch) { return conditional(branch, inner_pred, "inner", {}); }));
-    running program(m.compile());
+    m.function->add_output(add_conditional(
+        m.function, pred, "outer", [&](Subgraph* branch) { return add_conditional(branch, inner_pred, "inner", {}); }));
+    executable_graph program(m.compile());
     for (const bool outer : {true, false}) {
       values z(4), in{1, 2, 3, 4};
       std::vector<uint8_t> flags{outer}, inner{1};
@@ -206,28 +211,28 @@ TEST(Compiled, BranchesKeepTheirMemoryApart) {
   }
 }
 
-// Appends to x until its last element is the limit; the loop's variable has another shape in every iteration.
+// Appends to x until its last element reaches the limit. The loop variable has another shape in each iteration.
 TEST(Compiled, LoopsWhoseVariableGrows) {
-  model m;
+  test_model m;
   Tensor *x = m.input("x", {-1}), *limit = m.input("limit", {1});
-  Tensor *start = m.kernel(APPEND, "start", {x}, {-1}), *grown = m.tensor("grown", {-1});
+  Tensor *start = m.add_kernel(APPEND, "start", {x}, {-1}), *grown = m.tensor("grown", {-1});
   auto loop = std::make_unique<op::while_loop>();
   loop->kind = "while";
   for (Subgraph** block : {&loop->cond_block, &loop->body_block}) {
     *block = m.block();
     (*block)->is_control_flow_body = true;
   }
-  loop->cond_var = m.kernel(LESS, "more", {grown, limit}, {}, VELTDataTypeBoolean, loop->cond_block);
+  loop->cond_var = m.add_kernel(LESS, "more", {grown, limit}, {}, VELTDataTypeBoolean, loop->cond_block);
   loop->cond_block->outputs.insert(loop->cond_var);
-  loop->body_results = {m.kernel(APPEND, "next", {grown}, {-1}, VELTDataTypeFloat32, loop->body_block)};
+  loop->body_results = {m.add_kernel(APPEND, "next", {grown}, {-1}, VELTDataTypeFloat32, loop->body_block)};
   loop->body_block->outputs.insert(loop->body_results[0]);
   loop->set_input("loop_var0", start);
   loop->set_input("input0", limit);
   loop->set_output("output0", grown);
   m.function->add(std::move(loop));
-  m.function->add_output(m.kernel(APPEND, "z", {grown}, {-1}));
+  m.function->add_output(m.add_kernel(APPEND, "z", {grown}, {-1}));
 
-  running program(m.compile());
+  executable_graph program(m.compile());
   for (const size_t length : {1, 3}) {
     uint64_t sizes[] = {0, length, 1};
     velt_graph_shape_t shapes[] = {{1, &sizes[0]}, {1, &sizes[1]}, {1, &sizes[2]}};

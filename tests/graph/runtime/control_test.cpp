@@ -1,4 +1,4 @@
-// Conditionals, loops, calls and parts that are planned while their function runs.
+// Conditionals, loops, calls, and subgraphs whose memory is planned during execution.
 #include "graph/ir/control_flow.h"
 #include "tests/graph/runtime/test_context.h"
 #include "tests/graph/runtime/test_kernels.h"
@@ -36,17 +36,17 @@ TEST(ControlFlow, AConditionalRunsOneBranch) {
 
   Context context(graph);
   std::vector<float> x_data = {5, 7}, z_data(2);
-  for (const uint8_t value : {1, 0, 2, 1}) {          // anything but 1 is false
+  for (const uint8_t value : {1, 0, 2, 1}) {          // all values except 1 are false
     std::vector<uint8_t> predicate = {value};
     ASSERT_EQ(context.run({bytes_of(z_data), bytes_of(predicate), bytes_of(x_data)}), 0) << context.last_message;
     EXPECT_THAT(z_data, value == 1 ? ElementsAre(7, 9) : ElementsAre(10, 14));
   }
 }
 
-// while (last(x) < limit) x = step(x), for a variable of the given size.
+// Computes while (last(x) < limit) x = step(x), for a variable with `size` elements.
 struct LoopGraph : HandMadeGraph {
   LoopGraph(int64_t size, TestKernel step) {
-    const bool grows = size < 0;
+    const bool is_dynamic = size < 0;
     auto* x = output("x", fp32, {size});
     auto *start = input("start", fp32, {size}), *limit = input("limit", fp32, {1}), *one = constant<float>({1}, {1});
     while_params record{.variable_count = 1,
@@ -55,7 +55,7 @@ struct LoopGraph : HandMadeGraph {
                         .own_subgraph = while_params::none,
                         .single_thread = 0,
                         .padding = {}};
-    if (grows) record.own_subgraph = begin_block(false);
+    if (is_dynamic) record.own_subgraph = begin_block(false);
     auto* workspace = intermediate(raw_bytes, {0});
     record.cond_block = begin_block();
     auto* flag = intermediate(boolean_type, {1});
@@ -66,7 +66,7 @@ struct LoopGraph : HandMadeGraph {
     if (step == ADD) call(step, {next}, {x, one});
     else call(step, {next}, {x});
     end_block();
-    if (grows) end_block();
+    if (is_dynamic) end_block();
     call(KERNEL_SUBGRAPH_WHILE, record, {x, next, flag, workspace}, {start, limit});
   }
 };
@@ -77,7 +77,7 @@ TEST(ControlFlow, ALoopCounts) {
   std::vector<float> x(2), start = {10, 0}, limit = {5};
   ASSERT_EQ(context.run({bytes_of(x), bytes_of(start), bytes_of(limit)}), 0) << context.last_message;
   EXPECT_THAT(x, ElementsAre(15, 5));
-  limit = {-1};                                        // the body never runs
+  limit = {-1};                                        // then the body isn't executed
   ASSERT_EQ(context.run({bytes_of(x), bytes_of(start), bytes_of(limit)}), 0);
   EXPECT_THAT(x, ElementsAre(10, 0));
 }
@@ -122,7 +122,7 @@ TEST(ControlFlow, ACallRunsAnotherFunction) {
   graph.call(ADD, {sum}, {x, y});
   graph.call(KERNEL_CALL, record, {doubled}, {sum});
   graph.call(ADD, {z}, {doubled, y});
-  graph.function("twice");
+  graph.begin_function("twice");
   auto* b = graph.output("b", fp32, {-1});
   auto *a = graph.input("a", fp32, {-1}), *zero = graph.constant<float>({1}, {0}), *t = graph.intermediate(fp32, {-1});
   graph.call(ADD, {t}, {a, zero});
@@ -140,10 +140,10 @@ TEST(ControlFlow, ACallRunsAnotherFunction) {
     return result;
   };
   EXPECT_THAT(run({1, 2, 3}, {}), ElementsAre(5, 7, 9));
-  // Caller's memory of exactly the size that is asked for serves both functions.
+  // A caller's workspace of the required size is large enough for both functions.
   const auto size = static_cast<size_t>(VELTGraphContextGetWorkspaceSize_v2(context, "main"));
   EXPECT_GT(size, 4096u);
-  // The called function may have got other sizes since.
+  // Set other sizes for the called function in between.
   uint64_t less = 1;
   velt_graph_shape_t shapes[] = {{}, {1, &less}};
   EXPECT_EQ(VELTGraphContextSetDynamicShapes_v2(context, "twice", 2, shapes), 0);
@@ -154,7 +154,8 @@ TEST(ControlFlow, ACallRunsAnotherFunction) {
   EXPECT_THAT(run({1}, {}), ElementsAre(5));
 }
 
-// Long chains would overflow the stack, and doubling calls would run for ever.
+// Long chains of calls would overflow the stack, and functions that call the next one twice would take exponential
+// time.
 TEST(ControlFlow, CallsComeToAnEnd) {
   const struct {
     int functions, calls;
@@ -171,7 +172,7 @@ TEST(ControlFlow, CallsComeToAnEnd) {
       struct { uint64_t length; char name[8] = {}; } callee;
       callee.length = static_cast<uint64_t>(std::snprintf(callee.name, sizeof callee.name, "f%d", i));
       for (int k = 0; k < calls; ++k) graph.call(KERNEL_CALL, callee, {z}, {x});
-      graph.function(callee.name);
+      graph.begin_function(callee.name);
     }
     GraphView view;
     init_graph_view(view, graph.image().data, graph.image().size);
@@ -179,14 +180,14 @@ TEST(ControlFlow, CallsComeToAnEnd) {
   }
 }
 
-// A function changes its states, and constants may lie in a file that can only be read.
+// Functions modify their states, but constants can be in a read-only file.
 TEST(ControlFlow, NoConstantIsAState) {
   for (const bool is_constant : {false, true}) {
     HandMadeGraph graph;
     auto *z = graph.output("z", fp32, {2}), *x = graph.input("x", fp32, {2});
     struct { uint64_t length = 4; char name[8] = "step"; } callee;
     graph.call(KERNEL_CALL, callee, {z}, {is_constant ? graph.constant<float>({2}, {0, 0}) : x});
-    graph.function("step");
+    graph.begin_function("step");
     auto *y = graph.output("y", fp32, {2}), *state = graph.streaming_state("state", fp32, {2}, 4);
     graph.call(ADD, {y}, {state, state});
     GraphView view;
@@ -195,7 +196,7 @@ TEST(ControlFlow, NoConstantIsAState) {
   }
 }
 
-// Else a block that runs the next one twice, and so on, would take for ever.
+// Otherwise, blocks that execute the next one twice would take exponential time.
 TEST(ControlFlow, EveryBlockIsRunByOneOperation) {
   for (const int times : {1, 2}) {
     HandMadeGraph graph;
@@ -210,8 +211,8 @@ TEST(ControlFlow, EveryBlockIsRunByOneOperation) {
   }
 }
 
-// A block lies in the memory of what stands around it, a part that is planned later in its own: there is none where all
-// sizes are known.
+// A block uses the workspace of the enclosing function. A subgraph that is planned during execution has its own
+// workspace, and needs a dynamic shape.
 TEST(ControlFlow, BlocksAreNoParts) {
   for (const auto& [size, is_block] : {std::pair(-1, false), {-1, true}, {2, false}}) {
     HandMadeGraph graph;
@@ -228,13 +229,13 @@ TEST(ControlFlow, BlocksAreNoParts) {
   }
 }
 
-// A version of a tensor is the tensor itself, unlike a part of one: whoever writes it makes room for it.
+// Unlike a view of a part, a version of a tensor represents the whole tensor, so writing it can enlarge the memory.
 TEST(ControlFlow, AVersionGrowsWithItsTensor) {
   HandMadeGraph graph;
   auto *z = graph.output("z", VELTDataTypeInt32, {-1}), *length = graph.input("length", VELTDataTypeInt32, {1});
-  auto *between = graph.intermediate(VELTDataTypeInt32, {-1}), *next = graph.intermediate(VELTDataTypeInt32, {-1});
+  auto *lengths = graph.intermediate(VELTDataTypeInt32, {-1}), *next = graph.intermediate(VELTDataTypeInt32, {-1});
   next->storage = IR::Storage::view;
-  next->target = between;
+  next->target = lengths;
   next->version = 1;
   graph.call(VALUE_LENGTH, {next}, {length});
   graph.call(VALUE_LENGTH, {z}, {next});
@@ -245,14 +246,14 @@ TEST(ControlFlow, AVersionGrowsWithItsTensor) {
 }
 
 TEST(ControlFlow, APartIsPlannedWhenItsValuesAreKnown) {
-  HandMadeGraph graph;                                 // z: as long as the input says
+  HandMadeGraph graph;                                 // the length of z is a value of the input
   auto* z = graph.output("z", VELTDataTypeInt32, {-1});
   auto *length = graph.input("length", VELTDataTypeInt32, {1}), *plan = graph.intermediate(raw_bytes, {1});
   const uint32_t part = graph.begin_block(false);
-  auto* between = graph.intermediate(VELTDataTypeInt32, {-1});
+  auto* lengths = graph.intermediate(VELTDataTypeInt32, {-1});
   z->owner = graph.builder.current_subgraph;
-  graph.call(VALUE_LENGTH, {between}, {length});
-  graph.call(VALUE_LENGTH, {z}, {between});
+  graph.call(VALUE_LENGTH, {lengths}, {length});
+  graph.call(VALUE_LENGTH, {z}, {lengths});
   graph.end_block();
   graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{part}, {plan}, {length});
   graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {z}, {plan, length});
@@ -261,7 +262,7 @@ TEST(ControlFlow, APartIsPlannedWhenItsValuesAreKnown) {
   Context context(graph);
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
   for (const int32_t value : {3, 5000, 1}) {
-    if (value == 1) memory.serve(context);             // what a longer part has left is gone
+    if (value == 1) memory.set_as_allocator(context);             // then the memory of the previous, longer result is released
     int32_t number = value;
     VELTTensor result = {}, input = {};
     input.data_type = VELTDataTypeInt32;

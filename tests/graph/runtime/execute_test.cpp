@@ -1,4 +1,4 @@
-// Contexts and executions through the C interface, with graphs made by hand.
+// Contexts and executions through the C interface, with graphs that are built by hand.
 #include "graph/runtime/debug_tools.h"
 #include "tests/graph/runtime/test_context.h"
 #include "tests/graph/runtime/test_kernels.h"
@@ -30,7 +30,7 @@ using testing::HasSubstr;
 
 namespace {
 
-VELTNDArrayDescriptor descriptor(std::vector<float>& values, std::vector<size_t> sizes) {
+VELTNDArrayDescriptor make_descriptor(std::vector<float>& values, std::vector<size_t> sizes) {
   VELTNDArrayDescriptor result = {};
   result.layout = 0x8001 + (static_cast<uint32_t>(sizes.size()) << 16);
   std::ranges::copy(sizes, result.size);
@@ -39,7 +39,7 @@ VELTNDArrayDescriptor descriptor(std::vector<float>& values, std::vector<size_t>
   return result;
 }
 
-// z = (x + y) + y, over a batch of any size when `batch` is negative.
+// Computes z = (x + y) + y, with a dynamic batch size if `batch` is negative.
 struct Sum : HandMadeGraph {
   explicit Sum(int64_t batch = 2) {
     auto* z = output("z", fp32, {batch, 3});
@@ -60,7 +60,7 @@ TEST(Execute, TakesArgumentsOfEveryType) {
 
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
   std::ranges::fill(z, 0);
-  VELTNDArrayDescriptor dz = {}, dx = descriptor(x, {2, 3}), dy = descriptor(y, {3});
+  VELTNDArrayDescriptor dz = {}, dx = make_descriptor(x, {2, 3}), dy = make_descriptor(y, {3});
   dz.data = z.data();
   ASSERT_EQ(context.run({{&dz, 0}, {&dx, 0}, {&dy, 0}}), 0) << context.last_message;
   EXPECT_THAT(z, expected);
@@ -104,13 +104,13 @@ TEST(Execute, OneContextServesEveryBatchSize) {
     ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0) << context.last_message;
     for (size_t i = 0; i < z.size(); ++i) ASSERT_EQ(z[i], float(i) + 2 * y[i % 3]) << batch << " " << i;
   }
-  for (const int bits : {62, 57}) {                        // more bytes than can be told, or than any memory has
+  for (const int bits : {62, 57}) {                        // the number of bytes overflows, or exceeds any memory
     EXPECT_EQ(VELTGraphContextSetBatchSize_v2(context, nullptr, uint64_t{1} << bits), -1);
     EXPECT_EQ(context.last_message, "VELT Graph: args[0] is too large (argument 'z')");
   }
 }
 
-// Callers keep their arguments, with what the library has put there.
+// Callers reuse their arguments, in which the library has stored pointers to outputs.
 TEST(Execute, OutputsFromTheLibraryServeEveryRun) {
   HandMadeGraph graph;
   auto *a = graph.output("a", fp32, {-1}), *b = graph.output("b", fp32, {-1}), *x = graph.input("x", fp32, {-1});
@@ -119,7 +119,7 @@ TEST(Execute, OutputsFromTheLibraryServeEveryRun) {
   Context context(graph);
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
   std::vector<float> data(5000, 3);
-  VELTNDArrayDescriptor da = {}, db = {}, dx = descriptor(data, {1});
+  VELTNDArrayDescriptor da = {}, db = {}, dx = make_descriptor(data, {1});
   const auto expect_results = [&](float x_value) {
     ASSERT_EQ(context.run({{&da, 0}, {&db, 0}, {&dx, 0}}), 0) << context.last_message;
     const size_t last = dx.size[0] - 1;
@@ -127,18 +127,18 @@ TEST(Execute, OutputsFromTheLibraryServeEveryRun) {
     EXPECT_EQ(static_cast<float*>(da.data)[last], x_value + 1);
     EXPECT_EQ(static_cast<float*>(db.data)[last], 2 * x_value);
   };
-  for (const size_t size : {1, 5000, 7}) {               // more than there was room for
+  for (const size_t size : {1, 5000, 7}) {               // larger than the previous output
     dx.size[0] = size;
     expect_results(3);
-    db = {};                                             // asked for anew, and the other one isn't
+    db = {};                                             // request new memory for b, but reuse that of a
   }
-  for (const float x_value : {4.0f, 5.0f, 6.0f}) {       // a state goes from output to input
+  for (const float x_value : {4.0f, 5.0f, 6.0f}) {       // use an output as the next input, like a state
     dx.data = da.data;
     expect_results(x_value);
   }
 }
 
-// Only the sizes in a descriptor tell how much memory there is.
+// The memory of an input has the size in its descriptor, and must not be enlarged.
 TEST(Execute, OperationsKeepTheSizesOfInputs) {
   HandMadeGraph graph;
   auto *z = graph.output("z", fp32, {-1}), *s = graph.input("s", fp32, {-1}), *x = graph.input("x", fp32, {-1});
@@ -147,7 +147,7 @@ TEST(Execute, OperationsKeepTheSizesOfInputs) {
   Context context(graph);
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
   std::vector<float> sum(4, 7), added = {1, 2, 3};
-  VELTNDArrayDescriptor dz = {}, ds = descriptor(sum, {2}), dx = descriptor(added, {3});
+  VELTNDArrayDescriptor dz = {}, ds = make_descriptor(sum, {2}), dx = make_descriptor(added, {3});
   context.run({{&dz, 0}, {&ds, 0}, {&dx, 0}});
   EXPECT_EQ(sum[2], 7);
 }
@@ -171,16 +171,16 @@ TEST(Execute, AnEmptyBatchIsNoneOfTheSizesBefore) {
   Context context(graph);
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
   std::vector<float> z(6), x(6, 1), y = {1, 2, 3};
-  VELTNDArrayDescriptor dz = descriptor(z, {0, 0}), dx = descriptor(x, {0, 3}), dy = descriptor(y, {3});
-  const auto rows_for = [&](size_t rows) {
+  VELTNDArrayDescriptor dz = make_descriptor(z, {0, 0}), dx = make_descriptor(x, {0, 3}), dy = make_descriptor(y, {3});
+  const auto run_with_rows = [&](size_t rows) {
     dx.size[0] = rows;
     EXPECT_EQ(context.run({{&dz, 0}, {&dx, 0}, {&dy, 0}}), 0) << context.last_message;
     return dz.size[0];
   };
   ASSERT_EQ(VELTGraphContextSetBatchSize_v2(context, nullptr, 2), 0);
-  EXPECT_EQ(rows_for(0), 2);                             // "not given", for a caller who sets sizes ahead
-  EXPECT_EQ(rows_for(1), 1);
-  EXPECT_EQ(rows_for(0), 0);
+  EXPECT_EQ(run_with_rows(0), 2);                        // size 0 means "not given" if sizes have been set before
+  EXPECT_EQ(run_with_rows(1), 1);
+  EXPECT_EQ(run_with_rows(0), 0);
 }
 
 TEST(Execute, KnownSizesAreToldLikeOpenOnes) {
@@ -202,16 +202,16 @@ TEST(Execute, SizesThatNobodyHasSetAreNamed) {
   VELTGraphContextSetDynamicShapes_v2(context, nullptr, 1, &none);
   EXPECT_EQ(context.last_message, missing);
   uint64_t sizes[] = {1, 1}, open_size = ~uint64_t{0};
-  velt_graph_shape_t open[] = {{}, {1, &open_size}};
+  velt_graph_shape_t unknown_shapes[] = {{}, {1, &open_size}};
   context.last_message.clear();
-  VELTGraphContextSetDynamicShapes_v2(context, nullptr, 2, open);
+  VELTGraphContextSetDynamicShapes_v2(context, nullptr, 2, unknown_shapes);
   EXPECT_EQ(context.last_message, missing);
   velt_graph_shape_t wrong[] = {{}, {2, sizes}};
   VELTGraphContextSetDynamicShapes_v2(context, nullptr, 2, wrong);
   EXPECT_EQ(context.last_message, "VELT Graph: sizes[1] has rank 2, but the argument has rank 1 (argument 'x')");
 }
 
-// Four bytes that claim to be a million million elements would keep an operation busy for years.
+// With strides of 0, a few bytes would stand for 2^50 elements, and an operation would take years.
 TEST(Execute, OutputsHaveRoomForTheirElements) {
   HandMadeGraph graph;
   auto *z = graph.output("z", VELTDataTypeFloat32, {-1}), *x = graph.input("x", VELTDataTypeFloat32, {-1});
@@ -260,7 +260,8 @@ TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
   expect_message({{&tz, 0}, {&tx, 0}, {&ty, 0}}, "args[1]->data_type is int32, not fp32 (argument 'x')");
 
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
-  VELTNDArrayDescriptor dz = descriptor(z, {2, 3}), dx = descriptor(x, {2, 3}), dy = descriptor(y, {1, 3});
+  VELTNDArrayDescriptor dz = make_descriptor(z, {2, 3}), dx = make_descriptor(x, {2, 3}),
+                        dy = make_descriptor(y, {1, 3});
   expect_message({{&dz, 0}, {&dx, 0}, {&dy, 0}},
                  "args[2]->layout must be 98305, but found 163841 (rank mismatch or not first-major). (argument 'y')");
   dx.data_type = VELTDataTypeFloat16;
@@ -281,7 +282,7 @@ TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
 }
 
 TEST(Execute, InputsHaveTheTypesOfTheModelOrSuchAsStandForThem) {
-  const struct { VELTDataType needed, given; bool fits; } cases[] = {
+  const struct { VELTDataType model_type, argument_type; bool is_accepted; } cases[] = {
       {VELTDataTypeFloat32, 0, true},
       {VELTDataTypeFloat32, VELTDataTypeInt32, false},
       {VELTDataTypeInt32, VELTDataTypeInt64, false},
@@ -289,7 +290,7 @@ TEST(Execute, InputsHaveTheTypesOfTheModelOrSuchAsStandForThem) {
       {VELTDataTypeUInt8, VELTDataTypeBoolean, true},
       {VELTDataTypeBoolean, VELTDataTypeInt8, true},
       {VELTDataTypeBFloat16, VELTDataTypeFloat16, false},
-      {VELTDataTypeBFloat16, VELTDataTypeUInt16, true},      // their bits
+      {VELTDataTypeBFloat16, VELTDataTypeUInt16, true},      // interpreted as the bits of the fp16 values
       {VELTDataTypeFloat16, VELTDataTypeUInt16, true},
       {VELTDataTypeFloat16, VELTDataTypeInt16, false}};
   for (const auto& [needed, given, fits] : cases) {
@@ -297,19 +298,19 @@ TEST(Execute, InputsHaveTheTypesOfTheModelOrSuchAsStandForThem) {
     graph.input("x", needed, {2});
     Context context(graph);
     std::vector<float> data(4);
-    VELTNDArrayDescriptor described = descriptor(data, {2});
-    VELTTensor sized = tensor(data, {2});
-    described.data_type = sized.data_type = given;
+    VELTNDArrayDescriptor array = make_descriptor(data, {2});
+    VELTTensor sized_tensor = tensor(data, {2});
+    array.data_type = sized_tensor.data_type = given;
     VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
-    EXPECT_EQ(context.run({{&described, 0}}), fits ? 0 : -1) << element_name(needed) << ", " << element_name(given);
+    EXPECT_EQ(context.run({{&array, 0}}), fits ? 0 : -1) << element_name(needed) << ", " << element_name(given);
     VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
-    EXPECT_EQ(context.run({{&sized, 0}}), fits ? 0 : -1) << element_name(needed) << ", " << element_name(given);
-    sized.data_type = 0xabcdef;                              // never set
-    EXPECT_EQ(context.run({{&sized, 0}}), 0);
+    EXPECT_EQ(context.run({{&sized_tensor, 0}}), fits ? 0 : -1) << element_name(needed) << ", " << element_name(given);
+    sized_tensor.data_type = 0xabcdef;                       // uninitialized types of tensors are ignored
+    EXPECT_EQ(context.run({{&sized_tensor, 0}}), 0);
   }
 }
 
-// Rows with gaps would end behind the memory of a caller who has none.
+// Padded rows would exceed the memory of callers who don't pad them.
 TEST(Execute, DescriptorsHaveTheStridesThatTheModelStates) {
   for (const bool is_output : {true, false}) {
     HandMadeGraph graph;
@@ -319,14 +320,15 @@ TEST(Execute, DescriptorsHaveTheStridesThatTheModelStates) {
     Context context(graph);
     VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
     std::vector<float> result(16), data(16);
-    VELTNDArrayDescriptor dz = descriptor(result, {2, 3}), dx = descriptor(data, {2, 3});
+    VELTNDArrayDescriptor dz = make_descriptor(result, {2, 3}), dx = make_descriptor(data, {2, 3});
     VELTNDArrayDescriptor& wide = is_output ? dz : dx;
     wide.stride[0] = 1, wide.stride[1] = 3;
     EXPECT_EQ(context.run({{&dz, 0}, {&dx, 0}}), -1);
     EXPECT_THAT(context.last_message, HasSubstr("stride[0] does not match"));
     wide.stride[1] = 8;
     context.run({{&dz, 0}, {&dx, 0}});
-    EXPECT_THAT(context.last_message, HasSubstr("ADD can't work"));   // it takes no gaps, but was called
+    EXPECT_THAT(context.last_message, HasSubstr("ADD can't work"));   // the kernel was called, though it doesn't
+                                                                      // support padding
   }
 }
 
@@ -341,7 +343,7 @@ TEST(Execute, AFailingOperationEndsTheRunWithItsResult) {
   EXPECT_EQ(context.run({bytes_of(z_data), bytes_of(x_data)}), -7);
   EXPECT_EQ(context.last_message, "no luck @the culprit");
   EXPECT_EQ(z_data[0], 5);
-  // What the library has provided by then is described.
+  // Outputs that the library has allocated before the failure are described.
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
   VELTTensor provided = {}, given = tensor(x_data, {1});
   EXPECT_EQ(context.run({{&provided, 0}, {&given, 0}}), -7);
@@ -370,22 +372,22 @@ TEST(Execute, LackOfMemoryIsAFailure) {
   Context context(graph);
   EXPECT_EQ(context.run({}), -1);
   EXPECT_EQ(context.last_message, "VELT: out of memory");
-  EXPECT_EQ(context.run({}), -1);                        // and the context is free again
+  EXPECT_EQ(context.run({}), -1);                        // the context isn't locked by the failure
   EXPECT_EQ(VELTGraphExecute_v2(graph.image(), "main", 0, nullptr, 0, nullptr), -1);
 }
 
-// The context is busy then, and the callback is told so: once.
+// During the callback, the context is busy. This is reported only once.
 TEST(Execute, MessageCallbacksMayAskTheirContext) {
   Sum graph(-1);
-  struct Asking { velt_graph_context_t context; int messages; } asking = {VELTGraphContextMake(graph.image()), 0};
-  VELTGraphContextSetMessageLogCallback(asking.context, [](uint32_t, const char*, const char*, void* data) {
-    auto& self = *static_cast<Asking*>(data);
+  struct CallbackState { velt_graph_context_t context; int messages; } state = {VELTGraphContextMake(graph.image()), 0};
+  VELTGraphContextSetMessageLogCallback(state.context, [](uint32_t, const char*, const char*, void* data) {
+    auto& self = *static_cast<CallbackState*>(data);
     ++self.messages;
     EXPECT_EQ(VELTGraphContextGetWorkspaceSize_v2(self.context, nullptr), -1);
-  }, &asking);
-  EXPECT_EQ(VELTGraphContextExecute_v2(asking.context, nullptr, 0, nullptr, 0, nullptr), -1);
-  EXPECT_EQ(asking.messages, 2);
-  VELTGraphContextDestroy_v2(asking.context);
+  }, &state);
+  EXPECT_EQ(VELTGraphContextExecute_v2(state.context, nullptr, 0, nullptr, 0, nullptr), -1);
+  EXPECT_EQ(state.messages, 2);
+  VELTGraphContextDestroy_v2(state.context);
 }
 
 TEST(Execute, ScratchMemoryLiesBehindTheWorkspace) {
@@ -407,7 +409,7 @@ TEST(Execute, PerformanceDataAddsUp) {
   std::vector<float> z(6), x(6), y(3);
   std::vector<uint64_t> records(4, 99);
   EXPECT_EQ(VELTGraphContextPerformanceDataGetExecutionCount(context, nullptr, 0), -1);
-  VELTGraphContextEnablePerformanceData(context, 31, records.data());            // too small: nothing changes
+  VELTGraphContextEnablePerformanceData(context, 31, records.data());            // too small, so nothing is written
   EXPECT_EQ(records[0], 99u);
   VELTGraphContextEnablePerformanceData(context, 32, records.data());
   for (int i = 0; i < 5; ++i) ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0);
@@ -428,12 +430,12 @@ TEST(Execute, MarksEveryOperationForWhoeverListens) {
   ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0);
   EXPECT_THAT(context.last_message, HasSubstr("signposts are disabled"));
   std::string marks;
-  look_at_marks([&](const Mark& mark) {
+  set_mark_listener([&](const Mark& mark) {
     marks += std::string(mark.category) + " " + std::string(mark.name) +
              std::string(mark.text.substr(mark.text.find(' '))) + "\n";
   });
   ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0);
-  look_at_marks(nullptr);
+  set_mark_listener(nullptr);
   EXPECT_EQ(marks, "layer execute_op 0: ADD\nlayer execute_op 1: ADD\n");
 }
 
@@ -454,7 +456,7 @@ TEST(Execute, APlantedNanIsFoundAndNamed) {
       HasSubstr(
           "VELT Error, NAN detected:\n Tensor [sum] with tensor_id [0x4000000000000003] starting at index [4] \n"));
 
-  // The same loop compares with expected values.
+  // The same check compares results with expected values.
   VELTGraphContextEnableNanAndInfChecks(context, 0);
   const std::vector<float> expected = {2, 3, 4, 2, 3.5f, 4};
   VELTDebugIntermediateValueMap values;
@@ -473,7 +475,7 @@ TEST(Execute, APlantedNanIsFoundAndNamed) {
 }
 
 TEST(Execute, ChecksReadInterleavedTensorsWhereTheyLie) {
-  std::vector<float> pairs = {0, 0, 0, NAN, 0, 0};      // the rows 0 0 0 and 0 NaN 0
+  std::vector<float> pairs = {0, 0, 0, NAN, 0, 0};      // interleaved rows 0 0 0 and 0 NaN 0
   const uint16_t factors[] = {2, 1};
   const view tensor{.rank = 2, .size = {2, 3}, .stride = {6, 2}, .data = pairs.data(), .data_type = fp32};
   EXPECT_EQ(nan_inf_scan({tensor, factors}).index, 4);
@@ -503,7 +505,7 @@ TEST(Execute, ChecksOfEmptyTensorsComeToAnEnd) {
 
 // --- Streaming ---------------------------------------------------------------------------------------------
 
-// Two moving sums: one over 5 samples, one over as many as its wider window holds.
+// Two moving sums, one over 5 samples and one over 2000.
 TEST(Streaming, EqualsTheSameSumsOverTheWholeSequence) {
   HandMadeGraph graph;
   auto *z = graph.output("z", fp32, {1}), *wide = graph.output("wide", fp32, {1}), *x = graph.input("x", fp32, {1});
@@ -511,8 +513,8 @@ TEST(Streaming, EqualsTheSameSumsOverTheWholeSequence) {
   graph.call(WINDOW_SUM, {wide, graph.streaming_state("long", fp32, {2000}, IR::dynamic_size)}, {x});
   EXPECT_EQ(VELTGraphContextMakeStreaming(graph.image(), "nobody", 0, nullptr).data, nullptr);
 
-  std::vector<float> history = {1, 2, 3, 4, 5};
-  VELTTensor initial = tensor(history, {5});
+  std::vector<float> wide_history = {1, 2, 3, 4, 5};
+  VELTTensor initial = tensor(wide_history, {5});
   initial.name = "short";
   Context context(VELTGraphContextMakeStreaming(graph.image(), "main", 1, &initial));
   std::vector<float> z_data(1), wide_data(1), x_data(1);
@@ -521,20 +523,20 @@ TEST(Streaming, EqualsTheSameSumsOverTheWholeSequence) {
   EXPECT_THAT(context.last_message, HasSubstr("before streaming advance size has been set"));
   ASSERT_EQ(VELTGraphContextSetStreamingAdvanceCount(context, 1), 0);
 
-  history.insert(history.begin(), 1995, 0.0f);          // what both windows have seen
-  std::fill(history.end() - 5, history.end(), 0.0f);
-  std::vector<float> recent = {1, 2, 3, 4};             // the first sample takes the place of the last initial value
-  for (int i = 0; i < 5000; ++i) {                      // several times around both rings
+  wide_history.insert(wide_history.begin(), 1995, 0.0f);  // the wider window begins with zeros
+  std::fill(wide_history.end() - 5, wide_history.end(), 0.0f);
+  std::vector<float> short_history = {1, 2, 3, 4};      // the first sample replaces the last initial value
+  for (int i = 0; i < 5000; ++i) {                      // long enough to wrap around in both ring buffers several times
     x_data[0] = float(i % 17);
-    recent.push_back(x_data[0]);
-    history.push_back(x_data[0]);
+    short_history.push_back(x_data[0]);
+    wide_history.push_back(x_data[0]);
     ASSERT_EQ(run(), 0) << context.last_message;
-    ASSERT_EQ(z_data[0], std::accumulate(recent.end() - 5, recent.end(), 0.0f)) << i;
-    ASSERT_EQ(wide_data[0], std::accumulate(history.end() - 2000, history.end(), 0.0f)) << i;
+    ASSERT_EQ(z_data[0], std::accumulate(short_history.end() - 5, short_history.end(), 0.0f)) << i;
+    ASSERT_EQ(wide_data[0], std::accumulate(wide_history.end() - 2000, wide_history.end(), 0.0f)) << i;
   }
 }
 
-// A run that fails still takes its place in the signal; a call that is refused before it runs does not.
+// A failed execution still advances the stream. A call that is rejected before the execution doesn't.
 TEST(Streaming, MovesOnWhenARunFails) {
   for (const uint32_t failure : {FAIL, EXHAUST}) {
     HandMadeGraph graph;
@@ -575,7 +577,7 @@ TEST(Streaming, AChildProcessHasStatesOfItsOwn) {
 TEST(Streaming, NeedsAFunctionWhoseStatesMoveOn) {
   HandMadeGraph graph;
   graph.streaming_state("moving", fp32, {5}, 4);
-  graph.function("other");
+  graph.begin_function("other");
   graph.streaming_state("still", fp32, {5}, 4)->extra_words = std::vector<uint64_t>();
   graph.builder.functions.back().attributes.clear();
   EXPECT_EQ(VELTGraphContextMakeStreaming(graph.image(), "other", 0, nullptr).data, nullptr);
@@ -586,24 +588,24 @@ TEST(Streaming, NeedsAFunctionWhoseStatesMoveOn) {
 TEST(Concurrency, OneContextServesOneCallerAtATime) {
   Sum graph;
   Context context(graph);
-  std::atomic<int> served = 0, refused = 0;
-  const auto call_often = [&] {
+  std::atomic<int> executed_calls = 0, rejected_calls = 0;
+  const auto execute_repeatedly = [&] {
     std::vector<float> z(6), x = {1, 2, 3, 4, 5, 6}, y = {10, 20, 30};
     velt_graph_argument_t arguments[] = {bytes_of(z), bytes_of(x), bytes_of(y)};
     for (int i = 0; i < 2000; ++i) {
       const int result = VELTGraphContextExecute_v2(context, "main", 3, arguments, 0, nullptr);
       ASSERT_TRUE(result == 0 || result == -1006);
-      ++(result ? refused : served);
+      ++(result ? rejected_calls : executed_calls);
       ASSERT_TRUE(result != 0 || z[5] == 66);
-      // Whoever is turned away is told so through a callback that the other one may be replacing.
-      VELTGraphContextSetMessageLogCallback(context, [](uint32_t, const char*, const char*, void*) {}, &served);
+      // Rejected calls report this through a callback, which the other thread may replace at the same time.
+      VELTGraphContextSetMessageLogCallback(context, [](uint32_t, const char*, const char*, void*) {}, &executed_calls);
     }
   };
-  std::thread other(call_often);
-  call_often();
+  std::thread other(execute_repeatedly);
+  execute_repeatedly();
   other.join();
-  EXPECT_GT(served, 0);
-  EXPECT_EQ(served + refused, 4000);
+  EXPECT_GT(executed_calls, 0);
+  EXPECT_EQ(executed_calls + rejected_calls, 4000);
 }
 
 TEST(Concurrency, ACallerWhoFindsTheContextBusyIsTurnedAway) {
@@ -641,13 +643,15 @@ TEST(Concurrency, ContextsOfOneGraphRunAtTheSameTime) {
 // --- Memory ------------------------------------------------------------------------------------------------
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-std::atomic<int> allocations = 0, failing = 0;           // the number of the one that fails
+std::atomic<int> allocations = 0, failing_allocation = 0;  // number of the allocation that fails
 }  // namespace
 extern "C" {
 void* __libc_malloc(size_t size);
 void* __libc_calloc(size_t count, size_t size);
-void* malloc(size_t size) { return ++allocations == failing ? nullptr : __libc_malloc(size); }
-void* calloc(size_t count, size_t size) { return ++allocations == failing ? nullptr : __libc_calloc(count, size); }
+void* malloc(size_t size) { return ++allocations == failing_allocation ? nullptr : __libc_malloc(size); }
+void* calloc(size_t count, size_t size) {
+  return ++allocations == failing_allocation ? nullptr : __libc_calloc(count, size);
+}
 }
 namespace {
 
@@ -667,18 +671,18 @@ TEST(Memory, ASecondExecutionAllocatesNothing) {
   EXPECT_EQ(result, 0);
 }
 
-// Programs in C can't catch what leaves the library: they would end.
+// Programs in C can't catch exceptions, and would be terminated.
 TEST(Memory, ExceptionsStayInside) {
-  Sum graph(2), open(-1);
-  const velt_graph_t known = graph.image(), unknown = open.image();
+  Sum graph(2), dynamic_graph(-1);
+  const velt_graph_t static_image = graph.image(), dynamic_image = dynamic_graph.image();
   std::vector<float> z(6), x(6), y(3);
   velt_graph_argument_t arguments[] = {bytes_of(z), bytes_of(x), bytes_of(y)};
   const std::function<bool()> calls[] = {
-      [&] { return VELTGraphExecute_v2(known, nullptr, 3, arguments, 0, nullptr) == 0; },
-      [&] { return VELTGraphGetWorkspaceSize_v2(known, nullptr) >= 0; },
-      [&] { return VELTGraphGetArgumentPosition(known, nullptr, "x") == 1; },
+      [&] { return VELTGraphExecute_v2(static_image, nullptr, 3, arguments, 0, nullptr) == 0; },
+      [&] { return VELTGraphGetWorkspaceSize_v2(static_image, nullptr) >= 0; },
+      [&] { return VELTGraphGetArgumentPosition(static_image, nullptr, "x") == 1; },
       [&] {
-        const velt_graph_context_t context = VELTGraphContextMake(unknown);
+        const velt_graph_context_t context = VELTGraphContextMake(dynamic_image);
         const bool runs = VELTGraphContextSetBatchSize_v2(context, nullptr, 2) == 0 &&
                           VELTGraphContextExecute_v2(context, nullptr, 3, arguments, 0, nullptr) == 0;
         VELTGraphContextDestroy_v2(context);
@@ -686,37 +690,37 @@ TEST(Memory, ExceptionsStayInside) {
       }};
   testing::internal::CaptureStderr();
   for (const auto& call : calls) {
-    bool works = false;
-    for (int n = 1; !works && n < 200; ++n) {
-      failing = allocations + n;
-      EXPECT_NO_THROW(works = call()) << n;
-      failing = 0;
+    bool succeeds = false;
+    for (int n = 1; !succeeds && n < 200; ++n) {
+      failing_allocation = allocations + n;
+      EXPECT_NO_THROW(succeeds = call()) << n;
+      failing_allocation = 0;
     }
-    EXPECT_TRUE(works);
+    EXPECT_TRUE(succeeds);
   }
   testing::internal::GetCapturedStderr();
 }
 
-// New pages for everything would take longer than a run that adds a little.
+// Mapping new pages for the whole result would take longer than an execution with a slightly larger batch.
 TEST(Memory, ResultsThatGrowWithEveryRunKeepTheirPages) {
   Sum graph(-1);
   Context context(graph);
   std::vector<float> x(3 * 50'000, 1), y = {1, 2, 3};
-  const auto new_pages = [] {
+  const auto count_page_faults = [] {
     rusage usage;
     getrusage(RUSAGE_THREAD, &usage);
     return usage.ru_minflt;
   };
-  const auto before = new_pages();
+  const auto before = count_page_faults();
   for (uint64_t rows = 500; rows <= 50'000; rows += 500) {
     ASSERT_EQ(VELTGraphContextSetBatchSize_v2(context, nullptr, rows), 0);
     velt_graph_argument_t arguments[] = {{nullptr, 0}, bytes_of(x), bytes_of(y)};
     ASSERT_EQ(VELTGraphContextExecute_v2(context, nullptr, 3, arguments, 0, nullptr), 0);
     ASSERT_EQ(static_cast<float*>(arguments[0].data_ptr)[3 * rows - 1], 7);
-    // Callers may treat pages of a result in their own way.
+    // Callers can change the attributes of a result's pages.
     EXPECT_TRUE(rows != 25'000 || madvise(arguments[0].data_ptr, 4096, MADV_DONTFORK) == 0);
   }
-  EXPECT_LT(new_pages() - before, 7000);               // the results of all runs have 7400
+  EXPECT_LT(count_page_faults() - before, 7000);       // the results of all executions have 7400 pages
 }
 #endif
 
@@ -734,12 +738,12 @@ TEST(Memory, PersistentMemoryLivesAsLongAsItsContext) {
   }
   ASSERT_EQ(other.run({argument}), 0);
   EXPECT_EQ(count[0], 101);
-  // Callers of the first generation bring blocks of this size.
+  // Callers of older interfaces allocate contexts of this size.
   EXPECT_EQ(velt_graph_context_t(context).size, 1024 + 4);
   EXPECT_EQ(velt_graph_context_t(Context(*std::make_unique<Sum>())).size, 912);
 }
 
-// What a caller's allocator was asked for.
+// Records the calls of an allocator that belongs to the caller.
 struct Arena {
   std::vector<std::unique_ptr<std::byte, decltype(&std::free)>> blocks;
   std::vector<void*> previous;
@@ -773,15 +777,15 @@ TEST(Memory, ComesFromTheCallersAllocators) {
     ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, nullptr, 3, shapes), 0);
     EXPECT_EQ(VELTGraphContextSetWorkspaceAllocationCallback_v2(context, Arena::reallocate, nullptr, 0, &workspaces),
               -1);
-    run(context);                                   // still the context's own memory
+    run(context);                                   // uses the memory of the context
     VELTGraphContextSetWorkspaceAllocationCallback_v2(context, Arena::reallocate, Arena::release, 0, &workspaces);
     VELTGraphContextSetOutputAllocationCallback_v2(context, Arena::reallocate, Arena::release, 0, &outputs);
     run(context);
     run(context);
-    // Blocks of another allocator are never offered, its own ones are.
+    // An allocator is only offered its own blocks for reallocation.
     EXPECT_THAT(workspaces.previous, ElementsAre(nullptr, workspaces.blocks[0].get()));
     EXPECT_THAT(outputs.previous, ElementsAre(nullptr, outputs.blocks[0].get()));
-    // They are not forgotten while the caller's own workspace stands in.
+    // The allocator's blocks are kept while a workspace of the caller is used.
     const std::unique_ptr<void, decltype(&std::free)> page(std::aligned_alloc(4096, 4096), std::free);
     velt_graph_argument_t arguments[] = {{nullptr, 0}, bytes_of(x), bytes_of(y)};
     EXPECT_EQ(VELTGraphContextExecute_v2(context, nullptr, 3, arguments, 4096, page.get()), 0);
@@ -791,7 +795,7 @@ TEST(Memory, ComesFromTheCallersAllocators) {
     VELTGraphContextSetWorkspaceAllocationCallback_v2(context, nullptr, nullptr, 0, nullptr);
     EXPECT_EQ(workspaces.released, 1);
     run(context);
-    // What the caller may still read goes with the context; its own blocks don't pile up there.
+    // Outputs stay valid until the context is destroyed. The caller's blocks must not accumulate in the pool.
     VELTGraphContextSetOutputAllocationCallback_v2(context, nullptr, nullptr, 0, nullptr);
     EXPECT_EQ(outputs.released, 0);
     const MemoryPool& pool = static_cast<const GraphInternal*>(velt_graph_context_t(context).data)->pool;
@@ -808,7 +812,8 @@ TEST(Memory, ComesFromTheCallersAllocators) {
   EXPECT_EQ(outputs.released, 1);
 }
 
-// Its outputs may still be read when others take its place, so that it can't release the workspace.
+// Previous outputs can still be read after another allocator is set, so the allocator isn't released with its
+// workspace.
 TEST(Memory, OneAllocatorForAllGetsItsWorkspaceBack) {
   Sum graph(1);
   Arena memory;
@@ -826,7 +831,7 @@ TEST(Memory, OneAllocatorForAllGetsItsWorkspaceBack) {
   EXPECT_EQ(std::ranges::count(memory.previous, nullptr), 2);
 }
 
-// Callers keep their arguments while allocators of outputs come and go, or have nothing left to give.
+// Callers reuse their arguments while the allocator of outputs changes, or fails.
 TEST(Memory, OutputsFollowTheirAllocator) {
   HandMadeGraph graph;
   auto *z = graph.output("z", fp32, {-1}), *x = graph.input("x", fp32, {-1});
@@ -837,11 +842,11 @@ TEST(Memory, OutputsFollowTheirAllocator) {
   VELTTensor result = {}, input = tensor(data, {1});
   const auto run = [&](int64_t size) {
     input.size[0] = size;
-    const int answer = context.run({{&result, 0}, {&input, 0}});
-    if (answer == 0) {
+    const int status = context.run({{&result, 0}, {&input, 0}});
+    if (status == 0) {
       EXPECT_EQ(static_cast<float*>(result.data)[size - 1], 6);
     }
-    return answer;
+    return status;
   };
   Arena outputs;
   const auto use_arena = [&] {
@@ -849,12 +854,12 @@ TEST(Memory, OutputsFollowTheirAllocator) {
   };
   EXPECT_EQ(run(1), 0);
   use_arena();
-  EXPECT_EQ(run(5000), 0) << context.last_message;       // the other one's block is too small
+  EXPECT_EQ(run(5000), 0) << context.last_message;       // the context's own block is too small
   outputs.is_full = true;
   EXPECT_EQ(run(5000), -1);
   outputs.is_full = false;
   EXPECT_EQ(run(1), 0) << context.last_message;
-  EXPECT_EQ(outputs.previous.back(), nullptr);           // what it gave up is not offered again
+  EXPECT_EQ(outputs.previous.back(), nullptr);           // a block that could not be reallocated isn't offered again
 
   VELTGraphContextSetOutputAllocationCallback_v2(context, nullptr, nullptr, 0, nullptr);
   EXPECT_EQ(run(5000), 0) << context.last_message;
@@ -864,17 +869,17 @@ TEST(Memory, OutputsFollowTheirAllocator) {
 }
 
 TEST(Memory, ReplacedFunctionsRunInTheOtherContext) {
-  const auto make = [](float offset, VELTDataType type = fp32) {
+  const auto make_graph = [](float offset, VELTDataType type = fp32) {
     auto graph = std::make_unique<HandMadeGraph>();
     auto *z = graph->output("z", fp32, {1}), *x = graph->input("x", fp32, {1});
     struct { uint64_t length = 4; char name[8] = "plus"; } record;
     graph->call(0x1b90, record, {z}, {x});
-    graph->function("plus");
+    graph->begin_function("plus");
     auto *b = graph->output("b", type, {1}), *a = graph->input("a", fp32, {1});
     graph->call(ADD, {b}, {a, graph->constant<float>({1}, {offset})});
     return graph;
   };
-  const auto one = make(1), ten = make(10), odd = make(1, VELTDataTypeInt32);
+  const auto one = make_graph(1), ten = make_graph(10), odd = make_graph(1, VELTDataTypeInt32);
   Context context(*one), other(*ten), different(*odd);
   std::vector<float> z(1), x = {5};
   const auto run = [&] {
@@ -889,18 +894,18 @@ TEST(Memory, ReplacedFunctionsRunInTheOtherContext) {
   ASSERT_EQ(run(), 0) << context.last_message;
   EXPECT_EQ(z[0], 15);
 
-  // A function that would call itself by way of another context.
+  // A function that would call itself through another context is rejected.
   HandMadeGraph back;
   auto *c = back.output("c", fp32, {1}), *d = back.input("d", fp32, {1});
   back.call(ADD, {c}, {d, d});
-  back.function("plus");
+  back.begin_function("plus");
   auto *e = back.output("e", fp32, {1}), *f = back.input("f", fp32, {1});
   struct { uint64_t length = 4; char name[8] = "main"; } record;
   back.call(0x1b90, record, {e}, {f});
-  Context around(back);
-  velt_graph_function_replacement_t there{"plus", around}, here{"main", context};
-  EXPECT_EQ(VELTGraphContextReplaceFunctions(context, &there, 1), 0);
-  EXPECT_EQ(VELTGraphContextReplaceFunctions(around, &here, 1), -1);
+  Context cyclic(back);
+  velt_graph_function_replacement_t replace_plus{"plus", cyclic}, replace_main{"main", context};
+  EXPECT_EQ(VELTGraphContextReplaceFunctions(context, &replace_plus, 1), 0);
+  EXPECT_EQ(VELTGraphContextReplaceFunctions(cyclic, &replace_main, 1), -1);
   ASSERT_EQ(run(), 0) << context.last_message;
   EXPECT_EQ(z[0], 10);
 }

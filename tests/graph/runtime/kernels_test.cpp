@@ -14,8 +14,8 @@ namespace velt {
 namespace test {
 namespace {
 
-// The elements of a tensor; none when they are not as wide as the kernel takes them, or not side by side.
-template <class T> std::span<T> data(const OpCall& call, const IR::SerializedTensor& tensor) {
+// Returns the elements of a tensor. Returns an empty span if their size isn't that of T, or if they aren't contiguous.
+template <class T> std::span<T> element_span(const OpCall& call, const IR::SerializedTensor& tensor) {
   if (has_unknown_size(call.context, tensor)) return {};
   const view elements = make_tensor_view(call.context, tensor);
   if (!elements.data || element_bytes(elements.data_type) != sizeof(T) ||
@@ -25,8 +25,8 @@ template <class T> std::span<T> data(const OpCall& call, const IR::SerializedTen
 }
 
 template <class T> int add_as(const OpCall& call) {
-  const auto z = data<T>(call, call.output());
-  const auto x = data<const T>(call, call.input(0)), y = data<const T>(call, call.input(1));
+  const auto z = element_span<T>(call, call.output());
+  const auto x = element_span<const T>(call, call.input(0)), y = element_span<const T>(call, call.input(1));
   if (!z.data() || (!z.empty() && (x.empty() || y.empty()))) return -1;
   for (size_t i = 0; i < z.size(); ++i) {
     const float sum = to_float(x[i % x.size()]) + to_float(y[i % y.size()]);
@@ -44,8 +44,8 @@ int add(const OpCall& call) {
 int fail(const OpCall& call) { return call.fail(error, "no luck"), -7; }
 
 int scratch_sum(const OpCall& call) {
-  const auto x = data<const float>(call, call.input());
-  const auto sum = data<float>(call, call.output());
+  const auto x = element_span<const float>(call, call.input());
+  const auto sum = element_span<float>(call, call.output());
   if (call.scratch.size() < x.size_bytes() || sum.empty()) return -1;
   const std::span copy{reinterpret_cast<float*>(call.scratch.data()), x.size()};
   std::ranges::copy(x, copy.begin());
@@ -55,7 +55,7 @@ int scratch_sum(const OpCall& call) {
 
 int count_runs(const OpCall& call) {
   auto* count = reinterpret_cast<int32_t*>(get_op_persistent_memory(call.context, call.op));
-  const auto output = data<int32_t>(call, call.output());
+  const auto output = element_span<int32_t>(call, call.output());
   if (!count || output.empty()) return -1;
   output[0] = ++*count;
   return 0;
@@ -73,55 +73,55 @@ constexpr KernelRow count_runs_kernel() {
 }
 
 int value_length(const OpCall& call) {
-  const auto length = data<const int32_t>(call, call.input());
-  const auto result = data<int32_t>(call, call.output());
+  const auto length = element_span<const int32_t>(call, call.input());
+  const auto result = element_span<int32_t>(call, call.output());
   if (length.empty() || !result.data()) return -1;
   std::ranges::fill(result, length[0]);
   return 0;
 }
 
 int value_length_shape(const ShapeCall& call) {
-  if (!call.has_values(0)) return 2;
+  if (!call.has_input_values(0)) return 2;
   int64_t length;
-  if (!call.ints(0, {&length, 1})) return -1;
-  call.sizes().set(0, length);
+  if (!call.read_input_ints(0, {&length, 1})) return -1;
+  call.output_sizes().set(0, length);
   return 0;
 }
 
 int less(const OpCall& call) {
-  const auto x = data<const float>(call, call.input(0)), y = data<const float>(call, call.input(1));
-  const auto result = data<boolean>(call, call.output());
+  const auto x = element_span<const float>(call, call.input(0)), y = element_span<const float>(call, call.input(1));
+  const auto result = element_span<boolean>(call, call.output());
   if (x.empty() || y.empty() || result.empty()) return -1;
   result[0].value = x.back() < y.back();
   return 0;
 }
 
 int window_sum(const OpCall& call) {
-  const auto fresh = data<const float>(call, call.input());
-  const auto sum = data<float>(call, call.output(0)), window = data<float>(call, call.output(1));
-  if (sum.empty() || window.size() < fresh.size()) return -1;
-  std::ranges::copy(fresh, window.end() - static_cast<ptrdiff_t>(fresh.size()));
+  const auto samples = element_span<const float>(call, call.input());
+  const auto sum = element_span<float>(call, call.output(0)), window = element_span<float>(call, call.output(1));
+  if (sum.empty() || window.size() < samples.size()) return -1;
+  std::ranges::copy(samples, window.end() - static_cast<ptrdiff_t>(samples.size()));
   sum[0] = std::accumulate(window.begin(), window.end(), 0.0f);
   return 0;
 }
 
 int append(const OpCall& call) {
-  const auto from = data<const float>(call, call.input());
-  const auto to = data<float>(call, call.output());
-  if (to.size() != from.size() + 1) return -1;
-  std::ranges::copy(from, to.begin());
-  to.back() = static_cast<float>(from.size());
+  const auto in = element_span<const float>(call, call.input());
+  const auto out = element_span<float>(call, call.output());
+  if (out.size() != in.size() + 1) return -1;
+  std::ranges::copy(in, out.begin());
+  out.back() = static_cast<float>(in.size());
   return 0;
 }
 
 int append_shape(const ShapeCall& call) {
   const int64_t size = get_tensor_sizes(call.context, call.input())[0];
-  return call.sizes().set(0, size < 0 ? size : size + 1) ? 0 : -1;
+  return call.output_sizes().set(0, size < 0 ? size : size + 1) ? 0 : -1;
 }
 
 int exhaust(const OpCall&) { throw std::bad_alloc(); }
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow test_kernel_rows[] = {
     kernel_without_params(named<ADD>, 1, 2, add, deduce_broadcast_shape),
     kernel_without_params(named<FAIL>, 0, 0, fail),
     kernel_without_params(named<EXHAUST>, 0, 0, exhaust),
@@ -139,7 +139,7 @@ constexpr KernelRow rows[] = {
 extern const std::span<const KernelRow> absent_hardware_kernels, control_kernels, data_movement_kernels;
 
 std::span<const std::span<const KernelRow>> get_kernel_tables() {
-  static const std::span<const KernelRow> tables[] = {test::rows, absent_hardware_kernels, control_kernels,
+  static const std::span<const KernelRow> tables[] = {test::test_kernel_rows, absent_hardware_kernels, control_kernels,
                                                        data_movement_kernels};
   return tables;
 }

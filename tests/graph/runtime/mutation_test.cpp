@@ -1,4 +1,4 @@
-// Damaged graphs are refused or fail; they never touch memory that isn't theirs.
+// Corrupted graphs are rejected or fail, but never access memory outside of their own.
 #include "graph/ir/control_flow.h"
 #include "tests/graph/runtime/test_context.h"
 #include "tests/graph/runtime/test_kernels.h"
@@ -13,8 +13,9 @@ using namespace velt::test;
 
 namespace {
 
-// Unknown sizes, a conditional, a call, a part planned at run time, shared and scratch memory.
-void fill(HandMadeGraph& graph) {
+// Builds a graph with dynamic sizes, a conditional, a call, a subgraph that is planned during execution, and shared and
+// scratch memory.
+void build_graph(HandMadeGraph& graph) {
   auto *z = graph.output("z", fp32, {-1, 3}), *last = graph.output("last", VELTDataTypeInt32, {-1});
   auto *x = graph.input("x", fp32, {-1, 3}), *pred = graph.input("pred", VELTDataTypeBoolean, {1});
   auto *length = graph.input("length", VELTDataTypeInt32, {1}), *one = graph.constant<float>({1}, {1});
@@ -42,19 +43,19 @@ void fill(HandMadeGraph& graph) {
   graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{part}, {plan}, {length});
   graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {last}, {plan, length});
 
-  graph.function("twice");
+  graph.begin_function("twice");
   auto *d = graph.output("d", fp32, {-1, 3}), *c = graph.input("c", fp32, {-1, 3}), *s = graph.intermediate(fp32, {1});
   graph.call(SCRATCH_SUM, {s}, {c}).scratch_size = 1000;
   graph.call(ADD, {d}, {c, c});
 }
 
-// -1 when there is no context.
-int run(velt_graph_t image) {
+// Returns the number of successful executions, or -1 if no context could be created.
+int execute_image(velt_graph_t image) {
   const velt_graph_context_t context = VELTGraphContextMakeWithLogging(image, nullptr, nullptr);
   if (!context.data) return -1;
   SmallMemory memory;
-  memory.serve(context);
-  int ran = 0;
+  memory.set_as_allocator(context);
+  int completed = 0;
   for (uint64_t batch = 1; batch < 4; ++batch) {
     std::vector<float> x(3 * batch, 1);
     std::vector<uint8_t> pred = {uint8_t(batch % 2)};
@@ -63,17 +64,17 @@ int run(velt_graph_t image) {
     velt_graph_shape_t shapes[] = {{}, {}, {2, x_shape}, {}, {}};
     VELTGraphContextSetDynamicShapes_v2(context, "main", 5, shapes);
     velt_graph_argument_t arguments[] = {{nullptr, 0}, {nullptr, 0}, bytes_of(x), bytes_of(pred), bytes_of(length)};
-    ran += VELTGraphContextExecute_v2(context, "main", 5, arguments, 0, nullptr) == 0;
+    completed += VELTGraphContextExecute_v2(context, "main", 5, arguments, 0, nullptr) == 0;
   }
   VELTGraphContextDestroy_v2(context);
-  return ran;
+  return completed;
 }
 
 TEST(Mutation, DamagedGraphsDoNoHarmWhenTheyRun) {
   HandMadeGraph graph;
-  fill(graph);
+  build_graph(graph);
   const std::vector original(graph.bytes().begin(), graph.bytes().end());
-  ASSERT_EQ(run(graph.image()), 3);
+  ASSERT_EQ(execute_image(graph.image()), 3);
   const uint64_t records_end =
       reinterpret_cast<const IR::SerializedHeader*>(original.data())->operation_param_section_offset + 64;
   const size_t rounds = velt::test::mutation_budget(5000);
@@ -83,7 +84,7 @@ TEST(Mutation, DamagedGraphsDoNoHarmWhenTheyRun) {
   for (size_t round = 0; round < rounds; ++round) {
     std::vector<std::byte> image = original;
     mutator.words(image, records_end);
-    completed += run({image.data(), image.size()}) > 0;
+    completed += execute_image({image.data(), image.size()}) > 0;
     log.take();
   }
   EXPECT_GT(completed, rounds / 100) << "too few graphs run to say much";

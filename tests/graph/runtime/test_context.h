@@ -1,4 +1,4 @@
-// A context of a graph made by hand.
+// A context for graphs that are built by hand.
 #pragma once
 
 #include "tests/support/hand_made_graph.h"
@@ -10,12 +10,13 @@
 
 namespace velt::test {
 
-// A context whose messages are kept.
+// A context that stores its last message.
 class Context {
  public:
-  explicit Context(HandMadeGraph& graph) : Context(VELTGraphContextMakeWithLogging(graph.image(), note, nullptr)) {}
+  explicit Context(HandMadeGraph& graph)
+      : Context(VELTGraphContextMakeWithLogging(graph.image(), store_message, nullptr)) {}
   explicit Context(velt_graph_context_t handle) : handle_(handle) {
-    VELTGraphContextSetMessageLogCallback(handle_, note, this);
+    VELTGraphContextSetMessageLogCallback(handle_, store_message, this);
   }
   ~Context() { VELTGraphContextDestroy_v2(handle_); }
   operator velt_graph_context_t() const { return handle_; }
@@ -27,14 +28,14 @@ class Context {
   std::string last_message;
 
  private:
-  static void note(uint32_t, const char* message, const char* location, void* self) {
+  static void store_message(uint32_t, const char* message, const char* location, void* self) {
     if (!self) return;
     auto& context = *static_cast<Context*>(self);
-    // Callers that are turned away are told so at the same time.
-    const std::lock_guard lock(context.messages_);
+    // Calls that are rejected because the context is busy log messages from other threads.
+    const std::lock_guard lock(context.message_mutex_);
     context.last_message = std::string(message) + (location ? std::string(" @") + location : "");
   }
-  std::mutex messages_;
+  std::mutex message_mutex_;
   velt_graph_context_t handle_;
 };
 

@@ -1,4 +1,4 @@
-// Activation functions of every build, softmax and gradients.
+// Tests the activation functions of all builds, softmax and gradients.
 #include "kernels/activation/kernel_tables.h"
 #include "tests/support/each_build.h"
 #include "tests/support/elements.h"
@@ -20,12 +20,13 @@ struct build {
   const char* name;
   const activation_kernels* activations;
   const softmax_kernels& softmaxes;
-  const activation_gradients& slopes;
+  const activation_gradient_kernels& gradients;
 };
-const build all_builds[] = {{"sse", sse::activations, sse::softmaxes, sse::activation_gradients_of},
-                            {"avx", avx::activations, avx::softmaxes, avx::activation_gradients_of},
-                            {"avx512", avx512::activations, avx512::softmaxes, avx512::activation_gradients_of}};
-const auto builds = runnable(all_builds);
+const build all_builds[] = {
+    {"sse", sse::activation_tables, sse::softmax_table, sse::activation_gradient_table},
+    {"avx", avx::activation_tables, avx::softmax_table, avx::activation_gradient_table},
+    {"avx512", avx512::activation_tables, avx512::softmax_table, avx512::activation_gradient_table}};
+const auto builds = get_runnable_rows(all_builds);
 
 TEST(Activation, KeepsItsValues) {
   constexpr unsigned fp32 = 1 << activation_fp32, fp16 = 1 << activation_fp16, bf16 = 1 << activation_bf16,
@@ -272,7 +273,7 @@ TEST(Activation, KeepsItsValues) {
   };
   for (const build& b : builds)
     for (const auto& c : cases)
-      for (size_t type = 0; type < activation_types; ++type)
+      for (size_t type = 0; type < activation_type_count; ++type)
         for (size_t n : {1, 9}) {
           if (!(c.types >> type & 1)) continue;
           elements x(type, std::vector(n, c.x)), y(type, std::vector(n, 0.0f));
@@ -283,31 +284,31 @@ TEST(Activation, KeepsItsValues) {
         }
 }
 
-// Lengths, places, alignment and working in place change nothing, and all builds agree in every bit.
+// Length, position, alignment and working in place don't affect the results, and all builds return the same bits.
 TEST(Activation, DependsOnNothingButItsInputs) {
   std::mt19937 random(2);
-  constexpr size_t longest = 70;
-  std::vector<float> values(longest);
+  constexpr size_t max_length = 70;
+  std::vector<float> values(max_length);
   for (float& v : values)
     v = std::ldexp(static_cast<float>(static_cast<int32_t>(random())), -static_cast<int>(random() % 10) - 24);
   values[3] = nan, values[11] = inf, values[20] = -inf, values[33] = -0.0f, values[40] = 1e-40f;
-  for (size_t type = 0; type < activation_types; ++type)
+  for (size_t type = 0; type < activation_type_count; ++type)
     for (size_t code = 0; code < activation_function_count; ++code) {
-      if (!sse::activations[type][code]) continue;
+      if (!sse::activation_tables[type][code]) continue;
       for (float bias : {0.0f, 0.25f}) {
         elements x(type, values), expected(type, values);
-        sse::activations[type][code](expected.data(), x.data(), longest, bias, 0.75f, 1.5f);
+        sse::activation_tables[type][code](expected.data(), x.data(), max_length, bias, 0.75f, 1.5f);
         for (const build& b : builds)
-          for (size_t n = 0; n <= longest; n += n < 40 ? 1 : 10) {
-            elements apart(type, std::vector(longest + 2, 7.0f)), place = x;
-            b.activations[type][code](apart.data(1), x.data(), n, bias, 0.75f, 1.5f);
-            b.activations[type][code](place.data(), place.data(), n, bias, 0.75f, 1.5f);
-            ASSERT_EQ(0, std::memcmp(apart.data(1), expected.data(), n * x.size()))
+          for (size_t n = 0; n <= max_length; n += n < 40 ? 1 : 10) {
+            elements separate(type, std::vector(max_length + 2, 7.0f)), in_place = x;
+            b.activations[type][code](separate.data(1), x.data(), n, bias, 0.75f, 1.5f);
+            b.activations[type][code](in_place.data(), in_place.data(), n, bias, 0.75f, 1.5f);
+            ASSERT_EQ(0, std::memcmp(separate.data(1), expected.data(), n * x.size()))
                 << b.name << " type " << type << " code " << code << " n " << n;
-            ASSERT_EQ(0, std::memcmp(place.data(), expected.data(), n * x.size()))
+            ASSERT_EQ(0, std::memcmp(in_place.data(), expected.data(), n * x.size()))
                 << b.name << " in place, type " << type << " code " << code << " n " << n;
-            ASSERT_EQ(0, std::memcmp(place.data(n), x.data(n), (longest - n) * x.size()));
-            ASSERT_TRUE(apart[0] == 7 && apart[n + 1] == 7);
+            ASSERT_EQ(0, std::memcmp(in_place.data(n), x.data(n), (max_length - n) * x.size()));
+            ASSERT_TRUE(separate[0] == 7 && separate[n + 1] == 7);
           }
       }
     }
@@ -345,13 +346,13 @@ TEST(Softmax, RowsKeepTheirSums) {
     EXPECT_EQ(y, expected) << b.name;
     EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::log_softmax, y.data(), steps.data(), 1, 8, 8));
     for (size_t i = 0; i < 8; ++i) EXPECT_NEAR(y[i], std::log(expected[i]), 1e-6);
-    // Two rows are one set, and what lies between them stays.
-    std::vector<float> apart = {0, 1, 2, 3, nan, nan, 4, 5, 6, 7};
-    EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::softmax, apart.data(), apart.data(), 2, 4, 6));
-    EXPECT_NEAR(apart[3], expected[3], 1e-8);
-    EXPECT_NEAR(apart[9], expected[7], 1e-7);
-    EXPECT_TRUE(same_bits(apart[4], nan));
-    // Special values mean the same at every place of a row.
+    // Both rows form one softmax, and the elements between them stay unchanged.
+    std::vector<float> strided_rows = {0, 1, 2, 3, nan, nan, 4, 5, 6, 7};
+    EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::softmax, strided_rows.data(), strided_rows.data(), 2, 4, 6));
+    EXPECT_NEAR(strided_rows[3], expected[3], 1e-8);
+    EXPECT_NEAR(strided_rows[9], expected[7], 1e-7);
+    EXPECT_TRUE(same_bits(strided_rows[4], nan));
+    // Special values have the same effect at every position of a row.
     for (size_t n : {3, 11}) {
       std::vector<float> x(n, 1);
       x[1] = nan;
@@ -365,7 +366,7 @@ TEST(Softmax, RowsKeepTheirSums) {
   }
 }
 
-// Eight ones, and millions of exponentials that a running sum of one would round away.
+// Eight ones, and millions of exponentials that a running fp32 sum would round away.
 TEST(Softmax, OfVeryLongRowsCountsAll) {
   std::vector<float> x(size_t{1} << 22, -24 * std::log(2.0f)), y(x.size());
   std::fill_n(x.begin(), 8, 0.0f);
@@ -373,14 +374,14 @@ TEST(Softmax, OfVeryLongRowsCountsAll) {
     EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::softmax, y.data(), x.data(), 1, x.size(), x.size()));
     EXPECT_NEAR(y[0], 1 / 8.25, 1e-4) << b.name;
     EXPECT_TRUE(b.softmaxes.each_row[0](softmax_kind::softmax, {y.data(), 1, 8}, {x.data(), 1, 8}, 8, x.size() / 8));
-    EXPECT_NEAR(y[0], 1 / 1.03125, 1e-3) << b.name;                // a one for each of eight columns
+    EXPECT_NEAR(y[0], 1 / 1.03125, 1e-3) << b.name;                // a one in each of the eight columns
   }
 }
 
 TEST(Softmax, LinesOfFewColumnsStayApart) {
   constexpr size_t count = 23;
   std::mt19937 random(5);
-  for (size_t type = 0; type < activation_types; ++type)
+  for (size_t type = 0; type < activation_type_count; ++type)
     for (size_t axis : {1, 9, 1000})
       for (size_t columns : {1, 3, 8, 11}) {
         const ptrdiff_t stride = static_cast<ptrdiff_t>(axis * columns) + 1;
@@ -388,66 +389,68 @@ TEST(Softmax, LinesOfFewColumnsStayApart) {
         for (float& v : values) v = static_cast<float>(random() % 4096) / 256 - 8;
         for (const build& b : builds)
           for (const softmax_kind kind : {softmax_kind::softmax, softmax_kind::log_softmax}) {
-            elements together(type, values), single = together;
-            const auto run = [&](void* x, const softmax_lines& lines) {
+            elements batched(type, values), separate = batched;
+            const auto normalize = [&](void* x, const softmax_batch& lines) {
               b.softmaxes.columns[type](kind, x, x, axis, columns, columns, columns, lines);
             };
-            PageEnd<unsigned char> memory((values.size() - 1) * together.size());  // without the last gap
-            std::copy_n(together.data(), memory.size(), memory.data());
-            run(memory.data(), {count, stride, stride});
-            std::copy_n(memory.data(), memory.size(), together.data());
-            for (size_t line = 0; line < count; ++line) run(single.data(line * static_cast<size_t>(stride)), {});
-            EXPECT_TRUE(together == single) << b.name << " type " << type << " axis " << axis << " of " << columns;
+            PageEnd<unsigned char> guarded((values.size() - 1) * batched.size());  // without the padding at the end
+            std::copy_n(batched.data(), guarded.size(), guarded.data());
+            normalize(guarded.data(), {count, stride, stride});
+            std::copy_n(guarded.data(), guarded.size(), batched.data());
+            for (size_t item = 0; item < count; ++item)
+              normalize(separate.data(item * static_cast<size_t>(stride)), {});
+            EXPECT_TRUE(batched == separate) << b.name << " type " << type << " axis " << axis << " of " << columns;
           }
       }
 }
 
-// Rows and columns against double precision, for awkward shapes and every type.
+// Compares rows and columns with double precision, for unusual shapes and all types.
 TEST(Softmax, IsAccurateInEveryShape) {
   std::mt19937 random(4);
-  for (size_t type = 0; type < activation_types; ++type)
+  for (size_t type = 0; type < activation_type_count; ++type)
     for (size_t axis : {1, 2, 7, 8, 20, 33, 1000})
       for (size_t columns : {1, 3, 8, 32, 45}) {
         std::vector<float> values(axis * columns);
         for (float& v : values) v = static_cast<float>(random() % 4096) / 256 - 8;
         elements x(type, values);
-        const double allowed = type == activation_fp32 ? 2e-6 : type == activation_fp16 ? 1e-2 : 6e-2;
+        const double tolerance = type == activation_fp32 ? 2e-6 : type == activation_fp16 ? 1e-2 : 6e-2;
         for (const build& b : builds)
           for (const softmax_kind kind : {softmax_kind::softmax, softmax_kind::log_softmax}) {
-            const bool logarithm = kind == softmax_kind::log_softmax;
-            elements across = x, each = x;
-            b.softmaxes.columns[type](kind, across.data(), across.data(), axis, columns, columns, columns, {});
-            b.softmaxes.each_row[type](kind, {each.data(), 1, columns}, {each.data(), 1, columns}, columns, axis);
+            const bool is_log = kind == softmax_kind::log_softmax;
+            elements by_columns = x, by_rows = x;
+            b.softmaxes.columns[type](kind, by_columns.data(), by_columns.data(), axis, columns, columns, columns, {});
+            b.softmaxes.each_row[type](kind, {by_rows.data(), 1, columns}, {by_rows.data(), 1, columns}, columns, axis);
             for (size_t i = 0; i < columns; ++i) {
               double sum = 0;
               for (size_t a = 0; a < axis; ++a) sum += std::exp(double{x[a * columns + i]});
               for (size_t a = 0; a < axis; ++a) {
                 const double exact =
-                    logarithm ? double{x[a * columns + i]} - std::log(sum) : std::exp(double{x[a * columns + i]}) / sum;
-                ASSERT_NEAR(across[a * columns + i], exact, allowed * std::max(0.1, std::abs(exact)))
-                    << b.name << " type " << type << " log " << logarithm << " axis " << axis << " column " << i
+                    is_log ? double{x[a * columns + i]} - std::log(sum) : std::exp(double{x[a * columns + i]}) / sum;
+                ASSERT_NEAR(by_columns[a * columns + i], exact, tolerance * std::max(0.1, std::abs(exact)))
+                    << b.name << " type " << type << " log " << is_log << " axis " << axis << " column " << i
                     << " of " << columns;
               }
             }
-            // The same as rows that follow each other, or have gaps.
-            for (size_t row : {axis, axis + 1}) {
-              std::vector<float> turned(columns * row);
+            // The same values as contiguous or padded rows.
+            for (size_t row_stride : {axis, axis + 1}) {
+              std::vector<float> transposed(columns * row_stride);
               for (size_t i = 0; i < columns; ++i)
-                for (size_t a = 0; a < axis; ++a) turned[i * row + a] = x[a * columns + i];
-              elements rows(type, turned);
-              b.softmaxes.each_row[type](kind, {rows.data(), row}, {rows.data(), row}, columns, axis);
-              for (size_t i = 0; i < columns * row; ++i)
-                ASSERT_EQ(rows[i], i % row < axis ? each[i % row * columns + i / row] : 0) << b.name << " " << axis;
+                for (size_t a = 0; a < axis; ++a) transposed[i * row_stride + a] = x[a * columns + i];
+              elements rows(type, transposed);
+              b.softmaxes.each_row[type](kind, {rows.data(), row_stride}, {rows.data(), row_stride}, columns, axis);
+              for (size_t i = 0; i < columns * row_stride; ++i)
+                ASSERT_EQ(rows[i], i % row_stride < axis ? by_rows[i % row_stride * columns + i / row_stride] : 0)
+                    << b.name << " " << axis;
             }
             // The last column as a row.
-            std::vector<float> last(axis);
-            for (size_t a = 0; a < axis; ++a) last[a] = x[(a + 1) * columns - 1];
-            elements y(type, last);
+            std::vector<float> last_column(axis);
+            for (size_t a = 0; a < axis; ++a) last_column[a] = x[(a + 1) * columns - 1];
+            elements y(type, last_column);
             EXPECT_TRUE(b.softmaxes.rows[type](kind, y.data(), y.data(), 1, axis, axis));
             for (size_t a = 0; a < axis; ++a) {
               const size_t i = (a + 1) * columns - 1;
-              ASSERT_NEAR(y[a], across[i], allowed * std::max(0.1f, std::abs(y[a])));
-              ASSERT_EQ(y[a], each[i]) << b.name << " type " << type << " log " << logarithm << " axis " << axis;
+              ASSERT_NEAR(y[a], by_columns[i], tolerance * std::max(0.1f, std::abs(y[a])));
+              ASSERT_EQ(y[a], by_rows[i]) << b.name << " type " << type << " log " << is_log << " axis " << axis;
             }
           }
       }
@@ -455,8 +458,8 @@ TEST(Softmax, IsAccurateInEveryShape) {
 
 // --- Gradients -------------------------------------------------------------------------------------
 
-// The activations in double precision.
-double exact(const VELTActivation& f, double v) {
+// Returns the activation in double precision.
+double reference_activation(const VELTActivation& f, double v) {
   const double a = f.alpha, b = f.beta, sigma = 1 / (1 + std::exp(-v));
   const auto phi = [](double x) { return 0.5 * std::erfc(-x / std::sqrt(2)); };
   switch (f.function) {
@@ -496,39 +499,37 @@ double exact(const VELTActivation& f, double v) {
 TEST(ActivationGradients, AreTheSlopesOfTheirFunctions) {
   for (const activation_function& function : activation_functions) {
     const VELTActivationFunction code = function.code;
-    if (!sse::activations[0][static_cast<size_t>(code)]) continue;
+    if (!sse::activation_tables[0][static_cast<size_t>(code)]) continue;
     const bool is_gelu = code == VELTActivationFunctionGELUApproxTanh;
     const VELTActivation f{code, is_gelu ? 0.7978846f : 0.625f, is_gelu ? 0.044715f : 1.25f, {}};
     std::vector<float> x, y, d, slopes;
     for (float v = -4.03f; v < 4; v += 0.11f) {
-      const double h = 1e-5, left = (exact(f, v) - exact(f, v - h)) / h, right = (exact(f, v + h) - exact(f, v)) / h;
-      if (std::abs(left - right) > 1e-2) continue;  // a kink
+      const double h = 1e-5, left = (reference_activation(f, v) - reference_activation(f, v - h)) / h,
+                   right = (reference_activation(f, v + h) - reference_activation(f, v)) / h;
+      if (std::abs(left - right) > 1e-2) continue;  // not differentiable here
       x.push_back(v);
-      y.push_back(static_cast<float>(exact(f, v)));
+      y.push_back(static_cast<float>(reference_activation(f, v)));
       d.push_back(0.5f + v / 16);
       slopes.push_back(static_cast<float>((left + right) / 2) * d.back());
     }
-    for (size_t type = 0; type < activation_types; ++type)
-      for (int given = 1; given < 4; ++given) {  // the input, the output, both
-        if (given == 2 && activation_backward_needs_input(f, false)) continue;
-        // Shrink functions and the thresholded ReLU are flat where their output says so.
+    for (size_t type = 0; type < activation_type_count; ++type)
+      for (int available_operands = 1; available_operands < 4; ++available_operands) {  // 1: input, 2: output, 3: both
+        if (available_operands == 2 && activation_backward_needs_input(f, false)) continue;
+        // The output of shrink functions and of the thresholded ReLU tells where they are constant.
         elements in(type, x), out(type, y), delta(type, d), result(type, std::vector(x.size(), 2.0f));
-        activation_backward_operands o{floating_types[type],
-                                       given & 1 ? in.data() : nullptr,
-                                       given & 2 ? out.data() : nullptr,
-                                       delta.data(),
-                                       floating_types[type],
-                                       result.data()};
-        const double allowed = type == activation_fp32 ? 2e-4 : type == activation_fp16 ? 1e-2 : 6e-2;
+        activation_backward_operands o{floating_types[type], available_operands & 1 ? in.data() : nullptr,
+                                       available_operands & 2 ? out.data() : nullptr, delta.data(),
+                                       floating_types[type], result.data()};
+        const double tolerance = type == activation_fp32 ? 2e-4 : type == activation_fp16 ? 1e-2 : 6e-2;
         apply_activation_backward(f, o, x.size());
         for (size_t i = 0; i < x.size(); ++i)
-          ASSERT_NEAR(result[i], slopes[i], allowed)
-              << "code " << code << " type " << type << " given " << given << " x " << x[i];
+          ASSERT_NEAR(result[i], slopes[i], tolerance)
+              << "code " << code << " type " << type << " given " << available_operands << " x " << x[i];
         elements sum(type, std::vector(x.size(), 2.0f));
         o.in_delta = sum.data();
         o.accumulate = true;
         apply_activation_backward(f, o, x.size());
-        for (size_t i = 0; i < x.size(); ++i) ASSERT_NEAR(sum[i], 2 + slopes[i], allowed) << "added, code " << code;
+        for (size_t i = 0; i < x.size(); ++i) ASSERT_NEAR(sum[i], 2 + slopes[i], tolerance) << "added, code " << code;
         o.in_delta = delta.data();
         o.accumulate = false;
         apply_activation_backward(f, o, x.size());
@@ -545,29 +546,25 @@ TEST(ActivationGradients, OfSoftmaxAgreeWithTheirDefinition) {
     x[i] = std::sin(0.1f * i) * 3, d[i] = std::cos(0.3f * i), sum += std::exp(x[i]), total += d[i];
   for (size_t i = 0; i < n; ++i)
     y[1][i] = static_cast<float>(x[i] - std::log(sum)), y[0][i] = std::exp(y[1][i]), dot += y[0][i] * d[i];
-  for (size_t type = 0; type < activation_types; ++type)
-    for (size_t logarithm : {0, 1})
+  for (size_t type = 0; type < activation_type_count; ++type)
+    for (size_t is_log : {0, 1})
       for (bool from_output : {false, true})
         for (bool in_place : {false, true}) {
-          elements in(type, x), out(type, y[logarithm]), delta(type, d), result(type, x);
-          activation_backward_operands o{floating_types[type],
-                                         in.data(),
-                                         from_output ? out.data() : nullptr,
-                                         delta.data(),
-                                         floating_types[type],
-                                         in_place ? delta.data() : result.data()};
+          elements in(type, x), out(type, y[is_log]), delta(type, d), result(type, x);
+          activation_backward_operands o{floating_types[type], in.data(), from_output ? out.data() : nullptr,
+                                         delta.data(), floating_types[type], in_place ? delta.data() : result.data()};
           apply_activation_backward(
-              {logarithm ? VELTActivationFunctionLogSoftmax : VELTActivationFunctionSoftmax, 0, 0, {}}, o, n);
+              {is_log ? VELTActivationFunctionLogSoftmax : VELTActivationFunctionSoftmax, 0, 0, {}}, o, n);
           for (size_t i = 0; i < n; ++i) {
-            const double expected = logarithm ? d[i] - y[0][i] * total : y[0][i] * (d[i] - dot);
+            const double expected = is_log ? d[i] - y[0][i] * total : y[0][i] * (d[i] - dot);
             ASSERT_NEAR((in_place ? delta : result)[i], expected,
                         (type == 0 ? 2e-6 : 3e-2) * std::max(0.01, std::abs(expected)))
-                << type << logarithm << from_output << i;
+                << type << is_log << from_output << i;
           }
         }
 }
 
-// As convolutions call it: narrow deltas and outputs, and a gradient of any type.
+// Convolutions pass 16-bit deltas and outputs, and need gradients of any type.
 TEST(ActivationGradients, MixTypes) {
   constexpr size_t n = 2000;
   const VELTActivation sigmoid{VELTActivationFunctionSigmoid, 0, 0, {}};
@@ -575,12 +572,13 @@ TEST(ActivationGradients, MixTypes) {
   for (size_t i = 0; i < n; ++i) y[i] = static_cast<float>(i % 256) / 256, d[i] = static_cast<float>(i % 7) - 3;
   apply_activation_backward(
       sigmoid, {VELTDataTypeFloat32, nullptr, y.data(), d.data(), VELTDataTypeFloat32, expected.data()}, n);
-  for (size_t type = 0; type < activation_types; ++type)
-    for (size_t to = 0; to < activation_types; ++to) {
-      elements out(type, y), delta(type, d), result(to, std::vector(n, 9.0f));
+  for (size_t type = 0; type < activation_type_count; ++type)
+    for (size_t result_type = 0; result_type < activation_type_count; ++result_type) {
+      elements out(type, y), delta(type, d), result(result_type, std::vector(n, 9.0f));
       apply_activation_backward(
-          sigmoid, {floating_types[type], nullptr, out.data(), delta.data(), floating_types[to], result.data()}, n);
-      ASSERT_EQ(result, elements(to, expected)) << type << ' ' << to;
+          sigmoid,
+          {floating_types[type], nullptr, out.data(), delta.data(), floating_types[result_type], result.data()}, n);
+      ASSERT_EQ(result, elements(result_type, expected)) << type << ' ' << result_type;
     }
 }
 
@@ -593,7 +591,7 @@ TEST(ActivationGradients, OfSlopesAndEdges) {
   o.in = x.data(), o.out_delta = d.data(), o.alpha_delta = &slope;
   apply_activation_backward(leaky, o, 3);
   EXPECT_EQ(slope, 1 - 2 - 1.5f);
-  // Without a slope, a sum keeps every bit; a new gradient is +0.
+  // If the derivative is 0, an accumulated gradient keeps every bit, and a new gradient is +0.
   std::vector<float> result = {-0.0f, -0.0f, -0.0f};
   o.alpha_delta = nullptr, o.in_delta = result.data(), o.accumulate = true;
   apply_activation_backward({VELTActivationFunctionReLU, 0, 0, {}}, o, 3);
@@ -601,13 +599,13 @@ TEST(ActivationGradients, OfSlopesAndEdges) {
   o.accumulate = false;
   apply_activation_backward({VELTActivationFunctionReLU, 0, 0, {}}, o, 3);
   EXPECT_TRUE(same_bits(result[0], 0) && result[1] == 5);
-  // A negative slope of the hard sigmoid.
+  // A hard sigmoid with a negative slope.
   apply_activation_backward({VELTActivationFunctionSigmoidHard, -0.25f, 0.5f, {}}, o, 3);
   EXPECT_EQ(result, (std::vector<float>{-0.5f, 0, 0}));
-  // A clamp with one bound.
+  // A clamp with only an upper bound.
   apply_activation_backward({VELTActivationFunctionClamp, nan, 1, {}}, o, 3);
   EXPECT_EQ(result, (std::vector<float>{2, 0, 0.5f}));
-  // The output of an ELU tells its slope only while alpha is not negative.
+  // The output of an ELU determines its derivative only if alpha isn't negative.
   EXPECT_TRUE(activation_backward_needs_input({VELTActivationFunctionELU, -1, 0, {}}, false));
   EXPECT_FALSE(activation_backward_needs_input({VELTActivationFunctionELU, 1, 0, {}}, false));
   EXPECT_EQ(log.take(), "");

@@ -1,4 +1,4 @@
-// Gradient kernels of every build, called through their tables.
+// Tests the gradient kernels of all builds through their tables.
 #include "kernels/arithmetic/kernel_tables.h"
 #include "tests/support/each_build.h"
 #include "tests/support/elements.h"
@@ -25,9 +25,9 @@ const gradient_build all_gradient_builds[] = {
     {"sse", sse::unary_backward_kernels, sse::binary_backward_kernels},
     {"avx", avx::unary_backward_kernels, avx::binary_backward_kernels},
     {"avx512", avx512::unary_backward_kernels, avx512::binary_backward_kernels}};
-const auto gradient_builds = runnable(all_gradient_builds);
+const auto gradient_builds = get_runnable_rows(all_gradient_builds);
 
-const arithmetic_backward_kernel& kernel_of(const arithmetic_backward_kernels& kernels, size_t type, uint32_t code) {
+const arithmetic_backward_kernel& find_kernel(const arithmetic_backward_kernels& kernels, size_t type, uint32_t code) {
   for (const auto& row : kernels[type])
     if (row.code == code) return row.kernel;
   ADD_FAILURE() << "no kernel " << code;
@@ -35,7 +35,7 @@ const arithmetic_backward_kernel& kernel_of(const arithmetic_backward_kernels& k
 }
 
 TEST(UnaryGradients, RoundWhereTheyAlwaysDid) {
-  // Element `at` of a run of n equal elements.
+  // Element `index` of a run of n equal elements.
   const struct {
     size_t type;
     uint32_t code;
@@ -43,7 +43,7 @@ TEST(UnaryGradients, RoundWhereTheyAlwaysDid) {
     float x, d;
     gradient_mode mode;
     float old;
-    size_t n, at;
+    size_t n, index;
     float expected;
   } cases[] = {
       {fp32_kernels, VELTArithmeticSqrt, true, 2, 1, store, 0, 1, 0, 0.25f},
@@ -122,11 +122,11 @@ TEST(UnaryGradients, RoundWhereTheyAlwaysDid) {
       elements x(c.type, std::vector(c.n, c.x)), d(c.type, std::vector(c.n, c.d)), out(c.type, std::vector(c.n, c.old));
       const gradient g{out.data(), c.mode};
       const void* in[] = {x.data()};
-      const auto& kernel = kernel_of(b.unary[c.from_output], c.type, c.code);
+      const auto& kernel = find_kernel(b.unary[c.from_output], c.type, c.code);
       kernel.run(&g, in, d.data(), c.n);
-      EXPECT_TRUE(same_bits(out[c.at], c.expected))
+      EXPECT_TRUE(same_bits(out[c.index], c.expected))
           << b.name << " type " << c.type << " " << arithmetic_function_name(c.code) << " x " << c.x << " d " << c.d
-          << " n " << c.n << " gave " << out[c.at] << " not " << c.expected;
+          << " n " << c.n << " gave " << out[c.index] << " not " << c.expected;
       if (c.mode != store) continue;
       kernel.run(&g, in, d.data(), c.n);
       const gradient in_place{d.data(), store};
@@ -135,8 +135,8 @@ TEST(UnaryGradients, RoundWhereTheyAlwaysDid) {
     }
 }
 
-// The slope of f at x, from values on both sides.
-double slope(const std::function<double(double)>& f, double x) {
+// Returns the derivative of f at x as a central difference.
+double numeric_derivative(const std::function<double(double)>& f, double x) {
   const double h = std::max(1e-5, std::abs(x) * 1e-6);
   return (f(x + h) - f(x - h)) / (2 * h);
 }
@@ -145,7 +145,7 @@ TEST(UnaryGradients, AreTheSlopesOfTheirFunctions) {
   const struct {
     uint32_t code;
     double (*f)(double);
-    double from, to;
+    double min_x, max_x;
   } cases[] = {
       {VELTArithmeticSqrt, std::sqrt, 0.1, 100},
       {VELTArithmeticRsqrt, [](double x) { return 1 / std::sqrt(x); }, 0.1, 100},
@@ -172,23 +172,23 @@ TEST(UnaryGradients, AreTheSlopesOfTheirFunctions) {
   };
   constexpr size_t n = 61;
   for (size_t type : {fp32_kernels, fp16_kernels, bf16_kernels}) {
-    const double allowed = type == fp32_kernels ? 2e-5 : type == fp16_kernels ? 4e-3 : 2e-2;
+    const double tolerance = type == fp32_kernels ? 2e-5 : type == fp16_kernels ? 4e-3 : 2e-2;
     for (const gradient_build& b : gradient_builds)
       for (const auto& c : cases)
         for (bool from_output : {false, true}) {
-          if (from_output && !find_arithmetic_function(c.code)->output_serves) continue;
+          if (from_output && !find_arithmetic_function(c.code)->can_use_output) continue;
           std::vector<float> x(n);
-          for (size_t i = 0; i < n; ++i) x[i] = static_cast<float>(c.from + (c.to - c.from) * i / (n - 1));
+          for (size_t i = 0; i < n; ++i) x[i] = static_cast<float>(c.min_x + (c.max_x - c.min_x) * i / (n - 1));
           elements in(type, x), d(type, std::vector(n, 0.5f)), out(type, std::vector(n, 0.0f));
           elements forward = in;
           for (size_t i = 0; i < n && from_output; ++i) forward.set(i, static_cast<float>(c.f(in[i])));
           const gradient g{out.data(), store};
           const void* operand[] = {forward.data()};
-          kernel_of(b.unary[from_output], type, c.code).run(&g, operand, d.data(), n);
-          // Near its ends tanh's slope is a small difference of numbers near 1.
+          find_kernel(b.unary[from_output], type, c.code).run(&g, operand, d.data(), n);
+          // Near its ends, the derivative of tanh is a small difference of numbers near 1.
           for (size_t i = 0; i < n; ++i) {
-            const double exact = 0.5 * slope(c.f, in[i]);
-            ASSERT_NEAR(out[i], exact, allowed * std::max(std::abs(exact), c.code == VELTArithmeticTanh ? 0.5 : 0.02))
+            const double exact = 0.5 * numeric_derivative(c.f, in[i]);
+            ASSERT_NEAR(out[i], exact, tolerance * std::max(std::abs(exact), c.code == VELTArithmeticTanh ? 0.5 : 0.02))
                 << b.name << " type " << type << " " << arithmetic_function_name(c.code) << "(" << in[i] << ")"
                 << from_output;
           }
@@ -241,7 +241,7 @@ TEST(BinaryGradients, KeepTheirValues) {
         elements a_delta(c.type, std::vector(n, c.old)), b_delta(c.type, std::vector(n, c.old));
         const gradient g[] = {{a_delta.data(), c.mode}, {b_delta.data(), c.mode}};
         const void* in[] = {a.data(), b.data()};
-        kernel_of(isa.binary, c.type, c.code).run(g, in, d.data(), n);
+        find_kernel(isa.binary, c.type, c.code).run(g, in, d.data(), n);
         for (size_t i : {size_t{0}, n - 1})
           EXPECT_TRUE(same_bits(a_delta[i], c.expected_a) && same_bits(b_delta[i], c.expected_b))
               << isa.name << " type " << c.type << " " << arithmetic_function_name(c.code) << " a " << c.a << " b "
@@ -249,33 +249,35 @@ TEST(BinaryGradients, KeepTheirValues) {
       }
 }
 
-// What one gradient of a run becomes, told in the order that has always held: short runs as two halves that may
-// overlap, longer ones as blocks of 16 and a last block, read first, that repeats part of the one before.
-std::vector<float> literal(std::vector<float> t, std::vector<float> old, gradient_mode mode, bool single,
-                           const std::function<float(float)>& round) {
-  const size_t n = t.size();
-  for (float& x : t) x = round(x);
-  const auto onto = [&](float x, float o) { return mode == store ? x : round(x + o); };
-  if (n == 1) return {onto(t[0], old[0])};
-  const size_t w = n <= 4 ? 2 : n <= 8 ? 4 : n <= 16 ? 8 : 16, steps = n <= 16 ? w : (n - 1) / 16 * 16;
-  std::vector<float> tail(t.end() - static_cast<ptrdiff_t>(w), t.end());
-  for (size_t k = 0; k < steps - (n - w); ++k) tail[k] = 0;
-  if (single) {
-    std::vector<float> sum = tail;
-    for (size_t i = 0; i < steps; ++i) sum[i % w] += t[i];
-    for (size_t half = w / 2; half; half /= 2)
+// Returns the gradient of a run, computed in the order of additions that the kernels have to keep: runs of up to 16
+// elements as two halves that may overlap, longer ones as blocks of 16 and a last block, which is read first and
+// overlaps the block before it.
+std::vector<float> reference_gradient(std::vector<float> terms, std::vector<float> old, gradient_mode mode,
+                                      bool is_single_element, const std::function<float(float)>& round) {
+  const size_t n = terms.size();
+  for (float& x : terms) x = round(x);
+  const auto accumulate = [&](float x, float o) { return mode == store ? x : round(x + o); };
+  if (n == 1) return {accumulate(terms[0], old[0])};
+  const size_t block_size = n <= 4 ? 2 : n <= 8 ? 4 : n <= 16 ? 8 : 16,
+               blocked_elements = n <= 16 ? block_size : (n - 1) / 16 * 16;
+  std::vector<float> last_block(terms.end() - static_cast<ptrdiff_t>(block_size), terms.end());
+  for (size_t k = 0; k < blocked_elements - (n - block_size); ++k) last_block[k] = 0;
+  if (is_single_element) {
+    std::vector<float> sum = last_block;
+    for (size_t i = 0; i < blocked_elements; ++i) sum[i % block_size] += terms[i];
+    for (size_t half = block_size / 2; half; half /= 2)
       for (size_t k = 0; k < half; ++k) sum[k] += sum[k + half];
-    return {onto(round(sum[0]), old[0])};
+    return {accumulate(round(sum[0]), old[0])};
   }
-  if (mode == store) return t;
-  for (size_t i = 0; i < steps; ++i) old[i] = round(t[i] + old[i]);
-  for (size_t k = 0; k < w; ++k) old[n - w + k] = round(tail[k] + old[n - w + k]);
+  if (mode == store) return terms;
+  for (size_t i = 0; i < blocked_elements; ++i) old[i] = round(terms[i] + old[i]);
+  for (size_t k = 0; k < block_size; ++k) old[n - block_size + k] = round(last_block[k] + old[n - block_size + k]);
   return old;
 }
 
 TEST(BinaryGradients, SumInAFixedOrder) {
   std::mt19937 random(3);
-  const auto number = [&] {
+  const auto random_value = [&] {
     return std::ldexp(static_cast<float>(static_cast<int32_t>(random())), -static_cast<int>(random() % 8) - 28);
   };
   for (size_t type : {fp32_kernels, bf16_kernels})
@@ -284,22 +286,22 @@ TEST(BinaryGradients, SumInAFixedOrder) {
       elements in(type, x), delta(type, x);
       const auto round = [&](float v) { return type == bf16_kernels ? to_float(to_bf16(v)) : v; };
       for (size_t i = 0; i < n; ++i)
-        x[i] = round(number()), d[i] = round(number()), old[i] = i % 5 ? round(number()) : -0.0f;
+        x[i] = round(random_value()), d[i] = round(random_value()), old[i] = i % 5 ? round(random_value()) : -0.0f;
       for (size_t i = 0; i < n; ++i) in.set(i, x[i]), delta.set(i, i % 7 ? d[i] : d[i] = -0.0f);
       std::vector<float> products(n);
       for (size_t i = 0; i < n; ++i) products[i] = x[i] * d[i];
       for (const gradient_build& isa : gradient_builds)
-        for (bool single : {false, true})
+        for (bool is_single_element : {false, true})
           for (gradient_mode mode : {store, add}) {
             elements out(type, old);
-            const gradient g[] = {{out.data(), mode, single}, {}};
+            const gradient g[] = {{out.data(), mode, is_single_element}, {}};
             const void* operands[] = {nullptr, in.data()};
-            kernel_of(isa.binary, type, VELTArithmeticMul).run(g, operands, delta.data(), n);
-            const std::vector<float> expected = literal(products, old, mode, single, round);
+            find_kernel(isa.binary, type, VELTArithmeticMul).run(g, operands, delta.data(), n);
+            const std::vector<float> expected = reference_gradient(products, old, mode, is_single_element, round);
             for (size_t i = 0; i < expected.size(); ++i)
               ASSERT_TRUE(same_bits(out[i], expected[i]))
-                  << isa.name << " type " << type << " n " << n << " at " << i << " single " << single << " mode "
-                  << int(mode) << ": " << out[i] << " not " << expected[i];
+                  << isa.name << " type " << type << " n " << n << " at " << i << " single " << is_single_element
+                  << " mode " << int(mode) << ": " << out[i] << " not " << expected[i];
             for (size_t i = expected.size(); i < n; ++i) ASSERT_TRUE(same_bits(out[i], old[i]));
           }
     }
@@ -307,50 +309,50 @@ TEST(BinaryGradients, SumInAFixedOrder) {
 
 TEST(BinaryGradients, ShareBuffersAndSpareSums) {
   for (const gradient_build& isa : gradient_builds) {
-    // x + x in place doubles the gradient, x - x clears it and adds nothing, x * x is 2 x.
+    // x + x doubles the gradient in place, x - x sets it to 0 or adds nothing, and x * x multiplies it by 2 x.
     for (size_t n : {1, 4, 37}) {
       std::vector<float> d(n, 3.5f), x(n, 2.0f), sum(n, -0.0f);
       d[0] = -0.0f;
-      const void* same[] = {x.data(), x.data()};
+      const void* shared_operands[] = {x.data(), x.data()};
       gradient g[] = {{d.data(), store}, {d.data(), store}};
-      kernel_of(isa.binary, fp32_kernels, VELTArithmeticAdd).run(g, same, d.data(), n);
+      find_kernel(isa.binary, fp32_kernels, VELTArithmeticAdd).run(g, shared_operands, d.data(), n);
       EXPECT_TRUE(same_bits(d[0], -0.0f));
       EXPECT_TRUE(same_bits(d[n - 1], n > 1 ? 7 : -0.0f));
       g[0] = g[1] = {sum.data(), add};
-      kernel_of(isa.binary, fp32_kernels, VELTArithmeticSub).run(g, same, d.data(), n);
+      find_kernel(isa.binary, fp32_kernels, VELTArithmeticSub).run(g, shared_operands, d.data(), n);
       EXPECT_TRUE(same_bits(sum[n - 1], -0.0f));
-      kernel_of(isa.binary, fp32_kernels, VELTArithmeticMul).run(g, same, d.data(), n);
+      find_kernel(isa.binary, fp32_kernels, VELTArithmeticMul).run(g, shared_operands, d.data(), n);
       EXPECT_EQ(sum[n - 1], n > 1 ? 28 : 0);
       g[0] = g[1] = {sum.data(), store};
-      kernel_of(isa.binary, fp32_kernels, VELTArithmeticSub).run(g, same, d.data(), n);
+      find_kernel(isa.binary, fp32_kernels, VELTArithmeticSub).run(g, shared_operands, d.data(), n);
       EXPECT_TRUE(same_bits(sum[n - 1], 0));
-      // What counts as cleared may hold anything.
+      // With `add_to_zero`, the buffer may contain anything.
       for (const uint32_t code : {VELTArithmeticMul, VELTArithmeticDivNoNaN}) {
-        std::vector<float> shared(n, nan);
-        g[0] = {shared.data(), add_to_zero};
-        g[1] = {shared.data(), add};
+        std::vector<float> shared_gradient(n, nan);
+        g[0] = {shared_gradient.data(), add_to_zero};
+        g[1] = {shared_gradient.data(), add};
         const void* inputs[] = {x.data(), code == VELTArithmeticMul ? x.data() : d.data()};
         d.assign(n, 1);
-        kernel_of(isa.binary, fp32_kernels, code).run(g, inputs, d.data(), n);
-        EXPECT_EQ(shared, std::vector<float>(n, code == VELTArithmeticMul ? 4.0f : -1.0f)) << n;
+        find_kernel(isa.binary, fp32_kernels, code).run(g, inputs, d.data(), n);
+        EXPECT_EQ(shared_gradient, std::vector<float>(n, code == VELTArithmeticMul ? 4.0f : -1.0f)) << n;
       }
     }
-    // Products beyond the range of a half do not spoil a sum within it; a wide sum is not rounded.
+    // Products that overflow fp16 don't spoil a sum within its range. An fp32 sum isn't rounded.
     elements b(fp16_kernels, {300, 300, 1, 1, 1}), d(fp16_kernels, {300, -300, 2048, 0.25f, 0}),
         total(fp16_kernels, {0});
-    float wide = 0;
+    float fp32_sum = 0;
     const void* in[] = {nullptr, b.data()};
     gradient g[] = {{total.data(), store, true}, {}};
-    const auto& kernel = kernel_of(isa.binary, fp16_kernels, VELTArithmeticMul);
+    const auto& kernel = find_kernel(isa.binary, fp16_kernels, VELTArithmeticMul);
     kernel.run(g, in, d.data(), 5);
     EXPECT_EQ(total[0], 2048);
-    g[0] = {&wide, add, true, true};
+    g[0] = {&fp32_sum, add, true, true};
     kernel.run(g, in, d.data(), 5);
-    EXPECT_EQ(wide, 2048.25f);
-    // Runs of one element, all into one gradient.
+    EXPECT_EQ(fp32_sum, 2048.25f);
+    // Runs of one element, all accumulated into one gradient.
     const ptrdiff_t stride[] = {0, 0, 1, 1, 1};
-    kernel.singles(g, in, d.data(), 5, stride);
-    EXPECT_EQ(wide, 4096.5f);
+    kernel.strided_elements(g, in, d.data(), 5, stride);
+    EXPECT_EQ(fp32_sum, 4096.5f);
   }
 }
 
@@ -360,16 +362,16 @@ TEST(TernaryGradients, GoToTheirInputs) {
     float d[] = {nan, -0.0f, 3}, first[3], second[3];
     gradient g[] = {{}, {first, store}, {second, store}};
     const void* in[] = {condition, nullptr, nullptr};
-    kernel_of(isa.binary, fp32_kernels, VELTArithmeticSelect).run(g, in, d, 3);
+    find_kernel(isa.binary, fp32_kernels, VELTArithmeticSelect).run(g, in, d, 3);
     EXPECT_TRUE(same_bits(first[0], nan) && same_bits(first[1], 0) && same_bits(first[2], 3));
     EXPECT_TRUE(same_bits(second[0], 0) && same_bits(second[1], -0.0f) && same_bits(second[2], 0));
-    // a * b + c with a standing still.
+    // a * b + c with a broadcast.
     const float a = 2, b[] = {5, 6, 7};
     float a_delta = 0, b_delta[3], c_delta[3];
     gradient h[] = {{&a_delta, store, true}, {b_delta, store}, {c_delta, store}};
     const void* factors[] = {&a, b, nullptr};
     d[0] = 1;
-    kernel_of(isa.binary, fp32_kernels, VELTArithmeticMultiplyAdd).run(h, factors, d, 3);
+    find_kernel(isa.binary, fp32_kernels, VELTArithmeticMultiplyAdd).run(h, factors, d, 3);
     EXPECT_EQ(a_delta, 26);
     EXPECT_EQ(b_delta[2], 6);
     EXPECT_TRUE(same_bits(c_delta[1], -0.0f));

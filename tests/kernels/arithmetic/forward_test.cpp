@@ -1,4 +1,4 @@
-// Forward kernels of every build, called through their tables.
+// Tests the forward kernels of all builds through their tables.
 #include "foundation/element.h"
 #include "kernels/arithmetic/kernel_tables.h"
 #include "tests/support/each_build.h"
@@ -32,9 +32,9 @@ const build all_builds[] = {
      avx::comparison_kernels, avx::select_kernels, avx::mixed_add_kernels},
     {"avx512", avx512::unary_kernels, avx512::binary_kernels, avx512::ternary_kernels, avx512::constant_kernels,
      avx512::comparison_kernels, avx512::select_kernels, avx512::mixed_add_kernels}};
-const auto builds = test::runnable(all_builds);
+const auto builds = test::get_runnable_rows(all_builds);
 
-const arithmetic_kernel* kernel_of(const arithmetic_kernels& kernels, size_t type, uint32_t code) {
+const arithmetic_kernel* find_kernel(const arithmetic_kernels& kernels, size_t type, uint32_t code) {
   for (const auto& row : kernels[type])
     if (row.code == code) return &row.kernel;
   return nullptr;
@@ -42,8 +42,8 @@ const arithmetic_kernel* kernel_of(const arithmetic_kernels& kernels, size_t typ
 
 using bytes = std::vector<unsigned char>;
 
-// Random elements of any bit pattern, and many ordinary ones. Where two NaNs meet, either may survive: only
-// one input has them.
+// Returns random elements: any bit patterns, and many ordinary values. Only one input may have NaNs, because an
+// operation on two NaNs may return either of them.
 bytes random_elements(size_t type, size_t n, unsigned seed, bool with_nan) {
   std::mt19937 random(seed);
   bytes data(n * element_size[type]);
@@ -63,125 +63,127 @@ bytes random_elements(size_t type, size_t n, unsigned seed, bool with_nan) {
   return data;
 }
 
-// An element's result depends on nothing but its inputs: not on its place, the length of the run (from four
-// elements on), alignment, or whether the output is an input. All builds agree in every bit.
+// Checks that a result depends only on its inputs: not on its position, the length of the run (from four elements on),
+// alignment, or whether the output overwrites an input. All builds must return the same bits.
 void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code,
-                const std::vector<const arithmetic_kernel*>& kernels, unsigned always_still = 0) {
-  const size_t inputs = types.size(), size = element_size[out_type], longest = 140;
+                const std::vector<const arithmetic_kernel*>& kernels, unsigned constant_operands = 0) {
+  const size_t input_count = types.size(), size = element_size[out_type], max_length = 140;
   bytes in[3], expected;
   const void* sources[3] = {};
-  for (size_t j = 0; j < inputs; ++j) {
-    in[j] = random_elements(types[j], longest, code + static_cast<unsigned>(j), j == 0);
+  for (size_t j = 0; j < input_count; ++j) {
+    in[j] = random_elements(types[j], max_length, code + static_cast<unsigned>(j), j == 0);
     sources[j] = in[j].data();
   }
-  const unsigned all = (1u << (always_still ? 1 : inputs)) - 1;
+  const unsigned all_broadcast = (1u << (constant_operands ? 1 : input_count)) - 1;
   for (size_t isa = 0; isa < kernels.size(); ++isa) {
     SCOPED_TRACE(testing::Message() << builds[isa].name << " " << type_name[types.back()] << " code " << code);
     const arithmetic_kernel* kernel = kernels[isa];
-    for (unsigned still = 0; still < all; ++still) {
-      bytes whole(longest * size);
-      kernel->run[still](whole.data(), sources, longest);
-      if (still == 0) {
-        if (expected.empty()) expected = whole;
-        ASSERT_EQ(whole, expected);
+    for (unsigned broadcast_mask = 0; broadcast_mask < all_broadcast; ++broadcast_mask) {
+      bytes full_run(max_length * size);
+      kernel->run[broadcast_mask](full_run.data(), sources, max_length);
+      if (broadcast_mask == 0) {
+        if (expected.empty()) expected = full_run;
+        ASSERT_EQ(full_run, expected);
       }
-      for (size_t n = 4; n <= longest; n += n < 40 ? 1 : 7)
+      for (size_t n = 4; n <= max_length; n += n < 40 ? 1 : 7)
         for (size_t shift = 0; shift < 3; ++shift) {
-          bytes apart((n + 8) * size, 0xa5), untouched = apart;
-          std::memcpy(&untouched[shift * size], whole.data(), n * size);
-          kernel->run[still](&apart[shift * size], sources, n);
-          ASSERT_EQ(apart, untouched) << "n " << n << " still " << still;
-          for (size_t j = 0; j < inputs; ++j) {
-            if ((still | always_still) >> j & 1 || element_size[types[j]] != size) continue;
-            bytes place = in[j];
-            const void* self[] = {sources[0], sources[1], sources[2]};
-            self[j] = place.data();
-            kernel->run[still](place.data(), self, n);
-            ASSERT_EQ(0, std::memcmp(place.data(), whole.data(), n * size)) << "in place, n " << n;
+          bytes separate((n + 8) * size, 0xa5), expected_buffer = separate;
+          std::memcpy(&expected_buffer[shift * size], full_run.data(), n * size);
+          kernel->run[broadcast_mask](&separate[shift * size], sources, n);
+          ASSERT_EQ(separate, expected_buffer) << "n " << n << " still " << broadcast_mask;
+          for (size_t j = 0; j < input_count; ++j) {
+            if ((broadcast_mask | constant_operands) >> j & 1 || element_size[types[j]] != size) continue;
+            bytes in_place = in[j];
+            const void* in_place_sources[] = {sources[0], sources[1], sources[2]};
+            in_place_sources[j] = in_place.data();
+            kernel->run[broadcast_mask](in_place.data(), in_place_sources, n);
+            ASSERT_EQ(0, std::memcmp(in_place.data(), full_run.data(), n * size)) << "in place, n " << n;
           }
         }
-      bytes none(8, 0xa5);
-      kernel->run[still](none.data(), sources, 0);
-      ASSERT_EQ(none, bytes(8, 0xa5));
+      bytes empty_run(8, 0xa5);
+      kernel->run[broadcast_mask](empty_run.data(), sources, 0);
+      ASSERT_EQ(empty_run, bytes(8, 0xa5));
     }
-    // Single elements: alone, as a fill and strided.
-    bytes alone(longest * size), strided(2 * longest * size), fill(3 * size);
-    for (size_t i = 0; i < longest; ++i) {
-      const void* one[3] = {};
-      for (size_t j = 0; j < inputs; ++j)
-        one[j] = always_still >> j & 1 ? sources[j] : &in[j][i * element_size[types[j]]];
-      kernel->run[0](&alone[i * size], one, 1);
-      kernel->run[all](fill.data(), one, 3);
+    // Single elements: one at a time, broadcast and strided.
+    bytes single_results(max_length * size), strided(2 * max_length * size), fill(3 * size);
+    for (size_t i = 0; i < max_length; ++i) {
+      const void* single_sources[3] = {};
+      for (size_t j = 0; j < input_count; ++j)
+        single_sources[j] = constant_operands >> j & 1 ? sources[j] : &in[j][i * element_size[types[j]]];
+      kernel->run[0](&single_results[i * size], single_sources, 1);
+      kernel->run[all_broadcast](fill.data(), single_sources, 3);
       for (size_t k = 0; k < 3 && code != VELTArithmeticTanh; ++k)
-        ASSERT_EQ(0, std::memcmp(&fill[k * size], &alone[i * size], size)) << i;
+        ASSERT_EQ(0, std::memcmp(&fill[k * size], &single_results[i * size], size)) << i;
     }
-    for (const auto& step : {std::array<ptrdiff_t, 2>{2, 1}, {1, 2}}) {
-      const ptrdiff_t stride[] = {step[0], step[1], step[1], step[1]}, n = static_cast<ptrdiff_t>(longest) / step[1];
-      kernel->singles(strided.data(), sources, static_cast<size_t>(n), stride);
+    for (const auto& step_pair : {std::array<ptrdiff_t, 2>{2, 1}, {1, 2}}) {
+      const ptrdiff_t stride[] = {step_pair[0], step_pair[1], step_pair[1], step_pair[1]},
+                      n = static_cast<ptrdiff_t>(max_length) / step_pair[1];
+      kernel->strided_elements(strided.data(), sources, static_cast<size_t>(n), stride);
       for (ptrdiff_t i = 0; i < n; ++i) {
-        const auto *found = strided.data() + i * step[0] * ptrdiff_t(size),
-                   *single = alone.data() + i * step[1] * ptrdiff_t(size);
-        ASSERT_EQ(0, std::memcmp(found, single, size)) << i << ' ' << step[0];
+        const auto *actual = strided.data() + i * step_pair[0] * ptrdiff_t(size),
+                   *expected_element = single_results.data() + i * step_pair[1] * ptrdiff_t(size);
+        ASSERT_EQ(0, std::memcmp(actual, expected_element, size)) << i << ' ' << step_pair[0];
       }
     }
-    if (!kernel->combine) continue;
-    std::vector<ptrdiff_t> places(longest);
-    std::iota(places.begin(), places.end(), 0);
-    bytes combined = in[0];
-    kernel->combine(combined.data(), places.data(), sources[1], 1, longest);
-    ASSERT_EQ(0, std::memcmp(combined.data(), alone.data(), longest * size));
+    if (!kernel->scatter_update) continue;
+    std::vector<ptrdiff_t> positions(max_length);
+    std::iota(positions.begin(), positions.end(), 0);
+    bytes scattered = in[0];
+    kernel->scatter_update(scattered.data(), positions.data(), sources[1], 1, max_length);
+    ASSERT_EQ(0, std::memcmp(scattered.data(), single_results.data(), max_length * size));
   }
 }
 
 template <class Table, class Find>
-std::vector<const arithmetic_kernel*> rows_of(const velt::builds<Table>& tables, Find&& find) {
+std::vector<const arithmetic_kernel*> find_in_each_build(const velt::builds<Table>& tables, Find&& select) {
   std::vector<const arithmetic_kernel*> rows;
-  for (const Table* table : test::each_build(tables)) rows.push_back(find(*table));
+  for (const Table* table : test::get_runnable_tables(tables)) rows.push_back(select(*table));
   return rows;
 }
 
 TEST(ArithmeticKernels, ResultsDependOnNothingButTheirInputs) {
-  for (size_t type = 0; type < kernel_types; ++type) {
-    const auto each = [&](const velt::builds<arithmetic_kernels>& tables, size_t inputs, size_t out) {
+  for (size_t type = 0; type < kernel_type_count; ++type) {
+    const auto check_table = [&](const velt::builds<arithmetic_kernels>& tables, size_t inputs, size_t out) {
       for (const auto& row : tables.sse[type]) {
-        const bool constants = row.code >= 10000;
-        check_runs(std::vector<size_t>(constants ? (row.code == VELTArithmeticClip ? 3 : 2) : inputs, type), out,
-                   row.code, rows_of(tables, [&](const auto& kernels) { return kernel_of(kernels, type, row.code); }),
-                   constants ? 6 : 0);
+        const bool has_constants = row.code >= 10000;
+        check_runs(
+            std::vector<size_t>(has_constants ? (row.code == VELTArithmeticClip ? 3 : 2) : inputs, type), out, row.code,
+            find_in_each_build(tables, [&](const auto& kernels) { return find_kernel(kernels, type, row.code); }),
+            has_constants ? 6 : 0);
       }
     };
-    each(unary_kernels, 1, type);
-    each(binary_kernels, 2, type);
-    each(ternary_kernels, 3, type);
-    each(constant_kernels, 0, type);
-    each(comparison_kernels, 2, boolean_kernels);
+    check_table(unary_kernels, 1, type);
+    check_table(binary_kernels, 2, type);
+    check_table(ternary_kernels, 3, type);
+    check_table(constant_kernels, 0, type);
+    check_table(comparison_kernels, 2, boolean_kernels);
   }
   for (size_t i = 0; i < 8; ++i)
     check_runs({i & 2 ? fp16_kernels : fp32_kernels, i & 4 ? fp16_kernels : fp32_kernels},
                i & 1 ? fp16_kernels : fp32_kernels, VELTArithmeticAdd,
-               rows_of(mixed_add_kernels, [&](const auto& kernels) { return &kernels[i]; }));
+               find_in_each_build(mixed_add_kernels, [&](const auto& kernels) { return &kernels[i]; }));
   for (size_t i = 0; i < 3; ++i) {
     const size_t type = i == 0 ? boolean_kernels : i == 1 ? fp16_kernels : fp32_kernels;
     check_runs({boolean_kernels, type, type}, type, VELTArithmeticSelect,
-               rows_of(select_kernels, [&](const auto& kernels) { return &kernels[i]; }));
+               find_in_each_build(select_kernels, [&](const auto& kernels) { return &kernels[i]; }));
   }
 }
 
-// Bits of a value in an element type.
-uint32_t bits_of(size_t type, float x) {
+// Returns the bits of x in an element type.
+uint32_t to_bits(size_t type, float x) {
   return type == fp16_kernels ? to_half(x).bits : type == bf16_kernels ? to_bf16(x).bits : std::bit_cast<uint32_t>(x);
 }
 
 struct value_case {
   uint32_t code;
   float a, b;
-  float single, lane;  // result of one element, and of each element of a longer run
+  float single_result, run_result;  // results for a run of one element, and for each element of a longer run
 };
 
-// Signed zeros count, NaNs are all alike.
+// Distinguishes signed zeros, but not NaNs.
 void expect_value(size_t type, uint32_t actual, float expected) {
   if (expected == expected) {
-    EXPECT_EQ(actual, bits_of(type, expected)) << "expected " << expected;
+    EXPECT_EQ(actual, to_bits(type, expected)) << "expected " << expected;
     return;
   }
   const float x = type == fp16_kernels   ? to_float(half{static_cast<uint16_t>(actual)})
@@ -196,11 +198,11 @@ void check_value(size_t type, const value_case& c) {
     for (size_t n : {1, 2, 5, 17}) {
       SCOPED_TRACE(testing::Message() << b.name << " " << type_name[type] << " " << arithmetic_function_name(c.code)
                                       << "(" << c.a << ", " << c.b << "), n " << n);
-      const arithmetic_kernel* kernel = kernel_of(inputs == 1 ? b.unary : b.binary, type, c.code);
+      const arithmetic_kernel* kernel = find_kernel(inputs == 1 ? b.unary : b.binary, type, c.code);
       bytes in[2], out(n * 4);
       for (size_t j = 0; j < 2; ++j)
         for (size_t i = 0; i < n; ++i) {
-          const uint32_t bits = bits_of(type, j ? c.b : c.a);
+          const uint32_t bits = to_bits(type, j ? c.b : c.a);
           in[j].insert(in[j].end(), reinterpret_cast<const unsigned char*>(&bits),
                        reinterpret_cast<const unsigned char*>(&bits) + element_size[type]);
         }
@@ -208,7 +210,7 @@ void check_value(size_t type, const value_case& c) {
       kernel->run[0](out.data(), sources, n);
       uint32_t last = 0;
       std::memcpy(&last, &out[(n - 1) * element_size[type]], element_size[type]);
-      expect_value(type, last, n == 1 ? c.single : c.lane);
+      expect_value(type, last, n == 1 ? c.single_result : c.run_result);
     }
 }
 
@@ -315,7 +317,7 @@ TEST(ArithmeticKernels, GiveTheSameValuesInEveryFloatingType) {
     for (const value_case& c : cases) check_value(type, c);
 }
 
-// What the vector functions give in runs, bit for bit.
+// The expected results of the vector functions in runs, bit for bit.
 TEST(ArithmeticKernels, VectorFunctionsKeepTheirBits) {
   const struct {
     uint32_t code, x, expected;
@@ -399,20 +401,20 @@ TEST(ArithmeticKernels, VectorFunctionsKeepTheirBits) {
         const std::vector<uint32_t> x(n, c.x);
         std::vector<uint32_t> out(n);
         const void* in[] = {x.data()};
-        kernel_of(b.unary, fp32_kernels, c.code)->run[0](out.data(), in, n);
+        find_kernel(b.unary, fp32_kernels, c.code)->run[0](out.data(), in, n);
         EXPECT_EQ(out.back(), c.expected)
             << b.name << " " << arithmetic_function_name(c.code) << std::hex << " " << c.x << " gave " << out.back();
       }
 }
 
-// Runs against the same function in double precision: the largest error in units of the last place of `scale`,
-// or of the result where that is larger.
+// Compares runs with the same function in double precision. `max_error` counts units in the last place of `scale`, or
+// of the result if that is larger.
 TEST(ArithmeticKernels, VectorFunctionsAreAccurate) {
   const struct {
     uint32_t code;
     double (*exact)(double);
-    float from, to;
-    double scale, allowed;
+    float min_x, max_x;
+    double scale, max_error;
   } cases[] = {
       {VELTArithmeticSin, std::sin, -1e5f, 1e5f, 1, 2},
       {VELTArithmeticSin, std::sin, -1e38f, 1e38f, 1, 2},
@@ -437,15 +439,16 @@ TEST(ArithmeticKernels, VectorFunctionsAreAccurate) {
   for (const build& b : builds)
     for (const auto& c : cases) {
       std::vector<float> x(n), y(n);
-      for (size_t i = 0; i < n; ++i) x[i] = c.from + (c.to - c.from) * ((static_cast<float>(i) + 0.37f) / n);
+      for (size_t i = 0; i < n; ++i) x[i] = c.min_x + (c.max_x - c.min_x) * ((static_cast<float>(i) + 0.37f) / n);
       const void* in[] = {x.data()};
-      kernel_of(b.unary, fp32_kernels, c.code)->run[0](y.data(), in, n);
-      double worst = 0;
+      find_kernel(b.unary, fp32_kernels, c.code)->run[0](y.data(), in, n);
+      double largest_error = 0;
       for (size_t i = 0; i < n; ++i) {
         const double exact = c.exact(x[i]), size = std::max({std::abs(exact), c.scale, 1e-30});
-        worst = std::max(worst, std::abs(y[i] - exact) / std::ldexp(1.0, std::ilogb(size) - 23));
+        largest_error = std::max(largest_error, std::abs(y[i] - exact) / std::ldexp(1.0, std::ilogb(size) - 23));
       }
-      EXPECT_LE(worst, c.allowed) << b.name << " " << arithmetic_function_name(c.code) << " up to " << c.to;
+      EXPECT_LE(largest_error, c.max_error)
+          << b.name << " " << arithmetic_function_name(c.code) << " up to " << c.max_x;
     }
 }
 
@@ -460,7 +463,7 @@ TEST(ArithmeticKernels, PowersAreRightToTheLastBit) {
   }
   const void* in[] = {x.data(), y.data()};
   for (const build& b : builds) {
-    kernel_of(b.binary, fp32_kernels, VELTArithmeticPow)->run[0](out.data(), in, n);
+    find_kernel(b.binary, fp32_kernels, VELTArithmeticPow)->run[0](out.data(), in, n);
     for (size_t i = 0; i < n; ++i) {
       const double exact = std::pow(static_cast<double>(x[i]), static_cast<double>(y[i]));
       ASSERT_LE(std::abs(out[i] - exact), 0.51 * std::ldexp(1.0, std::ilogb(exact) - 23))
@@ -469,18 +472,19 @@ TEST(ArithmeticKernels, PowersAreRightToTheLastBit) {
   }
 }
 
-// Cubes have a way of their own where eight of them stand together.
+// Groups of eight adjacent cubes have their own algorithm.
 TEST(ArithmeticKernels, CubesAreTheirPowers) {
   constexpr size_t n = 1 << 16;
   const bytes x = random_elements(fp32_kernels, n, 5, true);
-  std::vector<float> together(n, 3), apart(n, 3);
-  for (size_t i = 7; i < n; i += 8) apart[i] = 2;
+  std::vector<float> all_cubes(n, 3), mixed_exponents(n, 3);
+  for (size_t i = 7; i < n; i += 8) mixed_exponents[i] = 2;
   for (const build& b : builds) {
-    const arithmetic_kernel& pow = *kernel_of(b.binary, fp32_kernels, VELTArithmeticPow);
+    const arithmetic_kernel& pow = *find_kernel(b.binary, fp32_kernels, VELTArithmeticPow);
     std::vector<uint32_t> cubes(n), powers(n);
-    const void *const with_cubes[] = {x.data(), together.data()}, *const without[] = {x.data(), apart.data()};
+    const void *const with_cubes[] = {x.data(), all_cubes.data()}, *const without_cubes[] = {x.data(),
+                                                                                             mixed_exponents.data()};
     pow.run[0](cubes.data(), with_cubes, n);
-    pow.run[0](powers.data(), without, n);
+    pow.run[0](powers.data(), without_cubes, n);
     for (size_t i = 7; i < n; i += 8) powers[i] = cubes[i];
     EXPECT_EQ(cubes, powers) << b.name;
   }
@@ -489,7 +493,7 @@ TEST(ArithmeticKernels, CubesAreTheirPowers) {
 TEST(ArithmeticKernels, RoundOnceInTheirOwnType) {
   const float tiny = 0x1p-24f;
   const std::pair<size_t, value_case> cases[] = {
-      // Quotients that round up onto an integer: the exact ones lie just below 35 and 41.
+      // Quotients that round up to an integer: the exact ones are just below 35 and 41.
       {fp32_kernels, {VELTArithmeticFloorDiv, 238.5009918212890625f, 6.814314365386962890625f, 34, 34}},
       {fp32_kernels, {VELTArithmeticTruncDiv, 238.5009918212890625f, 6.814314365386962890625f, 34, 34}},
       {fp32_kernels,
@@ -500,7 +504,7 @@ TEST(ArithmeticKernels, RoundOnceInTheirOwnType) {
       {fp32_kernels,
        {VELTArithmeticTruncRemainder, 113.54402923583984375f, -2.838600635528564453125f, 7.62939453125e-06f,
         7.62939453125e-06f}},
-      // Large quotients, such as the phase of a tone.
+      // Large quotients, such as the phase of a periodic signal.
       {fp32_kernels, {VELTArithmeticTruncRemainder, 1e6f, 6.2831855f, 5.897794f, 5.897794f}},
       {fp32_kernels, {VELTArithmeticTruncRemainder, -1e8f, 3, -1, -1}},
       {fp32_kernels, {VELTArithmeticTruncRemainder, -1e20f, 7, -3, -3}},
@@ -531,19 +535,19 @@ TEST(ArithmeticKernels, RoundOnceInTheirOwnType) {
   for (const auto& [type, c] : cases) check_value(type, c);
 }
 
-// Functions on bits keep NaN payloads; single fp16 elements (for negate, runs below four) come back quiet.
+// Functions on bits keep NaN payloads. Single fp16 elements (for negate, runs of less than four) become quiet NaNs.
 TEST(ArithmeticKernels, BitFunctionsKeepPayloads) {
   for (const build& b : builds)
     for (size_t n = 1; n < 20; ++n) {
       const std::vector<uint16_t> signalling(n, 0x7d00);
       std::vector<uint16_t> out(n);
       const void* in[] = {signalling.data(), signalling.data()};
-      kernel_of(b.unary, fp16_kernels, VELTArithmeticNegate)->run[0](out.data(), in, n);
+      find_kernel(b.unary, fp16_kernels, VELTArithmeticNegate)->run[0](out.data(), in, n);
       EXPECT_EQ(out.back(), n < 4 ? 0xff00 : 0xfd00) << n;
-      kernel_of(b.unary, fp16_kernels, VELTArithmeticAbs)->run[0](out.data(), in, n);
+      find_kernel(b.unary, fp16_kernels, VELTArithmeticAbs)->run[0](out.data(), in, n);
       EXPECT_EQ(out.back(), n < 2 ? 0x7f00 : 0x7d00) << n;
       if (n == 1) continue;
-      kernel_of(b.binary, fp16_kernels, VELTArithmeticMin)->run[0](out.data(), in, n);
+      find_kernel(b.binary, fp16_kernels, VELTArithmeticMin)->run[0](out.data(), in, n);
       EXPECT_EQ(out.back(), 0x7d00) << n;
     }
 }
@@ -608,21 +612,21 @@ TEST(ArithmeticKernels, IntegersWrapAndNeverTrap) {
       const auto& table = arithmetic_function_input_count(c.code) == 1 ? b.unary : b.binary;
       const void* in[] = {&c.a, &c.b};
       int32_t out = 0;
-      kernel_of(table, int32_kernels, c.code)->run[0](&out, in, 1);
+      find_kernel(table, int32_kernels, c.code)->run[0](&out, in, 1);
       EXPECT_EQ(out, c.expected) << b.name << " " << arithmetic_function_name(c.code) << "(" << c.a << ", " << c.b
                                  << ")";
     }
 }
 
 template <class T>
-std::vector<T> run_of(const arithmetic_kernel& kernel, std::vector<const void*> in, size_t n) {
+std::vector<T> compute_run(const arithmetic_kernel& kernel, std::vector<const void*> in, size_t n) {
   std::vector<T> out(n);
   kernel.run[0](out.data(), in.data(), n);
   return out;
 }
 
 TEST(ArithmeticKernels, ConstantsBoundAndShift) {
-  const auto same = [](const std::vector<float>& a, const std::vector<float>& b) {
+  const auto are_same_values = [](const std::vector<float>& a, const std::vector<float>& b) {
     return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](float x, float y) {
       return std::bit_cast<uint32_t>(x) == std::bit_cast<uint32_t>(y) || (x != x && y != y);
     });
@@ -648,35 +652,36 @@ TEST(ArithmeticKernels, ConstantsBoundAndShift) {
   };
   for (const build& b : builds)
     for (const auto& c : cases)
-      EXPECT_TRUE(same(
-          run_of<float>(*kernel_of(b.constant, fp32_kernels, c.code), {c.x.data(), &c.first, &c.second}, c.x.size()),
-          c.expected))
+      EXPECT_TRUE(are_same_values(compute_run<float>(*find_kernel(b.constant, fp32_kernels, c.code),
+                                                     {c.x.data(), &c.first, &c.second}, c.x.size()),
+                                  c.expected))
           << b.name << " " << arithmetic_function_name(c.code) << " " << c.first << " " << c.second;
-  // The sum with epsilon is a half in fp16, and stays in fp32 for bf16.
+  // The sum with epsilon is rounded to fp16 for fp16, and stays in fp32 for bf16.
   const auto inverse = [](VELTDataType type, float x, float epsilon) {
-    const element_constant a = to_element(type, x), e = to_element(type, epsilon);
-    return run_of<uint16_t>(*get_constant_arithmetic_kernel(type, VELTArithmeticInverseWithEps), {&a, &e}, 1)[0];
+    const element_constant a = convert_constant(type, x), e = convert_constant(type, epsilon);
+    return compute_run<uint16_t>(*get_constant_arithmetic_kernel(type, VELTArithmeticInverseWithEps), {&a, &e}, 1)[0];
   };
   EXPECT_EQ(inverse(VELTDataTypeFloat16, 1000, 0.25f), to_half(0.001f).bits);
   EXPECT_EQ(inverse(VELTDataTypeBFloat16, 3, 0x1p-7f), to_bf16(1 / (3 + 0x1p-7f)).bits);
-  const element_constant lower = to_element(VELTDataTypeInt32, 2.9f), upper = to_element(VELTDataTypeInt32, -3.7f);
+  const element_constant lower = convert_constant(VELTDataTypeInt32, 2.9f),
+                         upper = convert_constant(VELTDataTypeInt32, -3.7f);
   const int32_t x[] = {-9, 9};
-  EXPECT_EQ(
-      run_of<int32_t>(*get_constant_arithmetic_kernel(VELTDataTypeInt32, VELTArithmeticClip), {x, &lower, &upper}, 2),
-      (std::vector<int32_t>{-3, -3}));
+  EXPECT_EQ(compute_run<int32_t>(*get_constant_arithmetic_kernel(VELTDataTypeInt32, VELTArithmeticClip),
+                                 {x, &lower, &upper}, 2),
+            (std::vector<int32_t>{-3, -3}));
 }
 
 TEST(ArithmeticKernels, MultiplyAddRoundsTheProduct) {
   const struct {
     size_t type;
     uint32_t a, c, expected;
-  } cases[] = {{fp32_kernels, 0x3f800800, 0xbf801000, 0},
-               {fp16_kernels, 0x3c01, 0x1000, 0x3c03},
+  } cases[] = {{fp32_kernels, 0x3f800800, 0xbf801000, 0}, {fp16_kernels, 0x3c01, 0x1000, 0x3c03},
                {bf16_kernels, 0x3f81, 0x3b80, 0x3f82}};
   for (const build& b : builds)
     for (const auto& c : cases)
-      EXPECT_EQ(run_of<uint32_t>(*kernel_of(b.ternary, c.type, VELTArithmeticMultiplyAdd), {&c.a, &c.a, &c.c}, 1)[0],
-                c.expected)
+      EXPECT_EQ(
+          compute_run<uint32_t>(*find_kernel(b.ternary, c.type, VELTArithmeticMultiplyAdd), {&c.a, &c.a, &c.c}, 1)[0],
+          c.expected)
           << b.name << c.type;
 }
 
@@ -689,8 +694,9 @@ TEST(ArithmeticKernels, ComparisonsKnowNaNAndZero) {
   const row logic[] = {{0, 0, 0, 1}, {0, 1, 1, 1}, {1, 1, 0, 0}, {1, 1, 1, 0}, {1, 0, 0, 0}, {0, 1, 1, 0}};
   for (const build& isa : builds)
     for (uint32_t code = 0; code < 6; ++code) {
-      EXPECT_EQ(run_of<uint8_t>(*kernel_of(isa.comparison, fp32_kernels, code), {a, b}, 5), expected[code]) << code;
-      EXPECT_EQ(run_of<uint8_t>(*kernel_of(isa.comparison, boolean_kernels, code + 6), {p, q}, 4), logic[code])
+      EXPECT_EQ(compute_run<uint8_t>(*find_kernel(isa.comparison, fp32_kernels, code), {a, b}, 5), expected[code])
+          << code;
+      EXPECT_EQ(compute_run<uint8_t>(*find_kernel(isa.comparison, boolean_kernels, code + 6), {p, q}, 4), logic[code])
           << code + 6;
       EXPECT_EQ(get_comparison_kernel(VELTDataTypeBoolean, code) != nullptr, code == 0 || code == 5);
     }

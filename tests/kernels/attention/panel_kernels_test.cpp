@@ -11,13 +11,13 @@ namespace {
 
 constexpr float infinity = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
 
-// Row 5 of a panel has these columns; the others are zeros.
-std::vector<float> panel_of(const std::vector<float>& row) {
+// Returns a panel whose row 5 is `row`; its other rows are zeros.
+std::vector<float> make_panel(const std::vector<float>& row) {
   std::vector<float> panel(panel_rows * row.size());
   for (size_t c = 0; c < row.size(); ++c) panel[c * panel_rows + 5] = row[c];
   return panel;
 }
-std::vector<float> row_of(const std::vector<float>& panel, size_t row = 5) {
+std::vector<float> panel_row(const std::vector<float>& panel, size_t row = 5) {
   std::vector<float> result;
   for (size_t c = row; c < panel.size(); c += panel_rows) result.push_back(panel[c]);
   return result;
@@ -36,62 +36,62 @@ TEST(PanelKernels, SoftmaxGivesTheseHalves) {
       {{-infinity, -infinity}, 0, {nan, nan}},
       {{60000, 1}, 2, {nan, nan}},
   };
-  for (const panel_kernels* kernels : each_build(panel_table))
+  for (const panel_kernels* kernels : get_runnable_tables(panel_table))
     for (const auto& [scores, scale, weights] : cases) {
-      std::vector<float> panel = panel_of(scores);
+      std::vector<float> panel = make_panel(scores);
       kernels->softmax(panel.data(), scores.size(), scale != 0 ? &scale : nullptr);
-      const std::vector<float> row = row_of(panel), other = row_of(panel, 6);
+      const std::vector<float> row = panel_row(panel), other_row = panel_row(panel, 6);
       for (size_t i = 0; i < row.size(); ++i) {
         if (std::isnan(weights[i])) EXPECT_TRUE(std::isnan(row[i])) << i;
         else EXPECT_EQ(row[i], weights[i]) << i;
-        EXPECT_EQ(other[i], to_float(to_half(1.0f / static_cast<float>(row.size()))));
+        EXPECT_EQ(other_row[i], to_float(to_half(1.0f / static_cast<float>(row.size()))));
       }
     }
 }
 
 TEST(PanelKernels, StepsRoundToHalves) {
-  for (const panel_kernels* kernels : each_build(panel_table)) {
-    std::vector<float> panel = panel_of({1, 1, 1, 1});
+  for (const panel_kernels* kernels : get_runnable_tables(panel_table)) {
+    std::vector<float> panel = make_panel({1, 1, 1, 1});
     const half scale[] = {to_half(1.0f), to_half(2.0f), to_half(0.5f), to_half(-1.0f)};
     kernels->normalise(panel.data(), 4, scale, 1);
-    EXPECT_EQ(row_of(panel), std::vector<float>({0.89453125f, 1.7890625f, 0.447265625f, -0.89453125f}));
+    EXPECT_EQ(panel_row(panel), std::vector<float>({0.89453125f, 1.7890625f, 0.447265625f, -0.89453125f}));
 
-    panel = panel_of({3, 0.1f});
+    panel = make_panel({3, 0.1f});
     float gates[panel_rows] = {};
     kernels->gate(panel.data(), 2, gates);
-    EXPECT_EQ(row_of(panel), std::vector<float>({1.5f, to_float(to_half(0.05f))}));
+    EXPECT_EQ(panel_row(panel), std::vector<float>({1.5f, to_float(to_half(0.05f))}));
     gates[5] = -104;
     kernels->gate(panel.data(), 2, gates);
-    EXPECT_EQ(row_of(panel), std::vector<float>({0, 0}));
+    EXPECT_EQ(panel_row(panel), std::vector<float>({0, 0}));
 
-    // Tables of 32 rows, two of them; entries of both columns, then each row's.
-    const auto turn = [&](std::vector<float> row, const std::vector<float>& cos, const std::vector<float>& sin,
-                          float by) {
+    // Each table holds two columns of 32 rows: one column for each element of a pair.
+    const auto rotate = [&](std::vector<float> row, const std::vector<float>& cos, const std::vector<float>& sin,
+                            float factor) {
       std::vector<half> tables[2] = {std::vector<half>(2 * panel_rows), std::vector<half>(2 * panel_rows)};
       for (size_t c = 0; c < 2; ++c) tables[0][c * 32 + 5] = to_half(cos[c]), tables[1][c * 32 + 5] = to_half(sin[c]);
-      panel = panel_of(row);
-      kernels->rotate(panel.data(), 2, tables[0].data(), tables[1].data(), panel_rows, by);
-      return row_of(panel);
+      panel = make_panel(row);
+      kernels->rotate(panel.data(), 2, tables[0].data(), tables[1].data(), panel_rows, factor);
+      return panel_row(panel);
     };
-    EXPECT_EQ(turn({1, 2}, {0.5f, 0.5f}, {0.25f, 0.25f}, 2), std::vector<float>({0, 2.5f}));
-    EXPECT_EQ(turn({1, 7}, {0.6f, 0.6f}, {0.8f, 0.8f}, 1), std::vector<float>({-4.99609375f, 5}));
-    EXPECT_EQ(turn({1, 1}, {0, 0}, {0.5f, 0.25f}, 1), std::vector<float>({-0.25f, 0.5f}));
+    EXPECT_EQ(rotate({1, 2}, {0.5f, 0.5f}, {0.25f, 0.25f}, 2), std::vector<float>({0, 2.5f}));
+    EXPECT_EQ(rotate({1, 7}, {0.6f, 0.6f}, {0.8f, 0.8f}, 1), std::vector<float>({-4.99609375f, 5}));
+    EXPECT_EQ(rotate({1, 1}, {0, 0}, {0.5f, 0.25f}, 1), std::vector<float>({-0.25f, 0.5f}));
   }
 }
 
 TEST(PanelKernels, RowsOfScoresBecomeWeights) {
-  for (const panel_kernels* kernels : each_build(panel_table))
+  for (const panel_kernels* kernels : get_runnable_tables(panel_table))
     for (const size_t n : {1, 3, 16, 37}) {
       std::vector<float> scores(n);
       for (size_t i = 0; i < n; ++i) scores[i] = -200 - static_cast<float>(i % 5);
       double sum = 0;
       for (const float x : scores) sum += std::exp(0.5 * (static_cast<double>(x) + 200));
-      const std::vector<float> given = scores;
+      const std::vector<float> old_scores = scores;
       std::vector<half> weights(n);
       ASSERT_TRUE(kernels->softmax_row(weights.data(), scores.data(), n, 0.5f));
       for (size_t i = 0; i < n; ++i)
         EXPECT_NEAR(static_cast<double>(to_float(weights[i])),
-                    std::exp(0.5 * (static_cast<double>(given[i]) + 200)) / sum, 2e-3);
+                    std::exp(0.5 * (static_cast<double>(old_scores[i]) + 200)) / sum, 2e-3);
     }
 }
 

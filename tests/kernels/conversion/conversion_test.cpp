@@ -13,13 +13,13 @@
 namespace velt {
 namespace {
 
-// --- A plain reference, one element at a time --------------------------------------------------------------
+// --- Reference for single elements -------------------------------------------------------------------------
 
-float widened(float x) { return x; }
-float widened(half x) { return static_cast<float>(std::bit_cast<_Float16>(x.bits)); }
-float widened(bf16 x) { return std::bit_cast<float>(uint32_t{x.bits} << 16); }
+float to_fp32(float x) { return x; }
+float to_fp32(half x) { return static_cast<float>(std::bit_cast<_Float16>(x.bits)); }
+float to_fp32(bf16 x) { return std::bit_cast<float>(uint32_t{x.bits} << 16); }
 
-// To the nearest bf16, ties to even, by arithmetic: eight significant bits, fewer below the normal numbers.
+// Returns the nearest bf16, ties to even, computed arithmetically: eight significant bits, fewer for subnormal numbers.
 bf16 nearest_bf16(float x) {
   if (!std::isfinite(x)) return {static_cast<uint16_t>(std::bit_cast<uint32_t>(x) >> 16 | (std::isnan(x) ? 0x40 : 0))};
   const int quantum = std::max(std::ilogb(x == 0 ? 1.0f : x) - 7, -133);
@@ -28,7 +28,7 @@ bf16 nearest_bf16(float x) {
                                 (std::signbit(x) ? 0x8000 : 0))};
 }
 
-template <class D> D narrowed(float x) {
+template <class D> D from_fp32(float x) {
   if constexpr (std::is_same_v<D, half>) return {std::bit_cast<uint16_t>(static_cast<_Float16>(x))};
   else if constexpr (std::is_same_v<D, bf16>) return nearest_bf16(x);
   else return x;
@@ -36,8 +36,9 @@ template <class D> D narrowed(float x) {
 
 template <class T> constexpr bool is_floating = !std::is_integral_v<T> && !std::is_same_v<T, boolean>;
 
-// Toward zero; what an intermediate of 32 bits (64 for the longer types) cannot hold is its lowest value.
-template <class D> D truncated(float x) {
+// Truncates toward zero. Values that an intermediate integer of 32 bits (64 for the longer types) can't hold become its
+// lowest value.
+template <class D> D from_fp32_truncated(float x) {
   const int bits = sizeof(D) == 8 || std::is_same_v<D, uint32_t> ? 64 : 32;
   const double limit = std::ldexp(1.0, bits - 1), value = std::trunc(static_cast<double>(x));
   if (std::is_same_v<D, uint64_t> && value >= limit && value < 2 * limit) return static_cast<D>(value);
@@ -49,44 +50,44 @@ template <class S, class D> D reference(S x, quantization q) {
   if constexpr (std::is_same_v<S, boolean>) {
     if constexpr (std::is_same_v<D, boolean>) return x;
     else if constexpr (std::is_integral_v<D>) return x.value;
-    else return narrowed<D>(x.value);
+    else return from_fp32<D>(x.value);
   } else if constexpr (std::is_same_v<D, boolean>) {
-    if constexpr (is_floating<S>) return {widened(x) != 0};
+    if constexpr (is_floating<S>) return {to_fp32(x) != 0};
     else return {x != 0};
   } else if constexpr (is_floating<S>) {
     if constexpr (std::is_same_v<S, D>) return x;
-    else if constexpr (is_floating<D>) return narrowed<D>(widened(x));
-    else return truncated<D>(widened(x) * q.scale + q.bias);
+    else if constexpr (is_floating<D>) return from_fp32<D>(to_fp32(x));
+    else return from_fp32_truncated<D>(to_fp32(x) * q.scale + q.bias);
   } else if constexpr (std::is_integral_v<D>) {
     return static_cast<D>(x);
   } else {
-    return narrowed<D>(static_cast<float>(x) * q.scale + q.bias);
+    return from_fp32<D>(static_cast<float>(x) * q.scale + q.bias);
   }
 }
 
-template <class D> D combined(D v, D old, const copy_terms& terms) {
+template <class D> D combine_with_old(D v, D old, const copy_options& terms) {
   if constexpr (std::is_same_v<D, boolean>) {
     return {static_cast<uint8_t>((terms.accumulate ? old.value : 0) | (v.value & (terms.factor != 0)))};
   } else if constexpr (std::is_integral_v<D>) {
-    const uint64_t product = static_cast<uint64_t>(v) * static_cast<uint64_t>(truncated<D>(terms.factor));
+    const uint64_t product = static_cast<uint64_t>(v) * static_cast<uint64_t>(from_fp32_truncated<D>(terms.factor));
     return static_cast<D>((terms.accumulate ? static_cast<uint64_t>(old) : 0) + product);
   } else {
-    float product = widened(v) * widened(narrowed<D>(terms.factor));
-    if (!terms.accumulate) return narrowed<D>(product);
-    if (terms.round_product || !std::is_same_v<D, half>) product = widened(narrowed<D>(product));
-    return narrowed<D>(widened(old) + product);
+    float product = to_fp32(v) * to_fp32(from_fp32<D>(terms.factor));
+    if (!terms.accumulate) return from_fp32<D>(product);
+    if (terms.round_product || !std::is_same_v<D, half>) product = to_fp32(from_fp32<D>(product));
+    return from_fp32<D>(to_fp32(old) + product);
   }
 }
 
-template <class T> bool same(T a, T b) {
+template <class T> bool have_same_bits(T a, T b) {
   if constexpr (is_floating<T>)
-    if (std::isnan(widened(a))) return std::isnan(widened(b));
+    if (std::isnan(to_fp32(a))) return std::isnan(to_fp32(b));
   return std::memcmp(&a, &b, sizeof a) == 0;
 }
 
-// --- Elements that have something to say -------------------------------------------------------------------
+// --- Test data with special values -------------------------------------------------------------------------
 
-template <class T> std::vector<T> elements(size_t n) {
+template <class T> std::vector<T> make_elements(size_t n) {
   std::mt19937_64 random(sizeof(T));
   std::vector<T> x(n);
   for (size_t i = 0; i < n; ++i) {
@@ -117,7 +118,7 @@ template <class T> std::vector<T> elements(size_t n) {
   return x;
 }
 
-// --- Types, so that tests of all pairs are compiled once ------------------------------------------------------
+// --- Type-erased elements, so that tests of all pairs are compiled once ---------------------------------------
 
 using bytes = std::vector<std::byte>;
 
@@ -125,38 +126,38 @@ struct element_type {
   VELTDataType code;
   size_t size;
   bytes (*make)(size_t n);
-  bool (*same)(const void* a, const void* b);
-  void (*combine)(void* value, const void* old, const copy_terms& terms);
+  bool (*have_same_bits)(const void* a, const void* b);
+  void (*combine)(void* value, const void* old, const copy_options& terms);
 };
-template <class T> constexpr element_type type_of = {
+template <class T> constexpr element_type element_type_of = {
     data_type_of<T>, sizeof(T),
     [](size_t n) {
-      const std::vector<T> x = elements<T>(n);
+      const std::vector<T> x = make_elements<T>(n);
       bytes result(n * sizeof(T));
       std::memcpy(result.data(), x.data(), result.size());
       return result;
     },
-    [](const void* a, const void* b) { return same(*static_cast<const T*>(a), *static_cast<const T*>(b)); },
-    [](void* value, const void* old, const copy_terms& terms) {
+    [](const void* a, const void* b) { return have_same_bits(*static_cast<const T*>(a), *static_cast<const T*>(b)); },
+    [](void* value, const void* old, const copy_options& terms) {
       T& v = *static_cast<T*>(value);
-      v = combined(v, *static_cast<const T*>(old), terms);
+      v = combine_with_old(v, *static_cast<const T*>(old), terms);
     }};
 
 using reference_function = void (*)(const void* x, quantization q, void* result);
 template <class S, class D>
-constexpr reference_function reference_of = [](const void* x, quantization q, void* result) {
+constexpr reference_function reference_for = [](const void* x, quantization q, void* result) {
   *static_cast<D*>(result) = reference<S, D>(*static_cast<const S*>(x), q);
 };
 
-// f(source, destination, reference).
+// Calls f(source, destination, reference) for every pair of types.
 template <class F> void for_each_pair(F&& f) {
-  const auto each_type = [](auto&& g) {
+  const auto for_each_type = [](auto&& g) {
     [&]<class... T>(type_list<T...>) { (g(std::type_identity<T>{}), ...); }(whole_byte_types{});
   };
-  each_type([&]<class S>(std::type_identity<S>) {
-    each_type([&]<class D>(std::type_identity<D>) {
+  for_each_type([&]<class S>(std::type_identity<S>) {
+    for_each_type([&]<class D>(std::type_identity<D>) {
       SCOPED_TRACE(std::string(element_name(data_type_of<S>)) + " to " + std::string(element_name(data_type_of<D>)));
-      f(type_of<S>, type_of<D>, reference_of<S, D>);
+      f(element_type_of<S>, element_type_of<D>, reference_for<S, D>);
     });
   });
 }
@@ -165,21 +166,22 @@ template <class F> void for_each_pair(F&& f) {
 
 TEST(Conversion, EveryPairAndLength) {
   for_each_pair([](const element_type& s, const element_type& d, reference_function reference) {
-    constexpr size_t most = 66000;
-    const bytes in = s.make(most);
-    bytes expected(most * d.size);
-    for (size_t i = 0; i < most; ++i) reference(&in[i * s.size], {}, &expected[i * d.size]);
-    for (const size_t n : std::initializer_list<size_t>{0, 1, 2, 3, 7, 8, 9, 15, 16, 17, 31, most}) {
+    constexpr size_t max_length = 66000;
+    const bytes in = s.make(max_length);
+    bytes expected(max_length * d.size);
+    for (size_t i = 0; i < max_length; ++i) reference(&in[i * s.size], {}, &expected[i * d.size]);
+    for (const size_t n : std::initializer_list<size_t>{0, 1, 2, 3, 7, 8, 9, 15, 16, 17, 31, max_length}) {
       bytes out((n + 2) * d.size);
       std::byte *const first = &out[d.size], *const end = first + n * d.size;
       ASSERT_EQ(convert_elements(n, s.code, in.data(), d.code, first), 0);
-      for (size_t i = 0; i < n; ++i) ASSERT_TRUE(d.same(first + i * d.size, &expected[i * d.size])) << i << " of " << n;
+      for (size_t i = 0; i < n; ++i)
+        ASSERT_TRUE(d.have_same_bits(first + i * d.size, &expected[i * d.size])) << i << " of " << n;
       const auto is_untouched = [](std::byte x) { return x == std::byte{}; };
       ASSERT_TRUE(std::all_of(out.data(), first, is_untouched) && std::all_of(end, end + d.size, is_untouched)) << n;
       if (d.size > s.size) continue;
-      bytes shared(in.begin(), in.begin() + static_cast<ptrdiff_t>(n * s.size));
-      ASSERT_EQ(convert_elements(n, s.code, shared.data(), d.code, shared.data()), 0);
-      ASSERT_TRUE(std::equal(first, end, shared.data())) << "in place, " << n;
+      bytes in_place(in.begin(), in.begin() + static_cast<ptrdiff_t>(n * s.size));
+      ASSERT_EQ(convert_elements(n, s.code, in_place.data(), d.code, in_place.data()), 0);
+      ASSERT_TRUE(std::equal(first, end, in_place.data())) << "in place, " << n;
     }
   });
 }
@@ -195,35 +197,38 @@ TEST(Conversion, QuotedValues) {
   EXPECT_EQ(convert_elements(3, VELTDataTypeIndexed8, in, VELTDataTypeFloat32, out), -1);
 }
 
-// A run of 1500 elements, and a tile between rows with gaps.
+// A run of 1500 elements, and a transposed tile with padded rows.
 TEST(Conversion, FactorAndSumInRunsAndTiles) {
-  const copy_terms cases[] = {{{0.5f, 3}, 1, false}, {{}, 2.7f, false}, {{0.5f, 1}, -1.3f, true}, {{}, 1, true},
-                              {{}, 0.5f, true}, {{}, 1.7f, true, true}, {{}, NAN, false}, {{}, 3e9f, true}};
+  const copy_options cases[] = {{{0.5f, 3}, 1, false}, {{}, 2.7f, false}, {{0.5f, 1}, -1.3f, true}, {{}, 1, true},
+                                {{}, 0.5f, true}, {{}, 1.7f, true, true}, {{}, NAN, false}, {{}, 3e9f, true}};
   constexpr size_t width = 75, height = 20, in_stride = 77, out_stride = 21;
   for_each_pair([&](const element_type& s, const element_type& d, reference_function reference) {
-    const bytes in = s.make(height * in_stride), turned = d.make(width * out_stride);
-    bytes old(turned.size());
-    for (size_t i = 0; i < old.size(); i += d.size) std::copy_n(&turned[i], d.size, &old[old.size() - d.size - i]);
-    for (const copy_terms& terms : cases) {
+    const bytes in = s.make(height * in_stride), initial = d.make(width * out_stride);
+    bytes old(initial.size());
+    for (size_t i = 0; i < old.size(); i += d.size) std::copy_n(&initial[i], d.size, &old[old.size() - d.size - i]);
+    for (const copy_options& terms : cases) {
       SCOPED_TRACE(terms.factor);
       const element_conversion conversion(s.code, d.code, terms);
-      const auto is_expected = [&](const bytes& out, size_t to, size_t from) {
+      const auto is_expected = [&](const bytes& out, size_t out_index, size_t in_index) {
         alignas(8) std::byte value[8];
-        reference(&in[from * s.size], terms.source, value);
-        if (terms.factor != 1 || terms.accumulate) d.combine(value, &old[to * d.size], terms);
-        return d.same(&out[to * d.size], value);
+        reference(&in[in_index * s.size], terms.source_quantization, value);
+        if (terms.factor != 1 || terms.accumulate) d.combine(value, &old[out_index * d.size], terms);
+        return d.have_same_bits(&out[out_index * d.size], value);
       };
-      const auto is_old = [&](const bytes& out, size_t to) { return d.same(&out[to * d.size], &old[to * d.size]); };
+      const auto is_unchanged = [&](const bytes& out, size_t out_index) {
+        return d.have_same_bits(&out[out_index * d.size], &old[out_index * d.size]);
+      };
       bytes out = old;
-      conversion.run(1500, in.data(), out.data());
+      conversion.convert(1500, in.data(), out.data());
       for (size_t i = 0; i < width * out_stride; ++i)
-        ASSERT_TRUE(i < 1500 ? is_expected(out, i, i) : is_old(out, i)) << i;
+        ASSERT_TRUE(i < 1500 ? is_expected(out, i, i) : is_unchanged(out, i)) << i;
       out = old;
-      conversion.tile(width, height, in.data(), in_stride, out.data(), out_stride);
+      conversion.convert_transposed(width, height, in.data(), in_stride, out.data(), out_stride);
       for (size_t x = 0; x < width; ++x)
         for (size_t y = 0; y < out_stride; ++y) {
-          const size_t to = x * out_stride + y;
-          ASSERT_TRUE(y < height ? is_expected(out, to, y * in_stride + x) : is_old(out, to)) << x << ", " << y;
+          const size_t out_index = x * out_stride + y;
+          ASSERT_TRUE(y < height ? is_expected(out, out_index, y * in_stride + x) : is_unchanged(out, out_index))
+              << x << ", " << y;
         }
     }
   });
@@ -237,25 +242,25 @@ TEST(Conversion, ValuesAreRoundedAndSaturated) {
   EXPECT_EQ(std::vector<int>(bytes, bytes + 6), (std::vector<int>{255, 0, 2, 4, 255, 0}));
   ASSERT_EQ(convert_values(6, VELTDataTypeFloat32, in, {}, VELTDataTypeInt32, words, {0.5f, 1}), 0);
   EXPECT_EQ(std::vector<int>(words, words + 6), (std::vector<int>{598, -12, 3, 5, 2147483647, 0}));
-  half halves[6];                                     // 255 stands for 126.5, which fp16 holds
+  half halves[6];                                     // 255 stands for 126.5, which fp16 can hold
   ASSERT_EQ(convert_values(6, VELTDataTypeUInt8, bytes, {0.5f, -1}, VELTDataTypeFloat16, halves, {}), 0);
   EXPECT_EQ(to_float(halves[0]), 126.5f);
 }
 
-// All builds give the same bits, so that a result does not depend on the processor.
+// All builds must return the same bits, so that results don't depend on the processor.
 TEST(Conversion, BuildsAgree) {
   for_each_pair([](const element_type& s, const element_type& d, reference_function) {
-    const size_t from = whole_byte_types::index(s.code), to = whole_byte_types::index(d.code), n = 66000;
+    const size_t in_type = whole_byte_types::index(s.code), out_type = whole_byte_types::index(d.code), n = 66000;
     const bytes in = s.make(n);
     bytes a(n * d.size), b(a.size());
-    sse::conversions.convert[from][to](a.data(), in.data(), n, {});
-    for (const conversion_table* table : test::each_build(conversions)) {
-      table->convert[from][to](b.data(), in.data(), n, {});
+    sse::conversion_kernel_table.convert[in_type][out_type](a.data(), in.data(), n, {});
+    for (const conversion_kernels* table : test::get_runnable_tables(conversion_kernel_table)) {
+      table->convert[in_type][out_type](b.data(), in.data(), n, {});
       EXPECT_EQ(a, b);
-      for (const bool accumulates : {false, true}) {
+      for (const bool accumulate : {false, true}) {
         bytes expected = a;
-        sse::conversions.update[to](expected.data(), a.data(), n, {1.37f, 3}, accumulates, false);
-        table->update[to](b.data(), b.data(), n, {1.37f, 3}, accumulates, false);
+        sse::conversion_kernel_table.update[out_type](expected.data(), a.data(), n, {1.37f, 3}, accumulate, false);
+        table->update[out_type](b.data(), b.data(), n, {1.37f, 3}, accumulate, false);
         EXPECT_EQ(expected, b);
         b = a;
       }
@@ -263,7 +268,7 @@ TEST(Conversion, BuildsAgree) {
   });
 }
 
-// Sizes on both sides of the squares, of the buffer and of the streamed rows; strides with gaps and a power of two.
+// Sizes on both sides of the limits of tiles, buffer and streamed rows. Strides are padded, or a power of two.
 TEST(Transpose, EverySizeAndStride) {
   const struct { size_t width, height, source_stride, destination_stride;
   } cases[] = {{0, 5, 5, 5},     {5, 0, 5, 5},       {5, 3, 5, 3},         {4, 4, 7, 9},
@@ -276,14 +281,14 @@ TEST(Transpose, EverySizeAndStride) {
       for (bool streaming : {false, true}) {
         SCOPED_TRACE(testing::Message() << width << " x " << height << ", " << size << " bytes, streaming "
                                         << streaming);
-        std::vector<uint8_t> in = elements<uint8_t>(std::max<size_t>(1, height * source_stride * size));
+        std::vector<uint8_t> in = make_elements<uint8_t>(std::max<size_t>(1, height * source_stride * size));
         std::vector<uint8_t> out(std::max(width * destination_stride, height) * size + 64, 0xee), expected = out;
-        const size_t first = -reinterpret_cast<uintptr_t>(out.data()) % 64;        // where a line begins
+        const size_t line_offset = -reinterpret_cast<uintptr_t>(out.data()) % 64;  // start of a cache line
         for (size_t x = 0; x < width; ++x)
           for (size_t y = 0; y < height; ++y)
-            std::memcpy(&expected[first + (x * destination_stride + y) * size], &in[(y * source_stride + x) * size],
-                        size);
-        transpose_2d(size, width, height, in.data(), source_stride, &out[first], destination_stride, streaming);
+            std::memcpy(&expected[line_offset + (x * destination_stride + y) * size],
+                        &in[(y * source_stride + x) * size], size);
+        transpose_2d(size, width, height, in.data(), source_stride, &out[line_offset], destination_stride, streaming);
         ASSERT_EQ(out, expected);
       }
 }

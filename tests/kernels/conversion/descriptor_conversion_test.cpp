@@ -14,14 +14,14 @@ namespace {
 
 using test::describe;
 
-// Whatever road a run takes, it gives what single elements give; only integers that mean the same on both sides keep
-// what fp32 would lose, if they don't shrink.
+// Converted runs must equal elements that are converted one by one. The exception are integers that are converted to a
+// wider type with the same scale: they keep bits that fp32 would lose.
 TEST(DescriptorConversion, RunsAgreeWithSingleElements) {
   constexpr size_t n = 37;
   std::vector<uint8_t> source(n * 8);
   std::mt19937 random(1);
   for (uint8_t& byte : source) byte = static_cast<uint8_t>(random());
-  const auto sensible = [&](VELTDataType type) {       // floats of every size, no NaN
+  const auto make_finite = [&](VELTDataType type) {    // floats of every magnitude, no NaN
     std::vector<uint8_t> bytes = source;
     const VELTNDArrayDescriptor d = describe(type, bytes.data());
     const element_info* info = find_element(type);
@@ -29,30 +29,33 @@ TEST(DescriptorConversion, RunsAgreeWithSingleElements) {
       for (size_t i = 0; i < n; ++i) ndarray_set_float(d, i, static_cast<float>(static_cast<int>(i) - 9) * 17.3f);
     return bytes;
   };
-  const struct { float scale, bias; } readings[] = {{0.25f, 3}, {2, -1}};
-  for (const auto& [scale, bias] : readings)
-    for (const element_info& from : element_table)
-      for (const element_info& to : element_table) {
-        if (from.bits() < 8 || to.bits() < 8 || from.kind == element_class::indexed ||
-            to.kind == element_class::indexed)
+  const struct { float scale, bias; } out_scales[] = {{0.25f, 3}, {2, -1}};
+  for (const auto& [scale, bias] : out_scales)
+    for (const element_info& in_type : element_table)
+      for (const element_info& out_type : element_table) {
+        if (in_type.bits() < 8 || out_type.bits() < 8 || in_type.kind == element_class::indexed ||
+            out_type.kind == element_class::indexed)
           continue;
-        SCOPED_TRACE(std::string(from.name) + " to " + std::string(to.name));
-        std::vector<uint8_t> in = sensible(from.code), run(n * 8), single(n * 8);
-        const VELTNDArrayDescriptor read = describe(from.code, in.data(), 0.25f, 3);
-        const VELTNDArrayDescriptor write = describe(to.code, single.data(), scale, bias);
+        SCOPED_TRACE(std::string(in_type.name) + " to " + std::string(out_type.name));
+        std::vector<uint8_t> in = make_finite(in_type.code), converted_run(n * 8), converted_singly(n * 8);
+        const VELTNDArrayDescriptor in_descriptor = describe(in_type.code, in.data(), 0.25f, 3);
+        const VELTNDArrayDescriptor out_descriptor = describe(out_type.code, converted_singly.data(), scale, bias);
         const bool is_integer =
-            from.kind == element_class::signed_integer || from.kind == element_class::unsigned_integer;
-        const bool stays = !is_integer || scale == read.data_scale;
-        const bool grows = is_integer && stays && from.kind == to.kind && from.bits() < to.bits();
-        EXPECT_EQ(convert_descriptor_elements(run.data(), write, in.data(), read, n), 0);
+            in_type.kind == element_class::signed_integer || in_type.kind == element_class::unsigned_integer;
+        const bool keeps_scale = !is_integer || scale == in_descriptor.data_scale;
+        const bool is_widening =
+            is_integer && keeps_scale && in_type.kind == out_type.kind && in_type.bits() < out_type.bits();
+        EXPECT_EQ(convert_descriptor_elements(converted_run.data(), out_descriptor, in.data(), in_descriptor, n), 0);
         for (size_t i = 0; i < n; ++i) {
-          if (from.code == to.code && stays)
-            std::memcpy(&single[i * to.bits() / 8], &in[i * to.bits() / 8], to.bits() / 8);
-          else if (!grows) ndarray_set_float(write, i, ndarray_get_float(read, i));
-          else ASSERT_EQ(ndarray_get_int(describe(to.code, run.data()), i), ndarray_get_int(read, i));
+          if (in_type.code == out_type.code && keeps_scale)
+            std::memcpy(&converted_singly[i * out_type.bits() / 8], &in[i * out_type.bits() / 8], out_type.bits() / 8);
+          else if (!is_widening) ndarray_set_float(out_descriptor, i, ndarray_get_float(in_descriptor, i));
+          else
+            ASSERT_EQ(ndarray_get_int(describe(out_type.code, converted_run.data()), i),
+                      ndarray_get_int(in_descriptor, i));
         }
-        if (!grows) {
-          EXPECT_EQ(run, single);
+        if (!is_widening) {
+          EXPECT_EQ(converted_run, converted_singly);
         }
       }
 }
@@ -77,20 +80,24 @@ TEST(DescriptorConversion, StoragesOfMatrices) {
   constexpr size_t columns = 70, rows = 5;
   std::vector<float> matrix(rows * columns);
   for (size_t i = 0; i < matrix.size(); ++i) matrix[i] = static_cast<float>(i);
-  const StorageInfo plain = {VELTDataTypeFloat32, columns * 4, 4, 1};
-  const StorageInfo turned = {VELTDataTypeFloat32, rows * 4, 4, 1};
-  const StorageInfo stripes = {VELTDataTypeFloat16, 32, 64, 2};          // 16 columns each, rows in pairs
-  EXPECT_EQ(choose_element_convert_copy(false, plain, plain), nullptr);
+  const StorageInfo row_major = {VELTDataTypeFloat32, columns * 4, 4, 1};
+  const StorageInfo column_major = {VELTDataTypeFloat32, rows * 4, 4, 1};
+  // Stripes of 16 columns, with interleaved pairs of rows.
+  const StorageInfo striped = {VELTDataTypeFloat16, 32, 64, 2};
+  EXPECT_EQ(choose_element_convert_copy(false, row_major, row_major), nullptr);
 
-  std::vector<half> packed(*striped_storage_bytes(stripes, columns, rows + 1) / 2);
-  choose_element_convert_copy(false, plain, stripes)(columns, rows, matrix.data(), packed.data(), plain, stripes);
-  const size_t stripe = align_up(rows * 32, size_t{64}) / 2;
-  EXPECT_EQ(to_float(packed[2 * stripe + 16 * 2 + 3 * 2 + 1]), 3 * columns + 35);      // row 3, column 35
+  std::vector<half> packed(*striped_storage_bytes(striped, columns, rows + 1) / 2);
+  choose_element_convert_copy(false, row_major, striped)(columns, rows, matrix.data(), packed.data(), row_major,
+                                                         striped);
+  const size_t stripe_size = align_up(rows * 32, size_t{64}) / 2;
+  EXPECT_EQ(to_float(packed[2 * stripe_size + 16 * 2 + 3 * 2 + 1]), 3 * columns + 35);  // row 3, column 35
 
-  std::vector<float> back(matrix.size()), transposed(matrix.size());
-  choose_element_convert_copy(false, stripes, plain)(columns, rows, packed.data(), back.data(), stripes, plain);
-  EXPECT_EQ(back, matrix);
-  choose_element_convert_copy(true, plain, turned)(rows, columns, matrix.data(), transposed.data(), plain, turned);
+  std::vector<float> restored(matrix.size()), transposed(matrix.size());
+  choose_element_convert_copy(false, striped, row_major)(columns, rows, packed.data(), restored.data(), striped,
+                                                         row_major);
+  EXPECT_EQ(restored, matrix);
+  choose_element_convert_copy(true, row_major, column_major)(rows, columns, matrix.data(), transposed.data(), row_major,
+                                                             column_major);
   for (size_t r = 0; r < rows; ++r)
     for (size_t c = 0; c < columns; ++c) EXPECT_EQ(transposed[c * rows + r], matrix[r * columns + c]);
 }
@@ -99,8 +106,9 @@ TEST(DescriptorConversion, BitsOfAnyWidth) {
   constexpr size_t rows = 5, columns = 7, destination_stride = 9;
   for (VELTDataType type : {VELTDataTypeUInt1, VELTDataTypeUInt3, VELTDataTypeInt4, VELTDataTypeUInt6, VELTDataTypeInt8,
                             VELTDataTypeFloat32, VELTDataTypeInt64})
-    for (bool turned : {false, true}) {
-      const size_t width = element_bits(type), row_stride = turned ? 1 : columns, column_stride = turned ? rows : 1;
+    for (bool is_transposed : {false, true}) {
+      const size_t width = element_bits(type), row_stride = is_transposed ? 1 : columns,
+                   column_stride = is_transposed ? rows : 1;
       std::vector<uint8_t> source((rows * columns * width + 7) / 8),
           destination((rows * destination_stride * width + 7) / 8, 0x5a);
       std::mt19937 random(1);
@@ -116,7 +124,7 @@ TEST(DescriptorConversion, BitsOfAnyWidth) {
           }
       copy_bit_packed_2d(destination.data(), source.data(), type, rows, columns, row_stride, column_stride,
                          destination_stride);
-      EXPECT_EQ(destination, expected) << element_name(type) << turned;
+      EXPECT_EQ(destination, expected) << element_name(type) << is_transposed;
     }
 }
 

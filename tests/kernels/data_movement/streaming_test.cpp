@@ -16,7 +16,7 @@ TEST(Streaming, WritesEveryElementOnceAndNothingElse) {
       size_t next = 0;
       stream_elements(out.data() + offset, sizeof(uint16_t), n, [&](void* results, size_t first, size_t count) {
         ASSERT_EQ(first, next);
-        ASSERT_TRUE(count >= 16 || count == n);      // shorter runs may be computed in another way
+        ASSERT_TRUE(count >= 16 || count == n);      // shorter chunks may be computed by other code
         std::iota(static_cast<uint16_t*>(results), static_cast<uint16_t*>(results) + count, first);
         next += count;
       });
@@ -27,15 +27,16 @@ TEST(Streaming, WritesEveryElementOnceAndNothingElse) {
 }
 
 TEST(Streaming, CopiesInEveryBuild) {
-  std::vector<std::byte> from(400);
-  for (size_t i = 0; i < from.size(); ++i) from[i] = static_cast<std::byte>(i);
-  for (const stream_kernel* const stream : test::each_build(stream_bytes))
+  std::vector<std::byte> source(400);
+  for (size_t i = 0; i < source.size(); ++i) source[i] = static_cast<std::byte>(i);
+  for (const stream_kernel* const stream : test::get_runnable_tables(stream_bytes))
     for (size_t offset = 0; offset < 64; ++offset)
       for (const size_t n : {0, 3, 70, 300}) {
-        alignas(64) std::byte to[400] = {};
-        (*stream)(to + offset, from.data() + 1, n);
-        for (size_t i = 0; i < sizeof to; ++i)
-          ASSERT_EQ(to[i], i >= offset && i < offset + n ? from[i - offset + 1] : std::byte{}) << offset << " " << n;
+        alignas(64) std::byte destination[400] = {};
+        (*stream)(destination + offset, source.data() + 1, n);
+        for (size_t i = 0; i < sizeof destination; ++i)
+          ASSERT_EQ(destination[i], i >= offset && i < offset + n ? source[i - offset + 1] : std::byte{})
+              << offset << " " << n;
       }
 }
 

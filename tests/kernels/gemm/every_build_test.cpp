@@ -1,4 +1,4 @@
-// All builds of the kernels give the same bits.
+// The builds of the kernels for all instruction sets give the same bits.
 #include "foundation/element.h"
 #include "kernels/fully_connected/fully_connected_kernels.h"
 #include "kernels/gemm/gemm_kernels.h"
@@ -14,22 +14,22 @@ namespace {
 
 class EveryBuild : public testing::Test {
  protected:
-  std::vector<float> values(size_t n) {
+  std::vector<float> random_values(size_t n) {
     std::vector<float> v(n);
     for (float& x : v) x = static_cast<float>(random_() % 2001) / 1000 - 1;
     return v;
   }
   // Runs a kernel of each build on an output of its own.
-  template <class Run> void compare(const std::vector<float>& old, Run&& run) {
+  template <class Run> void compare(const std::vector<float>& initial, Run&& run) {
     std::vector<float> expected;
-    const auto gemm = test::each_build(gemm_table);
-    const auto fully_connected = test::each_build(fully_connected_table);
+    const auto gemm = test::get_runnable_tables(gemm_table);
+    const auto fully_connected = test::get_runnable_tables(fully_connected_table);
     for (size_t i = 0; i < gemm.size(); ++i) {
-      std::vector<float> result = old;
+      std::vector<float> result = initial;
       run(*gemm[i], *fully_connected[i], result.data());
       if (i == 0) expected = result;
       ASSERT_EQ(result, expected) << test::build_names[i];
-      volatile long double two = 2;                    // registers of the old kind, which kernels must leave usable
+      volatile long double two = 2;                    // x87 registers, which kernels must leave usable
       ASSERT_EQ(two * two, 4) << test::build_names[i];
     }
   }
@@ -39,17 +39,17 @@ class EveryBuild : public testing::Test {
 };
 
 TEST_F(EveryBuild, Products) {
-  const auto a = values(5 * micropanel_stride), a_tail_rows = values(8 * block_depth), b = values(32 * block_depth),
-             old = values(80 * 32), bias = values(80);
+  const auto a = random_values(5 * micropanel_stride), a_tail_rows = random_values(8 * block_depth),
+             b = random_values(32 * block_depth), initial = random_values(80 * 32), bias = random_values(80);
   std::vector<half> halves;
   for (const float x : a) halves.push_back(to_half(x));
   for (const size_t depth : {1, 7, 66, 128})
     for (const size_t m : {8, 24, 67})
       for (const size_t n : {1, 8, 29})
-        for (const bool keep : {false, true})
-          compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
+        for (const bool has_old_c : {false, true})
+          compare(initial, [&](const gemm_kernels& gemm, const auto&, float* c) {
             const gemm_output output{
-                .c = c, .ldc = 80, .old_c = keep ? c : nullptr, .old_ldc = 80, .beta = 0.7f, .bias = bias.data()};
+                .c = c, .ldc = 80, .old_c = has_old_c ? c : nullptr, .old_ldc = 80, .beta = 0.7f, .bias = bias.data()};
             gemm_panel_batch block{
                 {{.m = m, .n = n, .depth = depth, .b = b.data(), .output = output}, a.data()}, {}, a_tail_rows.data()};
             gemm.multiply(block);
@@ -69,12 +69,13 @@ TEST_F(EveryBuild, Products) {
 }
 
 TEST_F(EveryBuild, ShallowProducts) {
-  const auto a = values(16 * 16 + 3), b = values(2 * 16 * 29), old = values(2 * 16 * 29), bias = values(16);
+  const auto a = random_values(16 * 16 + 3), b = random_values(2 * 16 * 29), initial = random_values(2 * 16 * 29),
+             bias = random_values(16);
   for (const size_t depth : {2, 3, 4, 7, 16})
     for (const size_t m : {1, 2, 3, 4, 8, 13})
       for (const ptrdiff_t step : {1, 16})
-        for (const auto& [keep, packed] : {std::pair(false, false), {true, false}, {false, true}, {true, true}})
-          compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
+        for (const auto& [has_old_c, packed] : {std::pair(false, false), {true, false}, {false, true}, {true, true}})
+          compare(initial, [&](const gemm_kernels& gemm, const auto&, float* c) {
             gemm.multiply_small_k({{.m = m,
                                     .n = 29,
                                     .depth = depth,
@@ -82,10 +83,10 @@ TEST_F(EveryBuild, ShallowProducts) {
                                     .ldb = packed ? depth : 16,
                                     .output = {.c = c,
                                                .ldc = packed ? m : 16,
-                                               .old_c = keep ? c : nullptr,
+                                               .old_c = has_old_c ? c : nullptr,
                                                .old_ldc = packed ? m : 16,
                                                .beta = 0.7f,
-                                               .bias = keep != packed ? bias.data() : nullptr}},
+                                               .bias = has_old_c != packed ? bias.data() : nullptr}},
                                    {2, {16 * 29, 3, 16 * 29}},
                                    a.data(),
                                    step,
@@ -95,33 +96,34 @@ TEST_F(EveryBuild, ShallowProducts) {
 
 TEST_F(EveryBuild, ThinProducts) {
   const size_t m = 40, k = 331;
-  const auto numbers = values(m * k + 8), b = values(7 * k), old = values(m * 7);
+  const auto matrix = random_values(m * k + 8), b = random_values(7 * k), initial = random_values(m * 7);
   std::vector<half> halves;
-  for (const float x : numbers) halves.push_back(to_half(x));
+  for (const float x : matrix) halves.push_back(to_half(x));
   for (const size_t type : {0, 1}) {
-    const void* const a = type == 0 ? static_cast<const void*>(numbers.data()) : halves.data();
-    compare(old, [&](const gemm_kernels& gemm, const auto&, float* sums) {
+    const void* const a = type == 0 ? static_cast<const void*>(matrix.data()) : halves.data();
+    compare(initial, [&](const gemm_kernels& gemm, const auto&, float* sums) {
       const gemm_output output = gemm_output::partial_sums(sums, 0, true);
       gemm.for_type[type].add_outer_products(
           {{{.m = m - 3, .n = 2, .depth = 7, .b = b.data(), .output = output}, a, m}});
       gemm.add_four_sums(sums, m);
     });
-    compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
+    compare(initial, [&](const gemm_kernels& gemm, const auto&, float* c) {
       gemm.for_type[type].compute_dot_products(
           {{.m = m, .n = 3, .depth = k, .b = b.data(), .ldb = k, .output = {.c = c, .ldc = m}}, a, k});
     });
-    for (const auto way : {&fully_connected_element_kernels::dots, &fully_connected_element_kernels::strips}) {
-      const bool has_dots = way == &fully_connected_element_kernels::dots;
-      compare(old, [&](const auto&, const fully_connected_kernels& kernels, float* y) {
-        (kernels.of[type].*way)({.w = a,
-                                 .w_step = static_cast<ptrdiff_t>(has_dots ? k : m),
-                                 .neurons = m - 3,
-                                 .k = k,
-                                 .rows = 3,
-                                 .x = b.data(),
-                                 .x_step = static_cast<ptrdiff_t>(k),
-                                 .out = y,
-                                 .out_step = m});
+    for (const auto kernel : {&fully_connected_element_kernels::compute_dot_products,
+                              &fully_connected_element_kernels::compute_neuron_lanes}) {
+      const bool computes_dots = kernel == &fully_connected_element_kernels::compute_dot_products;
+      compare(initial, [&](const auto&, const fully_connected_kernels& kernels, float* y) {
+        (kernels.for_type[type].*kernel)({.w = a,
+                                          .w_stride = static_cast<ptrdiff_t>(computes_dots ? k : m),
+                                          .neurons = m - 3,
+                                          .k = k,
+                                          .rows = 3,
+                                          .x = b.data(),
+                                          .x_stride = static_cast<ptrdiff_t>(k),
+                                          .out = y,
+                                          .out_stride = m});
       });
     }
   }

@@ -11,8 +11,8 @@
 namespace velt {
 namespace {
 
-// Sums go on from what is there, or from a vector, and are the same bits whether the matrix is packed or not.
-template <class T> void check(VELTDataType type, size_t rows, size_t depth, size_t n) {
+// Products are added to C or to initial values. They have the same bits whether the matrix is packed or not.
+template <class T> void expect_same_sums(VELTDataType type, size_t rows, size_t depth, size_t n) {
   std::mt19937 random(3);
   const auto value = [&] { return static_cast<float>(random() % 2001) / 1000 - 1; };
   std::vector<T> matrix(rows * depth + 16);
@@ -29,23 +29,24 @@ template <class T> void check(VELTDataType type, size_t rows, size_t depth, size
   const packed_matrix packed(packed_memory.data(), rows, depth);
   packed.pack(unpacked, 1);
 
-  const size_t column = (rows + 15) / 16 * 16;
-  std::vector<float> old(column * n), start(column);
-  for (std::vector<float>* each : {&old, &start})
-    for (float& x : *each) x = value();
-  for (const float* first : {static_cast<const float*>(nullptr), static_cast<const float*>(start.data())}) {
-    std::vector<float> expected = old, found = old;
-    packed.accumulate_product({16, column}, columns, n, expected.data(), column, first);
-    packed_matrix(unpacked).accumulate_product({16, column}, columns, n, found.data(), column, first);
+  const size_t ldc = (rows + 15) / 16 * 16;
+  std::vector<float> initial_c(ldc * n), start_values(ldc);
+  for (std::vector<float>* vector : {&initial_c, &start_values})
+    for (float& x : *vector) x = value();
+  for (const float* initial_values :
+       {static_cast<const float*>(nullptr), static_cast<const float*>(start_values.data())}) {
+    std::vector<float> expected = initial_c, result = initial_c;
+    packed.accumulate_product({16, ldc}, columns, n, expected.data(), ldc, initial_values);
+    packed_matrix(unpacked).accumulate_product({16, ldc}, columns, n, result.data(), ldc, initial_values);
     for (size_t i = 0; i < rows - 16; ++i)
-      for (size_t j = 0; j < n; ++j) ASSERT_EQ(found[i + j * column], expected[i + j * column]) << i << " " << j;
+      for (size_t j = 0; j < n; ++j) ASSERT_EQ(result[i + j * ldc], expected[i + j * ldc]) << i << " " << j;
   }
 }
 
 TEST(PackedMatrix, HasTheSameSumsWhereItLies) {
   for (const auto [rows, depth, n] : {std::array<size_t, 3>{40, 300, 1}, {61, 131, 3}, {600, 20, 32}}) {
-    check<float>(VELTDataTypeFloat32, rows, depth, n);
-    check<half>(VELTDataTypeFloat16, rows, depth, n);
+    expect_same_sums<float>(VELTDataTypeFloat32, rows, depth, n);
+    expect_same_sums<half>(VELTDataTypeFloat16, rows, depth, n);
   }
 }
 

@@ -1,5 +1,5 @@
-// Products with weights of 8 bits: the results of a row have the same bits in every build, whatever is computed
-// beside it.
+// Products with int8 weights: the result of a row has the same bits in all builds, no matter which other rows are
+// computed at the same time.
 #include "kernels/quantization/quantized_product.h"
 #include "tests/support/each_build.h"
 
@@ -20,26 +20,26 @@ TEST(QuantizedProduct, GivesARowTheSameBitsBesideOthers) {
     for (size_t i = 0; i < neurons * inner; ++i) codes.push_back(int8_t(i * 89 % 256));
     for (size_t i = 0; i < neurons; ++i)
       zero.push_back(int8_t(i * 31)), scale.push_back(to_half(0.01f * float(i + 1))), bias.push_back(to_half(float(i)));
-    std::vector<half> together(rows * neurons), alone(rows * neurons);
-    const quantized_product all{rows,         neurons,      inner,       x.data(),       codes.data(),
-                                zero.data(), scale.data(), bias.data(), together.data()};
+    std::vector<half> batched(rows * neurons), separate(rows * neurons);
+    const quantized_product all_rows{rows,         neurons,      inner,       x.data(),       codes.data(),
+                                     zero.data(), scale.data(), bias.data(), batched.data()};
     for (size_t row = 0; row < rows; ++row) {
-      quantized_product one = all;
-      one.rows = 1, one.x += row * inner, one.y = alone.data() + row * neurons;
-      multiply_quantized.sse(one, 0, neurons, nullptr);
+      quantized_product single_row = all_rows;
+      single_row.rows = 1, single_row.x += row * inner, single_row.y = separate.data() + row * neurons;
+      multiply_quantized.sse(single_row, 0, neurons, nullptr);
       for (size_t n = 0; n < neurons; ++n) {
         double sum = double(n);
         for (size_t i = 0; i < inner; ++i)
-          sum += double(to_float(one.x[i])) * (codes[n * inner + i] - zero[n]) * double(to_float(scale[n]));
-        EXPECT_NEAR(to_float(one.y[n]), sum, 1e-3 * (1 + std::abs(sum)));
+          sum += double(to_float(single_row.x[i])) * (codes[n * inner + i] - zero[n]) * double(to_float(scale[n]));
+        EXPECT_NEAR(to_float(single_row.y[n]), sum, 1e-3 * (1 + std::abs(sum)));
       }
     }
-    std::vector<float> memory(neurons_per_tile * inner + 1);
-    for (const auto* kernel : each_build(multiply_quantized))
-      for (float* const decoded : {memory.data(), static_cast<float*>(nullptr)}) {
-        std::ranges::fill(together, half{});
-        (*kernel)(all, 0, neurons, decoded);
-        EXPECT_EQ(std::memcmp(together.data(), alone.data(), together.size() * sizeof(half)), 0) << inner;
+    std::vector<float> buffer(neurons_per_tile * inner + 1);
+    for (const auto* kernel : get_runnable_tables(multiply_quantized))
+      for (float* const dequantized : {buffer.data(), static_cast<float*>(nullptr)}) {
+        std::ranges::fill(batched, half{});
+        (*kernel)(all_rows, 0, neurons, dequantized);
+        EXPECT_EQ(std::memcmp(batched.data(), separate.data(), batched.size() * sizeof(half)), 0) << inner;
       }
   }
 }

@@ -1,4 +1,4 @@
-// Eight elements at a time are converted as single elements are, in every build.
+// Vectors of eight elements must be converted like single elements, in all builds.
 #include "foundation/element.h"
 #include "kernels/activation/kernel_tables.h"
 #include "tests/support/each_build.h"
@@ -11,36 +11,40 @@
 namespace velt {
 namespace {
 
-template <class T> void check(activation_type type) {
-  std::vector<T> narrow(0x10000), back(narrow.size());
-  std::vector<float> wide(narrow.size());
-  for (uint32_t i = 0; i < narrow.size(); ++i) narrow[i] = {static_cast<uint16_t>(i)};
-  for (const activation_gradients* kernels : test::each_build(activation_gradients_of)) {
-    kernels->widen[type](wide.data(), narrow.data(), narrow.size());
-    for (size_t i = 0; i < narrow.size(); ++i)
-      ASSERT_EQ(std::bit_cast<uint32_t>(wide[i]), std::bit_cast<uint32_t>(to_float(narrow[i]))) << std::hex << i;
-    // Every upper half of a float, with lower halves around the ties.
-    for (uint32_t low : {0u, 1u, 0xfffu, 0x1000u, 0x1001u, 0x7fffu, 0x8000u, 0x8001u, 0xf000u, 0xffffu}) {
-      for (uint32_t i = 0; i < wide.size(); ++i) wide[i] = std::bit_cast<float>(i << 16 | low);
-      kernels->write[type](back.data(), wide.data(), wide.size(), false);
-      for (size_t i = 0; i < wide.size(); ++i)
-        ASSERT_EQ(back[i].bits, from_float<T>(wide[i]).bits) << std::hex << std::bit_cast<uint32_t>(wide[i]);
+template <class T> void check_conversions(activation_type type) {
+  std::vector<T> elements(0x10000), converted(elements.size());
+  std::vector<float> fp32_values(elements.size());
+  for (uint32_t i = 0; i < elements.size(); ++i) elements[i] = {static_cast<uint16_t>(i)};
+  for (const activation_gradient_kernels* kernels : test::get_runnable_tables(activation_gradient_table)) {
+    kernels->convert_to_fp32[type](fp32_values.data(), elements.data(), elements.size());
+    for (size_t i = 0; i < elements.size(); ++i)
+      ASSERT_EQ(std::bit_cast<uint32_t>(fp32_values[i]), std::bit_cast<uint32_t>(to_float(elements[i])))
+          << std::hex << i;
+    // All values of the upper 16 bits of a float, with lower bits around the rounding ties.
+    for (uint32_t low_bits : {0u, 1u, 0xfffu, 0x1000u, 0x1001u, 0x7fffu, 0x8000u, 0x8001u, 0xf000u, 0xffffu}) {
+      for (uint32_t i = 0; i < fp32_values.size(); ++i) fp32_values[i] = std::bit_cast<float>(i << 16 | low_bits);
+      kernels->store[type](converted.data(), fp32_values.data(), fp32_values.size(), false);
+      for (size_t i = 0; i < fp32_values.size(); ++i)
+        ASSERT_EQ(converted[i].bits, from_float<T>(fp32_values[i]).bits)
+            << std::hex << std::bit_cast<uint32_t>(fp32_values[i]);
     }
   }
 }
 
 TEST(ElementLanes, ConvertAsSingleElementsDo) {
-  check<half>(activation_fp16);
-  check<bf16>(activation_bf16);
+  check_conversions<half>(activation_fp16);
+  check_conversions<bf16>(activation_bf16);
 }
 
 #ifdef __SANITIZE_ADDRESS__
-// Rows end in masked accesses, which the sanitizer doesn't see by itself.
+// The last elements of a row are accessed with masks. The address sanitizer doesn't check these accesses, so the
+// kernels do.
 TEST(ElementLanes, AreWatchedAtTheEndOfARow) {
   const std::vector<half> two(2);
   std::vector<float> three(3);
-  for (const activation_gradients* kernels : test::each_build(activation_gradients_of))
-    EXPECT_DEATH(kernels->widen[activation_fp16](three.data(), two.data(), three.size()), "heap-buffer-overflow");
+  for (const activation_gradient_kernels* kernels : test::get_runnable_tables(activation_gradient_table))
+    EXPECT_DEATH(kernels->convert_to_fp32[activation_fp16](three.data(), two.data(), three.size()),
+                 "heap-buffer-overflow");
 }
 #endif
 

@@ -1,4 +1,4 @@
-// Rankings against plain sorts and against the list that defines the order of ties and NaNs.
+// Compares with std::stable_sort, and with an insertion sort that defines the order of equal elements and NaNs.
 #include "foundation/element.h"
 #include "kernels/sorting/sort_indices.h"
 #include "kernels/sorting/top_k.h"
@@ -16,17 +16,17 @@
 namespace velt {
 namespace {
 
-template <class T> std::vector<T> elements(size_t n, unsigned seed, bool with_nan) {
+template <class T> std::vector<T> random_elements(size_t n, unsigned seed, bool has_nans) {
   std::mt19937 random(seed);
   std::vector<T> result(n);
   for (T& x : result) {
     const float value = static_cast<float>(random() % 400) - 200;
     if constexpr (std::integral<T>) x = static_cast<T>(value);
-    else x = from_float<T>(with_nan && random() % 9 == 0 ? std::numeric_limits<float>::quiet_NaN() : value / 4);
+    else x = from_float<T>(has_nans && random() % 9 == 0 ? std::numeric_limits<float>::quiet_NaN() : value / 4);
   }
   return result;
 }
-template <class T> double number(T x) {
+template <class T> double to_double(T x) {
   if constexpr (std::integral<T>) return static_cast<double>(x);
   else return static_cast<double>(to_float(x));
 }
@@ -34,11 +34,11 @@ template <class T> double number(T x) {
 template <class T> void check_sort() {
   for (const size_t n : {1, 5, 32, 33, 5000})
     for (const bool ascending : {false, true}) {
-      const std::vector<T> x = elements<T>(2 * n, static_cast<unsigned>(n), true);
+      const std::vector<T> x = random_elements<T>(2 * n, static_cast<unsigned>(n), true);
       std::vector<int32_t> expected(n), result(3 * n, -7);
       std::iota(expected.begin(), expected.end(), 0);
       std::ranges::stable_sort(expected, [&](int32_t i, int32_t j) {
-        const double a = number(x[2 * size_t(i)]), b = number(x[2 * size_t(j)]);
+        const double a = to_double(x[2 * size_t(i)]), b = to_double(x[2 * size_t(j)]);
         return b != b ? a == a : ascending ? a < b : a > b;
       });
       ASSERT_TRUE(sort_indices(data_type_of<T>, n, x.data(), 2, result.data(), 3, ascending));
@@ -60,41 +60,43 @@ TEST(SortIndices, EveryTypeAndLength) {
   EXPECT_EQ(i, 5);
 }
 
-// The definition: each element moves up past all that it is not behind.
-template <class T> std::vector<uint32_t> listed(const std::vector<T>& x, size_t k, bool ascending) {
-  std::vector<uint32_t> list;
+// Returns the expected indices. Each element is inserted after the last one that precedes or equals it. Comparisons
+// with NaN are false, so NaNs move to the front, and other elements move past NaNs.
+template <class T> std::vector<uint32_t> reference_top_k(const std::vector<T>& x, size_t k, bool ascending) {
+  std::vector<uint32_t> indices;
   for (uint32_t r = 0; r < x.size(); ++r) {
-    size_t place = list.size();
-    for (; place > 0; --place) {
-      const double ahead = number(x[list[place - 1]]), next = number(x[r]);
-      if (ascending ? next >= ahead : ahead >= next) break;
+    size_t position = indices.size();
+    for (; position > 0; --position) {
+      const double previous = to_double(x[indices[position - 1]]), next = to_double(x[r]);
+      if (ascending ? next >= previous : previous >= next) break;
     }
-    list.insert(list.begin() + static_cast<ptrdiff_t>(place), r);
-    if (list.size() > k) list.pop_back();
+    indices.insert(indices.begin() + static_cast<ptrdiff_t>(position), r);
+    if (indices.size() > k) indices.pop_back();
   }
-  return list;
+  return indices;
 }
 
 template <class T> void check_columns() {
-  for (const top_k_table* table : test::each_build(top_k_kernels_of))
+  for (const top_k_table* table : test::get_runnable_tables(top_k_kernel_table))
     for (const bool ascending : {false, true})
-      for (const bool with_nan : {false, true})
+      for (const bool has_nans : {false, true})
         for (const auto& [n, k] : {std::pair<size_t, size_t>{1, 1}, {40, 1}, {700, 5}, {700, 60}, {70, 70}}) {
-          const std::vector<T> x = elements<T>(n, static_cast<unsigned>(n + k), with_nan);
-          std::vector<uint32_t> best(8 * k);
-          std::vector<uint64_t> memory(8 * (k + 1));
-          table->of[top_k_types::index(data_type_of<T>)][ascending].column(
-              {x.data(), 1, n, k, best.data(), memory.data()});
-          best.resize(k);
-          ASSERT_EQ(best, listed(x, k, ascending)) << k << " of " << n << " ascending " << ascending;
+          const std::vector<T> x = random_elements<T>(n, static_cast<unsigned>(n + k), has_nans);
+          std::vector<uint32_t> indices(8 * k);
+          std::vector<uint64_t> scratch(8 * (k + 1));
+          table->kernels[top_k_types::index(data_type_of<T>)][ascending].search_column(
+              {x.data(), 1, n, k, indices.data(), scratch.data()});
+          indices.resize(k);
+          ASSERT_EQ(indices, reference_top_k(x, k, ascending)) << k << " of " << n << " ascending " << ascending;
         }
-  // So many that all elements are sorted, unless there is a NaN.
+  // k is so large that all elements are sorted, unless there are NaNs.
   for (const bool ascending : {false, true})
-    for (const bool with_nan : {false, true}) {
-      const std::vector<T> x = elements<T>(700, 1, with_nan);
+    for (const bool has_nans : {false, true}) {
+      const std::vector<T> x = random_elements<T>(700, 1, has_nans);
       top_k_search search(data_type_of<T>, ascending, x.size(), 400);
-      search.column(x.data(), 1);
-      ASSERT_EQ(std::vector(search.best(), search.best() + 400), listed(x, 400, ascending)) << ascending << with_nan;
+      search.search_column(x.data(), 1);
+      ASSERT_EQ(std::vector(search.positions(), search.positions() + 400), reference_top_k(x, 400, ascending))
+          << ascending << has_nans;
     }
 }
 
@@ -112,39 +114,40 @@ TEST(TopK, ColumnsOfEveryType) {
 TEST(TopK, EightColumnsShareTheirPasses) {
   const struct {
     bool ascending;
-    std::vector<float> x;             // two rows of eight
-    std::vector<uint32_t> best;
+    std::vector<float> x;             // two rows of eight columns
+    std::vector<uint32_t> expected_indices;
   } cases[] = {
       {true, {5, 5, 5, 5, 5, 5, 5, 5, 5, 3, 7, 7, 7, 7, 7, 7}, {1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1}},
       {true, {5, 5, 5, 5, 5, 5, 5, 5, 5, 7, 7, 7, 7, 7, 7, 7}, {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1}},
       {false, {5, 5, 5, 5, 5, 5, 5, 5, 5, 9, 3, 3, 3, 3, 3, 3}, {0, 1, 0, 0, 0, 0, 0, 0, 1, 0, 1, 1, 1, 1, 1, 1}},
   };
-  for (const top_k_table* table : test::each_build(top_k_kernels_of))
+  for (const top_k_table* table : test::get_runnable_tables(top_k_kernel_table))
     for (const auto& [ascending, x, expected] : cases) {
-      std::vector<uint32_t> best(16);
-      std::vector<uint64_t> memory(8 * 3);
-      table->of[0][ascending].eight_columns({x.data(), 8, 2, 2, best.data(), memory.data()});
-      EXPECT_EQ(best, expected);
+      std::vector<uint32_t> indices(16);
+      std::vector<uint64_t> scratch(8 * 3);
+      table->kernels[0][ascending].search_eight_columns({x.data(), 8, 2, 2, indices.data(), scratch.data()});
+      EXPECT_EQ(indices, expected);
     }
 }
 
-// The order of equal elements depends on the columns beside them.
+// Eight adjacent columns are searched at a time, which affects the order of equal elements. So threads must process the
+// same columns together.
 TEST(TopK, ThreadsKeepColumnsTogether) {
   constexpr size_t n = 20, k = 4;
   for (const auto& [planes, columns] : {std::array<size_t, 2>{1, 5003}, {7, 1003}, {9, 1000}}) {
-    std::vector<float> x(planes * n * columns), best(planes * k * columns);
+    std::vector<float> x(planes * n * columns), values(planes * k * columns);
     for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i * i % 11 / 3);
-    const auto tensor = [&](size_t rows, void* data, VELTDataType type) {
-      const auto plane = static_cast<ptrdiff_t>(rows * columns), row = static_cast<ptrdiff_t>(columns);
-      return view{0, 3, {planes, rows, columns}, {plane, row, 1}, data, type};
+    const auto make_view = [&](size_t rows, void* data, VELTDataType type) {
+      const auto plane_stride = static_cast<ptrdiff_t>(rows * columns), row_stride = static_cast<ptrdiff_t>(columns);
+      return view{0, 3, {planes, rows, columns}, {plane_stride, row_stride, 1}, data, type};
     };
-    const auto search = [&](bool single_thread) {
-      std::vector<int32_t> places(planes * k * columns);
-      EXPECT_TRUE(top_k(tensor(n, x.data(), VELTDataTypeFloat32), tensor(k, best.data(), VELTDataTypeFloat32),
-                        tensor(k, places.data(), VELTDataTypeInt32), 1, true, single_thread));
-      return places;
+    const auto find_indices = [&](bool single_thread) {
+      std::vector<int32_t> indices(planes * k * columns);
+      EXPECT_TRUE(top_k(make_view(n, x.data(), VELTDataTypeFloat32), make_view(k, values.data(), VELTDataTypeFloat32),
+                        make_view(k, indices.data(), VELTDataTypeInt32), 1, true, single_thread));
+      return indices;
     };
-    EXPECT_EQ(search(false), search(true)) << planes;
+    EXPECT_EQ(find_indices(false), find_indices(true)) << planes;
   }
 }
 

@@ -7,33 +7,33 @@ namespace {
 
 using namespace test;
 
-constexpr sparsity_options in_blocks = {0, 0, 2, 0};
+constexpr sparsity_options block_options = {0, 0, 2, 0};
 
 TEST(SparseBlocks4x4, WriteWhatOthersRead) {
-  sparse_matrix full(16, 8, VELTDataTypeFloat16);
+  sparse_matrix dense(16, 8, VELTDataTypeFloat16);
   for (size_t o = 0; o < 8; ++o)
-    for (size_t i = 0; i < 16; ++i) full.set(o, i, static_cast<float>(16 * o + i + 1));
-  const sparse_block block = encode_as(blocks_4x4, full, 1, &in_blocks);
-  ASSERT_EQ(block.bytes.size(), 304u);
+    for (size_t i = 0; i < 16; ++i) dense.set(o, i, static_cast<float>(16 * o + i + 1));
+  const encoded_matrix encoded = encode_as(blocks_4x4, dense, 1, &block_options);
+  ASSERT_EQ(encoded.bytes.size(), 304u);
   const uint32_t header[] = {0x84B56FC1, 304, 32, 0, 36, 0, 48, 0, 3, 0b100100'100100'100100'100100'000000};
-  for (size_t i = 0; i < std::size(header); ++i) EXPECT_EQ(block.read<uint32_t>(4 * i), header[i]) << i;
-  // The second column of the third step.
+  for (size_t i = 0; i < std::size(header); ++i) EXPECT_EQ(encoded.read<uint32_t>(4 * i), header[i]) << i;
+  // Weights of input 9 for all outputs: the second column of the third step.
   for (size_t o = 0; o < 8; ++o)
-    EXPECT_EQ(block.read<uint16_t>(48 + 2 * 64 + 16 + 2 * o), to_half(float(16 * o + 10)).bits);
+    EXPECT_EQ(encoded.read<uint16_t>(48 + 2 * 64 + 16 + 2 * o), to_half(float(16 * o + 10)).bits);
 
-  // Nothing at all: moves of 255 at most, and no weights but zeros.
-  const struct { size_t inputs, bytes; uint32_t width, moves; } empty[] = {{100, 48, 7, 100 | 100 << 7},
-                                                                          {600, 48 + 2 * 64, 8, 0xffffffff}};
-  for (const auto& row : empty) {
-    sparse_matrix zeros(row.inputs, 8, VELTDataTypeFloat16);
-    const sparse_block none = encode_as(blocks_4x4, zeros, 1, &in_blocks);
-    EXPECT_EQ(none.bytes.size(), row.bytes);
-    EXPECT_EQ(none.read<uint32_t>(32), row.width);
-    EXPECT_EQ(none.read<uint32_t>(36), row.moves);
+  // A zero matrix has no blocks. But advances are limited to 255 inputs, so many inputs take some blocks of zeros.
+  const struct { size_t inputs, bytes; uint32_t width, advances; } zero_cases[] = {{100, 48, 7, 100 | 100 << 7},
+                                                                               {600, 48 + 2 * 64, 8, 0xffffffff}};
+  for (const auto& c : zero_cases) {
+    sparse_matrix zeros(c.inputs, 8, VELTDataTypeFloat16);
+    const encoded_matrix encoded_zeros = encode_as(blocks_4x4, zeros, 1, &block_options);
+    EXPECT_EQ(encoded_zeros.bytes.size(), c.bytes);
+    EXPECT_EQ(encoded_zeros.read<uint32_t>(32), c.width);
+    EXPECT_EQ(encoded_zeros.read<uint32_t>(36), c.advances);
   }
 }
 
-// Blocks at any column, also beyond the last one that fits, and whose first row begins with zeros: no weight is lost.
+// Blocks start at any column, even where they extend past the last input, and may begin with zeros.
 TEST(SparseBlocks4x4, KeepEveryWeight) {
   std::mt19937 random(3);
   for (const size_t outputs : {8, 12, 44})
@@ -42,15 +42,17 @@ TEST(SparseBlocks4x4, KeepEveryWeight) {
         sparse_matrix weights(inputs, outputs, VELTDataTypeFloat16, rows == 6);
         for (size_t o = 0; o < outputs; o += 4)
           for (size_t i = random() % 12; i < inputs; i += 4 + random() % 300)
-            for (size_t place = random() % 3; place < 16; ++place)
-              if (i + place % 4 < inputs) weights.set(o + place / 4, i + place % 4, static_cast<float>(random() % 5));
-        const sparse_block block = encode_as(blocks_4x4, weights, 1, &in_blocks);
-        ASSERT_FALSE(block.bytes.empty());
+            for (size_t position = random() % 3; position < 16; ++position)
+              if (i + position % 4 < inputs)
+                weights.set(o + position / 4, i + position % 4, static_cast<float>(random() % 5));
+        const encoded_matrix encoded = encode_as(blocks_4x4, weights, 1, &block_options);
+        ASSERT_FALSE(encoded.bytes.empty());
         std::vector<float> x(inputs * rows), y(outputs * rows);
         for (float& value : x) value = static_cast<float>(random() % 5);
-        // Whole numbers, and few of them: nothing is rounded.
-        for (const bool narrow : {false, true}) {
-          ASSERT_EQ(sparse_fully_connected(rows_of(x, inputs), block.bytes, {}, rows_of(y, outputs), {}, narrow), 0);
+        // Sums of a few small integers are exact.
+        for (const bool fp16_sums : {false, true}) {
+          ASSERT_EQ(
+              sparse_fully_connected(matrix_of(x, inputs), encoded.bytes, {}, matrix_of(y, outputs), {}, fp16_sums), 0);
           for (size_t r = 0; r < rows; ++r)
             for (size_t o = 0; o < outputs; ++o) {
               float sum = 0;

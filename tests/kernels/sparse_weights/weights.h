@@ -1,4 +1,4 @@
-// Matrices with few weights, their blocks, and the layer computed from them.
+// Matrices with few nonzero weights, and their encodings.
 #pragma once
 
 #include "foundation/element.h"
@@ -12,30 +12,31 @@
 
 namespace velt::test {
 
-// Weights (input, output) as callers describe them, fp32 or fp16.
+// A dense weight matrix with the dimensions (inputs, outputs), as callers describe it. fp32 or fp16.
 struct sparse_matrix {
   size_t inputs, outputs;
   VELTDataType type;
   bool column_major = false;
   std::vector<std::byte> bytes;
 
-  sparse_matrix(size_t k, size_t n, VELTDataType data_type, bool turned = false)
-      : inputs(k), outputs(n), type(data_type), column_major(turned), bytes(k * n * element_bytes(data_type) + 1) {}
+  sparse_matrix(size_t k, size_t n, VELTDataType data_type, bool is_column_major = false)
+      : inputs(k), outputs(n), type(data_type), column_major(is_column_major),
+        bytes(k * n * element_bytes(data_type) + 1) {}
 
-  size_t at(size_t output, size_t input) const {
+  size_t index(size_t output, size_t input) const {
     return column_major ? input * outputs + output : output * inputs + input;
   }
   void set(size_t output, size_t input, float value) {
-    if (type == VELTDataTypeFloat32) return void(std::memcpy(&bytes[at(output, input) * 4], &value, 4));
-    const half narrow = to_half(value);
-    std::memcpy(&bytes[at(output, input) * 2], &narrow, 2);
+    if (type == VELTDataTypeFloat32) return void(std::memcpy(&bytes[index(output, input) * 4], &value, 4));
+    const half fp16_value = to_half(value);
+    std::memcpy(&bytes[index(output, input) * 2], &fp16_value, 2);
   }
   float get(size_t output, size_t input) const {
     float value;
-    half narrow;
-    std::memcpy(&value, &bytes[at(output, input) * (type == VELTDataTypeFloat32 ? 4 : 0)], 4);
-    std::memcpy(&narrow, &bytes[at(output, input) * 2], 2);
-    return type == VELTDataTypeFloat32 ? value : to_float(narrow);
+    half fp16_value;
+    std::memcpy(&value, &bytes[index(output, input) * (type == VELTDataTypeFloat32 ? 4 : 0)], 4);
+    std::memcpy(&fp16_value, &bytes[index(output, input) * 2], 2);
+    return type == VELTDataTypeFloat32 ? value : to_float(fp16_value);
   }
   VELTNDArrayDescriptor describe() {
     VELTNDArrayDescriptor d{};
@@ -48,29 +49,30 @@ struct sparse_matrix {
   }
 };
 
-inline filter_parameters narrow_sums() {
+inline filter_parameters fp16_sum_parameters() {
   filter_parameters parameters{};
   parameters.flags = 3u << 20;
   return parameters;
 }
 
-// Empty when the weights are refused.
-struct sparse_block {
+// An encoded weight matrix; empty if encoding failed.
+struct encoded_matrix {
   std::vector<std::byte> bytes;
   uint32_t id = 0;
 
-  sparse_block() = default;
-  explicit sparse_block(const VELTNDArrayDescriptor& out) {
+  encoded_matrix() = default;
+  explicit encoded_matrix(const VELTNDArrayDescriptor& out) {
     const auto* const begin = static_cast<const std::byte*>(out.data);
     bytes.assign(begin, begin + out.stride[0]);
     std::memcpy(&id, begin, sizeof id);
     std::free(out.data);
   }
-  sparse_block(sparse_matrix& weights, const sparsity_options* options = nullptr, size_t batch = 1) {
-    const filter_parameters parameters = narrow_sums();
+  encoded_matrix(sparse_matrix& weights, const sparsity_options* options = nullptr, size_t batch = 1) {
+    const filter_parameters parameters = fp16_sum_parameters();
     VELTNDArrayDescriptor out{}, in = weights.describe();
-    constexpr size_t enough = 1 << 30;               // only the size of a workspace counts
-    if (sparsify_weights(&in, &out, {options, batch, this, enough, &parameters}) == 0) *this = sparse_block(out);
+    constexpr size_t workspace_size = 1 << 30;       // no memory is needed: only the size is checked
+    if (sparsify_weights(&in, &out, {options, batch, this, workspace_size, &parameters}) == 0)
+      *this = encoded_matrix(out);
   }
   template <class T> T read(size_t offset) const {
     T value;
@@ -79,9 +81,9 @@ struct sparse_block {
   }
 };
 
-// Calls an encoder that the library itself may pass over.
-inline sparse_block encode_as(const sparse_encoding& encoding, sparse_matrix& weights, size_t batch = 1,
-                              const sparsity_options* options = nullptr) {
+// Encodes weights with a specified encoding, which sparsify_weights might not choose.
+inline encoded_matrix encode_as(const sparse_encoding& encoding, sparse_matrix& weights, size_t batch = 1,
+                                const sparsity_options* options = nullptr) {
   VELTNDArrayDescriptor out{}, in = weights.describe();
   dense_weights w{.w = {}, .inputs = weights.inputs, .outputs = weights.outputs, .bytes = weights.bytes.size() - 1};
   w.w.rank = 2;
@@ -91,23 +93,25 @@ inline sparse_block encode_as(const sparse_encoding& encoding, sparse_matrix& we
   w.w.stride[1] = static_cast<ptrdiff_t>(weights.column_major ? 1 : weights.inputs);
   w.w.data = in.data;
   w.w.data_type = in.data_type;
-  return encoding.encode(w, {{.options = options, .batch_size = batch}, out}) ? sparse_block(out) : sparse_block();
+  return encoding.encode(w, {{.options = options, .batch_size = batch}, out}) ? encoded_matrix(out) : encoded_matrix();
 }
 
-inline std::vector<const sparse_encoding*> every_encoding() {
-  return {&float_windows, &half_windows, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8,
-          &blocks_4x4, &unit3_14_16, &unit3_12_16, &unit2_14_16, &unit2_12_16, &unit2_streams, &unit_half_slices,
-          &unit_float_slices, &unit_float_slices_and_singles};
+inline std::vector<const sparse_encoding*> all_encodings() {
+  return {&fp32_windows, &fp16_windows, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8,
+          &blocks_4x4, &vxa3_14_16, &vxa3_12_16, &vxa2_14_16, &vxa2_12_16, &vxa2_streams, &vxa_fp16_slices,
+          &vxa_fp32_slices, &vxa_fp32_slices_and_singles};
 }
 
-// Weights that suit an encoding: two in most groups.
-inline sparse_matrix weights_for(const sparse_encoding& encoding) {
-  // Some begin a section at a multiple of 16384 bytes, and must be smaller than dense weights.
-  const bool is_large = encoding.order == sum_order::from_bias || encoding.order == sum_order::halves_with_bias ||
-                        (encoding.order == sum_order::single_floats && encoding.vxa_generation != 0);
-  const bool takes_any = &encoding == &float_windows || &encoding == &half_windows || &encoding == &structured_14_16;
-  sparse_matrix weights(is_large ? 512 : 64, takes_any ? 100 : 96,
-                        encoding.order == sum_order::single_floats ? VELTDataTypeFloat32 : VELTDataTypeFloat16);
+// Returns weights that the encoding supports. Most groups of inputs have two nonzero weights.
+inline sparse_matrix make_weights(const sparse_encoding& encoding) {
+  // These encodings align a section to 16384 bytes, but must be smaller than the dense weights.
+  const bool is_aligned_to_16k = encoding.order == sum_order::bias_first ||
+                                 encoding.order == sum_order::fp16_with_fp16_bias ||
+                                 (encoding.order == sum_order::fp32 && encoding.vxa_generation != 0);
+  const bool supports_any_size =
+      &encoding == &fp32_windows || &encoding == &fp16_windows || &encoding == &structured_14_16;
+  sparse_matrix weights(is_aligned_to_16k ? 512 : 64, supports_any_size ? 100 : 96,
+                        encoding.order == sum_order::fp32 ? VELTDataTypeFloat32 : VELTDataTypeFloat16);
   const size_t step = &encoding == &structured_6_8 || &encoding == &structured_5_8 ? 4 : 8;
   for (size_t o = 0; o < weights.outputs; ++o)
     for (size_t i = o % step; i < weights.inputs; i += step)
@@ -115,8 +119,8 @@ inline sparse_matrix weights_for(const sparse_encoding& encoding) {
   return weights;
 }
 
-// (inputs, rows) or (outputs, rows), packed.
-template <class T> view rows_of(std::vector<T>& data, size_t length) {
+// Returns a view of contiguous rows, with the dimensions (length, rows).
+template <class T> view matrix_of(std::vector<T>& data, size_t length) {
   view v;
   v.rank = 2;
   v.size[0] = length;

@@ -1,5 +1,5 @@
-// Small networks of the kinds that people use, as they are written and as exporters write them, against the same
-// sums in double precision.
+// Small networks of common architectures, as people write them and as exporters write them. The results are compared
+// with a plain computation in double precision.
 #include "tests/support/networks.h"
 #include "tests/support/reference.h"
 
@@ -20,9 +20,9 @@ std::shared_ptr<const QEF::QEFContext> all_operators() {
   return context;
 }
 
-using input_sizes = std::vector<std::vector<int64_t>>;        // by argument
+using input_sizes = std::vector<std::vector<int64_t>>;        // sizes of each input
 
-// Runs "main" on random inputs and compares what it answers.
+// Executes "main" with random inputs, and compares its outputs with the reference.
 void run_and_compare(const QEF::IRFunction& main, velt_graph_context_t context, const input_sizes& input_sizes) {
   const size_t outputs = main.GetBlock().GetOutputs().size();
 
@@ -32,14 +32,14 @@ void run_and_compare(const QEF::IRFunction& main, velt_graph_context_t context, 
   std::vector<std::vector<uint64_t>> sizes(memory.size(), std::vector<uint64_t>(8));
   std::vector<velt_graph_shape_t> shapes(memory.size());
   for (size_t i = 0; i < input_sizes.size(); ++i) {
-    plain_tensor x(input_sizes[i]);
+    reference_tensor x(input_sizes[i]);
     for (double& value : x.values) value = static_cast<float>(random()) * 0x1p-31f - 1;
     memory[outputs + i].assign(x.values.begin(), x.values.end());
     std::ranges::copy(x.sizes, sizes[outputs + i].begin());
     shapes[outputs + i] = {x.sizes.size(), sizes[outputs + i].data()};
     inputs.emplace(main.GetInputs()[i].GetName(), std::move(x));
   }
-  const std::vector<plain_tensor> wanted = reference::run(main, inputs);
+  const std::vector<reference_tensor> wanted = reference::run(main, inputs);
   std::vector<velt_graph_argument_t> arguments;
   for (size_t i = 0; i < outputs; ++i) memory[i].resize(wanted[i].values.size());
   for (std::vector<float>& values : memory) arguments.push_back({values.data(), values.size() * sizeof(float)});
@@ -52,7 +52,7 @@ void run_and_compare(const QEF::IRFunction& main, velt_graph_context_t context, 
           << "output " << i << ", element " << k;
 }
 
-// One run after the other in one context.
+// Executes a program in one context, once for each element of `runs`.
 void expect_reference(const QEF::IRProgram& program, const std::vector<input_sizes>& runs) {
   const velt_graph_t graph = GraphCompile(program, "main", {});
   ASSERT_TRUE(graph.data);
@@ -73,13 +73,14 @@ TEST(Networks, AnswerWhatTheirSumsSay) {
   expect_reference(*networks::segmentation(c, 16, 4, 2, 3), {{{1, 3, 16, 16}}});
 }
 
-struct exported {
-  const char* text;                                   // behind "function main("
+struct exported_model {
+  const char* text;                                   // program text after "function main("
   std::vector<input_sizes> runs;
 };
 
-// Shapes made of shapes, sizes that are known only now, numbers as tensors, and layers that cancel out.
-const exported forms[] = {
+// Exported models compute shapes from shapes, have dynamic sizes, use tensors in place of numbers, and contain layers
+// that cancel each other.
+const exported_model exported_models[] = {
     {R"(x: fp32[?, 3, ?, ?]) opset tza18 {
     const weight = fp32[4, 3, 3, 3]{0.1}
     p = pad(x: x, pad: [0, 0, 0, 0, 0, 1, 0, 1])
@@ -174,13 +175,13 @@ const exported forms[] = {
      {{{1, 2, 8, 6}}, {{1, 2, 5, 7}}, {{1, 2, 1, 1}}}}};
 
 TEST(Networks, RunAsExportersWriteThem) {
-  for (const exported& form : forms) {
-    SCOPED_TRACE(form.text);
+  for (const exported_model& model : exported_models) {
+    SCOPED_TRACE(model.text);
     const auto options = QEF::ParserOptions::Make();
-    const std::string text = std::string("qef 1\nfunction main(") + form.text + "\n";
+    const std::string text = std::string("qef 1\nfunction main(") + model.text + "\n";
     const auto program = QEF::Text::ParseProgram(all_operators(), *options, text);
     ASSERT_TRUE(program) << options->GetError();
-    expect_reference(*program, form.runs);
+    expect_reference(*program, model.runs);
   }
 }
 

@@ -1,5 +1,5 @@
-// Networks at the sizes that people have. Only there rows are cut, sums are parted and threads share the work, and none
-// of it may show.
+// Networks of realistic sizes. Only for these, kernels process rows in blocks, divide sums into partial sums, and
+// distribute work among threads. None of this may change results.
 #include "tests/support/descriptors.h"
 #include "tests/support/networks.h"
 #include "tests/support/reference.h"
@@ -12,30 +12,33 @@
 namespace velt::test {
 namespace {
 
-using networks::program, networks::size, networks::tensor, networks::writer;
+using networks::program, networks::size, networks::tensor, networks::network_builder;
 
-// Halved, widened and brought back, then joined with what had the whole size before; and halved further.
+// Convolutions at half resolution with more channels, whose result is upsampled and concatenated with the features at
+// full resolution. A second output has a lower resolution.
 program image(size height) {
-  writer w(QEF::test_context());
+  network_builder w(QEF::test_context());
   w.begin({{"x", {1, 3, height, 512}}});
-  const auto unit = [&](tensor x, size in, size out, size kernel, size step = 1, size groups = 1) {
+  const auto add_conv_block = [&](tensor x, size in, size out, size kernel, size step = 1, size groups = 1) {
     return w.relu(w.batch_norm(w.conv(x, in, out, kernel, step, groups), out));
   };
-  const tensor whole = unit("x", 3, 8, 3), half = w.add("max_pool", {{"x", unit(whole, 8, 8, 3)},
-                                                                     {"kernel_sizes", w.integers({2, 2})},
-                                                                     {"strides", w.integers({2, 2})},
-                                                                     {"pad_type", w.constant("valid")}});
-  const tensor wide = unit(unit(unit(half, 8, 8, 3, 1, 8), 8, 40, 1), 40, 6, 3),
-               back = w.add("resize_bilinear", {{"x", wide},
-                                                {"target_size_height", w.constant(static_cast<int32_t>(height))},
-                                                {"target_size_width", w.constant(512)},
-                                                {"sampling_mode", w.constant("UNALIGN_CORNERS")}}),
-               both = w.add("concat", {{"values", {whole, back}}, {"axis", w.constant(1)}});
-  return w.finish({w.add("sigmoid", {{"x", w.conv(both, 14, 2, 3)}}), unit(unit(half, 8, 32, 5, 2), 32, 128, 3)});
+  const tensor full_size = add_conv_block("x", 3, 8, 3),
+               half_size = w.add("max_pool", {{"x", add_conv_block(full_size, 8, 8, 3)},
+                                              {"kernel_sizes", w.integers({2, 2})},
+                                              {"strides", w.integers({2, 2})},
+                                              {"pad_type", w.constant("valid")}});
+  const tensor features = add_conv_block(add_conv_block(add_conv_block(half_size, 8, 8, 3, 1, 8), 8, 40, 1), 40, 6, 3),
+               upsampled = w.add("resize_bilinear", {{"x", features},
+                                                     {"target_size_height", w.constant(static_cast<int32_t>(height))},
+                                                     {"target_size_width", w.constant(512)},
+                                                     {"sampling_mode", w.constant("UNALIGN_CORNERS")}}),
+               concatenated = w.add("concat", {{"values", {full_size, upsampled}}, {"axis", w.constant(1)}});
+  return w.finish({w.add("sigmoid", {{"x", w.conv(concatenated, 14, 2, 3)}}),
+                   add_conv_block(add_conv_block(half_size, 8, 32, 5, 2), 32, 128, 3)});
 }
 
 program volume(size slices) {
-  writer w(QEF::test_context());
+  network_builder w(QEF::test_context());
   w.begin({{"x", {1, 2, slices, 40, 300}}});
   const tensor sums =
       w.add("conv", {{"x", "x"}, {"weight", w.weights({6, 2, 3, 3, 3}, 54)}, {"pad_type", w.constant("same")}});
@@ -45,34 +48,34 @@ program volume(size slices) {
 program words(size count) { return networks::encoder(QEF::test_context(), count, 32, 2, 1); }
 program sound(size frames) { return networks::speech(QEF::test_context(), frames, 12, 24, 5); }
 
-std::vector<float> random_numbers(size_t count) {
+std::vector<float> make_random_values(size_t count) {
   std::mt19937 random(7);
-  std::vector<float> numbers(count);
-  for (float& number : numbers) number = static_cast<float>(random()) * 0x1p-31f - 1;
-  return numbers;
+  std::vector<float> values(count);
+  for (float& value : values) value = static_cast<float>(random()) * 0x1p-31f - 1;
+  return values;
 }
 
-// The last elements along an axis, as many as `sizes` has.
-plain_tensor end_of(const plain_tensor& x, const std::vector<int64_t>& sizes, size_t axis) {
-  plain_tensor end(sizes);
-  std::vector<int64_t> from;
+// Returns the last `sizes[axis]` elements of `x` along an axis.
+reference_tensor take_last_elements(const reference_tensor& x, const std::vector<int64_t>& sizes, size_t axis) {
+  reference_tensor result(sizes);
+  std::vector<int64_t> source;
   for_each_index(sizes, [&](const std::vector<int64_t>& i) {
-    from = i;
-    from[axis] += x.sizes[axis] - sizes[axis];
-    end.at(i) = x.at(from);
+    source = i;
+    source[axis] += x.sizes[axis] - sizes[axis];
+    result.at(i) = x.at(source);
   });
-  return end;
+  return result;
 }
 
-// A network answers the same bits on one thread, with each operation by itself, and as it was written. The end of its
-// answer is what the plainest sums say, which see the end of the input.
+// A network's results have the same bits on one thread, with a separate call of each operation, and without rewrites.
+// The end of each result is compared with a plain reference computation, which only gets the end of the input.
 TEST(RealSizes, NetworksHaveOneAnswer) {
   const struct {
     const char* name;
     program (*make)(size);
-    size length, end;                            // along an axis of the input
+    size length, end;                            // sizes along `axis`: of the input, and of the reference's input
     size_t axis = 0;
-    bool needs_rewrites = false;                 // they turn the weights of recurrent layers
+    bool needs_rewrites = false;                 // rewrites transpose the weights of recurrent layers
   } cases[] = {{"image", image, 320, 24, 2},
                {"volume", volume, 12, 4, 2},
                {"words", words, 500, 500},
@@ -83,10 +86,10 @@ TEST(RealSizes, NetworksHaveOneAnswer) {
     const auto input_of = [](const program& p) {
       const QEF::IRValueType& type = p->FindFunction("main")->GetInputs()[0].GetType();
       const auto sizes = static_cast<const QEF::IRTensorValueType&>(type).GetShape().sizes();
-      return plain_tensor({sizes.begin(), sizes.end()});
+      return reference_tensor({sizes.begin(), sizes.end()});
     };
-    plain_tensor x = input_of(network);
-    const std::vector<float> numbers = random_numbers(x.values.size());
+    reference_tensor x = input_of(network);
+    const std::vector<float> numbers = make_random_values(x.values.size());
     std::ranges::copy(numbers, x.values.begin());
     const text_model::arguments inputs{{"x", {x.sizes, numbers}}};
 
@@ -95,19 +98,21 @@ TEST(RealSizes, NetworksHaveOneAnswer) {
     const text_model::arguments results = model.run(inputs);
     ASSERT_FALSE(results.empty()) << model.error;
     EXPECT_EQ(on_one_thread.run(inputs), results) << on_one_thread.error;
-    VELTGraphContextEnableSignposts(model.context(), 1);         // which want every operation by itself
+    VELTGraphContextEnableSignposts(model.context(), 1);         // signposts need a separate call of each operation
     EXPECT_EQ(model.run(inputs), results) << model.error;
     EXPECT_TRUE(c.needs_rewrites || as_written.run(inputs) == results) << as_written.error;
 
     const QEF::IRFunction& main = *small->FindFunction("main");
-    const std::vector<plain_tensor> wanted = reference::run(main, {{"x", end_of(x, input_of(small).sizes, c.axis)}});
+    const std::vector<reference_tensor> wanted =
+        reference::run(main, {{"x", take_last_elements(x, input_of(small).sizes, c.axis)}});
     for (size_t k = 0; k < wanted.size(); ++k) {
       const fp32_tensor& result = results.at(std::string(main.GetBlock().GetOutputs()[k].GetName()));
-      plain_tensor all(result.sizes);
+      reference_tensor all(result.sizes);
       std::ranges::copy(result.values, all.values.begin());
       std::vector<int64_t> sizes = wanted[k].sizes;
-      sizes[c.axis] /= 2;                        // the first half also depends on what `small` hasn't seen
-      const plain_tensor got = end_of(all, sizes, c.axis), expected = end_of(wanted[k], sizes, c.axis);
+      sizes[c.axis] /= 2;                        // the first half also depends on elements that `small` doesn't have
+      const reference_tensor got = take_last_elements(all, sizes, c.axis),
+                             expected = take_last_elements(wanted[k], sizes, c.axis);
       for (size_t i = 0; i < got.values.size(); ++i)
         ASSERT_NEAR(got.values[i], expected.values[i], 1e-4) << "output " << k << ", element " << i;
     }
@@ -116,15 +121,15 @@ TEST(RealSizes, NetworksHaveOneAnswer) {
 
 constexpr size_t images = 2;
 
-// What classic layers read and write, and its slopes.
+// A tensor that classic layers read or write, and its gradient.
 struct variable {
-  size_t count;                                  // of an image
+  size_t count;                                  // elements of one image
   std::vector<float> values, slopes;
   VELTNDArrayDescriptor tensor, delta;
 
   variable(VELTDataLayout layout, const std::vector<size_t>& sizes)
       : count(std::accumulate(sizes.begin(), sizes.end(), size_t{1}, std::multiplies<>())),
-        values(random_numbers(layout == VELTDataLayoutImageCHW ? images * count : count)), slopes(values.size()),
+        values(make_random_values(layout == VELTDataLayoutImageCHW ? images * count : count)), slopes(values.size()),
         tensor(shaped(layout, sizes, VELTDataTypeFloat32, values.data())),
         delta(shaped(layout, sizes, VELTDataTypeFloat32, slopes.data())) {}
   variable(const variable&) = delete;
@@ -132,7 +137,7 @@ struct variable {
   double worth() const { return std::inner_product(values.begin(), values.end(), slopes.begin(), 0.0); }
 };
 
-// Images are normalized, convolved and pooled, and all slopes come back.
+// Normalizes, convolves and pools images, and computes the gradients of all tensors.
 struct trained_layers {
   variable input{VELTDataLayoutImageCHW, {300, 300, 3}}, gamma{VELTDataLayoutVector, {3}},
       beta{VELTDataLayoutVector, {3}}, normal{VELTDataLayoutImageCHW, {300, 300, 3}},
@@ -174,8 +179,9 @@ struct trained_layers {
   }
 };
 
-// Where twice the numbers give twice the result, numbers times their slopes are worth as much as the result times its
-// own. The input is worth nothing, since its normalization forgets how large it was.
+// If the result is proportional to a tensor, the dot product of that tensor and its gradient equals the dot product of
+// the result and its gradient. For the input it is 0, since normalization makes the result independent of the input's
+// scale.
 TEST(RealSizes, GradientsAccountForTheResult) {
   const trained_layers layers(0), on_one_thread(1);
   for (size_t i = 0; i < std::size(layers.all); ++i) {

@@ -1,4 +1,4 @@
-// Activations with parameters for each channel, whose number only the run tells.
+// Tests activations with parameters for each channel, where the number of channels is dynamic.
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// What the compiler makes of elementwise operations: their kernels and records.
+// Tests the kernels and records that the compiler generates for elementwise operations.
 #include "graph/runtime/op_call.h"
 #include "ops/arithmetic/records.h"
 #include "tests/support/text_model.h"
@@ -9,7 +9,7 @@
 namespace velt::test {
 namespace {
 
-std::string function(const std::string& arguments, const std::string& body) {
+std::string make_function(const std::string& arguments, const std::string& body) {
   return "function main(" + arguments + ") opset tza18 { " + body + " }";
 }
 
@@ -24,7 +24,7 @@ TEST(ArithmeticOps, AreRewritten) {
       {"x: bf16[4]", "y = pow(x: x, y: bf16{2.0}) return y", "ARITHMETIC_UNARY"},
       {"x: fp32[4]", "const two = fp32[1, 1]{2.0} y = pow(x: x, y: two) return y", "ARITHMETIC_BINARY"},
       {"x: int32[4]", "y = mul(x: x, y: x) return y", "ARITHMETIC_BINARY"},
-      // Casts from and to fp16 become part of an addition.
+      // Casts from and to fp16 are fused with an addition.
       {"a: fp16[4], b: fp32[4]", "x: fp32[4] = cast(x: a) y = add(x: x, y: b) return y", "ARITHMETIC_UPCONVERT_ADD"},
       {"a: fp16[4], b: fp32[4]", "x: fp32[4] = cast(x: a) y = add(x: x, y: b) return x, y",
        "CAST_GENERIC ARITHMETIC_UPCONVERT_ADD"},
@@ -34,7 +34,7 @@ TEST(ArithmeticOps, AreRewritten) {
        "CAST_DYNAMIC ARITHMETIC_BINARY_DYNAMIC"},
   };
   for (const auto& c : cases) {
-    const text_model model(function(c.arguments, c.body));
+    const text_model model(make_function(c.arguments, c.body));
     EXPECT_EQ(model.kernels(), c.kernels) << c.body << "\n" << model.error;
   }
 }
@@ -42,8 +42,8 @@ TEST(ArithmeticOps, AreRewritten) {
 TEST(ArithmeticOps, StoreHowOperandsAreWalked) {
   const struct {
     const char *arguments, *body;
-    uint64_t run, rank, size, strides[3];
-    bool fixed[2], parallel;
+    uint64_t run_length, rank, size, strides[3];
+    bool is_broadcast[2], parallel;
     uint64_t rows_per_chunk, columns_per_chunk;
   } cases[] = {
       {"a: fp32[4, 5, 6], b: fp32[4, 5, 6]", "add", 120, 0, 0, {}, {}, false, 1, 120},
@@ -57,16 +57,16 @@ TEST(ArithmeticOps, StoreHowOperandsAreWalked) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.arguments);
-    const text_model model(function(c.arguments, std::string("y = ") + c.body + "(x: a, y: b) return y"));
+    const text_model model(make_function(c.arguments, std::string("y = ") + c.body + "(x: a, y: b) return y"));
     GraphView graph;
     init_graph_view(graph, model.graph().data, model.graph().size);
     ASSERT_EQ(graph.operations.size(), 1u) << model.error;
     const auto& record = op_params<velt_graph_arithmetic_binary_params>(graph, graph.operations[0]);
     const elementwise_runs<3>& runs = record.runs;
     EXPECT_THAT((std::array{runs.contig_size, runs.non_contig_rank, runs.non_contig_size[0]}),
-                testing::ElementsAre(c.run, c.rank, c.size));
+                testing::ElementsAre(c.run_length, c.rank, c.size));
     for (size_t i = 0; i < 3; ++i) EXPECT_EQ(runs.non_contig_stride[i][0], c.strides[i]) << i;
-    EXPECT_THAT(record.input_is_scalar, testing::ElementsAre(c.fixed[0], c.fixed[1]));
+    EXPECT_THAT(record.input_is_scalar, testing::ElementsAre(c.is_broadcast[0], c.is_broadcast[1]));
     EXPECT_EQ(runs.use_dispatch, c.parallel);
     EXPECT_EQ(runs.regions_per_block, c.rows_per_chunk);
     EXPECT_EQ(runs.elements_per_block, c.columns_per_chunk);
@@ -74,48 +74,48 @@ TEST(ArithmeticOps, StoreHowOperandsAreWalked) {
 }
 
 TEST(ArithmeticOps, ChooseKernelsOfOtherProcessors) {
-  const auto choose = [](uint8_t generation, uint8_t extension, uint32_t function, uint64_t run, bool second_is_scalar,
-                         VELTDataType type, TargetUnit unit) {
+  const auto choose_kernel = [](uint8_t generation, uint8_t extension, uint32_t function, uint64_t run,
+                                bool second_is_scalar, VELTDataType type, TargetUnit unit) {
     nest_plan<3> plan;
     plan.nest.run_length = run, plan.broadcast[2] = second_is_scalar;
     return arithmetic_binary_device_kernel_id({type, function, 0, generation, extension, 0}, plan, unit);
   };
-  EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat32, TargetUnit::VXA), 0x1000012u);
-  EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 511, true, VELTDataTypeFloat32, TargetUnit::VXA), 0x101u);
-  EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat16, TargetUnit::VXA), 0x1000018u);
-  EXPECT_EQ(choose(2, 0, VELTArithmeticAdd, 512, false, VELTDataTypeBFloat16, TargetUnit::VXA), 0x101u);
-  EXPECT_EQ(choose(3, 0, VELTArithmeticMul, 1024, false, VELTDataTypeFloat16, TargetUnit::Default), 0x1000017u);
-  EXPECT_EQ(choose(0, 2, VELTArithmeticAdd, 512, true, VELTDataTypeBFloat16, TargetUnit::SME), 0x100007u);
-  EXPECT_EQ(choose(3, 2, VELTArithmeticAdd, 512, true, VELTDataTypeFloat16, TargetUnit::SME), 0x101u);
+  EXPECT_EQ(choose_kernel(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat32, TargetUnit::VXA), 0x1000012u);
+  EXPECT_EQ(choose_kernel(2, 0, VELTArithmeticMul, 511, true, VELTDataTypeFloat32, TargetUnit::VXA), 0x101u);
+  EXPECT_EQ(choose_kernel(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat16, TargetUnit::VXA), 0x1000018u);
+  EXPECT_EQ(choose_kernel(2, 0, VELTArithmeticAdd, 512, false, VELTDataTypeBFloat16, TargetUnit::VXA), 0x101u);
+  EXPECT_EQ(choose_kernel(3, 0, VELTArithmeticMul, 1024, false, VELTDataTypeFloat16, TargetUnit::Default), 0x1000017u);
+  EXPECT_EQ(choose_kernel(0, 2, VELTArithmeticAdd, 512, true, VELTDataTypeBFloat16, TargetUnit::SME), 0x100007u);
+  EXPECT_EQ(choose_kernel(3, 2, VELTArithmeticAdd, 512, true, VELTDataTypeFloat16, TargetUnit::SME), 0x101u);
 }
 
 TEST(ArithmeticOps, RefuseOperatorsThatATypeLacks) {
-  const struct { const char *arguments, *statement, *why; } cases[] = {
+  const struct { const char *arguments, *statement, *error_text; } cases[] = {
       {"x: fp32[2]", "y = logical_and(x: x, y: x)", "Relational from fp32 , fp32 to bool is not supported"},
       {"x: bool[2]", "y = less(x: x, y: x)", "Relational from bool , bool to bool is not supported"},
       {"x: fp16[2]", "y = greater(x: x, y: 0.5)", "Relational from fp16 , fp32 to bool is not supported"},
       {"x: fp32[2]", "y = mul(x: x, y: 2)", "requires input operands to have same type: fp32 and int32"},
       {"c: bool[2], x: fp32[2]", "y = select(cond: c, a: x, b: 0)",
        "requires operands to have same type: fp32 and int32"}};
-  for (const auto& [arguments, statement, why] : cases) {
-    text_model model(function(arguments, statement + std::string(" return y")));
+  for (const auto& [arguments, statement, error_text] : cases) {
+    text_model model(make_function(arguments, statement + std::string(" return y")));
     EXPECT_FALSE(model.ready());
-    EXPECT_THAT(model.error, testing::HasSubstr(why));
+    EXPECT_THAT(model.error, testing::HasSubstr(error_text));
   }
 }
 
 TEST(ArithmeticOps, RefuseSizesThatDoNotBroadcast) {
-  const struct { const char *statements, *who; } cases[] = {
+  const struct { const char *statements, *prefix; } cases[] = {
       {"z = add(x: x, y: y) return z", "VELT Arithmetic"},
       {"z = pow(x: x, y: y) return z", "VELT Arithmetic"},
       {"c = less(x: x, y: x) z = select(cond: c, a: x, b: y) return z", "VELT Arithmetic"},
       {"z = less(x: x, y: y) return z", "VELT Compare"}};
-  for (const auto& [statements, who] : cases) {
-    text_model model(function("x: fp32[?], y: fp32[?]", statements));
+  for (const auto& [statements, prefix] : cases) {
+    text_model model(make_function("x: fp32[?], y: fp32[?]", statements));
     ASSERT_TRUE(model.ready()) << model.error;
     EXPECT_TRUE(model.run({{"x", {{3}, {1, 2, 3}}}, {"y", {{4}, {1, 2, 3, 4}}}}).empty());
     EXPECT_THAT(model.error,
-                testing::HasSubstr(who + std::string(": input size[0]=3 does not equal output size of 4 or 1")));
+                testing::HasSubstr(prefix + std::string(": input size[0]=3 does not equal output size of 4 or 1")));
   }
 }
 

@@ -9,8 +9,8 @@
 namespace velt::test {
 namespace {
 
-// Operations that run together give each element as they do one after another. Results are so large that this is worth
-// it, and have no round size.
+// Fused operations must return the same elements as separate ones. Results are so large that fusion pays, and their
+// sizes aren't round.
 struct Chain {
   std::vector<int64_t> sizes;
   const char* operations;
@@ -27,10 +27,10 @@ const Chain chains[] = {
      [](float x, size_t i) { return (x * 0.1f + shift[i / plane]) * gain[i / plane]; }},
     {{301, 307, 3}, "a = add(x: fp32[3]{1.5, -2.5, 0.3}, y: x) y = real_div(x: a, y: fp32[3]{4.36, 0.7, 3.0})",
      [](float x, size_t i) { return (x + shift[i % 3]) / gain[i % 3]; }},
-    // the latest value on either side, on both, and beside whole tensors
+    // The previous result as either operand, as both, and with whole tensors.
     {{3, 301, 307}, "a = sub(x: 1.7, y: x) b = real_div(x: a, y: x) c = mul(x: b, y: b) y = sub(x: x, y: c)",
      [](float x, size_t) { return x - ((1.7f - x) / x) * ((1.7f - x) / x); }},
-    // what others read, too, also by another shape
+    // Results that other operations read, too, also with another shape.
     {{3, 301, 307}, "a = mul(x: x, y: 0.3) b = add(x: a, y: 1.1) c = mul(x: b, y: a) y = sub(x: c, y: 0.7)",
      [](float x, size_t) { return (x * 0.3f + 1.1f) * (x * 0.3f) - 0.7f; }},
     {{301, 307, 3},
@@ -41,7 +41,7 @@ const Chain chains[] = {
      "n: int32[3, 301, 307] = cast(x: x) f: fp32[3, 301, 307] = cast(x: n) h: fp16[3, 301, 307] = cast(x: f) "
      "a = mul(x: h, y: h) b: fp32[3, 301, 307] = cast(x: a) y = mul(x: b, y: 0.1)",
      [](float x, size_t) { return std::trunc(x) * std::trunc(x) * 0.1f; }},
-    // functions, those with constants too
+    // functions, also with constants
     {{3, 301, 307},
      "a = sub(x: x, y: 4.0) b = clip(x: a, alpha: 0.0, beta: 6.0) c = mul(x: x, y: b) d = sub(x: c, y: 20.0) "
      "e = leaky_relu(x: d, alpha: 0.3) y = minimum(x: 90.0, y: e)",
@@ -55,13 +55,13 @@ TEST(JoinedArithmetic, ComputesEachElementAsItsOperationsDo) {
   fp32_tensor x{{}, std::vector<float>(3 * plane)};
   for (size_t i = 0; i < x.values.size(); ++i) x.values[i] = static_cast<float>(i * i % 10007) / 431 + 0.01f;
   for (const Chain& chain : chains)
-    for (const bool is_open : {false, true})
+    for (const bool is_dynamic : {false, true})
       for (const bool single_thread : {false, true}) {
-        const bool states_types = std::strstr(chain.operations, "cast");          // which have to be known
-        if (is_open && states_types) continue;
+        const bool has_static_types = std::strstr(chain.operations, "cast");      // casts require static types
+        if (is_dynamic && has_static_types) continue;
         x.sizes = chain.sizes;
         std::string sizes;
-        for (const int64_t n : chain.sizes) sizes += sizes.empty() && is_open ? "?, " : std::to_string(n) + ", ";
+        for (const int64_t n : chain.sizes) sizes += sizes.empty() && is_dynamic ? "?, " : std::to_string(n) + ", ";
         text_model model("function main(x: fp32[" + sizes.substr(0, sizes.size() - 2) + "]) opset tza18 { " +
                              chain.operations + " return y }",
                          {.single_thread = single_thread});
@@ -73,7 +73,8 @@ TEST(JoinedArithmetic, ComputesEachElementAsItsOperationsDo) {
       }
 }
 
-// Open sizes end a run where one of them is 1, and many functions compute a single element in another way.
+// Dynamic sizes end a run where one of them is 1, because many functions compute a single element with another
+// algorithm.
 TEST(JoinedArithmetic, LeavesSingleElementsToTheirOperations) {
   fp32_tensor x{{3 * plane, 1}, std::vector<float>(3 * plane)};
   for (size_t i = 0; i < x.values.size(); ++i) x.values[i] = static_cast<float>(i % 10007) / 1431;
@@ -85,7 +86,7 @@ TEST(JoinedArithmetic, LeavesSingleElementsToTheirOperations) {
   for (size_t i = 0; i < y.values.size(); ++i) ASSERT_EQ(y.values[i], std::exp(x.values[i]) * 0.3f + 1) << i;
 }
 
-// The permutation of what is cast is one copy: planes of bytes become pixels of floats, and those planes again.
+// A permutation of a cast tensor is a single copy: planes of bytes become pixels of floats, and planes again.
 TEST(JoinedArithmetic, PermutationsCastOnTheWay) {
   constexpr size_t height = 97, width = 133;
   fp32_tensor x{{2, 3, height, width}, std::vector<float>(2 * 3 * height * width)};
@@ -97,11 +98,11 @@ TEST(JoinedArithmetic, PermutationsCastOnTheWay) {
                      " = cast(x: p) d: fp32" + pixels +
                      " = cast(x: c) q = transpose(x: d, perm: [0, 3, 1, 2]) return p, q }");
     ASSERT_TRUE(model.ready()) << model.error;
-    const text_model::arguments found = model.run({{"x", x}});
-    ASSERT_EQ(found.at("q"), x) << model.kernels();
+    const text_model::arguments results = model.run({{"x", x}});
+    ASSERT_EQ(results.at("q"), x) << model.kernels();
     for (size_t i = 0; i < x.values.size(); ++i) {
       const size_t item = i / (3 * height * width), pixel = i % (height * width), colour = i / (height * width) % 3;
-      ASSERT_EQ(found.at("p").values[(item * height * width + pixel) * 3 + colour], x.values[i]) << model.kernels();
+      ASSERT_EQ(results.at("p").values[(item * height * width + pixel) * 3 + colour], x.values[i]) << model.kernels();
     }
   }
 }

@@ -13,26 +13,28 @@ namespace {
 
 using bytes = std::vector<uint8_t>;
 
-// Axes and the elements that they span on either side; `first` is where the source's position 0 lies.
+// The axes of a copy, and how many elements they span on each side. Element 0 of the source is at `source_origin`.
 struct strided_copy {
-  std::vector<axis> axes;
+  std::vector<copy_axis> axes;
   size_t to_extent = 1, from_extent = 1;
-  ptrdiff_t first = 0;
+  ptrdiff_t source_origin = 0;
 };
 
-void for_each_position(const std::vector<axis>& axes, auto&& f, size_t k = 0, ptrdiff_t to = 0, ptrdiff_t from = 0) {
+void for_each_position(const std::vector<copy_axis>& axes, auto&& f, size_t k = 0, ptrdiff_t to = 0,
+                       ptrdiff_t from = 0) {
   if (k == axes.size()) return f(to, from);
-  for (size_t i = 0; i < axes[k].size; ++i, to += axes[k].to, from += axes[k].from)
+  for (size_t i = 0; i < axes[k].size; ++i, to += axes[k].out_stride, from += axes[k].in_stride)
     for_each_position(axes, f, k + 1, to, from);
 }
 
-// Both sides in an order of their own, packed or with gaps; the source may step back, skip elements or stand still.
+// Chooses random strides for both sides: any order of dimensions, with or without gaps. The source may also have
+// negative strides, or a stride of 0.
 strided_copy random_copy(std::mt19937& random, const std::vector<size_t>& sizes) {
   strided_copy copy;
   copy.axes.resize(sizes.size());
   std::vector<size_t> order(sizes.size());
   std::iota(order.begin(), order.end(), 0);
-  const auto strides = [&](ptrdiff_t axis::*side) {
+  const auto assign_strides = [&](ptrdiff_t copy_axis::*side) {
     if (random() % 4) std::shuffle(order.begin(), order.end(), random);
     size_t extent = 1;
     for (size_t k : order) {
@@ -43,14 +45,14 @@ strided_copy random_copy(std::mt19937& random, const std::vector<size_t>& sizes)
     return extent;
   };
   for (size_t k = 0; k < sizes.size(); ++k) copy.axes[k].size = sizes[k];
-  copy.to_extent = strides(&axis::to);
-  copy.from_extent = strides(&axis::from);
-  for (axis& each : copy.axes) {
+  copy.to_extent = assign_strides(&copy_axis::out_stride);
+  copy.from_extent = assign_strides(&copy_axis::in_stride);
+  for (copy_axis& each : copy.axes) {
     if (random() % 8 == 0 && each.size != 0) {
-      copy.first += each.from * static_cast<ptrdiff_t>(each.size - 1);
-      each.from = -each.from;
+      copy.source_origin += each.in_stride * static_cast<ptrdiff_t>(each.size - 1);
+      each.in_stride = -each.in_stride;
     } else if (random() % 12 == 0) {
-      each.from = 0;
+      each.in_stride = 0;
     }
   }
   return copy;
@@ -64,12 +66,13 @@ bytes random_bytes(std::mt19937& random, size_t n) {
 
 struct element_types { VELTDataType source, destination; };
 
-void expect_copied(std::mt19937& random, const std::vector<size_t>& sizes, element_types types, bool single_thread) {
+void expect_correct_copy(std::mt19937& random, const std::vector<size_t>& sizes, element_types types,
+                         bool single_thread) {
   const strided_copy copy = random_copy(random, sizes);
   const size_t from_size = element_bytes(types.source), to_size = element_bytes(types.destination);
   const bytes in = random_bytes(random, copy.from_extent * from_size);
   bytes out = random_bytes(random, copy.to_extent * to_size), expected = out;
-  const uint8_t* const start = in.data() + copy.first * static_cast<ptrdiff_t>(from_size);
+  const uint8_t* const start = in.data() + copy.source_origin * static_cast<ptrdiff_t>(from_size);
   for_each_position(copy.axes, [&](ptrdiff_t to, ptrdiff_t from) {
     convert_elements(1, types.source, start + from * static_cast<ptrdiff_t>(from_size), types.destination,
                      &expected[to * to_size]);
@@ -91,19 +94,19 @@ TEST(CopyPlan, RandomShapesStridesAndTypes) {
     std::vector<size_t> sizes(random() % 7);
     for (size_t& size : sizes) size = random() % 60 == 0 ? 0 : 1 + random() % (sizes.size() > 4 ? 3 : 9);
     if (!sizes.empty() && random() % 3 == 0) sizes[random() % sizes.size()] = 1 + random() % 150;
-    expect_copied(random, sizes, pairs[random() % std::size(pairs)], random() % 2);
+    expect_correct_copy(random, sizes, pairs[random() % std::size(pairs)], random() % 2);
     if (HasFatalFailure()) return;
   }
 }
 
-// Large enough for every kind of split.
+// Large enough for all ways to split the work between threads.
 TEST(CopyPlan, LargeCopies) {
   std::mt19937 random(8);
   const std::vector<size_t> shapes[] = {{1000, 700}, {3, 200, 1000},   {60, 50, 40, 5},
                                         {700000},    {2, 333, 1, 777}, {130, 70, 70}};
   for (const auto& sizes : shapes)
     for (const element_types types : pairs) {
-      expect_copied(random, sizes, types, false);
+      expect_correct_copy(random, sizes, types, false);
       if (HasFatalFailure()) return;
     }
 }
@@ -114,7 +117,7 @@ TEST(CopyPlan, EveryPermutation) {
   std::iota(in.begin(), in.end(), 0.0f);
   size_t order[] = {0, 1, 2, 3};
   do {
-    std::array<axis, 4> axes;
+    std::array<copy_axis, 4> axes;
     ptrdiff_t to = 1;
     for (size_t k = 0; k < 4; ++k) {
       axes[k] = {sizes[order[k]], to, static_cast<ptrdiff_t>(strides[order[k]])};
@@ -129,13 +132,13 @@ TEST(CopyPlan, InPlaceAndNarrowTypes) {
   std::vector<float> values(5000);
   std::iota(values.begin(), values.end(), -100.0f);
   std::vector<int16_t> expected(values.begin(), values.end());
-  const axis rows[] = {{100, 1, 1}, {50, 100, 100}};
+  const copy_axis rows[] = {{100, 1, 1}, {50, 100, 100}};
   ASSERT_EQ(run_copy(plan_copy(rows), true, values.data(), VELTDataTypeInt16, values.data(), VELTDataTypeFloat32), 0);
   EXPECT_EQ(std::memcmp(values.data(), expected.data(), expected.size() * 2), 0);
 
-  const uint8_t packed[] = {0x21, 0x43, 0x65};      // six elements of 4 bits; the last is left out
+  const uint8_t packed[] = {0x21, 0x43, 0x65};      // six elements of 4 bits; the last one isn't copied
   uint8_t out[] = {0, 0, 0, 0xee};
-  const axis five[] = {{5, 1, 1}}, gaps[] = {{5, 2, 1}};
+  const copy_axis five[] = {{5, 1, 1}}, gaps[] = {{5, 2, 1}};
   ASSERT_EQ(run_copy(plan_copy(five), true, out, VELTDataTypeUInt4, packed, VELTDataTypeUInt4), 0);
   EXPECT_EQ(out[2], 0x65);
   EXPECT_EQ(out[3], 0xee);

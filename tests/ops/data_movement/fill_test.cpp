@@ -1,4 +1,4 @@
-// Tensors made from numbers and places: large ones, half precision, and what is refused.
+// Operators that create tensors: large results, fp16, and errors.
 #include "tests/support/text_model.h"
 
 #include <gmock/gmock.h>
@@ -13,24 +13,24 @@ TEST(NonZero, FindsEveryPlaceInLongRows) {
   for (const std::string type : {"fp32", "fp16", "int32", "bool"}) {
     text_model model("function main(x: fp32[?, 150]) opset tza18 { a: " + type + "[?, 150] = cast(x: x) " +
                      "p = non_zero(x: a) y: fp32[?, 2] = cast(x: p) return y }");
-    fp32_tensor x{{3, 150}, std::vector<float>(450)}, places{{0, 2}, {}};
-    for (const int at : {0, 31, 64, 149, 150, 299, 363, 449}) {
-      x.values[size_t(at)] = 1;
-      places.values.insert(places.values.end(), {float(at / 150), float(at % 150)});
-      ++places.sizes[0];
+    fp32_tensor x{{3, 150}, std::vector<float>(450)}, expected{{0, 2}, {}};
+    for (const int position : {0, 31, 64, 149, 150, 299, 363, 449}) {
+      x.values[size_t(position)] = 1;
+      expected.values.insert(expected.values.end(), {float(position / 150), float(position % 150)});
+      ++expected.sizes[0];
     }
-    EXPECT_EQ(model.run({{"x", x}})["y"], places) << type << model.error;
+    EXPECT_EQ(model.run({{"x", x}})["y"], expected) << type << model.error;
   }
 }
 
-// Whether the size is known when the model compiles, or only when it runs. Then nobody reads all this memory.
+// The error is found by the compiler if the size is static, otherwise at run time, before the memory is read.
 TEST(Places, FitTheirType) {
   constexpr int64_t size = (int64_t{1} << 31) + 1;
   constexpr size_t bytes = 4 * size;
   void* const memory =
       mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   ASSERT_NE(memory, MAP_FAILED);
-  const auto refuses = HasSubstr("the axis has more elements than the type of their places can tell apart");
+  const auto has_message = HasSubstr("the axis has more elements than the type of their places can tell apart");
   const struct {
     std::string type, operation;
   } cases[] = {{"bool", "y = non_zero(x: x)"},
@@ -38,24 +38,24 @@ TEST(Places, FitTheirType) {
                {"int8", "y = argsort(x: x)"},
                {"int8", "best, y = topk(x: x)"}};
   for (const auto& [type, operation] : cases) {
-    const auto model_for = [&](const std::string& size) {
+    const auto make_model = [&](const std::string& size) {
       return "function main(x: " + type + "[" + size + "]) opset tza18 { " + operation + " return y }";
     };
-    EXPECT_THAT(text_model(model_for(std::to_string(size))).error, refuses) << operation;
-    text_model open(model_for("?"));
+    EXPECT_THAT(text_model(make_model(std::to_string(size))).error, has_message) << operation;
+    text_model dynamic_model(make_model("?"));
     VELTTensor y{}, x{};
-    VELTGraphGetTensor(open.graph(), "main", "y", false, &y);
-    VELTGraphGetTensor(open.graph(), "main", "x", false, &x);
+    VELTGraphGetTensor(dynamic_model.graph(), "main", "y", false, &y);
+    VELTGraphGetTensor(dynamic_model.graph(), "main", "x", false, &x);
     x.size[0] = size, x.stride[0] = 1;
     x.data = y.data = memory, x.data_size_in_bytes = y.data_size_in_bytes = bytes;
     velt_graph_argument_t arguments[] = {{&y, sizeof y}, {&x, sizeof x}};
-    EXPECT_EQ(VELTGraphContextExecute_v2(open.context(), "main", 2, arguments, 0, nullptr), -1) << operation;
-    EXPECT_THAT(open.error, refuses) << operation;
+    EXPECT_EQ(VELTGraphContextExecute_v2(dynamic_model.context(), "main", 2, arguments, 0, nullptr), -1) << operation;
+    EXPECT_THAT(dynamic_model.error, has_message) << operation;
   }
   munmap(memory, bytes);
 }
 
-// The index is rounded to half precision first.
+// The size is converted to fp16 first.
 TEST(Range, InHalfPrecision) {
   text_model model("function main(x: fp32[1]) opset tza18 { e: fp16[1] = cast(x: x) n = squeeze(x: e, axes: [0]) "
                    "const zero = fp16{0} const one = fp16{1} "
@@ -73,7 +73,7 @@ TEST(Fill, RefusesWhatMakesNoSense) {
       {"const v = int8{1} y = fill(shape: [2], value: v)", "Unsupported data type for value"},
       {"y = one_hot(indices: i, one_hot_vector_size: 0, axis: 0, on_value: 1, off_value: 0)", "needs to be positive"},
       {"y = one_hot(indices: i, one_hot_vector_size: 4, axis: 0, on_value: 1, off_value: 0.0)", "must match"},
-      // Known only at run time.
+      // Errors that are only found at run time.
       {"s = sub(x: i, y: 9) y = fill(shape: s, value: 1.0)", "input shape must have positive entries"},
       {"n = squeeze(x: i, axes: [0]) y = range_1d(start: 9, end: n, step: 1)", "Invalid range"},
       {"n = squeeze(x: i, axes: [0]) y = range_1d(start: 0, end: 9, step: n)", ""},

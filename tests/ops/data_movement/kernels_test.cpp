@@ -1,4 +1,4 @@
-// Which kernels models come to, and those kernels that only graphs from elsewhere use.
+// Which kernels the compiler selects, and kernels that only other versions of the compiler use.
 #include "graph/ir/control_flow.h"
 #include "ops/activation/records.h"
 #include "ops/data_movement/copy_plan.h"
@@ -40,7 +40,7 @@ TEST(Kernels, FollowTheTargetsHardware) {
     }
 }
 
-// Copies that would only bring data where it could have been from the start.
+// Copies are removed if the data can be computed directly where it is needed.
 TEST(Kernels, DoNoWorkTwice) {
   const struct { const char *model, *kernels;
   } cases[] = {{R"((x: fp32[2, 64], y: fp32[2, 64]) opset tza18 {
@@ -61,7 +61,7 @@ TEST(Kernels, DoNoWorkTwice) {
                 "CAST_GENERIC"},
                {R"((x: uint8[1, 64, 64, 3]) opset tza18 {
           a: fp32[1, 64, 64, 3] = cast(x: x) b = transpose(x: a, perm: [0, 3, 1, 2]) return b })",
-                "TRANSPOSE2D_GENERIC CAST_GENERIC"},      // bytes are moved faster
+                "TRANSPOSE2D_GENERIC CAST_GENERIC"},      // transposing before the cast moves fewer bytes
                {R"((x: fp32[1, 64], s: state(fp32[9, 64])) opset tza18 {
           old = read_state(input: s) u = square(x: x) new = slice_update(x: old, update: u, begin: [5, 0], end: [6, 64])
           write_state(input: s, data: new) all = read_state(input: s) y = abs(x: all) return y })",
@@ -89,9 +89,9 @@ TEST(Kernels, DoNoWorkTwice) {
     EXPECT_EQ(text_model("function main" + std::string(model)).kernels(), kernels) << model;
 }
 
-// --- Graphs made by hand -------------------------------------------------------------------------------------------
+// --- Graphs that the compiler doesn't write -------------------------------------------------------------------------
 
-// Both sides have gaps, so the elements go through scratch memory.
+// Input and output have gaps, so the elements are copied to scratch memory first.
 TEST(Kernels, ReshapeBetweenTensorsWithGaps) {
   for (const bool has_scratch : {true, false}) {
     HandMadeGraph graph;
@@ -103,7 +103,7 @@ TEST(Kernels, ReshapeBetweenTensorsWithGaps) {
     graph.call(KERNEL_COPY_RESHAPE_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, outputs,
                {x, graph.constant<int32_t>({2}, {-1, 3})});
     Context context(graph);
-    std::vector<float> from{1, 0, 2, 0, 0, 3, 0, 4, 0, 0, 5, 0, 6}, to(7, -1);
+    std::vector<float> source{1, 0, 2, 0, 0, 3, 0, 4, 0, 0, 5, 0, 6}, destination(7, -1);
     uint64_t sizes[8] = {3, 2};
     velt_graph_shape_t shapes[] = {{}, {2, sizes}};
     if (!has_scratch) {
@@ -112,73 +112,74 @@ TEST(Kernels, ReshapeBetweenTensorsWithGaps) {
       continue;
     }
     ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, "main", 2, shapes), 0) << context.last_message;
-    ASSERT_EQ(context.run({bytes_of(to), bytes_of(from)}), 0) << context.last_message;
-    EXPECT_THAT(to, ElementsAre(1, 2, 3, -1, 4, 5, 6));
+    ASSERT_EQ(context.run({bytes_of(destination), bytes_of(source)}), 0) << context.last_message;
+    EXPECT_THAT(destination, ElementsAre(1, 2, 3, -1, 4, 5, 6));
   }
 }
 
 TEST(Kernels, UpdateAtAnOffsetFromAnInput) {
   HandMadeGraph graph;
   auto *z = graph.output("z", fp32, {6}), *x = graph.input("x", fp32, {6}), *offset = graph.input("offset", int32, {1});
-  const axis part[] = {{2, 1, 1}}, whole[] = {{6, 1, 1}};
-  velt_graph_slice_update_params record{copy_make_params(plan_copy(part), true, fp32),
-                                        copy_make_params(plan_copy(whole), true, fp32)};
-  record.update_copy.dest_type = 1;                    // counts only without the input
+  const copy_axis update_axes[] = {{2, 1, 1}}, tensor_axes[] = {{6, 1, 1}};
+  velt_graph_slice_update_params record{copy_make_params(plan_copy(update_axes), true, fp32),
+                                        copy_make_params(plan_copy(tensor_axes), true, fp32)};
+  record.update_copy.dest_type = 1;                    // ignored if the tensor itself is copied
   graph.call(KERNEL_COPY_SLICE_UPDATE, record, {z}, {x, graph.constant<float>({2}, {8, 9}), offset});
-  std::vector<float> from{1, 2, 3, 4, 5, 6}, to(6);
-  for (const int32_t place : {3, -1, 5}) {
-    std::vector<int32_t> at{place};
-    EXPECT_EQ(graph.run({to.data(), from.data(), at.data()}), place == 3 ? 0 : -1);
-    EXPECT_THAT(to, ElementsAre(1, 2, 3, 8, 9, 6));
+  std::vector<float> source{1, 2, 3, 4, 5, 6}, destination(6);
+  for (const int32_t position : {3, -1, 5}) {
+    std::vector<int32_t> offset_value{position};
+    EXPECT_EQ(graph.run({destination.data(), source.data(), offset_value.data()}), position == 3 ? 0 : -1);
+    EXPECT_THAT(destination, ElementsAre(1, 2, 3, 8, 9, 6));
   }
 }
 
-// The update is computed in its place, which the run finds.
+// The update is a view of the output, whose offset is only known at run time.
 TEST(Kernels, UpdateThatIsAView) {
   HandMadeGraph graph;
   auto *z = graph.output("z", fp32, {-1}), *x = graph.input("x", fp32, {-1});
-  auto* part = graph.intermediate(fp32, {2});
-  part->storage = IR::Storage::view;
-  part->strides = {-1};
-  part->target = z;
+  auto* updated_slice = graph.intermediate(fp32, {2});
+  updated_slice->storage = IR::Storage::view;
+  updated_slice->strides = {-1};
+  updated_slice->target = z;
   velt_graph_slice_update_dynamic_params record{};
   record.bounds = {1, 1, 1, 1, 1, 1, {}, {1}, {}, {}, {-3}, {}, {2}, -1, -1, 0};       // [-3::2]
   graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, {z}, {x});
-  graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, {part}, {graph.constant<float>({2}, {8, 9})});
-  graph.call(KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC, record, {z}, {z, part});
+  graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, {updated_slice},
+             {graph.constant<float>({2}, {8, 9})});
+  graph.call(KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC, record, {z}, {z, updated_slice});
   Context context(graph);
-  std::vector<float> from{1, 2, 3, 4, 5}, to(5);
+  std::vector<float> source{1, 2, 3, 4, 5}, destination(5);
   uint64_t sizes[8] = {5};
   velt_graph_shape_t shapes[] = {{}, {1, sizes}};
   ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, "main", 2, shapes), 0) << context.last_message;
-  ASSERT_EQ(context.run({bytes_of(to), bytes_of(from)}), 0) << context.last_message;
-  EXPECT_THAT(to, ElementsAre(1, 2, 8, 4, 9));
+  ASSERT_EQ(context.run({bytes_of(destination), bytes_of(source)}), 0) << context.last_message;
+  EXPECT_THAT(destination, ElementsAre(1, 2, 8, 4, 9));
 }
 
-// Damaged graphs read what is computed later: nobody knows its sizes yet.
+// An operation of a damaged graph reads a tensor that is computed later, so its sizes are unknown.
 TEST(Kernels, NonZeroOfWhatIsNotThereYet) {
   HandMadeGraph graph;
   auto *z = graph.output("z", int32, {-1, 2}), *x = graph.input("x", int32, {1});
   auto* plan = graph.intermediate(VELTDataType{1}, {1});
-  const uint32_t part = graph.begin_block(false);
+  const uint32_t partition = graph.begin_block(false);
   auto* later = graph.intermediate(int32, {-1, 2});
   z->owner = graph.builder.current_subgraph;
   graph.call(KERNEL_MISC_NON_ZERO, {z}, {later});
   graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, int32}, {later}, {z});
   graph.end_block();
-  graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{part}, {plan}, {x});
-  graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {z}, {plan, x});
+  graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{partition}, {plan}, {x});
+  graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{partition}, {z}, {plan, x});
   Context context(graph);
-  std::vector<int32_t> places(100), one{1};
-  EXPECT_EQ(context.run({bytes_of(places), bytes_of(one)}), -1);
+  std::vector<int32_t> result(100), input{1};
+  EXPECT_EQ(context.run({bytes_of(result), bytes_of(input)}), -1);
 }
 
-// A part whose tensors need more than any memory has isn't planned. The next run plans it again.
+// Planning a partition fails if its tensors exceed the address space. The next execution plans it again.
 TEST(Kernels, FillAfterTooLargeSizes) {
   HandMadeGraph graph;
   auto *z = graph.output("z", int32, {2}), *sizes = graph.input("sizes", int32, {2});
   auto* plan = graph.intermediate(VELTDataType{1}, {1});
-  const uint32_t part = graph.begin_block(false);
+  const uint32_t partition = graph.begin_block(false);
   velt_graph_fill_params fill{};
   fill.shape_from_input = 1, fill.value_type = fp32;
   std::vector<HandMadeGraph::Tensor*> filled(9);
@@ -186,48 +187,48 @@ TEST(Kernels, FillAfterTooLargeSizes) {
     graph.call(KERNEL_MISC_FILL, fill, {tensor = graph.intermediate(fp32, {-1, -1})}, {sizes});
   graph.call(KERNEL_MISC_SHAPE, {z}, filled);
   graph.end_block();
-  graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{part}, {plan}, {sizes});
-  graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {z}, {plan, sizes});
+  graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{partition}, {plan}, {sizes});
+  graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{partition}, {z}, {plan, sizes});
   Context context(graph);
   for (const int32_t size : {3, (1 << 29) - 1, 3}) {
-    std::vector<int32_t> found(2), given{size, size};
-    EXPECT_EQ(context.run({bytes_of(found), bytes_of(given)}), size == 3 ? 0 : -1) << context.last_message;
+    std::vector<int32_t> shape(2), input_sizes{size, size};
+    EXPECT_EQ(context.run({bytes_of(shape), bytes_of(input_sizes)}), size == 3 ? 0 : -1) << context.last_message;
   }
 }
 
 struct ListWrite {
   velt_graph_scatter_params record{
-      0, scatter_kind(index_form::slices, index_check::unspecified, VELTScatterModeUpdate), 1, 1, 0, 1, 1};
+      0, encode_scatter_kind(index_form::slices, index_check::unspecified, VELTScatterModeUpdate), 1, 1, 0, 1, 1};
   int32_t index = 100000;
 };
 
-// Damaged graphs write to lists that lie in memory of another kind, which can't grow with them.
+// In damaged graphs, lists may be views of memory that can't grow.
 TEST(Kernels, ListsInOtherMemory) {
   const auto run = [](VELTDataType type, std::vector<int64_t> sizes, int64_t length, uint64_t offset) {
     HandMadeGraph graph;
     auto *z = graph.output("z", int32, {1}), *row = graph.input("row", fp32, {4});
     auto* memory = graph.intermediate(type, std::move(sizes));
-    const auto list_of = [&](int64_t rows) {
+    const auto add_list = [&](int64_t rows) {
       auto* list = graph.intermediate(fp32, {rows, 4});
       list->storage = IR::Storage::view;
       list->target = memory;
       list->data_offset = offset;
       return list;
     };
-    auto *before = list_of(2), *after = list_of(length);
-    graph.call(KERNEL_SCATTER, ListWrite(), {after}, {before, row});
-    graph.call(KERNEL_MISC_LIST_LENGTH, {z}, {after});
+    auto *old_list = add_list(2), *new_list = add_list(length);
+    graph.call(KERNEL_SCATTER, ListWrite(), {new_list}, {old_list, row});
+    graph.call(KERNEL_MISC_LIST_LENGTH, {z}, {new_list});
     Context context(graph);
     std::vector<int32_t> count(1);
     std::vector<float> values(4);
     return context.run({bytes_of(count), bytes_of(values)});
   };
-  EXPECT_EQ(run(fp32, {8, 4}, 5, 0), -1);              // of known sizes
+  EXPECT_EQ(run(fp32, {8, 4}, 5, 0), -1);              // static size
   EXPECT_EQ(run(VELTDataTypeUInt8, {64}, -1, 0), -1);
-  EXPECT_EQ(run(fp32, {8, 4}, -1, 64), -1);            // behind something else
+  EXPECT_EQ(run(fp32, {8, 4}, -1, 64), -1);            // with an offset
 }
 
-// Or their length is the same tensor's before and behind the write: it has grown before anybody writes.
+// The list before and after the write is the same tensor, so it has grown before the write is executed.
 TEST(Kernels, ListsWithOneLength) {
   HandMadeGraph graph;
   auto *z = graph.output("z", int32, {1}), *row = graph.input("row", fp32, {4}), *at = graph.input("at", int32, {1}),
@@ -244,7 +245,7 @@ TEST(Kernels, ListsWithOneLength) {
   EXPECT_EQ(count[0], 100001);
 }
 
-// Or lists and indices are read that nobody has written.
+// Lists and indices that no operation has written have unknown sizes.
 TEST(Kernels, ListsOfUnknownLength) {
   const struct {
     velt_graph_gather_params record{1, 0, 1, 0, 0, 1, 1};
@@ -252,13 +253,13 @@ TEST(Kernels, ListsOfUnknownLength) {
   } read;
   velt_graph_scatter_params write = ListWrite().record;
   write.index_from_input = 1, write.scalar_indices = 0;
-  for (const bool writes : {false, true}) {
+  for (const bool is_write : {false, true}) {
     HandMadeGraph graph;
     auto *z = graph.output("z", fp32, {1, 4}), *memory = graph.intermediate(fp32, {8, 4}),
-         *unknown = writes ? graph.intermediate(int32, {-1}) : graph.intermediate(fp32, {-1, 4});
+         *unknown = is_write ? graph.intermediate(int32, {-1}) : graph.intermediate(fp32, {-1, 4});
     unknown->storage = IR::Storage::view;
     unknown->target = memory;
-    if (writes) graph.call(KERNEL_SCATTER, write, {z}, {memory, unknown, memory});
+    if (is_write) graph.call(KERNEL_SCATTER, write, {z}, {memory, unknown, memory});
     else graph.call(KERNEL_GATHER, read, {z}, {unknown});
     Context context(graph);
     std::vector<float> values(4);
@@ -266,45 +267,46 @@ TEST(Kernels, ListsOfUnknownLength) {
   }
 }
 
-// An empty result that works in place where its input lies, whose size isn't known yet, has memory all the same.
+// An empty tensor gets an address, even if it shares memory with a tensor whose size is unknown.
 TEST(Kernels, AnEmptyTensorInAPlaceOfUnknownSize) {
-  for (const bool is_found : {true, false}) {          // or its size is the open one
+  for (const bool has_dynamic_input : {true, false}) {  // otherwise the output has the dynamic size
     HandMadeGraph graph;
     auto *z = graph.output("z", fp32, {0}), *n = graph.input("n", int32, {1});
-    auto *from = graph.intermediate(fp32, {is_found ? -1 : 0}), *to = graph.intermediate(fp32, {is_found ? 0 : -1});
+    auto *relu_input = graph.intermediate(fp32, {has_dynamic_input ? -1 : 0}),
+         *relu_output = graph.intermediate(fp32, {has_dynamic_input ? 0 : -1});
     velt_graph_fill_params fill{};
     fill.shape_from_input = 1, fill.value_type = fp32;
     velt_graph_activation_params relu{};
     relu.data_type = fp32, relu.function = VELTActivationFunctionReLU;
     struct { uint64_t length = 1; char name[8] = "f"; } callee;
-    graph.call(KERNEL_MISC_FILL, fill, {from}, {n});
-    graph.call(KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC, relu, {to}, {from});
-    graph.call(KERNEL_CALL, callee, {z}, {to});
-    graph.function("f");
-    auto *b = graph.output("b", fp32, {0}), *a = graph.input("a", fp32, {is_found ? 0 : -1});
+    graph.call(KERNEL_MISC_FILL, fill, {relu_input}, {n});
+    graph.call(KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC, relu, {relu_output}, {relu_input});
+    graph.call(KERNEL_CALL, callee, {z}, {relu_output});
+    graph.begin_function("f");
+    auto *b = graph.output("b", fp32, {0}), *a = graph.input("a", fp32, {has_dynamic_input ? 0 : -1});
     graph.call(KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC, relu, {b}, {a});
     Context context(graph);
     std::vector<int32_t> count{0};
     std::vector<float> result(1);
     velt_graph_argument_t arguments[] = {bytes_of(result), bytes_of(count)};
     EXPECT_EQ(VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, nullptr), 0)
-        << is_found << context.last_message;
+        << has_dynamic_input << context.last_message;
   }
 }
 
 TEST(Kernels, ShapesAsValues) {
   HandMadeGraph graph;
-  auto *reshaped = graph.output("reshaped", int32, {3}), *joined = graph.output("joined", int32, {2});
+  auto *reshaped = graph.output("reshaped", int32, {3}), *concatenated = graph.output("joined", int32, {2});
   auto *a = graph.input("a", int32, {2}), *b = graph.input("b", int32, {2}),
        *target = graph.input("target", int32, {3});
   graph.call(KERNEL_SHAPE_DEDUCE_RESHAPE, {reshaped}, {a, target});
-  graph.call(KERNEL_SHAPE_DEDUCE_CONCAT, shape_concat_params{1}, {joined}, {a, b, a});
-  std::vector<int32_t> first{4, 6}, second{4, 1}, wanted{2, -1, 0}, out(3), sum(2);
-  ASSERT_EQ(graph.run({out.data(), sum.data(), first.data(), second.data(), wanted.data()}), 0);
+  graph.call(KERNEL_SHAPE_DEDUCE_CONCAT, shape_concat_params{1}, {concatenated}, {a, b, a});
+  std::vector<int32_t> first{4, 6}, second{4, 1}, target_sizes{2, -1, 0}, out(3), concatenated_sizes(2);
+  ASSERT_EQ(graph.run({out.data(), concatenated_sizes.data(), first.data(), second.data(), target_sizes.data()}), 0);
   EXPECT_THAT(out, ElementsAre(2, 2, 6));
-  EXPECT_THAT(sum, ElementsAre(4, 13));
+  EXPECT_THAT(concatenated_sizes, ElementsAre(4, 13));
   second[0] = 5;
-  EXPECT_EQ(graph.run({out.data(), sum.data(), first.data(), second.data(), wanted.data()}), -1);
+  EXPECT_EQ(graph.run({out.data(), concatenated_sizes.data(), first.data(), second.data(), target_sizes.data()}), -1);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Damaged graphs of these operations are refused or fail; they never touch memory that isn't theirs.
+// Damaged graphs with these operations must be rejected or fail, without accessing memory out of bounds.
 #include "tests/support/damaged_graph.h"
 #include "tests/support/small_memory.h"
 #include "tests/support/text_model.h"
@@ -8,7 +8,7 @@
 namespace velt::test {
 namespace {
 
-// Every kernel of the family, once with sizes that are known and once without.
+// Returns a model that uses all kernels of the family, with static or dynamic sizes.
 std::string model_text(const std::string& rows) {
   const std::string x = "fp32[" + rows + ", 4]";
   return "function main(x: " + x +
@@ -44,43 +44,43 @@ std::string model_text(const std::string& rows) {
 })";
 }
 
-// How many runs succeeded.
-int run(velt_graph_t graph, int64_t rows) {
+// Returns how many executions succeeded.
+int count_successful_runs(velt_graph_t graph, int64_t rows) {
   const velt_graph_context_t context = VELTGraphContextMakeWithLogging(graph, nullptr, nullptr);
   if (!context.data) return 0;
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
   SmallMemory memory;
-  memory.serve(context);
-  int ran = 0;
-  for (int repeat = 0; repeat < 2; ++repeat) {
+  memory.set_as_allocator(context);
+  int success_count = 0;
+  for (int repetition = 0; repetition < 2; ++repetition) {
     std::vector<float> x(size_t(rows * 4), 1), state(12, 2);
-    std::vector<int32_t> place{1, 0}, shape{4, -1}, to{2, 4};
+    std::vector<int32_t> begin{1, 0}, shape{4, -1}, end{2, 4};
     VELTTensor tensors[13] = {};
-    const auto set = [&](size_t i, auto& values, VELTDataType type, std::vector<int64_t> sizes) {
+    const auto set_argument = [&](size_t i, auto& values, VELTDataType type, std::vector<int64_t> sizes) {
       tensors[i].data_type = type;
       tensors[i].rank = uint8_t(sizes.size());
       std::ranges::copy(sizes, tensors[i].size);
       tensors[i].data = values.data();
       tensors[i].data_size_in_bytes = values.size() * sizeof values[0];
     };
-    set(8, place, VELTDataTypeInt32, {2});
-    set(9, state, VELTDataTypeFloat32, {3, 4});
-    set(10, shape, VELTDataTypeInt32, {2});
-    set(11, to, VELTDataTypeInt32, {2});
-    set(12, x, VELTDataTypeFloat32, {rows, 4});
+    set_argument(8, begin, VELTDataTypeInt32, {2});
+    set_argument(9, state, VELTDataTypeFloat32, {3, 4});
+    set_argument(10, shape, VELTDataTypeInt32, {2});
+    set_argument(11, end, VELTDataTypeInt32, {2});
+    set_argument(12, x, VELTDataTypeFloat32, {rows, 4});
     velt_graph_argument_t arguments[13];
     for (size_t i = 0; i < 13; ++i) arguments[i] = {&tensors[i], sizeof tensors[i]};
-    ran += VELTGraphContextExecute_v2(context, "main", 13, arguments, 0, nullptr) == 0;
+    success_count += VELTGraphContextExecute_v2(context, "main", 13, arguments, 0, nullptr) == 0;
   }
   VELTGraphContextDestroy_v2(context);
-  return ran;
+  return success_count;
 }
 
 TEST(Mutation, DamagedRecordsDoNoHarm) {
   for (const std::string rows : {"4", "?"}) {
     text_model model(model_text(rows));
     ASSERT_TRUE(model.ready()) << model.error;
-    run_damaged(model.graph(), [](velt_graph_t graph) { return run(graph, 4) > 0; });
+    run_damaged(model.graph(), [](velt_graph_t graph) { return count_successful_runs(graph, 4) > 0; });
   }
 }
 

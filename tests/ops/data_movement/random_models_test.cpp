@@ -1,4 +1,4 @@
-// Random models of operations that move data: shared memory must never show in their results.
+// Random models with operations that copy data. Results must not depend on whether tensors share memory.
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -8,27 +8,26 @@
 namespace velt::test {
 namespace {
 
-std::string print(const std::vector<int64_t>& numbers) {
+std::string format_list(const std::vector<int64_t>& numbers) {
   std::string text;
   for (const int64_t n : numbers) text += (text.empty() ? "" : ", ") + std::to_string(n);
   return "[" + text + "]";
 }
 
-// Writes a model whose values hold `rows` rows, or a number of them that follows from it; with `open`, the compiler
-// does not know how many.
+// Writes a model. Sizes of its values depend on `rows`, which is dynamic with `has_dynamic_size`.
 class model_writer {
  public:
-  model_writer(unsigned seed, int64_t rows, bool open, bool states) : random_(seed) {
-    const std::string type = "fp32[" + (open ? "?" : std::to_string(rows)) + ", 4]";
-    text = "function main(x: " + type + ", y: " + type + (states ? ", s: state(fp32[3, 4])" : "") +
+  model_writer(unsigned seed, int64_t rows, bool has_dynamic_size, bool has_states) : random_(seed) {
+    const std::string type = "fp32[" + (has_dynamic_size ? "?" : std::to_string(rows)) + ", 4]";
+    text = "function main(x: " + type + ", y: " + type + (has_states ? ", s: state(fp32[3, 4])" : "") +
            ") opset tza18 {\n" +
            "first = slice_by_index(x: x, begin: [0, 0], end: [1, 1], squeeze_mask: [true, true])\n" +
            "positive = greater(x: first, y: 0.0)\n";
     values_ = {{"x", {rows, 4}}, {"y", {rows, 4}}};
-    for (int i = 0; i < 14; ++i) add_operation(states);
+    for (int i = 0; i < 14; ++i) add_operation(has_states);
     text += "return ";
     for (size_t i = 0; i < 3; ++i) {
-      const std::string result = "r" + std::to_string(i), source = any().name;
+      const std::string result = "r" + std::to_string(i), source = random_value().name;
       returned_ += (i ? ", " : "") + result;
       results_ += result + " = identity(x: " + source + ")\n";
     }
@@ -39,29 +38,29 @@ class model_writer {
   std::string text;
 
  private:
-  // `follows`: the sizes follow from those of the arguments, so they may be open.
-  struct value { std::string name; std::vector<int64_t> sizes; bool follows = true; };
+  // `may_be_dynamic`: the sizes depend on those of the arguments.
+  struct value { std::string name; std::vector<int64_t> sizes; bool may_be_dynamic = true; };
 
-  int64_t upto(int64_t last) { return std::uniform_int_distribution<int64_t>(0, last)(random_); }
-  const value& any() { return values_[size_t(upto(int64_t(values_.size()) - 1))]; }
+  int64_t random_up_to(int64_t last) { return std::uniform_int_distribution<int64_t>(0, last)(random_); }
+  const value& random_value() { return values_[size_t(random_up_to(int64_t(values_.size()) - 1))]; }
 
-  void add(const std::string& call, std::vector<int64_t> sizes, bool follows = true) {
+  void add(const std::string& call, std::vector<int64_t> sizes, bool may_be_dynamic = true) {
     const std::string name = "v" + std::to_string(values_.size());
     text += name + " = " + call + "\n";
-    values_.push_back({name, std::move(sizes), follows});
+    values_.push_back({name, std::move(sizes), may_be_dynamic});
   }
 
-  void add_operation(bool states) {
-    const value a = any(), b = any();
+  void add_operation(bool has_states) {
+    const value a = random_value(), b = random_value();
     const int64_t rows = a.sizes[0], columns = a.sizes[1];
     const std::string x = "(x: " + a.name;
-    switch (upto(states ? 13 : 10)) {
-      case 0: return add("abs" + x + ")", a.sizes, a.follows);
+    switch (random_up_to(has_states ? 13 : 10)) {
+      case 0: return add("abs" + x + ")", a.sizes, a.may_be_dynamic);
       case 1:
-        if (a.sizes != b.sizes) return add("square" + x + ")", a.sizes, a.follows);
-        return add("add" + x + ", y: " + b.name + ")", a.sizes, a.follows || b.follows);
+        if (a.sizes != b.sizes) return add("square" + x + ")", a.sizes, a.may_be_dynamic);
+        return add("add" + x + ", y: " + b.name + ")", a.sizes, a.may_be_dynamic || b.may_be_dynamic);
       case 2: {
-        const size_t axis = size_t(upto(1));
+        const size_t axis = size_t(random_up_to(1));
         if (a.sizes[1 - axis] != b.sizes[1 - axis]) return;
         std::vector<int64_t> sizes = a.sizes;
         sizes[axis] += b.sizes[axis];
@@ -69,18 +68,19 @@ class model_writer {
       }
       case 3: {
         if (rows == 0 || columns == 0) return;
-        const int64_t first = upto(rows - 1), count = 1 + upto(rows - 1 - first), left = upto(columns - 1);
-        const int64_t step = 1 + upto(1), width = (columns - left - 1) / step + 1;
-        return add("slice_by_index" + x + ", begin: " + print({first, left}) +
-                       ", end: " + print({first + count, columns}) + ", stride: " + print({1, step}) + ")",
+        const int64_t first = random_up_to(rows - 1), count = 1 + random_up_to(rows - 1 - first),
+                      left = random_up_to(columns - 1);
+        const int64_t step = 1 + random_up_to(1), width = (columns - left - 1) / step + 1;
+        return add("slice_by_index" + x + ", begin: " + format_list({first, left}) +
+                       ", end: " + format_list({first + count, columns}) + ", stride: " + format_list({1, step}) + ")",
                    {count, width});
       }
       case 4: return add("transpose" + x + ", perm: [1, 0])", {columns, rows});
-      case 5: return add("reverse" + x + ", axes: " + print({upto(1)}) + ")", a.sizes, a.follows);
+      case 5: return add("reverse" + x + ", axes: " + format_list({random_up_to(1)}) + ")", a.sizes, a.may_be_dynamic);
       case 6:
         if (columns % 2) return;
-        return add("reshape" + x + ", shape: " + print({-1, columns / 2}) + ")", {rows * 2, columns / 2});
-      case 7: return add("identity" + x + ")", a.sizes, a.follows);
+        return add("reshape" + x + ", shape: " + format_list({-1, columns / 2}) + ")", {rows * 2, columns / 2});
+      case 7: return add("identity" + x + ")", a.sizes, a.may_be_dynamic);
       case 8: {
         if (rows == 0 || rows % 2) return;
         const std::string name = "v" + std::to_string(values_.size());
@@ -92,26 +92,27 @@ class model_writer {
       case 9: return add("slice_by_size" + x + ", begin: [0, 0], size: [-1, 1])", {rows, 1});
       case 10: {
         if (a.sizes != b.sizes) return;
-        const std::string result = states && !a.follows && !b.follows && a.sizes[0] == 3 && a.sizes[1] == 4
-                                       ? "old = read_state(input: s) sum = add(x: old, y: " + b.name + ") return sum"
-                                       : "return " + b.name;
+        const std::string result =
+            has_states && !a.may_be_dynamic && !b.may_be_dynamic && a.sizes[0] == 3 && a.sizes[1] == 4
+                ? "old = read_state(input: s) sum = add(x: old, y: " + b.name + ") return sum"
+                : "return " + b.name;
         return add("cond(pred: positive) do { turned = reverse" + x + ") return turned } do { " + result + " }",
-                   a.sizes, a.follows || b.follows);
+                   a.sizes, a.may_be_dynamic || b.may_be_dynamic);
       }
       case 11: return add("read_state(input: s)", {3, 4}, false);
       case 12:
         for (const value& each : values_)
-          if (each.sizes == std::vector<int64_t>{3, 4} && !each.follows && upto(1)) {
+          if (each.sizes == std::vector<int64_t>{3, 4} && !each.may_be_dynamic && random_up_to(1)) {
             text += "write_state(input: s, data: " + each.name + ")\n";
             return;
           }
         return;
       default:
         if (a.sizes != std::vector<int64_t>{3, 4} || b.sizes[0] > 3 || b.sizes[1] > 4 || b.sizes[0] == 0) return;
-        const int64_t row = upto(3 - b.sizes[0]);
-        add("slice_update" + x + ", update: " + b.name + ", begin: " + print({row, 0}) + ", end: " +
-                print({row + b.sizes[0], b.sizes[1]}) + ")", {3, 4}, a.follows);
-        if (!a.follows && upto(1)) text += "write_state(input: s, data: " + values_.back().name + ")\n";
+        const int64_t row = random_up_to(3 - b.sizes[0]);
+        add("slice_update" + x + ", update: " + b.name + ", begin: " + format_list({row, 0}) + ", end: " +
+                format_list({row + b.sizes[0], b.sizes[1]}) + ")", {3, 4}, a.may_be_dynamic);
+        if (!a.may_be_dynamic && random_up_to(1)) text += "write_state(input: s, data: " + values_.back().name + ")\n";
     }
   }
 
@@ -120,30 +121,31 @@ class model_writer {
   std::string results_, returned_;
 };
 
-fp32_tensor numbers(int64_t rows, float first) {
+fp32_tensor ascending_rows(int64_t rows, float first) {
   fp32_tensor result{{rows, 4}, std::vector<float>(size_t(rows * 4))};
   std::iota(result.values.begin(), result.values.end(), first);
   return result;
 }
 
-void expect_same_results(bool states, int32_t downconvert_mode) {
+void expect_same_results(bool has_states, int32_t downconvert_mode) {
   for (unsigned seed = 1; seed <= 300; ++seed) {
     const int64_t rows = seed % 5 == 0 ? 1 : 3;
     std::vector<text_model::arguments> expected;
     for (const int variant : {0, 1, 2, 3}) {
-      const bool open = variant & 1, careful = variant < 2;
-      const std::string text = model_writer(seed, rows, open, states).text;
-      SCOPED_TRACE(std::to_string(seed) + (careful ? " careful" : "") + (open ? " open" : "") + "\n" + text);
+      const bool has_dynamic_size = variant & 1, is_baseline = variant < 2;
+      const std::string text = model_writer(seed, rows, has_dynamic_size, has_states).text;
+      SCOPED_TRACE(std::to_string(seed) + (is_baseline ? " careful" : "") + (has_dynamic_size ? " open" : "") + "\n" +
+                   text);
       model_settings settings;
       settings.downconvert_mode = downconvert_mode;
-      settings.planning_mode = careful ? 0 : 2;
-      if (careful) settings.skipped_passes = {"aliasing_opt_pass"};
+      settings.planning_mode = is_baseline ? 0 : 2;
+      if (is_baseline) settings.skipped_passes = {"aliasing_opt_pass"};
       text_model model(text, settings);
       ASSERT_TRUE(model.ready()) << model.error;
-      text_model::arguments arguments{{"x", numbers(rows, 1)}, {"y", numbers(rows, -7)}};
-      if (states) arguments["s"] = numbers(3, 100);
+      text_model::arguments arguments{{"x", ascending_rows(rows, 1)}, {"y", ascending_rows(rows, -7)}};
+      if (has_states) arguments["s"] = ascending_rows(3, 100);
       for (size_t run = 0; run < 2; ++run) {
-        arguments["x"].values[0] = run == 0 ? 1 : -1;      // conditions turn round
+        arguments["x"].values[0] = run == 0 ? 1 : -1;      // the second run takes the other branch
         arguments = model.run(arguments);
         ASSERT_FALSE(arguments.empty()) << model.error;
         if (variant == 0) expected.push_back(arguments);

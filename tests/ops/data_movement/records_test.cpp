@@ -10,9 +10,9 @@
 namespace velt {
 namespace {
 
-velt_graph_copy_params record_of(size_t runs, size_t run, VELTDataType type = VELTDataTypeFloat32) {
+velt_graph_copy_params make_record(size_t runs, size_t run, VELTDataType type = VELTDataTypeFloat32) {
   const auto stride = static_cast<ptrdiff_t>(run + 1);
-  const axis axes[] = {{run, 1, 1}, {runs, stride, stride}};
+  const copy_axis axes[] = {{run, 1, 1}, {runs, stride, stride}};
   return copy_make_params(plan_copy(axes), false, type);
 }
 
@@ -23,19 +23,19 @@ TEST(CopyRecord, Splits) {
                {1, 0x60000, false, 1, 0x60000}, {2, 0x40000, true, 1, 0x40000}};
   for (const auto& [runs, run, parallel, runs_per_block, elements_per_block] : cases) {
     SCOPED_TRACE(testing::Message() << runs << " runs of " << run);
-    const velt_graph_copy_params record = record_of(runs, run);
+    const velt_graph_copy_params record = make_record(runs, run);
     EXPECT_EQ(record.use_dispatch, parallel);
     EXPECT_EQ(record.num_contiguous_regions, runs);
     EXPECT_EQ(record.regions_per_block, runs_per_block);
     EXPECT_EQ(record.elements_per_block, elements_per_block);
   }
-  const velt_graph_copy_params narrow = record_of(1, 0xa0000, VELTDataTypeInt4);
+  const velt_graph_copy_params narrow = make_record(1, 0xa0000, VELTDataTypeInt4);
   EXPECT_EQ(narrow.use_dispatch + narrow.regions_per_block + narrow.elements_per_block, 0u);
   EXPECT_EQ(cast_make_params(copy_nest(narrow), false, VELTDataTypeInt4, VELTDataTypeInt8).use_dispatch, 1);
 }
 
 TEST(CopyRecord, Dump) {
-  const axis axes[] = {{4, 1, 1}, {3, 4, 8}, {2, 20, 24}};
+  const copy_axis axes[] = {{4, 1, 1}, {3, 4, 8}, {2, 20, 24}};
   const velt_graph_copy_params record = copy_make_params(plan_copy(axes), true, VELTDataTypeFloat16);
   EXPECT_EQ(test::written_text([&](FILE* out) { dump_copy_params(reinterpret_cast<const std::byte*>(&record), out); }),
             "  params = {\n"
@@ -45,13 +45,13 @@ TEST(CopyRecord, Dump) {
             "  }\n");
 }
 
-// Every field that leads an access outside the operands is found before anything runs.
+// Records that would access memory outside the operands are rejected before the graph is executed.
 class Verified : public testing::Test {
  protected:
   Verified() {
     auto* z = graph_.output("z", VELTDataTypeFloat32, {4, 6});
     auto* x = graph_.input("x", VELTDataTypeFloat32, {6, 4});
-    graph_.call(KERNEL_COPY_VXA1, {z}, {x});           // nobody looks at its record
+    graph_.call(KERNEL_COPY_VXA1, {z}, {x});           // its record isn't checked
     init_graph_view(view_, graph_.image().data, graph_.image().size);
   }
   bool accepts(const auto& record) { return verify(record, Operands{view_, view_.operations[0], 0, nullptr}); }
@@ -61,25 +61,25 @@ class Verified : public testing::Test {
 };
 
 TEST_F(Verified, CopyRecord) {
-  const axis axes[] = {{4, 6, 1}, {6, 1, 4}};
-  const velt_graph_copy_params good = copy_make_params(plan_copy(axes), false, VELTDataTypeFloat32);
-  EXPECT_TRUE(accepts(good));
-  const auto broken = [&](auto change) {
-    velt_graph_copy_params record = good;
+  const copy_axis axes[] = {{4, 6, 1}, {6, 1, 4}};
+  const velt_graph_copy_params valid = copy_make_params(plan_copy(axes), false, VELTDataTypeFloat32);
+  EXPECT_TRUE(accepts(valid));
+  const auto is_rejected = [&](auto change) {
+    velt_graph_copy_params record = valid;
     change(record);
     return !accepts(record);
   };
-  EXPECT_TRUE(broken([](auto& r) { r.non_contig_rank = 9; }));
-  EXPECT_TRUE(broken([](auto& r) { r.type = 0x12345; }));
-  EXPECT_TRUE(broken([](auto& r) { r.type = VELTDataTypeInt64; }));
-  EXPECT_TRUE(broken([](auto& r) { r.dest_type = VELTDataTypeInt64; }));
-  EXPECT_TRUE(broken([](auto& r) { r.contig_size = 2; }));
-  EXPECT_TRUE(broken([](auto& r) { r.num_contiguous_regions = 25; }));
-  EXPECT_TRUE(broken([](auto& r) { r.non_contig_size[0] = 7, r.num_contiguous_regions = 28; }));
-  EXPECT_TRUE(broken([](auto& r) { r.non_contig_src_stride[0] = ~0ull; }));
-  EXPECT_TRUE(broken([](auto& r) { r.non_contig_dest_stride[1] = 1ull << 62; }));
-  EXPECT_TRUE(broken([](auto& r) { r.use_dispatch = 1, r.regions_per_block = 0; }));
-  EXPECT_TRUE(broken([](auto& r) {                     // stays inside, and would copy for years
+  EXPECT_TRUE(is_rejected([](auto& r) { r.non_contig_rank = 9; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.type = 0x12345; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.type = VELTDataTypeInt64; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.dest_type = VELTDataTypeInt64; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.contig_size = 2; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.num_contiguous_regions = 25; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.non_contig_size[0] = 7, r.num_contiguous_regions = 28; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.non_contig_src_stride[0] = ~0ull; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.non_contig_dest_stride[1] = 1ull << 62; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.use_dispatch = 1, r.regions_per_block = 0; }));
+  EXPECT_TRUE(is_rejected([](auto& r) {                // in bounds, but the copy would take years
     r = {};
     r.type = VELTDataTypeFloat32;
     r.contig_size = r.non_contig_rank = 1;
@@ -88,25 +88,25 @@ TEST_F(Verified, CopyRecord) {
 }
 
 TEST_F(Verified, TransposeRecord) {
-  velt_graph_transpose_params good{};
-  good.data_type = VELTDataTypeFloat32;
-  good.rows = 4;
-  good.cols = 6;
-  good.dst_row_stride = 6;
-  good.src_col_stride = 4;
-  split_transpose_work(good, false);
-  EXPECT_TRUE(accepts(good));
-  const auto broken = [&](auto change) {
-    velt_graph_transpose_params record = good;
+  velt_graph_transpose_params valid{};
+  valid.data_type = VELTDataTypeFloat32;
+  valid.rows = 4;
+  valid.cols = 6;
+  valid.dst_row_stride = 6;
+  valid.src_col_stride = 4;
+  split_transpose_work(valid, false);
+  EXPECT_TRUE(accepts(valid));
+  const auto is_rejected = [&](auto change) {
+    velt_graph_transpose_params record = valid;
     change(record);
     return !accepts(record);
   };
-  EXPECT_TRUE(broken([](auto& r) { r.batch_rank = 7; }));
-  EXPECT_TRUE(broken([](auto& r) { r.data_type = VELTDataTypeInt4; }));
-  EXPECT_TRUE(broken([](auto& r) { r.batch_count = 2; }));
-  EXPECT_TRUE(broken([](auto& r) { r.rows = 5; }));
-  EXPECT_TRUE(broken([](auto& r) { r.src_col_stride = 5; }));
-  EXPECT_TRUE(broken([](auto& r) { r.rows = r.cols = 1ull << 33; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.batch_rank = 7; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.data_type = VELTDataTypeInt4; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.batch_count = 2; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.rows = 5; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.src_col_stride = 5; }));
+  EXPECT_TRUE(is_rejected([](auto& r) { r.rows = r.cols = 1ull << 33; }));
 }
 
 TEST(TransposeRecord, Splits) {

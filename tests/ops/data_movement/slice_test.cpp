@@ -1,4 +1,4 @@
-// Slices against a plain loop, with sizes that the compiler knows and with sizes that only the run knows.
+// Compares slices with a plain loop, for static and dynamic sizes.
 #include "tests/support/text_model.h"
 
 #include <gmock/gmock.h>
@@ -9,28 +9,28 @@
 namespace velt::test {
 namespace {
 
-struct bounds { int64_t begin, end, step; bool from_first, to_last, squeezed; };
+struct bounds { int64_t begin, end, step; bool begin_mask, end_mask, is_squeezed; };
 
-// The elements that a slice takes of one dimension. `turned`: the end lies before the begin.
-struct taken { std::vector<int64_t> elements; bool outside = false, turned = false; };
-taken take(int64_t size, const bounds& b) {
-  taken result;
+// The indices that a slice selects along one dimension. `is_reversed`: the end comes before the beginning.
+struct selection { std::vector<int64_t> elements; bool is_out_of_range = false, is_reversed = false; };
+selection select_elements(int64_t size, const bounds& b) {
+  selection result;
   const int64_t begin = b.begin < 0 ? b.begin + size : b.begin, end = b.end < 0 ? b.end + size : b.end;
-  if (b.squeezed) {
-    const int64_t index = b.from_first ? 0 : begin;
-    result.outside = index < 0 || index >= size;
+  if (b.is_squeezed) {
+    const int64_t index = b.begin_mask ? 0 : begin;
+    result.is_out_of_range = index < 0 || index >= size;
     result.elements = {index};
     return result;
   }
   const int64_t low = b.step > 0 ? 0 : -1, high = b.step > 0 ? size : size - 1;
-  const int64_t first = b.from_first ? (b.step > 0 ? low : high) : std::clamp(begin, low, high);
-  const int64_t last = b.to_last ? (b.step > 0 ? high : low) : std::clamp(end, low, high);
+  const int64_t first = b.begin_mask ? (b.step > 0 ? low : high) : std::clamp(begin, low, high);
+  const int64_t last = b.end_mask ? (b.step > 0 ? high : low) : std::clamp(end, low, high);
   for (int64_t i = first; b.step > 0 ? i < last : i > last; i += b.step) result.elements.push_back(i);
-  result.turned = b.step > 0 ? last < first : last > first;
+  result.is_reversed = b.step > 0 ? last < first : last > first;
   return result;
 }
 
-std::string list(const std::vector<bounds>& slice, auto&& field) {
+std::string format_list(const std::vector<bounds>& slice, auto&& field) {
   std::string text = "[";
   for (const bounds& each : slice) {
     const auto value = field(each);
@@ -42,43 +42,44 @@ std::string list(const std::vector<bounds>& slice, auto&& field) {
 
 TEST(Slices, AgreeWithAPlainLoop) {
   std::mt19937 random(1);
-  const auto between = [&](int64_t low, int64_t high) {
+  const auto random_between = [&](int64_t low, int64_t high) {
     return std::uniform_int_distribution<int64_t>(low, high)(random);
   };
   for (int i = 0; i < 10000; ++i) {
-    const std::vector<int64_t> sizes{between(1, 6), between(1, 6)};
+    const std::vector<int64_t> sizes{random_between(1, 6), random_between(1, 6)};
     std::vector<bounds> slice;
     for (int k = 0; k < 2; ++k) {
-      const int64_t step = between(1, 3) * (between(0, 1) ? 1 : -1);
-      slice.push_back(
-          {between(-9, 9), between(-9, 9), step, between(0, 3) == 0, between(0, 3) == 0, between(0, 4) == 0});
+      const int64_t step = random_between(1, 3) * (random_between(0, 1) ? 1 : -1);
+      slice.push_back({random_between(-9, 9), random_between(-9, 9), step, random_between(0, 3) == 0,
+                       random_between(0, 3) == 0, random_between(0, 4) == 0});
     }
     fp32_tensor x{sizes, std::vector<float>(size_t(sizes[0] * sizes[1]))}, expected;
     std::iota(x.values.begin(), x.values.end(), 1.0f);
-    const taken rows = take(sizes[0], slice[0]), columns = take(sizes[1], slice[1]);
-    if (!slice[0].squeezed) expected.sizes.push_back(int64_t(rows.elements.size()));
-    if (!slice[1].squeezed) expected.sizes.push_back(int64_t(columns.elements.size()));
+    const selection rows = select_elements(sizes[0], slice[0]), columns = select_elements(sizes[1], slice[1]);
+    if (!slice[0].is_squeezed) expected.sizes.push_back(int64_t(rows.elements.size()));
+    if (!slice[1].is_squeezed) expected.sizes.push_back(int64_t(columns.elements.size()));
     for (const int64_t r : rows.elements)
       for (const int64_t c : columns.elements)
-        if (!rows.outside && !columns.outside) expected.values.push_back(x.values[size_t(r * sizes[1] + c)]);
+        if (!rows.is_out_of_range && !columns.is_out_of_range)
+          expected.values.push_back(x.values[size_t(r * sizes[1] + c)]);
 
-    for (const bool open : {false, true}) {
+    for (const bool has_dynamic_size : {false, true}) {
       const std::string type =
-          open ? "fp32[?, ?]" : "fp32[" + std::to_string(sizes[0]) + ", " + std::to_string(sizes[1]) + "]";
+          has_dynamic_size ? "fp32[?, ?]" : "fp32[" + std::to_string(sizes[0]) + ", " + std::to_string(sizes[1]) + "]";
       const std::string text = "function main(x: " + type + ") opset tza18 {\n  y = slice_by_index(x: x, begin: " +
-                               list(slice, [](const bounds& b) { return b.begin; }) + ", end: " +
-                               list(slice, [](const bounds& b) { return b.end; }) + ", stride: " +
-                               list(slice, [](const bounds& b) { return b.step; }) + ",\n    begin_mask: " +
-                               list(slice, [](const bounds& b) { return b.from_first; }) + ", end_mask: " +
-                               list(slice, [](const bounds& b) { return b.to_last; }) + ", squeeze_mask: " +
-                               list(slice, [](const bounds& b) { return b.squeezed; }) + ")\n  return y\n}";
+                               format_list(slice, [](const bounds& b) { return b.begin; }) + ", end: " +
+                               format_list(slice, [](const bounds& b) { return b.end; }) + ", stride: " +
+                               format_list(slice, [](const bounds& b) { return b.step; }) + ",\n    begin_mask: " +
+                               format_list(slice, [](const bounds& b) { return b.begin_mask; }) + ", end_mask: " +
+                               format_list(slice, [](const bounds& b) { return b.end_mask; }) + ", squeeze_mask: " +
+                               format_list(slice, [](const bounds& b) { return b.is_squeezed; }) + ")\n  return y\n}";
       SCOPED_TRACE(std::to_string(sizes[0]) + " x " + std::to_string(sizes[1]) + "\n" + text);
       text_model model(text);
-      const bool outside = rows.outside || columns.outside;
-      ASSERT_EQ(model.ready(), open || !outside) << model.error;
+      const bool is_out_of_range = rows.is_out_of_range || columns.is_out_of_range;
+      ASSERT_EQ(model.ready(), has_dynamic_size || !is_out_of_range) << model.error;
       if (!model.ready()) continue;
       const auto results = model.run({{"x", x}});
-      if (outside || (open && (rows.turned || columns.turned))) {
+      if (is_out_of_range || (has_dynamic_size && (rows.is_reversed || columns.is_reversed))) {
         EXPECT_TRUE(results.empty());
         EXPECT_THAT(model.error, testing::HasSubstr("VELT slice_by_index: Error in shape deduction."));
       } else {
@@ -89,7 +90,7 @@ TEST(Slices, AgreeWithAPlainLoop) {
   }
 }
 
-// A context keeps what it has planned while all sizes stay, but not for bounds that a run brings.
+// A context keeps the plan of an operation while all sizes stay the same, but must not keep bounds from an input.
 TEST(Slices, BeginWhereEachRunSays) {
   text_model model("function main(x: fp32[?], b: int32[1]) opset tza18 {"
                    " s = slice_by_size(x: x, begin: b, size: [2]) y = reverse(x: s, axes: [0]) return y }");
@@ -101,7 +102,7 @@ TEST(Slices, BeginWhereEachRunSays) {
   }
 }
 
-// Known pieces of an axis of unknown size are all of it, or the run fails.
+// If the axis has a dynamic size, the sizes of the splits must add up to it, or the execution fails.
 TEST(Slices, RefusePiecesThatAreNotTheWhole) {
   text_model model(
       "function main(x: fp32[?]) opset tza18 { a, b = split(x: x, axis: 0, split_sizes: [2, 3]) return b }");

@@ -1,4 +1,4 @@
-// A state that moves on by itself: every run adds new elements at its end.
+// Streaming states: each execution appends new elements.
 #include "tests/support/text_model.h"
 
 #include <gmock/gmock.h>
@@ -6,8 +6,8 @@
 namespace velt::test {
 namespace {
 
-// Three weights over the elements from the third last on, for two new elements at a time.
-constexpr const char* weighted = R"(
+// A weighted sum of three adjacent elements, for the two new elements of an execution.
+constexpr const char* weighted_sum = R"(
     a = slice_by_index(x: all, begin: [0], end: [-2])
     b = slice_by_index(x: all, begin: [1], end: [-1])
     c = slice_by_index(x: all, begin: [2], end: [0], end_mask: [true])
@@ -26,7 +26,7 @@ function step(x: fp32[2], s: state(fp32[4])) opset tza18 )" + head + R"(
     new = slice_update(x: old, update: x, begin: [2], end: [4])
     write_state(input: s, data: new)
     all = read_state(input: s)
-)" + weighted + "function whole(all: fp32[?]) opset tza18 {" + weighted;
+)" + weighted_sum + "function whole(all: fp32[?]) opset tza18 {" + weighted_sum;
   const std::string text_in_halves = R"(
 function step(x: fp32[2], s: state(fp16[4])) opset tza18 )" +
                                      head + R"(
@@ -36,44 +36,45 @@ function step(x: fp32[2], s: state(fp16[4])) opset tza18 )" +
     write_state(input: s, data: new)
     halves = read_state(input: s)
     all: fp32[4] = cast(x: halves)
-)" + weighted;
-  model_settings settings, narrowed, widened;
-  settings.streaming = narrowed.streaming = widened.streaming = "step";
-  narrowed.downconvert_mode = VELTDataTypeFloat16;
-  widened.upconvert_mode = VELTDataTypeFloat32;
-  text_model stream(text, settings), narrowed_stream(text, narrowed), widened_stream(text_in_halves, widened),
-      model(text);
-  ASSERT_TRUE(stream.ready() && narrowed_stream.ready() && widened_stream.ready() && model.ready())
-      << stream.error << narrowed_stream.error << widened_stream.error;
+)" + weighted_sum;
+  model_settings settings, downconverted, upconverted;
+  settings.streaming = downconverted.streaming = upconverted.streaming = "step";
+  downconverted.downconvert_mode = VELTDataTypeFloat16;
+  upconverted.upconvert_mode = VELTDataTypeFloat32;
+  text_model stream(text, settings), downconverted_stream(text, downconverted),
+      upconverted_stream(text_in_halves, upconverted), model(text);
+  ASSERT_TRUE(stream.ready() && downconverted_stream.ready() && upconverted_stream.ready() && model.ready())
+      << stream.error << downconverted_stream.error << upconverted_stream.error;
 
   fp32_tensor sequence{{202}, std::vector<float>(202)};
   for (size_t i = 2; i < 202; ++i) sequence.values[i] = float(i * i % 17);
   const fp32_tensor expected = model.run({{"all", sequence}}, "whole").at("y");
   for (size_t i = 0; i < 200; i += 2) {
     const fp32_tensor x{{2}, {sequence.values[i + 2], sequence.values[i + 3]}};
-    for (text_model* one : {&stream, &narrowed_stream, &widened_stream}) {
-      const auto results = one->run({{"x", x}}, "step");
-      ASSERT_FALSE(results.empty()) << one->error;
+    for (text_model* streaming_model : {&stream, &downconverted_stream, &upconverted_stream}) {
+      const auto results = streaming_model->run({{"x", x}}, "step");
+      ASSERT_FALSE(results.empty()) << streaming_model->error;
       ASSERT_THAT(results.at("y").values, testing::ElementsAre(expected.values[i], expected.values[i + 1])) << i;
     }
   }
 }
 
 TEST(Streaming, IsRefusedWhereTheStepIsNotClear) {
-  const auto error_of = [](const std::string& state, const std::string& update, const std::string& rest) {
+  const auto compile_error = [](const std::string& state, const std::string& update, const std::string& operations) {
     return text_model("function main(x: " + update + ", s: state(" + state + ")) opset tza18 " +
-                      "with (VELTOptions: dict(\"StateMode\": \"Streaming\")) { old = read_state(input: s)\n" + rest +
-                      "\nreturn old }").error;
+                      "with (VELTOptions: dict(\"StateMode\": \"Streaming\")) { old = read_state(input: s)\n" +
+                      operations + "\nreturn old }")
+        .error;
   };
   using testing::HasSubstr;
   const std::string write = "write_state(input: s, data: new)";
-  EXPECT_THAT(error_of("fp32[4, 4]", "fp32[2, 2]",
-                       "new = slice_update(x: old, update: x, begin: [0, 0], end: [2, 2])\n" + write),
+  EXPECT_THAT(compile_error("fp32[4, 4]", "fp32[2, 2]",
+                            "new = slice_update(x: old, update: x, begin: [0, 0], end: [2, 2])\n" + write),
               HasSubstr("StateMode=Streaming cannot determine streaming size and/or axis"));
-  EXPECT_THAT(error_of("buffer(int8[4], strides: [?])", "int8[1]",
-                       "new = slice_update(x: old, update: x, begin: [3], end: [4])\n" + write),
+  EXPECT_THAT(compile_error("buffer(int8[4], strides: [?])", "int8[1]",
+                            "new = slice_update(x: old, update: x, begin: [3], end: [4])\n" + write),
               HasSubstr("StateMode=Streaming cannot determine streaming size"));
-  EXPECT_THAT(error_of("fp32[4]", "fp32[4]", "new = add(x: old, y: x)\n" + write),
+  EXPECT_THAT(compile_error("fp32[4]", "fp32[4]", "new = add(x: old, y: x)\n" + write),
               HasSubstr("Failed to determine streaming size for state s"));
 }
 

@@ -1,4 +1,4 @@
-// Copies between unusual views: memory where rows lie in groups, and parts of joined rows.
+// Copies between unusual views: interleaved buffers, overlapping rows, and slices of concatenated tensors.
 #include "ops/data_movement/concat_op.h"
 #include "ops/data_movement/records.h"
 #include "ops/data_movement/slice/concat_and_slice_op.h"
@@ -12,7 +12,7 @@
 namespace velt::test {
 namespace {
 
-// Row y of 3 elements is number y % 4 of a group of four rows, whose elements alternate.
+// Groups of four rows are interleaved: elements with the same index in each row are contiguous.
 TEST(Buffers, GroupsOfRows) {
   for (const int64_t rows : {8, 6}) {
     const std::string type = "fp32[" + std::to_string(rows) + ", 3]";
@@ -24,14 +24,14 @@ TEST(Buffers, GroupsOfRows) {
     ASSERT_EQ(grouped.sizes, x.sizes) << model.error;
     for (int64_t y = 0; y < rows; ++y)
       for (int64_t k = 0; k < 3; ++k) {
-        const auto at = size_t(y % 4 + y / 4 * 12 + 4 * k);
-        if (at >= grouped.values.size()) continue;       // the last group has gaps, which the sizes don't count
-        EXPECT_EQ(grouped.values[at], x.values[size_t(y * 3 + k)]) << y << ", " << k;
+        const auto position = size_t(y % 4 + y / 4 * 12 + 4 * k);
+        if (position >= grouped.values.size()) continue;  // the last group is incomplete, and has padding
+        EXPECT_EQ(grouped.values[position], x.values[size_t(y * 3 + k)]) << y << ", " << k;
       }
   }
 }
 
-// The stride of a dimension of size 1 means nothing, also to layers that want their rows dense.
+// Dimensions of size 1 may have any stride, even for kernels that require contiguous rows.
 TEST(Buffers, StatesOfOneUnitBetweenGaps) {
   text_model model(R"(function main(x: fp32[2, 64, 1]) opset tza18 {
     r, h = rnn(x: x, initial_h: fp32[64, 1]{3}, weight_ih: fp32[1, 1]{0}, weight_hh: fp32[1, 1]{1}, output_sequence: true, activation: "relu")
@@ -42,21 +42,21 @@ TEST(Buffers, StatesOfOneUnitBetweenGaps) {
   EXPECT_THAT(std::vector(y.values.begin(), y.values.begin() + 64), testing::Each(3.0f));
 }
 
-// Such as the windows of a signal.
+// Overlapping rows, such as the windows of a signal.
 TEST(Buffers, RowsOverEachOther) {
-  const auto largest = [](const std::string& type) {
+  const auto make_model = [](const std::string& type) {
     return "function main(windows: buffer(" + type + R"()) opset tza18 {
       x = tensor_buffer_to_tensor(input: windows)
       y = reduce_max(x: x, axes: [1], keep_dims: false)
       return y })";
   };
-  text_model model(largest("fp32[3, 64], strides: [16, 1]"));
+  text_model model(make_model("fp32[3, 64], strides: [16, 1]"));
   fp32_tensor windows{{3, 64}, std::vector<float>(3 * 64)};
   std::iota(windows.values.begin(), windows.values.end(), 1.f);
   EXPECT_THAT(model.run({{"windows", windows}})["y"].values, testing::ElementsAre(64, 80, 96)) << model.error;
-  // Any number of them, and one row for many.
+  // With a dynamic number of rows, and with a single row that is broadcast.
   for (const char* type : {"fp32[?, 64], strides: [16, 1]", "fp32[?, ?], strides: [0, 1]"})
-    EXPECT_EQ(text_model(largest(type)).kernels(), "COPY_DYNAMIC REDUCE_MIN_MAX") << type;
+    EXPECT_EQ(text_model(make_model(type)).kernels(), "COPY_DYNAMIC REDUCE_MIN_MAX") << type;
 }
 
 TEST(Buffers, OneRowForManyWithAnotherShape) {
@@ -69,7 +69,7 @@ TEST(Buffers, OneRowForManyWithAnotherShape) {
   EXPECT_THAT(model.run({{"rows", rows}})["y"].values, testing::Each(2)) << model.error;
 }
 
-// 128 of them, in rows of 80 elements that hold 64.
+// 128 parameters in two rows of 64, with a row stride of 80 elements.
 TEST(Buffers, ParametersBetweenGaps) {
   for (const std::string layer : {"prelu(x: fp32[1, 128, 1]{-1}, alpha: p)",
                                   "conv(x: x, weight: fp32[128, 1, 1]{0}, bias: p, pad_type: \"valid\")"}) {
@@ -83,7 +83,7 @@ TEST(Buffers, ParametersBetweenGaps) {
   }
 }
 
-// Each element of the results is 1 + 1. One that was written over an element of x before this was read gives 3.
+// Each output element is 1 + 1. It would be 3 if another output had overwritten an element of x too early.
 TEST(SharedPointers, ElementsThatAreReadLater) {
   const struct { std::string parameters, operations; std::vector<int64_t> x, z; } cases[] = {
       {"x: fp32[?, ?], z: fp32[?, ?]",
@@ -108,22 +108,22 @@ TEST(ConcatAndSlice, TakesPartsOfBothInputs) {
       {2, 7, 2, 2, 0, 3}, {5, 9, 4, 0, 1, 4}, {1, 3, 1, 2, 0, 0}, {-3, 99, 4, 0, 3, 3}, {4, 4, 4, 0, 0, 0}};
   for (const auto& row : cases) {
     graph_builder graph;
-    Tensor *whole = graph.tensor("c", {2, 10}), *part = graph.tensor("s", {2, -1});
-    auto* joined = graph.op<op::concat>(whole, {graph.input("a", {2, 4}), graph.input("b", {2, 6})});
-    joined->axis = 1;
-    auto* taken = graph.op<op::slice>(part, {});
-    taken->set_input("input", whole);
-    taken->begin = {0, row.begin};
-    taken->end = {2, row.end};
-    taken->stride = {1, 1};
-    taken->begin_mask = taken->end_mask = taken->squeeze_mask = {0, 0};
-    const auto both = op::concat_and_slice::make(*joined, *taken);
-    ASSERT_TRUE(both);
-    EXPECT_EQ(std::tuple(both->slice_start0, both->slice_count0, both->slice_start1, both->slice_count1),
+    Tensor *concatenated = graph.tensor("c", {2, 10}), *sliced = graph.tensor("s", {2, -1});
+    auto* concat = graph.op<op::concat>(concatenated, {graph.input("a", {2, 4}), graph.input("b", {2, 6})});
+    concat->axis = 1;
+    auto* slice = graph.op<op::slice>(sliced, {});
+    slice->set_input("input", concatenated);
+    slice->begin = {0, row.begin};
+    slice->end = {2, row.end};
+    slice->stride = {1, 1};
+    slice->begin_mask = slice->end_mask = slice->squeeze_mask = {0, 0};
+    const auto fused = op::concat_and_slice::make(*concat, *slice);
+    ASSERT_TRUE(fused);
+    EXPECT_EQ(std::tuple(fused->slice_start0, fused->slice_count0, fused->slice_start1, fused->slice_count1),
               std::tuple(row.start0, row.count0, row.start1, row.count1))
         << row.begin << " to " << row.end;
-    taken->begin[0] = 1;                         // rows are missing
-    EXPECT_FALSE(op::concat_and_slice::make(*joined, *taken));
+    slice->begin[0] = 1;                         // the slice must contain all rows
+    EXPECT_FALSE(op::concat_and_slice::make(*concat, *slice));
   }
 
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
@@ -134,10 +134,10 @@ TEST(ConcatAndSlice, TakesPartsOfBothInputs) {
   record.slice_count0 = record.slice_count1 = sizeof(float);
   record.slice_start1 = sizeof(float);
   graph.call(KERNEL_CONCAT_AND_SLICE, record, {c, s}, {a, b});
-  std::vector<float> whole(6), part(4), first{1, 2}, second{3, 4, 5, 6};
-  ASSERT_EQ(graph.run({whole.data(), part.data(), first.data(), second.data()}), 0);
-  EXPECT_THAT(whole, testing::ElementsAre(1, 3, 4, 2, 5, 6));
-  EXPECT_THAT(part, testing::ElementsAre(1, 4, 2, 6));
+  std::vector<float> concat_result(6), slice_result(4), first{1, 2}, second{3, 4, 5, 6};
+  ASSERT_EQ(graph.run({concat_result.data(), slice_result.data(), first.data(), second.data()}), 0);
+  EXPECT_THAT(concat_result, testing::ElementsAre(1, 3, 4, 2, 5, 6));
+  EXPECT_THAT(slice_result, testing::ElementsAre(1, 4, 2, 6));
 }
 
 }  // namespace

@@ -8,7 +8,7 @@
 namespace velt::test {
 namespace {
 
-// A model that was compiled for a device opens here, knows its shapes, and says why it doesn't run.
+// A graph that was compiled for another device can be loaded here and has shapes. Running it fails with a message.
 TEST(AbsentHardware, ProductsForDevicesFailCleanly) {
   for (const char* rows : {"64", "?"})
     for (const int32_t target : {1003, 2004, 2012}) {
@@ -29,7 +29,7 @@ TEST(AbsentHardware, ProductsForDevicesFailCleanly) {
     }
 }
 
-// The VXA takes fewer than 4 rows as matrix-vector products, whose workspace is another one.
+// The VXA computes fewer than 4 rows as matrix-vector products, which need another workspace size.
 TEST(AbsentHardware, WorkspaceFollowsTheRows) {
   for (const uint64_t rows : {3, 4}) {
     HandMadeGraph graph;

@@ -6,11 +6,11 @@
 namespace velt::test {
 namespace {
 
-// Graphs of devices with packed weights know the sizes of their results and of their workspace.
+// Kernels for grouped weights exist only on devices, but the shapes of their outputs and workspace are computed here.
 TEST(GroupedMatmul, ShapesAtRunTime) {
   const struct { uint32_t kernel; uint64_t scratch; } cases[] = {
       {0xb28, 6464}, {0xb0f, 0}, {0xb82, 0}, {0xb29, 25 * 32 + 2112}};
-  matmul_lut_params record{};                  // begins like that of the others
+  matmul_lut_params record{};                  // the other kernels' records begin with the same fields
   record.compute_type = VELTDataTypeFloat32;
   record.group_size_n = 128;
   record.group_size_k = 4;

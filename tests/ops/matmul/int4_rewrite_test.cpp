@@ -21,15 +21,15 @@ struct device_model {
   GraphView view;
 };
 
-std::string numbers(size_t n) {
+std::string weight_literal(size_t n) {
   std::string text;
   for (size_t i = 0; i < n; ++i) text += (i ? ", " : "") + std::to_string(int(i * 7 % 31) - 15) + ".0";
   return "{" + text + "}";
 }
 
-std::string product(const std::string& type, const std::string& k, const std::string& n, size_t count) {
+std::string product_model(const std::string& type, const std::string& k, const std::string& n, size_t count) {
   return "function main(x: " + type + "[20, " + k + "], b: " + type + "[" + n + "]) opset tza18 {\n const w = " +
-         type + "[" + k + ", " + n + "]" + numbers(count) +
+         type + "[" + k + ", " + n + "]" + weight_literal(count) +
          "\n y = matmul(x: x, y: w)\n z = add(x: y, y: b) return z }";
 }
 
@@ -41,15 +41,15 @@ TEST(Int4Rewrite, KernelsOfTargets) {
       {"bf16", "4", "256", 1024, 2004, "MATMUL_VXA3_GRP_INT4_V2"},
       {"bf16", "8", "256", 2048, 2004, "KORV_MATMUL_2x2_INDEXED4_VXA3 ARITHMETIC_BINARY"}};
   for (const auto& c : cases) {
-    const device_model device(product(c.type, c.k, c.n, c.count), c.target);
+    const device_model device(product_model(c.type, c.k, c.n, c.count), c.target);
     EXPECT_EQ(device.model.kernels(), c.kernels) << c.type << " " << c.k << device.model.error;
   }
 }
 
-// Two matrices: their tables, a whole number of chunks apart, then the codes of both.
+// The packed constant has the tables of both matrices, each padded to whole chunks, and then the codes of both.
 TEST(Int4Rewrite, PacksEveryMatrix) {
-  const std::string text = "function main(x: fp32[2, 1, 4]) opset tza18 {\n const w = fp32[2, 4, 128]" + numbers(1024) +
-                           "\n y = matmul(x: x, y: w) return y }";
+  const std::string text = "function main(x: fp32[2, 1, 4]) opset tza18 {\n const w = fp32[2, 4, 128]" +
+                           weight_literal(1024) + "\n y = matmul(x: x, y: w) return y }";
   const device_model device(text);
   ASSERT_EQ(device.view.operations.size(), 1u) << device.model.error;
   const IR::SerializedOperationV3& op = device.view.operations[0];

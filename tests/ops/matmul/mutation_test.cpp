@@ -1,4 +1,4 @@
-// Damaged graphs of matrix products and einsum are refused or fail; they never touch memory that isn't theirs.
+// Damaged graphs of matrix products and einsum are rejected or fail, and never access memory outside of their tensors.
 #include "tests/support/damaged_graph.h"
 #include "tests/support/small_memory.h"
 #include "tests/support/text_model.h"
@@ -8,7 +8,7 @@
 namespace velt::test {
 namespace {
 
-// Every kind of product, once with sizes that are known and once without.
+// All kinds of matrix products. The test compiles them with static and with dynamic sizes.
 std::string model_text(const std::string& n) {
   const std::string type = "fp32[" + n + ", 2, 3]";
   return "function main(x: " + type + ", y: " + type + R"() opset tza18 {
@@ -25,15 +25,15 @@ std::string model_text(const std::string& n) {
 })";
 }
 
-// Whether one of two runs succeeded.
-bool run(velt_graph_t graph) {
+// Returns whether at least one of two runs succeeded.
+bool run_twice(velt_graph_t graph) {
   const velt_graph_context_t context = VELTGraphContextMakeWithLogging(graph, nullptr, nullptr);
   if (!context.data) return false;
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
   SmallMemory memory;
-  memory.serve(context);
-  bool ran = false;
-  for (int repeat = 0; repeat < 2; ++repeat) {
+  memory.set_as_allocator(context);
+  bool has_succeeded = false;
+  for (int repetition = 0; repetition < 2; ++repetition) {
     std::vector<float> data(4 * 2 * 3, 1);
     VELTTensor tensors[9] = {};
     velt_graph_argument_t arguments[9];
@@ -47,17 +47,17 @@ bool run(velt_graph_t graph) {
       }
       arguments[i] = {&tensors[i], sizeof tensors[i]};
     }
-    ran |= VELTGraphContextExecute_v2(context, "main", 9, arguments, 0, nullptr) == 0;
+    has_succeeded |= VELTGraphContextExecute_v2(context, "main", 9, arguments, 0, nullptr) == 0;
   }
   VELTGraphContextDestroy_v2(context);
-  return ran;
+  return has_succeeded;
 }
 
 TEST(Mutation, DamagedProductsDoNoHarm) {
   for (const std::string n : {"4", "?"}) {
     text_model model(model_text(n));
     ASSERT_TRUE(model.ready()) << model.error;
-    run_damaged(model.graph(), run);
+    run_damaged(model.graph(), run_twice);
   }
 }
 

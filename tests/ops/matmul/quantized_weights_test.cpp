@@ -1,4 +1,4 @@
-// Products with weights that a model quantized, beside those with their decoded twins.
+// Products with quantized weights have the same results as products with the dequantized weights.
 #include "ops/matmul/devices/int4_weights.h"
 #include "ops/matmul/devices/three_bit_weights.h"
 #include "tests/support/text_model.h"
@@ -8,40 +8,40 @@
 namespace velt::test {
 namespace {
 
-constexpr const char* small = "with (VELTOptions: dict(\"OptimizationPreference\": \"IRSize\")) ";
+constexpr const char* small_ir_options = "with (VELTOptions: dict(\"OptimizationPreference\": \"IRSize\")) ";
 
-std::string numbers(size_t n, int modulus, int offset, float step = 1) {
+std::string float_literal(size_t n, int modulus, int offset, float step = 1) {
   std::string text = "{";
   for (size_t i = 0; i < n; ++i)
     text += (i ? ", " : "") + std::to_string(float(int(i * 7 % size_t(modulus)) - offset) * step);
   return text + "}";
 }
-std::string codes(size_t n, int modulus, int offset) {
+std::string integer_literal(size_t n, int modulus, int offset) {
   std::string text = "{";
   for (size_t i = 0; i < n; ++i) text += (i ? ", " : "") + std::to_string(int(i * 7 % size_t(modulus)) - offset);
   return text + "}";
 }
 
-fp32_tensor rows(int64_t m, int64_t k) {
+fp32_tensor input_rows(int64_t m, int64_t k) {
   fp32_tensor x{{m, k}, {}};
   for (int64_t i = 0; i < m * k; ++i) x.values.push_back(float(i * 5 % 13) / 8 - 0.75f);
   return x;
 }
 
-// fp16 between casts, since the runs take fp32.
+// The layer is computed in fp16. Casts surround it, since text_model has fp32 inputs and outputs.
 std::string affine_model(const std::string& options, const std::string& product, const std::string& m) {
   return "function main(x: fp32[" + m + ", 67]) opset tza18 " + options + "{\n  h: fp16[" + m +
          ", 67] = cast(x: x)\n  w = constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: " +
-         "int8[9, 67]" + codes(9 * 67, 251, 124) + ", scale: fp16[9]" + numbers(9, 5, -1, 0.125f) +
-         ", zero_point: int8[9]" + codes(9, 11, 5) + ")\n" + product + "\n  z: fp32[" + m +
+         "int8[9, 67]" + integer_literal(9 * 67, 251, 124) + ", scale: fp16[9]" + float_literal(9, 5, -1, 0.125f) +
+         ", zero_point: int8[9]" + integer_literal(9, 11, 5) + ")\n" + product + "\n  z: fp32[" + m +
          ", 9] = cast(x: y)\n  return z\n}";
 }
 
 TEST(QuantizedWeights, StayInBytesAndGiveTheSameProduct) {
   const std::string linear = "  y = linear(x: h, weight: w)",
-                    of_half = "  two = concat(values: (h, h), axis: 1)\n"
+                    linear_of_split = "  two = concat(values: (h, h), axis: 1)\n"
                               "  a, b = split(x: two, axis: 1, num_splits: 2)\n  y = linear(x: b, weight: w)",
-                    with_bias = "  y = linear(x: h, weight: w, bias: fp16[9]" + numbers(9, 7, 3) + ")";
+                    with_bias = "  y = linear(x: h, weight: w, bias: fp16[9]" + float_literal(9, 7, 3) + ")";
   const struct {
     const std::string& product;
     uint32_t predefined;
@@ -49,52 +49,58 @@ TEST(QuantizedWeights, StayInBytesAndGiveTheSameProduct) {
     int32_t upconvert_mode = 0, target = VELTTargetSystemLocal;
   } cases[] = {{linear, 0x69B992F7, "MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
                {with_bias, 0x69B992F7, "MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
-               {of_half, 0x69B992F7, "MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
+               {linear_of_split, 0x69B992F7, "MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
                {linear, 0x69B992F7, "AFFINE_DEQUANTIZE", VELTDataTypeFloat32},
                {linear, 0x69B992F7, "AFFINE_DEQUANTIZE", VELTDataTypeFloat32, 1003},
                {linear, 0, "AFFINE_DEQUANTIZE"}};
   for (const auto& row : cases)
     for (const int64_t m : {1, 5, 23})
-      for (const std::string& stated : {std::to_string(m), std::string("?")}) {
-        if (row.target != VELTTargetSystemLocal && (m > 15 || stated == "?")) continue;    // only few rows run here
-        text_model dense(affine_model("", row.product, stated));
+      for (const std::string& declared_rows : {std::to_string(m), std::string("?")}) {
+        // Matrix products for other targets can run here only with few rows, whose number is known.
+        if (row.target != VELTTargetSystemLocal && (m > 15 || declared_rows == "?")) continue;
+        text_model dense(affine_model("", row.product, declared_rows));
         model_settings settings;
         settings.predefined_optimizations = row.predefined;
         settings.upconvert_mode = row.upconvert_mode;
-        settings.target = row.target, settings.runs_anyway = true;
-        text_model quantized(affine_model(small, row.product, stated), settings);
+        settings.target = row.target, settings.runs_on_other_target = true;
+        text_model quantized(affine_model(small_ir_options, row.product, declared_rows), settings);
         ASSERT_TRUE(dense.ready() && quantized.ready()) << dense.error << quantized.error;
         EXPECT_NE(quantized.kernels().find(row.kernel), std::string::npos) << quantized.kernels();
-        const fp32_tensor expected = dense.run({{"x", rows(m, 67)}}).at("z"),
-                          got = quantized.run({{"x", rows(m, 67)}}).at("z");
-        ASSERT_EQ(got.sizes, expected.sizes) << quantized.error;
-        for (size_t i = 0; i < got.values.size(); ++i)
-          EXPECT_NEAR(got.values[i], expected.values[i], 2e-3f * (1 + std::abs(expected.values[i]))) << i;
+        const fp32_tensor expected = dense.run({{"x", input_rows(m, 67)}}).at("z"),
+                          actual = quantized.run({{"x", input_rows(m, 67)}}).at("z");
+        ASSERT_EQ(actual.sizes, expected.sizes) << quantized.error;
+        for (size_t i = 0; i < actual.values.size(); ++i)
+          EXPECT_NEAR(actual.values[i], expected.values[i], 2e-3f * (1 + std::abs(expected.values[i]))) << i;
       }
 }
 
-// Codes of few bits are restored for each run where the graph is small: every bit is that of weights restored once.
+// In graphs that are optimized for size, weights of few bits are dequantized at each execution. The results have the
+// same bits as with weights that the compiler dequantized.
 TEST(QuantizedWeights, OfFewBitsGiveTheSameProduct) {
-  const auto palettes = [](size_t neurons, size_t tables) {
-    return "constexpr_lut_to_dense(indices: uint4[" + std::to_string(neurons) + ", 64]" + codes(neurons * 64, 16, 0) +
-           ", lut: fp32[" + std::to_string(tables) + ", 1, 16, 1]" + numbers(tables * 16, 47, 9) + ")";
+  const auto lut_weights = [](size_t neurons, size_t tables) {
+    return "constexpr_lut_to_dense(indices: uint4[" + std::to_string(neurons) + ", 64]" +
+           integer_literal(neurons * 64, 16, 0) + ", lut: fp32[" + std::to_string(tables) + ", 1, 16, 1]" +
+           float_literal(tables * 16, 47, 9) + ")";
   };
-  const auto bytes = [](const char* axis, size_t scales) {
+  const auto affine_weights = [](const char* axis, size_t scales) {
     const std::string n = std::to_string(scales);
     return "constexpr_affine_dequantize() with (axis: int32{" + std::string(axis) + "}, quantized_data: int8[1109, 64]" +
-           codes(1109 * 64, 251, 124) + ", scale: fp32[" + n + "]" + numbers(scales, 9, 4, 0.3f) +
-           ", zero_point: int8[" + n + "]" + codes(scales, 11, 5) + ")";
+           integer_literal(1109 * 64, 251, 124) + ", scale: fp32[" + n + "]" + float_literal(scales, 9, 4, 0.3f) +
+           ", zero_point: int8[" + n + "]" + integer_literal(scales, 11, 5) + ")";
   };
-  const struct { const char* kernel; std::string weights; const char* opset = "tza18"; } cases[] = {
-      {"KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT", "constexpr_blockwise_shift_scale(data: int4[10, 64]" + codes(640, 16, 8) +
-                                                ", scale: fp32[10, 2]" + numbers(20, 9, 4, 0.3f) + ")"},
-      {"BLOCK_DEPALETTIZE_UINT4_GENERIC", palettes(1109, 1)},
-      {"BLOCK_DEPALETTIZE_UINT4_GENERIC", palettes(1200, 3)},            // a table for 400 neurons
-      {"BLOCK_DEPALETTIZE_UINT4_GENERIC", "constexpr_lut_to_dense() with (indices: uint8[35488]" + codes(35488, 256, 0) +
-                                              ", lut: fp32[16]" + numbers(16, 47, 9) +
-                                              ", shape: uint32[2]{1109, 64})", "tza17"},
-      {"AFFINE_DEQUANTIZE", bytes("0", 1109)},
-      {"AFFINE_DEQUANTIZE", bytes("1", 64)},
+  const struct { const char* kernel; std::string weights; const char* opset = "tza18";
+  } cases[] = {
+      {"KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT", "constexpr_blockwise_shift_scale(data: int4[10, 64]" +
+                                                integer_literal(640, 16, 8) + ", scale: fp32[10, 2]" +
+                                                float_literal(20, 9, 4, 0.3f) + ")"},
+      {"BLOCK_DEPALETTIZE_UINT4_GENERIC", lut_weights(1109, 1)},
+      {"BLOCK_DEPALETTIZE_UINT4_GENERIC", lut_weights(1200, 3)},  // one table for every 400 neurons
+      {"BLOCK_DEPALETTIZE_UINT4_GENERIC",
+       "constexpr_lut_to_dense() with (indices: uint8[35488]" + integer_literal(35488, 256, 0) + ", lut: fp32[16]" +
+           float_literal(16, 47, 9) + ", shape: uint32[2]{1109, 64})",
+       "tza17"},
+      {"AFFINE_DEQUANTIZE", affine_weights("0", 1109)},
+      {"AFFINE_DEQUANTIZE", affine_weights("1", 64)},
   };
   for (const auto& [kernel, weights, opset] : cases)
     for (const char* m : {"1", "20", "?"}) {
@@ -102,87 +108,90 @@ TEST(QuantizedWeights, OfFewBitsGiveTheSameProduct) {
         return "function main(x: fp32[" + std::string(m) + ", 64]) opset " + opset + " " + options + "{\n  w = " +
                weights + "\n  y = linear(x: x, weight: w)\n  return y\n}";
       };
-      text_model dense(model("")), quantized(model(small));
+      text_model dense(model("")), quantized(model(small_ir_options));
       ASSERT_TRUE(dense.ready() && quantized.ready()) << dense.error << quantized.error;
       EXPECT_NE(quantized.kernels().find(kernel), std::string::npos);
-      const int64_t rows_given = *m == '1' ? 1 : 20;
-      EXPECT_EQ(dense.run({{"x", rows(rows_given, 64)}}).at("y"), quantized.run({{"x", rows(rows_given, 64)}}).at("y"));
+      const int64_t row_count = *m == '1' ? 1 : 20;
+      EXPECT_EQ(dense.run({{"x", input_rows(row_count, 64)}}).at("y"),
+                quantized.run({{"x", input_rows(row_count, 64)}}).at("y"));
     }
 }
 
-// Those of 16 bits are not restored at all, whatever multiplies them.
+// Weights of 16 bits aren't even converted to fp32: all products read them directly.
 TEST(QuantizedWeights, OfHalfTheWidthAreReadAsTheyAre) {
-  const std::string steps = "s = reshape(x: x, shape: [-1, 1, 64])\n  y, last = ";
+  const std::string recurrent_prefix = "s = reshape(x: x, shape: [-1, 1, 64])\n  y, last = ";
   const struct {
     const char* type;
     std::string product;
-  } cases[] = {
-      {"fp16", "y = linear(x: x, weight: w)"},
-      {"bf16", "y = linear(x: x, weight: w)"},
-      {"fp16", "y: fp16[?, 1109] = linear(x: x, weight: w)"},
-      {"fp16", "t = transpose(x: w, perm: [1, 0])\n  y = matmul(x: x, y: t)"},
-      {"fp16", "y = matmul(x: w, y: x, transpose_y: true)"},
-      {"fp16", "a = linear(x: x, weight: w)\n  y = matmul(x: a, y: w)"},
-      {"fp16", steps + "gru(x: s, initial_h: fp32[1, 16]{0.5}, weight_ih: v, weight_hh: u)"},
-      {"bf16", steps + "rnn(x: s, initial_h: fp32[1, 48]{0.5}, weight_ih: v, weight_hh: fp32[48, 48]{0.1})"}};
+  } cases[] = {{"fp16", "y = linear(x: x, weight: w)"},
+               {"bf16", "y = linear(x: x, weight: w)"},
+               {"fp16", "y: fp16[?, 1109] = linear(x: x, weight: w)"},
+               {"fp16", "t = transpose(x: w, perm: [1, 0])\n  y = matmul(x: x, y: t)"},
+               {"fp16", "y = matmul(x: w, y: x, transpose_y: true)"},
+               {"fp16", "a = linear(x: x, weight: w)\n  y = matmul(x: a, y: w)"},
+               {"fp16", recurrent_prefix + "gru(x: s, initial_h: fp32[1, 16]{0.5}, weight_ih: v, weight_hh: u)"},
+               {"bf16", recurrent_prefix +
+                            "rnn(x: s, initial_h: fp32[1, 48]{0.5}, weight_ih: v, weight_hh: fp32[48, 48]{0.1})"}};
   for (const auto& [type, product] : cases)
     for (const char* m : {"1", "20", "?"}) {
       const auto weights = [&](const char* name, const std::string& sizes, size_t count) {
         return "  " + std::string(name) + ": fp32" + sizes + " = constexpr_cast(source_val: " + type + sizes +
-               numbers(count, 251, 124, 0.01f) + ")\n";
+               float_literal(count, 251, 124, 0.01f) + ")\n";
       };
       const auto model = [&](const char* options) {
         return "function main(x: fp32[" + std::string(m) + ", 64]) opset tza18 " + options + "{\n" +
                weights("w", "[1109, 64]", 1109 * 64) + weights("v", "[48, 64]", 48 * 64) +
                weights("u", "[48, 16]", 48 * 16) + "  " + product + "\n  return y\n}";
       };
-      text_model dense(model("")), stored(model(small));
+      text_model dense(model("")), stored(model(small_ir_options));
       ASSERT_TRUE(dense.ready() && stored.ready()) << dense.error << stored.error;
       EXPECT_EQ(stored.kernels().find("CAST"), std::string::npos) << product;
-      const fp32_tensor x = rows(*m == '1' ? 1 : 20, 64);
+      const fp32_tensor x = input_rows(*m == '1' ? 1 : 20, 64);
       EXPECT_EQ(dense.run({{"x", x}}).at("y"), stored.run({{"x", x}}).at("y")) << product;
     }
 }
 
-// Nor is a table that serves gathers, too: only the rows that they look up. It is stored once.
+// A gather from weights of 16 bits converts only the rows that it reads. The weights are stored once for all
+// operations.
 TEST(QuantizedWeights, OfHalfTheWidthServeGathers) {
   for (const char* product : {"linear(x: s, weight: w)", "matmul(x: s, y: w)"}) {
     const auto model = [&](const char* options) {
       return "function main(x: fp32[1, 200]) opset tza18 " + std::string(options) +
-             "{\n  w: fp32[200, 200] = constexpr_cast(source_val: fp16[200, 200]" + numbers(40000, 251, 124) +
+             "{\n  w: fp32[200, 200] = constexpr_cast(source_val: fp16[200, 200]" + float_literal(40000, 251, 124) +
              ")\n  g = gather(x: w, indices: [7])\n  h = gather(x: w, indices: [9])\n  r = sub(x: g, y: h)\n  "
              "s = add(x: x, y: r)\n  y = " +
              product + "\n  return y\n}";
     };
-    text_model dense(model("")), stored(model(small));
+    text_model dense(model("")), stored(model(small_ir_options));
     ASSERT_TRUE(dense.ready() && stored.ready()) << dense.error << stored.error;
     EXPECT_TRUE(stored.kernels().starts_with("GATHER")) << stored.kernels();
     EXPECT_LT(stored.graph().size, 100000u);
-    EXPECT_EQ(dense.run({{"x", rows(1, 200)}}).at("y"), stored.run({{"x", rows(1, 200)}}).at("y"));
+    EXPECT_EQ(dense.run({{"x", input_rows(1, 200)}}).at("y"), stored.run({{"x", input_rows(1, 200)}}).at("y"));
   }
 }
 
-// Rows that a gather looks up are restored, and no others.
+// A gather from quantized weights dequantizes only the rows that it reads.
 TEST(QuantizedWeights, OfFewBitsGiveTheSameRows) {
-  for (const std::string& table : {"constexpr_blockwise_shift_scale(data: int8[300, 6]" + codes(1800, 251, 124) +
-                                       ", scale: fp32[100, 2]" + numbers(200, 9, 4, 0.3f) + ")",
-                                   "constexpr_lut_to_dense(indices: uint4[300, 6]" + codes(1800, 16, 0) +
-                                       ", lut: fp32[3, 1, 16, 1]" + numbers(48, 47, 9) + ")"}) {
+  for (const std::string& table :
+       {"constexpr_blockwise_shift_scale(data: int8[300, 6]" + integer_literal(1800, 251, 124) +
+            ", scale: fp32[100, 2]" + float_literal(200, 9, 4, 0.3f) + ")",
+        "constexpr_lut_to_dense(indices: uint4[300, 6]" + integer_literal(1800, 16, 0) + ", lut: fp32[3, 1, 16, 1]" +
+            float_literal(48, 47, 9) + ")"}) {
     const auto model = [&](const char* options) {
       return "function main(x: fp32[70, 1]) opset tza18 " + std::string(options) +
              "{\n  i: int32[70, 1] = cast(x: x)\n  w = " + table +
              "\n  y = gather(x: w, indices: i, axis: 0)\n  return y\n}";
     };
-    text_model dense(model("")), quantized(model(small));
+    text_model dense(model("")), quantized(model(small_ir_options));
     ASSERT_TRUE(dense.ready() && quantized.ready()) << dense.error << quantized.error;
     EXPECT_NE(quantized.kernels(), dense.kernels());
-    fp32_tensor places{{70, 1}, {}};
-    for (int i = 0; i < 70; ++i) places.values.push_back(float(i * 77 % 300));
-    EXPECT_EQ(dense.run({{"x", places}}).at("y"), quantized.run({{"x", places}}).at("y"));
+    fp32_tensor indices{{70, 1}, {}};
+    for (int i = 0; i < 70; ++i) indices.values.push_back(float(i * 77 % 300));
+    EXPECT_EQ(dense.run({{"x", indices}}).at("y"), quantized.run({{"x", indices}}).at("y"));
   }
 }
 
-// What devices read: the packed constant of the only product in a graph for one of them.
+// A graph for a device with a single matrix product, and the packed weights of this product.
 struct device_product {
   device_product(const std::string& text) : model(text, settings()) {
     init_graph_view(view, model.graph().data, model.graph().size);
@@ -206,11 +215,12 @@ struct device_product {
 
 TEST(QuantizedWeights, KeepFourBitsOnDevices) {
   constexpr uint64_t n = 256, k = 6;
-  const std::string scales = numbers(k * n / 128, 9, -1);
-  const device_product device("function main(x: fp32[20, 6], b: fp32[256]) opset tza18 " + std::string(small) +
-                              "{\n  w = constexpr_blockwise_shift_scale(data: uint4[6, 256]" + codes(n * k, 16, 0) +
-                              ", scale: fp32[6, 2]" + scales + ", offset: fp32[6, 2]" + scales +
-                              ")\n  p = matmul(x: x, y: w)\n  y = add(x: p, y: b)\n  return y\n}");
+  const std::string scales = float_literal(k * n / 128, 9, -1);
+  const device_product device("function main(x: fp32[20, 6], b: fp32[256]) opset tza18 " +
+                              std::string(small_ir_options) +
+                              "{\n  w = constexpr_blockwise_shift_scale(data: uint4[6, 256]" +
+                              integer_literal(n * k, 16, 0) + ", scale: fp32[6, 2]" + scales + ", offset: fp32[6, 2]" +
+                              scales + ")\n  p = matmul(x: x, y: w)\n  y = add(x: p, y: b)\n  return y\n}");
   ASSERT_EQ(device.model.kernels(), "MATMUL_VXA2_GRP_INT4") << device.model.error;
   std::vector<std::byte> stored(n * k / 2), expected_codes(n * k / 2), table(2 * 64 * sizeof(float));
   for (size_t i = 0; i < n * k; ++i) stored[i / 2] |= std::byte(i * 7 % 16 << (i % 2 * 4));
@@ -226,10 +236,10 @@ TEST(QuantizedWeights, KeepFourBitsOnDevices) {
 
 TEST(QuantizedWeights, KeepThreeBitsOnDevices) {
   constexpr uint64_t n = 128, k = 16;
-  const device_product device(
-      "function main(x: bf16[20, 16]) opset tza18 " + std::string(small) +
-      "{\n  w = constexpr_lut_to_dense(indices: uint3[128, 16]" + codes(n * k, 8, 0) + ", lut: bf16[1, 2, 8, 1]" +
-      numbers(16, 16, 8) + ")\n  y = linear(x: x, weight: w) with (minimum_compute_type: \"fp32\")\n  return y\n}");
+  const device_product device("function main(x: bf16[20, 16]) opset tza18 " + std::string(small_ir_options) +
+                              "{\n  w = constexpr_lut_to_dense(indices: uint3[128, 16]" + integer_literal(n * k, 8, 0) +
+                              ", lut: bf16[1, 2, 8, 1]" + float_literal(16, 16, 8) +
+                              ")\n  y = linear(x: x, weight: w) with (minimum_compute_type: \"fp32\")\n  return y\n}");
   ASSERT_EQ(device.model.kernels(), "MATMUL_VXA3_DKM_INT3") << device.model.error;
   const three_bit_matrix matrix{VELTDataTypeBFloat16, VELTDataTypeFloat32, n, k, 128, 8};
   std::vector<std::byte> stored(n * k * 3 / 8 + 2), tables(256),

@@ -7,13 +7,13 @@
 namespace velt {
 namespace {
 
-// Four bytes on each side that stand for a million million factors: a sum that would take years.
+// Because of strides of 0, operands of one element seem to have 2^50 factors. The sum would take years.
 TEST(MatmulRecord, SumsAreNoLongerThanWhatOperandsHold) {
-  constexpr int64_t many = int64_t{1} << 50;
+  constexpr int64_t huge = int64_t{1} << 50;
   test::HandMadeGraph graph;
   auto* z = graph.output("z", VELTDataTypeFloat32, {1, 1});
-  auto* right = graph.input("right", VELTDataTypeFloat32, {many, 1});
-  auto* left = graph.input("left", VELTDataTypeFloat32, {1, many});
+  auto* right = graph.input("right", VELTDataTypeFloat32, {huge, 1});
+  auto* left = graph.input("left", VELTDataTypeFloat32, {1, huge});
   right->strides = left->strides = {0, 0};
   matmul_dynamic_params dynamic{};
   dynamic.compute_type = VELTDataTypeFloat32;
@@ -25,10 +25,10 @@ TEST(MatmulRecord, SumsAreNoLongerThanWhatOperandsHold) {
   init_graph_view(view, graph.image().data, graph.image().size);
   velt_graph_matmul_params record{};
   record.columns = record.rows = record.inner = record.transpose_x = 1;
-  const auto accepts = [&] { return verify(record, Operands{view, view.operations[0], 0, nullptr}); };
-  EXPECT_TRUE(accepts());
-  record.inner = many;
-  EXPECT_FALSE(accepts());
+  const auto is_accepted = [&] { return verify(record, Operands{view, view.operations[0], 0, nullptr}); };
+  EXPECT_TRUE(is_accepted());
+  record.inner = huge;
+  EXPECT_FALSE(is_accepted());
 }
 
 TEST(EinsumRecord, SumsAreNoLongerThanWhatOperandsHold) {
@@ -42,7 +42,7 @@ TEST(EinsumRecord, SumsAreNoLongerThanWhatOperandsHold) {
   EXPECT_EQ(graph.run({&sum, &one}), -1);
 }
 
-// A matrix whose lines are a single element each would be read past its end.
+// Kernels read rows of contiguous elements. If the elements of a row had a stride of 0, they would read past the end.
 TEST(MatmulRecord, LinesLieSideBySide) {
   test::HandMadeGraph graph;
   auto* z = graph.output("z", VELTDataTypeFloat32, {10, 4});
@@ -54,7 +54,7 @@ TEST(MatmulRecord, LinesLieSideBySide) {
   EXPECT_EQ(graph.run({out.data(), w.data(), x.data()}), -1);
 }
 
-// The last size of a bias is that of the result, and yet there is nothing to read.
+// The last dimension of the bias fits the result, but there is no element to read.
 TEST(MatmulRecord, ABiasIsNotEmpty) {
   test::HandMadeGraph graph;
   auto *z = graph.output("z", VELTDataTypeFloat32, {2, 3}), *bias = graph.input("bias", VELTDataTypeFloat32, {0, 3});
@@ -65,24 +65,25 @@ TEST(MatmulRecord, ABiasIsNotEmpty) {
   EXPECT_EQ(graph.run({out.data(), none.data(), w.data(), x.data()}), -1);
 }
 
-// [2, 4, 3] x [3, 5] with a bias: nothing that a record says may lead out of the operands.
+// [2, 4, 3] x [3, 5] with a bias. After each of these changes to a valid record, a kernel would access memory outside
+// of the operands.
 TEST(MatmulRecord, StaysInsideItsOperands) {
   test::HandMadeGraph graph;
   auto* z = graph.output("z", VELTDataTypeFloat32, {2, 4, 5});
   auto* right = graph.input("right", VELTDataTypeFloat32, {3, 5});
   auto* left = graph.input("left", VELTDataTypeFloat32, {2, 4, 3});
   auto* bias = graph.input("bias", VELTDataTypeFloat32, {1, 5});
-  velt_graph_matmul_params sound{};
-  sound.columns = 5, sound.rows = 4, sound.inner = 3;
-  sound.right_row_stride = 5, sound.left_row_stride = 3, sound.out_row_stride = 5;
-  sound.batch_rank = 1, sound.batch_size[0] = 2, sound.left_batch_stride[0] = 12, sound.out_batch_stride[0] = 20;
-  graph.call(0xb02, sound, {z}, {right, left, bias});
+  velt_graph_matmul_params valid{};
+  valid.columns = 5, valid.rows = 4, valid.inner = 3;
+  valid.right_row_stride = 5, valid.left_row_stride = 3, valid.out_row_stride = 5;
+  valid.batch_rank = 1, valid.batch_size[0] = 2, valid.left_batch_stride[0] = 12, valid.out_batch_stride[0] = 20;
+  graph.call(0xb02, valid, {z}, {right, left, bias});
   GraphView view;
   init_graph_view(view, graph.image().data, graph.image().size);
-  const auto accepts = [&](const velt_graph_matmul_params& record) {
+  const auto is_accepted = [&](const velt_graph_matmul_params& record) {
     return verify(record, Operands{view, view.operations[0], 0, nullptr});
   };
-  EXPECT_TRUE(accepts(sound));
+  EXPECT_TRUE(is_accepted(valid));
   using field = uint64_t velt_graph_matmul_params::*;
   for (const auto& [member, value] : std::initializer_list<std::pair<field, uint64_t>>{
            {&velt_graph_matmul_params::columns, 6},
@@ -95,16 +96,16 @@ TEST(MatmulRecord, StaysInsideItsOperands) {
            {&velt_graph_matmul_params::batch_rank, 9},
            {&velt_graph_matmul_params::batch_rank, ~uint64_t{0}},
        }) {
-    velt_graph_matmul_params record = sound;
+    velt_graph_matmul_params record = valid;
     record.*member = value;
-    EXPECT_FALSE(accepts(record)) << value;
+    EXPECT_FALSE(is_accepted(record)) << value;
   }
-  for (uint64_t(velt_graph_matmul_params::*list)[8] :
+  for (uint64_t(velt_graph_matmul_params::*array_member)[8] :
        {&velt_graph_matmul_params::batch_size, &velt_graph_matmul_params::right_batch_stride,
         &velt_graph_matmul_params::left_batch_stride, &velt_graph_matmul_params::out_batch_stride}) {
-    velt_graph_matmul_params record = sound;
-    (record.*list)[0] = 21;
-    EXPECT_FALSE(accepts(record));
+    velt_graph_matmul_params record = valid;
+    (record.*array_member)[0] = 21;
+    EXPECT_FALSE(is_accepted(record));
   }
 }
 

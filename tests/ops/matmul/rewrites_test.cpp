@@ -1,4 +1,4 @@
-// What matrix products become together with their neighbours: fewer operations, and the same numbers.
+// Rewrites of matrix products together with adjacent operations. The kernels change, but the results don't.
 #include "graph/ir/options.h"
 #include "tests/support/text_model.h"
 
@@ -10,23 +10,25 @@ namespace velt::test {
 namespace {
 
 struct rewrite_case {
-  const char *name, *arguments, *body;     // the body ends in "return"
-  const char *plain, *rewritten;           // the kernels of both
+  const char *name, *arguments, *body;     // the body contains the "return"
+  const char *original_kernels, *rewritten_kernels;  // without and with rewrites
   uint32_t predefined = 0;
 };
 
 void PrintTo(const rewrite_case& c, std::ostream* out) { *out << c.name; }
 
-// Every argument of the model, filled with small random numbers; sizes that are not known become 3.
-text_model::arguments random_arguments(const std::string& list) {
+// Returns small random values for all parameters of a model. Unknown sizes become 3.
+text_model::arguments random_arguments(const std::string& parameters) {
   std::mt19937 random(1);
   text_model::arguments result;
-  for (size_t at = 0; (at = list.find(": fp32[", at)) != std::string::npos;) {
-    const size_t name = list.rfind(' ', at) + 1;
-    fp32_tensor& tensor = result[list.substr(name, at - name)];
-    at += 7;
-    for (size_t end = list.find(']', at); at < end; at = list.find_first_of(",]", at) + 1)
-      tensor.sizes.push_back(list[list.find_first_not_of(' ', at)] == '?' ? 3 : std::atoll(&list[at]));
+  for (size_t position = 0; (position = parameters.find(": fp32[", position)) != std::string::npos;) {
+    const size_t name = parameters.rfind(' ', position) + 1;
+    fp32_tensor& tensor = result[parameters.substr(name, position - name)];
+    position += 7;
+    for (size_t end = parameters.find(']', position); position < end;
+         position = parameters.find_first_of(",]", position) + 1)
+      tensor.sizes.push_back(
+          parameters[parameters.find_first_not_of(' ', position)] == '?' ? 3 : std::atoll(&parameters[position]));
     const int64_t count = std::accumulate(tensor.sizes.begin(), tensor.sizes.end(), int64_t{1}, std::multiplies<>());
     for (int64_t i = 0; i < count; ++i) tensor.values.push_back(static_cast<float>(random() % 17) / 8 - 1);
   }
@@ -38,23 +40,23 @@ class Rewrites : public ::testing::TestWithParam<rewrite_case> {};
 TEST_P(Rewrites, KeepResults) {
   const rewrite_case& c = GetParam();
   std::string text = std::string("function main(") + c.arguments + ") opset tza18 {\n" + c.body + "\n}";
-  for (size_t at; (at = text.find('@')) != std::string::npos;) {
+  for (size_t position; (position = text.find('@')) != std::string::npos;) {
     std::string numbers;
-    const int count = std::atoi(&text[at + 1]);
+    const int count = std::atoi(&text[position + 1]);
     for (int i = 0; i < count; ++i) numbers += (i ? ", " : "") + std::to_string(i * 7 % 13 - 6) + ".0";
-    text.replace(at, text.find('}', at) - at, numbers);
+    text.replace(position, text.find('}', position) - position, numbers);
   }
   const text_model::arguments inputs = random_arguments(" " + std::string(c.arguments));
   model_settings settings;
   settings.predefined_optimizations = c.predefined;
   text_model rewritten(text, settings);
   settings.skipped_passes = {"repeat_until_no_change"};
-  text_model plain(text, settings);
-  ASSERT_TRUE(plain.ready() && rewritten.ready()) << plain.error << rewritten.error;
-  EXPECT_EQ(plain.kernels(), c.plain);
-  EXPECT_EQ(rewritten.kernels(), c.rewritten);
-  const text_model::arguments expected = plain.run(inputs), actual = rewritten.run(inputs);
-  ASSERT_FALSE(expected.empty() || actual.empty()) << plain.error << rewritten.error;
+  text_model original(text, settings);
+  ASSERT_TRUE(original.ready() && rewritten.ready()) << original.error << rewritten.error;
+  EXPECT_EQ(original.kernels(), c.original_kernels);
+  EXPECT_EQ(rewritten.kernels(), c.rewritten_kernels);
+  const text_model::arguments expected = original.run(inputs), actual = rewritten.run(inputs);
+  ASSERT_FALSE(expected.empty() || actual.empty()) << original.error << rewritten.error;
   for (const auto& [name, tensor] : expected) {
     EXPECT_EQ(tensor.sizes, actual.at(name).sizes) << name;
     for (size_t i = 0; i < tensor.values.size(); ++i)
@@ -62,7 +64,7 @@ TEST_P(Rewrites, KeepResults) {
   }
 }
 
-// A constant @N has N numbers.
+// `{@N}` stands for N generated values.
 constexpr rewrite_case cases[] = {
     {"Bias", "x: fp32[20, 64], y: fp32[64, 48], b: fp32[1, 48]", "p = matmul(x: x, y: y) q = add(x: b, y: p) return q",
      "MATMUL_INTEL64 ARITHMETIC_BINARY", "MATMUL_INTEL64"},
@@ -175,16 +177,16 @@ INSTANTIATE_TEST_SUITE_P(All, Rewrites, ::testing::ValuesIn(cases), [](const aut
 
 TEST(Targets, HaveKernelsOfTheirOwn) {
   struct row { int32_t target; const char *arguments, *body, *kernels; };
-  const char *known = "x: fp32[20, 64], y: fp32[64, 48]", *product = "p = matmul(x: x, y: y) return p";
+  const char *static_shapes = "x: fp32[20, 64], y: fp32[64, 48]", *product = "p = matmul(x: x, y: y) return p";
   for (const row& r : std::initializer_list<row>{
-           {1, known, product, "MATMUL_INTEL64"},
-           {1008, known, product, "MATMUL_NEON"},
-           {1009, known, product, "MATMUL_VXA1"},
-           {2000, known, product, "MATMUL_VXA2"},
-           {2004, known, product, "MATMUL_VXA3"},
-           {2012, known, product, "MATMUL_SME2"},
+           {1, static_shapes, product, "MATMUL_INTEL64"},
+           {1008, static_shapes, product, "MATMUL_NEON"},
+           {1009, static_shapes, product, "MATMUL_VXA1"},
+           {2000, static_shapes, product, "MATMUL_VXA2"},
+           {2004, static_shapes, product, "MATMUL_VXA3"},
+           {2012, static_shapes, product, "MATMUL_SME2"},
            {2004, "x: fp32[?, 64], y: fp32[64, 48]", product, "MATMUL_VXA3_DYNAMIC"},
-           // Computed weights are joined only where that pays.
+           // On devices, products with the same input are also merged if their weights are computed and small enough.
            {2004, "x: fp32[20, 64], v: fp32[64, 80], w: fp32[64, 96]",
             "p = matmul(x: x, y: v) q = matmul(x: x, y: w) return p, q",
             "COPY_GENERIC COPY_GENERIC MATMUL_VXA3 COPY_GENERIC COPY_GENERIC"},
@@ -196,7 +198,7 @@ TEST(Targets, HaveKernelsOfTheirOwn) {
   }
 }
 
-// Weights of layers, [N, K], become stripes of rows of k.
+// The weights [N, K] of a linear layer are packed as [K, N], in stripes of columns.
 TEST(Targets, FindWeightsPacked) {
   constexpr int64_t n = 40, k = 64;
   const auto weight = [](int64_t row, int64_t column) { return static_cast<float>(row * k + column); };
@@ -225,7 +227,8 @@ TEST(Targets, FindWeightsPacked) {
   }
 }
 
-// Weights that are computed from a sibling's result, past more ways than anybody could walk one by one.
+// The weights of the second product depend on the first product, through 2^100 paths. The products can't be merged, and
+// the search must not follow every path.
 TEST(Siblings, DoNotWaitForEachOther) {
   std::string text =
       "function main(x: fp32[32, 32], w: fp32[32, 32]) opset tza18 {\n p = matmul(x: x, y: w)\n h0 = relu(x: p)\n";
@@ -240,7 +243,8 @@ TEST(Siblings, DoNotWaitForEachOther) {
   EXPECT_TRUE(kernels.starts_with("MATMUL_VXA3 ") && kernels.ends_with(" MATMUL_VXA3")) << model.error << kernels;
 }
 
-// Another function may read them, too, as that for single tokens in a language model does.
+// If the model has another function, large weights aren't merged: that function may read them, too. Language models
+// have such a function for single tokens.
 TEST(Siblings, OfLargeWeightsStayApart) {
   for (const char* columns : {"64", "2100"})
     for (const char* other : {"", "\nfunction other(x: fp32[1]) opset tza18 { y = abs(x: x) return y }"}) {

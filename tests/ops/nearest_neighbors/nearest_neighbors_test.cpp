@@ -23,7 +23,7 @@ struct Lists {
 
 template <class T> constexpr VELTDataType type_code = sizeof(T) == 2 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
 
-// Loads batches of these sizes, each followed by an update.
+// Loads the samples in batches of these sizes, and updates the lists after each batch.
 template <class T>
 Lists lists_of(const std::vector<T>& samples, uint32_t features, uint32_t k, const std::vector<uint32_t>& batches) {
   const size_t count = samples.size() / features;
@@ -50,20 +50,21 @@ template <class T> Lists sorted_lists(const std::vector<T>& samples, size_t feat
   const size_t count = samples.size() / features;
   Lists lists;
   for (size_t s = 0; s < count; ++s) {
-    std::vector<std::pair<float, int32_t>> all;
+    std::vector<std::pair<float, int32_t>> candidates;
     for (size_t j = 0; j < count; ++j) {
-      float sum = 0, in_floats = 0;
+      float sum = 0, fp32_sum = 0;
       for (size_t f = 0; f < features; ++f) {
         const float difference = to_float(samples[s * features + f]) - to_float(samples[j * features + f]);
         sum = rounded(sum + rounded(difference) * rounded(difference));
-        in_floats += difference * difference;
+        fp32_sum += difference * difference;
       }
-      const float distance = rounded(std::sqrt(std::isinf(sum) ? in_floats : sum));
-      if (std::isfinite(distance)) all.emplace_back(distance, static_cast<int32_t>(j));
+      const float distance = rounded(std::sqrt(std::isinf(sum) ? fp32_sum : sum));
+      if (std::isfinite(distance)) candidates.emplace_back(distance, static_cast<int32_t>(j));
     }
-    std::sort(all.begin(), all.end());
-    all.resize(k, {std::numeric_limits<float>::infinity(), -1});
-    for (const auto& [distance, index] : all) lists.indices.push_back(index), lists.distances.push_back(distance);
+    std::sort(candidates.begin(), candidates.end());
+    candidates.resize(k, {std::numeric_limits<float>::infinity(), -1});
+    for (const auto& [distance, index] : candidates)
+      lists.indices.push_back(index), lists.distances.push_back(distance);
   }
   return lists;
 }
@@ -72,10 +73,11 @@ template <class T> void expect_nearest() {
   constexpr size_t features = 5, count = 600;
   std::mt19937 random(7);
   std::vector<T> samples(count * features);
-  for (T& x : samples) x = from_float<T>(static_cast<float>(random() % 64) / 8);      // many equal distances
+  // ensures that many distances are equal
+  for (T& x : samples) x = from_float<T>(static_cast<float>(random() % 64) / 8);
   samples[3 * features] = from_float<T>(std::numeric_limits<float>::quiet_NaN());
   samples[550 * features + 1] = from_float<T>(std::numeric_limits<float>::infinity());
-  samples[7 * features] = from_float<T>(60000);                                       // a square beyond all halves
+  samples[7 * features] = from_float<T>(60000);                                       // its square overflows in fp16
   const Lists expected = sorted_lists(samples, features, 6);
   EXPECT_EQ(lists_of(samples, features, 6, {600}), expected);
   EXPECT_EQ(lists_of(samples, features, 6, {3, 3, 521, 73}), expected);
@@ -86,7 +88,7 @@ TEST(NearestNeighbors, DoNotDependOnBatches) {
   expect_nearest<half>();
 }
 
-// A sum of 2500 ones stops at 2048 in half precision.
+// A naive fp16 sum of 2500 ones stops at 2048.
 TEST(NearestNeighbors, OfManyHalvesHaveTheirDistance) {
   std::vector<half> samples(2 * 2500, to_half(0));
   std::fill_n(samples.begin(), 2500, to_half(1));

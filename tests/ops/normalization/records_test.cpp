@@ -1,4 +1,4 @@
-// Calls as a graph of somebody else's may have them.
+// Calls of graphs that other compilers may have written.
 #include "ops/normalization/records.h"
 
 #include "tests/support/hand_made_graph.h"
@@ -8,38 +8,39 @@
 namespace velt {
 namespace {
 
-// Gamma and beta, epsilon and an addend may each be missing.
+// Gamma and beta, epsilon, and the addend are optional inputs.
 TEST(NormalizationRecord, FindsItsOptionalInputs) {
-  for (const bool scaled : {false, true})
+  for (const bool has_scale : {false, true})
     for (const float epsilon : {0.0f, -1.0f})
-      for (const bool added : {false, true}) {
+      for (const bool has_addend : {false, true}) {
         test::HandMadeGraph graph;
         auto* const y = graph.output("y", VELTDataTypeFloat32, {1, 1, 2});
         std::vector<test::HandMadeGraph::Tensor*> inputs{graph.input("x", VELTDataTypeFloat32, {1, 1, 2})};
         for (const float parameter : {10, 3})                // beta, then gamma
-          if (scaled) inputs.push_back(graph.constant<float>({1}, {parameter}));
+          if (has_scale) inputs.push_back(graph.constant<float>({1}, {parameter}));
         if (epsilon < 0) inputs.push_back(graph.constant<float>({}, {3}));
-        if (added) inputs.push_back(graph.constant<float>({1, 1, 2}, {100, 200}));
+        if (has_addend) inputs.push_back(graph.constant<float>({1, 1, 2}, {100, 200}));
         graph.call(0x901, velt_graph_norm_params{epsilon, {}}, {y}, std::move(inputs));
         const std::vector<float> x{4, 6};
-        std::vector<float> found(2);
-        ASSERT_EQ(graph.run({found.data(), const_cast<float*>(x.data())}), 0);
-        const float normal = epsilon < 0 ? 0.5f : 1, scale = scaled ? 3 : 1, shift = scaled ? 10 : 0;
-        EXPECT_EQ(found, (std::vector<float>{-normal * scale + shift + (added ? 100 : 0),
-                                             normal * scale + shift + (added ? 200 : 0)}));
+        std::vector<float> results(2);
+        ASSERT_EQ(graph.run({results.data(), const_cast<float*>(x.data())}), 0);
+        const float normalized = epsilon < 0 ? 0.5f : 1, scale = has_scale ? 3 : 1, shift = has_scale ? 10 : 0;
+        EXPECT_EQ(results, (std::vector<float>{-normalized * scale + shift + (has_addend ? 100 : 0),
+                                               normalized * scale + shift + (has_addend ? 200 : 0)}));
       }
 }
 
-// Over channels of 0 and 2, whose variance is 1, or 2 over n - 1. The older kernel adds epsilon to the deviation.
+// Two channels, 0 and 2. Their variance is 1, or 2 if divided by n - 1. The older kernel adds epsilon to the standard
+// deviation.
 TEST(NormalizationRecord, KernelsOfChannelsDifferInTheirDeviation) {
   for (const auto& [id, deviation] : {std::pair(0x903, std::sqrt(2.0f) + 3), std::pair(0x904, 2.0f)}) {
     test::HandMadeGraph graph;
     auto* const y = graph.output("y", VELTDataTypeFloat32, {1, 2});
     auto* const x = graph.input("x", VELTDataTypeFloat32, {1, 2});
     graph.call(static_cast<uint32_t>(id), velt_graph_norm_params{3, {}}, {y}, {x});
-    float values[] = {0, 2}, found[2];
-    ASSERT_EQ(graph.run({found, values}), 0);
-    EXPECT_FLOAT_EQ(found[1], 1 / deviation);
+    float values[] = {0, 2}, results[2];
+    ASSERT_EQ(graph.run({results, values}), 0);
+    EXPECT_FLOAT_EQ(results[1], 1 / deviation);
   }
 }
 

@@ -1,4 +1,4 @@
-// What normalizations take over from the operations around them, and that results stay the same.
+// Normalizations are fused with adjacent operations, without changing the results.
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -8,14 +8,14 @@ namespace {
 
 TEST(NormalizationRewrite, TakesOverWhatFollows) {
   const struct { const char *text, *kernels; } cases[] = {
-      // An activation, then a residual; a second activation stays.
+      // An activation and then a residual are fused, but not a second activation.
       {"n = layer_norm(x: x, axes: [2]) a = relu(x: n) y = add(x: r, y: a)", "LAYERNORM"},
       {"n = layer_norm(x: x, axes: [2]) a = relu(x: n) y = sigmoid(x: a)", "LAYERNORM ELEMENTWISE_ACTIVATION"},
       {"n = instance_norm(x: x) s = add(x: n, y: r) y = relu(x: s)", "INSTANCENORM ELEMENTWISE_ACTIVATION"},
-      // Not itself, and nothing that is broadcast.
+      // An addend can't be the normalization itself, or be broadcast.
       {"n = layer_norm(x: x, axes: [1]) y = add(x: n, y: n)", "LAYERNORM_V2 ARITHMETIC_BINARY"},
       {"n = layer_norm(x: x, axes: [1]) y = add(x: n, y: 1.0)", "LAYERNORM_V2 ARITHMETIC_BINARY"},
-      // Inverse transposes around it go, unless gamma would meet other elements.
+      // Inverse transposes before and after the normalization are removed, unless gamma would apply to other elements.
       {"t = transpose(x: x, perm: [0, 2, 1]) n = layer_norm(x: t, axes: [2], gamma: [1.0, 2.0, 3.0]) "
        "y = transpose(x: n, perm: [0, 2, 1])", "LAYERNORM_V2"},
       {"t = transpose(x: x, perm: [0, 2, 1]) n = layer_norm(x: t, axes: [1, 2], "
@@ -25,15 +25,15 @@ TEST(NormalizationRewrite, TakesOverWhatFollows) {
        "LAYERNORM"}};
   const fp32_tensor x{{2, 3, 2}, {1, 5, 2, 8, 0, 3, -1, 4, 7, 7, 1, -2}},
       r{{2, 3, 2}, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}};
-  model_settings apart;
-  apart.skipped_passes = {"local_opt_pass"};
+  model_settings unfused_settings;
+  unfused_settings.skipped_passes = {"local_opt_pass"};
   for (const auto& [text, kernels] : cases) {
     const std::string model = "function main(x: fp32[2, 3, 2], r: fp32[2, 3, 2]) opset tza18 { " + std::string(text) +
                               " z = identity(x: r) return y, z }";
-    text_model fused(model), plain(model, apart);
-    ASSERT_TRUE(fused.ready() && plain.ready()) << text << fused.error << plain.error;
+    text_model fused(model), unfused(model, unfused_settings);
+    ASSERT_TRUE(fused.ready() && unfused.ready()) << text << fused.error << unfused.error;
     EXPECT_EQ(fused.kernels().substr(0, fused.kernels().rfind(' ')), kernels) << text;
-    const fp32_tensor y = fused.run({{"x", x}, {"r", r}}).at("y"), expected = plain.run({{"x", x}, {"r", r}}).at("y");
+    const fp32_tensor y = fused.run({{"x", x}, {"r", r}}).at("y"), expected = unfused.run({{"x", x}, {"r", r}}).at("y");
     ASSERT_EQ(y.values.size(), expected.values.size());
     for (size_t i = 0; i < y.values.size(); ++i) EXPECT_NEAR(y.values[i], expected.values[i], 1e-6) << text;
   }

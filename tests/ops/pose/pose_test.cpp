@@ -15,26 +15,27 @@ namespace {
 
 constexpr pose_sizes large = {12, 128, 192, 48}, small = {12, 64, 96, 48};
 
-const model_settings as_pose = [] {
+const model_settings pose_settings = [] {
   model_settings settings;
   settings.predefined_optimizations = 0x14eb0efa;
   return settings;
 }();
 
-std::string replaced(std::string text, const std::string& what, const std::string& with) {
-  for (size_t at = 0; (at = text.find(what, at)) != std::string::npos; at += with.size())
-    text.replace(at, what.size(), with);
+std::string replace_all(std::string text, const std::string& pattern, const std::string& replacement) {
+  for (size_t position = 0; (position = text.find(pattern, position)) != std::string::npos;
+       position += replacement.size())
+    text.replace(position, pattern.size(), replacement);
   return text;
 }
 
-// The network with random weights, as a model of ordinary operations.
+// Returns the network with random weights, as a model of separate operations.
 std::string make_model(const pose_sizes& sizes) {
   std::string text = "function main(x: fp32[1, 1, X], h: fp32[2, 1, H], c: fp32[2, 1, H]) opset tza18 {\n";
   std::mt19937 random(7);
   for (const auto& [name, outputs, inputs] : pose_tensors) {
     const size_t rows = sizes[outputs], columns = sizes[inputs];
     text += std::string("const ") + name + " = fp32[" + std::to_string(rows) +
-            (inputs == pose_side::none ? "]{" : ", " + std::to_string(columns) + "]{");
+            (inputs == pose_dimension::none ? "]{" : ", " + std::to_string(columns) + "]{");
     for (size_t i = 0; i < rows * columns; ++i) {
       const int value = static_cast<int>(random() % 301) - 150;
       text +=
@@ -66,7 +67,7 @@ std::string make_model(const pose_sizes& sizes) {
   for (const std::array<const char*, 5> names : {std::array{"1", "0", "0", "1", "2"}, {"2", "1", "3", "4", "5"}}) {
     const char* const marks[] = {"#", "%", "A", "B", "C"};
     std::string copy = cell;
-    for (size_t i = 0; i < 5; ++i) copy = replaced(copy, marks[i], names[i]);
+    for (size_t i = 0; i < 5; ++i) copy = replace_all(copy, marks[i], names[i]);
     text += copy;
   }
   text += R"(
@@ -79,10 +80,10 @@ std::string make_model(const pose_sizes& sizes) {
     var_37 = concat(values: (new_c1, new_c2), axis: 0)
     return var_36, var_37, var_58
 })";
-  return replaced(replaced(text, "X]", std::to_string(sizes.x) + "]"), "H]", std::to_string(sizes.h) + "]");
+  return replace_all(replace_all(text, "X]", std::to_string(sizes.input) + "]"), "H]", std::to_string(sizes.state) + "]");
 }
 
-// Memory for a blob, full of NaN, so that nothing counts but what was put there.
+// Memory for a blob. It is filled with NaNs, so that any read of an uninitialized value changes the results.
 struct blob_memory {
   blob_memory() { std::fill_n(data, size, std::numeric_limits<float>::quiet_NaN()); }
   ~blob_memory() { std::free(data); }
@@ -107,16 +108,16 @@ TEST(Pose, GivesOneAnswerFromBlobAndGraphAndThatOfItsModel) {
     const auto operations = program.program->GetFunctions().begin()->second->GetBlock().GetOperations();
     for (size_t i = 0; i < tensors.size(); ++i)
       tensors[i] = operations[i]->GetAttribute("val").AsTensor().GetDataView<float>().data();
-    const auto init = sizes.h == large.h ? VELTPoseInitFromPointers : VELTPose384InitFromPointers;
+    const auto init = sizes.state == large.state ? VELTPoseInitFromPointers : VELTPose384InitFromPointers;
     ASSERT_EQ(std::apply([&](auto... each) { return init(from_pointers.data, each...); }, tensors), 0);
-    text_model plain(text), fused(text, as_pose);
+    text_model plain(text), fused(text, pose_settings);
     ASSERT_TRUE(plain.ready() && fused.ready()) << plain.error << fused.error;
     EXPECT_EQ(fused.kernels(), "VIO_POSE");
 
-    std::vector<float> x(sizes.x);
+    std::vector<float> x(sizes.input);
     for (size_t i = 0; i < x.size(); ++i) x[i] = std::sin(static_cast<float>(i));
-    const auto units = static_cast<int64_t>(sizes.h);
-    std::vector<float> h(2 * sizes.h), c(2 * sizes.h), y(sizes.o);
+    const auto units = static_cast<int64_t>(sizes.state);
+    std::vector<float> h(2 * sizes.state), c(2 * sizes.state), y(sizes.output);
     for (int step = 0; step < 3; ++step) {
       const text_model::arguments in = {{"x", {{1, 1, 12}, x}}, {"h", {{2, 1, units}, h}}, {"c", {{2, 1, units}, c}}};
       auto expected = plain.run(in), got = fused.run(in);
@@ -134,39 +135,40 @@ TEST(Pose, GivesOneAnswerFromBlobAndGraphAndThatOfItsModel) {
 
 TEST(Pose, MarksWeightsForVxa) {
   const std::string text = make_model(small);
-  model_settings as_device_pose = as_pose;
-  as_device_pose.target = 2004;
+  model_settings device_settings = pose_settings;
+  device_settings.target = 2004;
   constexpr uint32_t mark = 0xaab87a74;
   for (const bool on_device : {false, true}) {
-    const text_model model(text, on_device ? as_device_pose : as_pose);
+    const text_model model(text, on_device ? device_settings : pose_settings);
     const velt_graph_t graph = model.graph();
     ASSERT_TRUE(graph.data) << model.error;
     EXPECT_EQ(memmem(graph.data, graph.size, &mark, sizeof mark) != nullptr, on_device);
   }
 }
 
-// Whatever doesn't fit is read as any other model.
+// Models that differ from the network must be compiled as usual.
 TEST(Pose, LeavesOtherModelsAlone) {
   const std::string text = make_model(small);
   const struct { const char *what, *with; } cases[] = {
-      {"concat_3", "concat_9"},                                  // a name is missing
-      {"x: fp32[1, 1, 12]", "x: fp32[3, 1, 12]"},                // several steps
+      {"concat_3", "concat_9"},                                  // missing tensor
+      {"x: fp32[1, 1, 12]", "x: fp32[3, 1, 12]"},                // several time steps
       {"return var_36, var_37, var_58", "return var_36, var_37, var_58, d3"},
-      {"x: fp32[1, 1, 12]", "seen: state(fp32[1]), x: fp32[1, 1, 12]"},      // which the rest may write
+      // another state, which the model could write
+      {"x: fp32[1, 1, 12]", "seen: state(fp32[1]), x: fp32[1, 1, 12]"},
   };
   for (const auto& [what, with] : cases) {
-    text_model model(replaced(text, what, with), as_pose);
+    text_model model(replace_all(text, what, with), pose_settings);
     ASSERT_TRUE(model.ready()) << what << model.error;
     EXPECT_THAT(model.kernels(), ::testing::Not(::testing::HasSubstr("VIO_POSE"))) << what;
   }
-  model_settings in_fp16 = as_pose;
+  model_settings in_fp16 = pose_settings;
   in_fp16.downconvert_mode = VELTDataTypeFloat16;
   const text_model halves(text, in_fp16);
   EXPECT_TRUE(halves.ready()) << halves.error;
 }
 
 TEST(Pose, TakesOneStepAtATime) {
-  text_model model(replaced(make_model(small), "x: fp32[1,", "x: fp32[?,"), as_pose);
+  text_model model(replace_all(make_model(small), "x: fp32[1,", "x: fp32[?,"), pose_settings);
   ASSERT_EQ(model.kernels(), "VIO_POSE") << model.error;
   const fp32_tensor state = {{2, 1, 96}, std::vector<float>(192)};
   for (const int64_t steps : {1, 3}) {
@@ -186,7 +188,7 @@ TEST(Pose, RefusesBlobsAndModelsThatDontFit) {
     EXPECT_EQ(execute(wrong), -1);
     EXPECT_EQ(log.take(), "VELT Pose Execute: blob memory is NULL");
   }
-  EXPECT_EQ(execute(blob.data), -1);                             // nothing was put there
+  EXPECT_EQ(execute(blob.data), -1);                             // uninitialized blob
   EXPECT_EQ(log.take(), "");
 
   const std::string model = make_model(small),
@@ -198,7 +200,7 @@ TEST(Pose, RefusesBlobsAndModelsThatDontFit) {
       {"concat_5 = fp32[384, 96]{", "concat_5 = fp32[1]{0} const rest = fp32[384, 96]{", "unexpected tensor sizes\n"},
   };
   for (const auto& [what, with, message] : cases) {
-    const QEF::Parsed program = QEF::parse(replaced(text, what, with));
+    const QEF::Parsed program = QEF::parse(replace_all(text, what, with));
     ASSERT_TRUE(program.program) << what << program.error;
     EXPECT_EQ(PoseInitFromQEF(blob.data, program.program.get()), -1) << what;
     EXPECT_EQ(log.take(), message);

@@ -13,40 +13,42 @@ TEST(QuantizationKernels, FollowSchemesTypesAndBlocks) {
   using enum quantization_scheme;
   constexpr auto along_one_axis = quantization_case::along_one_axis,
                  along_several_axes = quantization_case::along_several_axes;
-  constexpr auto into_floats = true, into_codes = false, kbit = true, plain = false;
+  constexpr auto dequantize = true, quantize = false, kbit = true, affine = false;
   const struct {
-    quantization_case of;
+    quantization_case operation;
     uint32_t kernel;
   } cases[] = {
-      {{into_floats, plain, symmetric_full, int8, fp32}, 0x1fa8},
-      {{into_floats, plain, asymmetric_integer_zero_point, uint8, fp32, uint8, false, along_one_axis}, 0x1fd8},
-      {{into_floats, plain, asymmetric_integer_zero_point, uint8, fp32, fp32, false, along_one_axis}, 0x2300},
-      {{into_floats, kbit, symmetric_full, uint4, fp16, 0, false, along_one_axis, true}, 0x1ea4},
-      {{into_floats, kbit, asymmetric, uint4, fp16, fp16, false, along_one_axis, true}, 0x1e84},
-      {{into_floats, kbit, symmetric_lut, uint4, fp16, fp16, true, along_one_axis, true}, 0x1ec4},
-      {{into_floats, kbit, symmetric_lut, uint4, fp16, fp16, false, along_one_axis, true}, 0},
-      {{into_floats, kbit, symmetric_lut, uint8, fp16, 0, true, along_one_axis, true}, 0},
-      {{into_floats, kbit, symmetric_full, int4, fp32, 0, false, along_several_axes}, 0x2204},
-      {{into_floats, kbit, asymmetric_scale_outside, int4, fp32, fp32, false, along_one_axis, true}, 0x1ee4},
-      {{into_floats, kbit, asymmetric_scale_outside, int4, fp32, fp32, false, along_several_axes}, 0x2214},
-      {{into_floats, kbit, asymmetric_scale_outside, int4, fp32, int4, false, along_several_axes}, 0x2300},
-      {{into_floats, kbit, symmetric_full, int8, fp32, 0, false, along_one_axis, true}, 0x2300},
-      {{into_floats, kbit, asymmetric_scale_outside, int8, fp32, int8}, 0x2300},        // no kernel has this scheme
-      {{into_floats, plain, asymmetric_integer_zero_point, int4, fp32, fp32}, 0x2300},  // nor this one
-      {{into_floats, kbit, symmetric_full, fp16, fp32}, 0x2300},
-      {{into_floats, kbit, asymmetric_scale_outside, fp16, fp32, int8}, 0},
-      {{into_floats, plain, symmetric_full, VELTDataTypeInt16, fp32}, 0},
-      {{into_codes, plain, symmetric_full, fp32, int8}, 0x1f28},
-      {{into_codes, plain, asymmetric_integer_zero_point, fp32, int8, int8, false, along_one_axis}, 0x1f58},
-      {{into_codes, kbit, asymmetric, fp32, uint4, fp32, false, along_one_axis, true}, 0x1e04},
-      {{into_codes, kbit, symmetric_restricted, fp32, uint4, 0, false, along_one_axis, true}, 0x1e34},
-      {{into_codes, kbit, symmetric_lut, fp32, uint4, 0, true, along_one_axis, true}, 0x1e44},
-      {{into_codes, kbit, asymmetric, fp32, uint8, fp32, false, along_one_axis, true}, 0},
+      {{dequantize, affine, symmetric_full, int8, fp32}, 0x1fa8},
+      {{dequantize, affine, asymmetric_integer_zero_point, uint8, fp32, uint8, false, along_one_axis}, 0x1fd8},
+      {{dequantize, affine, asymmetric_integer_zero_point, uint8, fp32, fp32, false, along_one_axis}, 0x2300},
+      {{dequantize, kbit, symmetric_full, uint4, fp16, 0, false, along_one_axis, true}, 0x1ea4},
+      {{dequantize, kbit, asymmetric, uint4, fp16, fp16, false, along_one_axis, true}, 0x1e84},
+      {{dequantize, kbit, symmetric_lut, uint4, fp16, fp16, true, along_one_axis, true}, 0x1ec4},
+      {{dequantize, kbit, symmetric_lut, uint4, fp16, fp16, false, along_one_axis, true}, 0},
+      {{dequantize, kbit, symmetric_lut, uint8, fp16, 0, true, along_one_axis, true}, 0},
+      {{dequantize, kbit, symmetric_full, int4, fp32, 0, false, along_several_axes}, 0x2204},
+      {{dequantize, kbit, asymmetric_scale_outside, int4, fp32, fp32, false, along_one_axis, true}, 0x1ee4},
+      {{dequantize, kbit, asymmetric_scale_outside, int4, fp32, fp32, false, along_several_axes}, 0x2214},
+      {{dequantize, kbit, asymmetric_scale_outside, int4, fp32, int4, false, along_several_axes}, 0x2300},
+      {{dequantize, kbit, symmetric_full, int8, fp32, 0, false, along_one_axis, true}, 0x2300},
+      // no other kernel supports this scheme
+      {{dequantize, kbit, asymmetric_scale_outside, int8, fp32, int8}, 0x2300},
+      // no other kernel supports this scheme
+      {{dequantize, affine, asymmetric_integer_zero_point, int4, fp32, fp32}, 0x2300},
+      {{dequantize, kbit, symmetric_full, fp16, fp32}, 0x2300},
+      {{dequantize, kbit, asymmetric_scale_outside, fp16, fp32, int8}, 0},
+      {{dequantize, affine, symmetric_full, VELTDataTypeInt16, fp32}, 0},
+      {{quantize, affine, symmetric_full, fp32, int8}, 0x1f28},
+      {{quantize, affine, asymmetric_integer_zero_point, fp32, int8, int8, false, along_one_axis}, 0x1f58},
+      {{quantize, kbit, asymmetric, fp32, uint4, fp32, false, along_one_axis, true}, 0x1e04},
+      {{quantize, kbit, symmetric_restricted, fp32, uint4, 0, false, along_one_axis, true}, 0x1e34},
+      {{quantize, kbit, symmetric_lut, fp32, uint4, 0, true, along_one_axis, true}, 0x1e44},
+      {{quantize, kbit, asymmetric, fp32, uint8, fp32, false, along_one_axis, true}, 0},
   };
-  for (const auto& row : cases) EXPECT_EQ(select_quantization_kernel(row.of), row.kernel) << &row - cases;
+  for (const auto& row : cases) EXPECT_EQ(select_quantization_kernel(row.operation), row.kernel) << &row - cases;
 }
 
-// Constants are decoded once, or, where the graph is to be small, by kernels.
+// Constants are dequantized at compile time, unless the graph is optimized for size: then kernels dequantize them.
 TEST(QuantizedConstants, StaySmallWhereTheGraphDoes) {
   const struct {
     const char *operation, *kernel;
@@ -63,17 +65,17 @@ TEST(QuantizedConstants, StaySmallWhereTheGraphDoes) {
        "KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT"},
   };
   for (const auto& row : cases)
-    for (const bool small : {false, true}) {
+    for (const bool prefers_size : {false, true}) {
       const test::text_model model(
           "function main(x: fp32[1]) opset tza18 " +
-          std::string(small ? "with (VELTOptions: dict(\"OptimizationPreference\": \"IRSize\")) " : "") +
+          std::string(prefers_size ? "with (VELTOptions: dict(\"OptimizationPreference\": \"IRSize\")) " : "") +
           "{\n  q = " + row.operation + "\n  y = add(x: x, y: q)\n  return y\n}");
       ASSERT_TRUE(model.ready()) << model.error;
-      EXPECT_EQ(model.kernels().find(row.kernel) != std::string::npos, small) << model.kernels();
+      EXPECT_EQ(model.kernels().find(row.kernel) != std::string::npos, prefers_size) << model.kernels();
     }
 }
 
-// What validation says before any kernel runs.
+// Operands that validation rejects when the model is compiled.
 TEST(QuantizationKernels, RefuseOtherOperands) {
   const struct {
     const char *operation, *message, *result = "q";

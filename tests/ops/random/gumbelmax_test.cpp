@@ -1,4 +1,4 @@
-// Choices that models write as a draw from a log-softmax, for the preset that wants them as one operation.
+// Models write categorical sampling as a log-softmax and a draw. One preset replaces both by a single operation.
 #include "ops/random/random_op.h"
 #include "tests/support/compiler_graph.h"
 #include "tests/support/text_model.h"
@@ -10,23 +10,23 @@
 namespace velt::test {
 namespace {
 
-model_settings preset(int32_t downconvert_mode = 0) {
+model_settings wavernn_settings(int32_t downconvert_mode = 0) {
   model_settings settings;
   settings.predefined_optimizations = PredefinedOptimization::WaveRNN;
   settings.downconvert_mode = downconvert_mode;
   return settings;
 }
 
-std::string drawn_from(const std::string& logits, const char* rows = "1, 4") {
-  return "function main(x: fp32[" + std::string(rows) + "]) opset tza18 {\n" + logits +
+std::string write_model(const std::string& logits, const char* shape = "1, 4") {
+  return "function main(x: fp32[" + std::string(shape) + "]) opset tza18 {\n" + logits +
          "\ny = random_categorical(x: p, size: 4000, seed: 3) return y }";
 }
 
-constexpr const char* plain = R"(
+constexpr const char* log_softmax = R"(
     s = reduce_log_sum_exp(x: x, axes: [0, 1], keep_dims: true)
     l = sub(x: x, y: s)
     p = reshape(x: l, shape: [1, -1]))";
-constexpr const char* written_out = R"(
+constexpr const char* expanded_log_softmax = R"(
     m = reduce_max(x: x, axes: [0, 1], keep_dims: true)
     c = sub(x: x, y: m)
     e = exp(x: c)
@@ -35,33 +35,35 @@ constexpr const char* written_out = R"(
     p = sub(x: c, y: s))";
 
 TEST(GumbelMax, DrawsFromTheSameDistribution) {
-  std::vector<float> odds = {1, 2, 3, 4};
-  odds.resize(12, 1e-9f);                                        // narrowed models compute with few logits in fp32
-  for (const char* logits : {plain, written_out})
-    for (const int32_t type : {0, static_cast<int32_t>(VELTDataTypeFloat16)}) {
-      text_model model(drawn_from(logits, "1, 12"), preset(type));
+  std::vector<float> weights = {1, 2, 3, 4};
+  weights.resize(12, 1e-9f);                                     // with few logits, fp16 models would use fp32
+  for (const char* logits : {log_softmax, expanded_log_softmax})
+    for (const int32_t compute_type : {0, static_cast<int32_t>(VELTDataTypeFloat16)}) {
+      text_model model(write_model(logits, "1, 12"), wavernn_settings(compute_type));
       ASSERT_TRUE(model.ready()) << model.error;
       EXPECT_NE(model.kernels().find("GUMBELMAX"), std::string::npos) << model.kernels();
       fp32_tensor x = {{1, 12}, {}};
-      for (const float each : odds) x.values.push_back(std::log(each));
+      for (const float weight : weights) x.values.push_back(std::log(weight));
       std::vector<double> counts(13);
-      for (int run = 0; run < 2; ++run) {                        // the second one finds noise that was kept
+      for (int run = 0; run < 2; ++run) {                        // the second run uses noise that the first one left
         const text_model::arguments results = model.run({{"x", x}});
         for (const float choice : results.at("y").values) ++counts.at(static_cast<size_t>(choice));
       }
-      for (size_t i = 0; i < odds.size(); ++i) EXPECT_NEAR(counts[i] / 8000, odds[i] / 10, 0.04) << i << logits;
+      for (size_t i = 0; i < weights.size(); ++i) EXPECT_NEAR(counts[i] / 8000, weights[i] / 10, 0.04) << i << logits;
     }
 }
 
-// Readers take the largest logit out of every such sum; a graph that is made otherwise may have it whole.
+// The parser splits log-sum-exp operations and subtracts the largest logit. Graphs that are built by other means may
+// still have the single operation.
 TEST(GumbelMax, KnowsSumsThatNobodyHasTakenApart) {
   graph_builder g;
   g.options.set_predefined_optimizations(PredefinedOptimization::WaveRNN);
-  Tensor *const x = g.input("x", {1, 4}), *const sum = g.tensor("sum", {1, 1}), *const rest = g.tensor("rest", {1, 4}),
-                *const logits = g.tensor("logits", {1, 4}), *const choices = g.tensor("choices", {1, 9});
+  Tensor *const x = g.input("x", {1, 4}), *const sum = g.tensor("sum", {1, 1}),
+                *const difference = g.tensor("rest", {1, 4}), *const logits = g.tensor("logits", {1, 4}),
+                *const choices = g.tensor("choices", {1, 9});
   g.op(sum, {}, "reduce_log_sum_exp")->set_input("input", x);
-  g.op(rest, {x, sum}, "sub");
-  g.op(logits, {}, "reshape")->set_input("input", rest);
+  g.op(difference, {x, sum}, "sub");
+  g.op(logits, {}, "reshape")->set_input("input", difference);
   auto* const draw = g.op<op::random>(choices, {}, "random_categorical");
   draw->kind = "random_categorical";
   draw->set_input("input", logits);
@@ -70,19 +72,21 @@ TEST(GumbelMax, KnowsSumsThatNobodyHasTakenApart) {
   EXPECT_EQ(g.function->sole_producer_of(choices)->to_string(), "choices = gumbelmax(input=x)");
 }
 
-// Another preset, several rows, a sum over something else.
+// Without the preset, with several rows, or if the sum is that of another tensor, the operations stay.
 TEST(GumbelMax, LeavesOtherDrawsAlone) {
-  const std::string other = R"(
+  const std::string mismatched_sum = R"(
     u = exp(x: x)
     s = reduce_log_sum_exp(x: u, axes: [0, 1], keep_dims: true)
     l = sub(x: x, y: s)
     p = reshape(x: l, shape: [1, 4]))";
-  const std::string rows = R"(
+  const std::string several_rows = R"(
     s = reduce_log_sum_exp(x: x, axes: [0, 1], keep_dims: true)
     l = sub(x: x, y: s)
     p = reshape(x: l, shape: [2, 2]))";
-  const struct { std::string text; model_settings settings; } cases[] = {
-      {drawn_from(plain), {}}, {drawn_from(other), preset()}, {drawn_from(rows), preset()}};
+  const struct { std::string text; model_settings settings;
+  } cases[] = {{write_model(log_softmax), {}},
+               {write_model(mismatched_sum), wavernn_settings()},
+               {write_model(several_rows), wavernn_settings()}};
   for (const auto& [text, settings] : cases) {
     const text_model model(text, settings);
     ASSERT_TRUE(model.ready()) << model.error;

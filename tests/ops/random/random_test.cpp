@@ -3,7 +3,7 @@
 
 #include "foundation/element.h"
 #include "kernels/random/stream.h"
-#include "kernels/random/values.h"
+#include "kernels/random/random_kernels.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -29,13 +29,13 @@ using Filter = std::unique_ptr<void, destroy_filter>;
 
 constexpr VELTRandomGeneratorMethod methods[] = {VELTRandomGeneratorMethodKeystream, VELTRandomGeneratorMethodPCG32};
 
-Generator make(VELTRandomGeneratorMethod method, uint64_t seed = 7, size_t threads = 0) {
+Generator make_generator(VELTRandomGeneratorMethod method, uint64_t seed = 7, size_t threads = 0) {
   filter_parameters parameters{};
   parameters.thread_count = threads;
   return Generator(VELTCreateRandomGeneratorWithSeed(method, seed, &parameters));
 }
 
-template <class T> VELTNDArrayDescriptor vector_of(std::vector<T>& data, VELTDataType type) {
+template <class T> VELTNDArrayDescriptor make_vector(std::vector<T>& data, VELTDataType type) {
   VELTNDArrayDescriptor d{};
   d.layout = VELTDataLayoutVector;
   d.size[0] = data.size();
@@ -44,14 +44,14 @@ template <class T> VELTNDArrayDescriptor vector_of(std::vector<T>& data, VELTDat
   return d;
 }
 
-std::vector<float> uniform(VELTRandomGenerator generator, size_t n) {
+std::vector<float> draw_uniform(VELTRandomGenerator generator, size_t n) {
   std::vector<float> x(n);
-  const VELTNDArrayDescriptor out = vector_of(x, VELTDataTypeFloat32);
+  const VELTNDArrayDescriptor out = make_vector(x, VELTDataTypeFloat32);
   EXPECT_EQ(VELTRandomFillUniformFloat(generator, &out, 0, 1), 0);
   return x;
 }
 
-// Published numbers: AES-128 of the counters 0 and 1 under a key of zeros.
+// Published test vectors: AES-128 of the counters 0 and 1 with a key of zeros.
 TEST(Keystream, IsThatOfTheCipher) {
   const uint64_t key[2] = {0, 0};
   const aes128 cipher(key);
@@ -68,84 +68,84 @@ TEST(Keystream, IsThatOfTheCipher) {
 
 TEST(RandomStream, SkipsWhatItWouldDraw) {
   for (const VELTRandomGeneratorMethod method : methods) {
-    random_stream whole(method, 3);
+    random_stream reference(method, 3);
     std::vector<uint32_t> words(9000);
-    whole.draw(words.data(), words.size());
-    for (const size_t at : {0, 1, 15, 16, 100, 2047, 2048, 2049, 5000, 8990}) {
+    reference.draw(words.data(), words.size());
+    for (const size_t position : {0, 1, 15, 16, 100, 2047, 2048, 2049, 5000, 8990}) {
       random_stream stream(method, 3);
-      stream.skip(at / 2);
-      stream.skip(at - at / 2);
+      stream.skip(position / 2);
+      stream.skip(position - position / 2);
       uint32_t next[10];
       stream.draw(next, 3), stream.draw(next + 3, 7);
-      EXPECT_TRUE(std::equal(next, next + 10, &words[at])) << method << " " << at;
+      EXPECT_TRUE(std::equal(next, next + 10, &words[position])) << method << " " << position;
     }
   }
 }
 
-// The state can be taken and given back at any place, and every number of threads gives the same numbers.
+// The state can be saved and restored at any position, and the numbers don't depend on the number of threads.
 TEST(Generator, RepeatsItself) {
   for (const VELTRandomGeneratorMethod method : methods) {
-    const Generator generator = make(method), alone = make(method, 7, 1);
-    const std::vector<float> first = uniform(generator.get(), 50'001);
-    EXPECT_EQ(uniform(alone.get(), 50'001), first);
-    std::vector<std::byte> state(VELTRandomGeneratorStateSize(generator.get())), other = state;
+    const Generator generator = make_generator(method), single_threaded = make_generator(method, 7, 1);
+    const std::vector<float> first = draw_uniform(generator.get(), 50'001);
+    EXPECT_EQ(draw_uniform(single_threaded.get(), 50'001), first);
+    std::vector<std::byte> state(VELTRandomGeneratorStateSize(generator.get())), other_state = state;
     ASSERT_EQ(state.size(), method == VELTRandomGeneratorMethodPCG32 ? 128u : 40u);
     ASSERT_EQ(VELTRandomGeneratorGetState(generator.get(), state.size(), state.data()), 0);
-    ASSERT_EQ(VELTRandomGeneratorGetState(alone.get(), state.size(), other.data()), 0);
-    EXPECT_EQ(state, other);
-    const std::vector<float> next = uniform(generator.get(), 3000);
+    ASSERT_EQ(VELTRandomGeneratorGetState(single_threaded.get(), state.size(), other_state.data()), 0);
+    EXPECT_EQ(state, other_state);
+    const std::vector<float> next = draw_uniform(generator.get(), 3000);
     ASSERT_EQ(VELTRandomGeneratorSetState(generator.get(), state.size(), state.data()), 0);
-    EXPECT_EQ(uniform(generator.get(), 3000), next);
+    EXPECT_EQ(draw_uniform(generator.get(), 3000), next);
     EXPECT_EQ(VELTRandomGeneratorSetState(generator.get(), state.size() - 1, state.data()), -1);
-    const Generator one(VELTCreateRandomGenerator(method, nullptr));
-    const Generator another(VELTCreateRandomGenerator(method, nullptr));
-    EXPECT_NE(uniform(one.get(), 8), uniform(another.get(), 8)) << "but not without a seed";
+    const Generator unseeded(VELTCreateRandomGenerator(method, nullptr));
+    const Generator other_unseeded(VELTCreateRandomGenerator(method, nullptr));
+    EXPECT_NE(draw_uniform(unseeded.get(), 8), draw_uniform(other_unseeded.get(), 8)) << "but not without a seed";
   }
-  const Generator generator = make(VELTRandomGeneratorMethodKeystream);
-  const uint64_t behind_the_block[5] = {1, 1, 0, 0, 8193};
-  EXPECT_EQ(VELTRandomGeneratorSetState(generator.get(), 40, behind_the_block), -1);
+  const Generator generator = make_generator(VELTRandomGeneratorMethodKeystream);
+  const uint64_t invalid_state[5] = {1, 1, 0, 0, 8193};
+  EXPECT_EQ(VELTRandomGeneratorSetState(generator.get(), 40, invalid_state), -1);
 }
 
 TEST(Fills, HaveTheirMoments) {
   constexpr size_t n = 200'001;
-  const auto moments = [](const auto& x) {
+  const auto compute_moments = [](const auto& x) {
     const double mean = std::accumulate(x.begin(), x.end(), 0.0) / static_cast<double>(x.size());
     double squares = 0;
-    for (const auto each : x) squares += (static_cast<double>(each) - mean) * (static_cast<double>(each) - mean);
+    for (const auto value : x) squares += (static_cast<double>(value) - mean) * (static_cast<double>(value) - mean);
     return std::pair(mean, std::sqrt(squares / static_cast<double>(x.size())));
   };
   for (const VELTRandomGeneratorMethod method : methods)
     for (const size_t threads : {1, 0}) {
-      const Generator generator = make(method, 11, threads);
+      const Generator generator = make_generator(method, 11, threads);
       std::vector<float> x(n);
-      const VELTNDArrayDescriptor out = vector_of(x, VELTDataTypeFloat32);
+      const VELTNDArrayDescriptor out = make_vector(x, VELTDataTypeFloat32);
       ASSERT_EQ(VELTRandomFillUniformFloat(generator.get(), &out, -1, 3), 0);
-      EXPECT_NEAR(moments(x).first, 1, 0.02);
-      EXPECT_NEAR(moments(x).second, 4 / std::sqrt(12), 0.02);
+      EXPECT_NEAR(compute_moments(x).first, 1, 0.02);
+      EXPECT_NEAR(compute_moments(x).second, 4 / std::sqrt(12), 0.02);
       ASSERT_EQ(VELTRandomFillNormalFloat(generator.get(), &out, 5, 2), 0);
-      EXPECT_NEAR(moments(x).first, 5, 0.03);
-      EXPECT_NEAR(moments(x).second, 2, 0.03);
-      std::vector<int8_t> small(n);
-      const VELTNDArrayDescriptor integers = vector_of(small, VELTDataTypeInt8);
-      ASSERT_EQ(VELTRandomFillUniformInt(generator.get(), &integers, -1, 2), 0);
-      EXPECT_THAT(small, testing::Each(testing::AllOf(testing::Ge(-1), testing::Le(1))));
-      EXPECT_NEAR(moments(small).first, 0, 0.01);
-      EXPECT_NEAR(moments(small).second, std::sqrt(2.0 / 3), 0.01);
-      std::vector<uint64_t> wide(1000);
-      const VELTNDArrayDescriptor longs = vector_of(wide, VELTDataTypeUInt64);
-      ASSERT_EQ(VELTRandomFillUniformInt(generator.get(), &longs, -5, 10), 0);
-      EXPECT_THAT(wide, testing::Each(testing::Lt(10u)));
+      EXPECT_NEAR(compute_moments(x).first, 5, 0.03);
+      EXPECT_NEAR(compute_moments(x).second, 2, 0.03);
+      std::vector<int8_t> int8_values(n);
+      const VELTNDArrayDescriptor int8_out = make_vector(int8_values, VELTDataTypeInt8);
+      ASSERT_EQ(VELTRandomFillUniformInt(generator.get(), &int8_out, -1, 2), 0);
+      EXPECT_THAT(int8_values, testing::Each(testing::AllOf(testing::Ge(-1), testing::Le(1))));
+      EXPECT_NEAR(compute_moments(int8_values).first, 0, 0.01);
+      EXPECT_NEAR(compute_moments(int8_values).second, std::sqrt(2.0 / 3), 0.01);
+      std::vector<uint64_t> uint64_values(1000);
+      const VELTNDArrayDescriptor uint64_out = make_vector(uint64_values, VELTDataTypeUInt64);
+      ASSERT_EQ(VELTRandomFillUniformInt(generator.get(), &uint64_out, -5, 10), 0);
+      EXPECT_THAT(uint64_values, testing::Each(testing::Lt(10u)));
     }
 }
 
 TEST(Fills, NormalNumbersDependOnNoThreads) {
-  const Generator one = make(VELTRandomGeneratorMethodKeystream, 1, 1),
-                  many = make(VELTRandomGeneratorMethodKeystream, 1);
+  const Generator single_threaded = make_generator(VELTRandomGeneratorMethodKeystream, 1, 1),
+                  multi_threaded = make_generator(VELTRandomGeneratorMethodKeystream, 1);
   for (const VELTDataType type : {VELTDataTypeInt16, VELTDataTypeFloat32}) {
     std::vector<uint32_t> a(3 * 20'001), b = a;
-    for (const auto& [generator, data] : {std::pair(one.get(), &a), {many.get(), &b}}) {
-      VELTNDArrayDescriptor out = vector_of(*data, type);
-      out.layout = VELTDataLayout2DLastMajor;                     // rows with a gap between them
+    for (const auto& [generator, data] : {std::pair(single_threaded.get(), &a), {multi_threaded.get(), &b}}) {
+      VELTNDArrayDescriptor out = make_vector(*data, type);
+      out.layout = VELTDataLayout2DLastMajor;                     // padded rows
       out.size[0] = 20'000, out.size[1] = 3, out.stride[0] = 1, out.stride[1] = 20'001;
       ASSERT_EQ(type == VELTDataTypeInt16 ? VELTRandomFillUniformInt(generator, &out, 0, 1024)
                                           : VELTRandomFillNormalFloat(generator, &out, 0, 1), 0);
@@ -154,96 +154,100 @@ TEST(Fills, NormalNumbersDependOnNoThreads) {
   }
 }
 
-// Kernels draw words for many lines of values at once, but none that they leave.
+// Kernels draw words for several cache lines of values at once, but must not consume words that they don't use.
 TEST(Fills, IntegersAreTheSameInOneRunAndInMany) {
-  constexpr size_t lines = 200;                                   // of 64 bytes
+  constexpr size_t cache_lines = 200;                             // of 64 bytes
   for (const size_t size : {0, 1, 2, 3}) {
-    std::vector<uint64_t> first;
-    for (const random_kernels* kernels : each_build(random_table)) {
-      random_stream stream(VELTRandomGeneratorMethodPCG32, 5), same = stream;
-      std::vector<uint64_t> whole(8 * lines), parts = whole;
-      kernels->integers[size](stream, lines * (64 >> size), 0, 100, whole.data());
-      for (size_t i = 0; i < lines; ++i) kernels->integers[size](same, 64 >> size, 0, 100, &parts[8 * i]);
-      EXPECT_EQ(whole, parts);
-      if (first.empty()) first = whole;
-      EXPECT_EQ(whole, first) << "in every build";
+    std::vector<uint64_t> expected;
+    for (const random_kernels* kernels : get_runnable_tables(random_table)) {
+      random_stream stream(VELTRandomGeneratorMethodPCG32, 5), other_stream = stream;
+      std::vector<uint64_t> one_call(8 * cache_lines), many_calls = one_call;
+      kernels->integers[size](stream, cache_lines * (64 >> size), 0, 100, one_call.data());
+      for (size_t i = 0; i < cache_lines; ++i)
+        kernels->integers[size](other_stream, 64 >> size, 0, 100, &many_calls[8 * i]);
+      EXPECT_EQ(one_call, many_calls);
+      if (expected.empty()) expected = one_call;
+      EXPECT_EQ(one_call, expected) << "in every build";
     }
   }
 }
 
 TEST(Fills, ChooseByProbabilities) {
-  const Generator generator = make(VELTRandomGeneratorMethodPCG32);
+  const Generator generator = make_generator(VELTRandomGeneratorMethodPCG32);
   std::vector<float> weights = {1, 0, 3, 0, 5, 0}, out(40'000);
-  VELTNDArrayDescriptor from = vector_of(weights, VELTDataTypeFloat32), to = vector_of(out, VELTDataTypeFloat32);
-  from.layout = to.layout = VELTDataLayout2DLastMajor;
-  from.size[0] = 3, to.size[0] = 20'000;
-  from.size[1] = to.size[1] = 2;
-  ASSERT_EQ(VELTRandomFillCategoricalFloat(generator.get(), &to, &from, false), 0);
-  const auto share = [&](size_t row, float choice) {
+  VELTNDArrayDescriptor probabilities = make_vector(weights, VELTDataTypeFloat32),
+                        choices = make_vector(out, VELTDataTypeFloat32);
+  probabilities.layout = choices.layout = VELTDataLayout2DLastMajor;
+  probabilities.size[0] = 3, choices.size[0] = 20'000;
+  probabilities.size[1] = choices.size[1] = 2;
+  ASSERT_EQ(VELTRandomFillCategoricalFloat(generator.get(), &choices, &probabilities, false), 0);
+  const auto choice_frequency = [&](size_t row, float choice) {
     return static_cast<double>(std::count(&out[row * 20'000], &out[row * 20'000] + 20'000, choice)) / 20'000;
   };
-  EXPECT_NEAR(share(0, 0), 0.25, 0.02);
-  EXPECT_NEAR(share(0, 2), 0.75, 0.02);
-  EXPECT_GT(share(1, 1), 0.999);
+  EXPECT_NEAR(choice_frequency(0, 0), 0.25, 0.02);
+  EXPECT_NEAR(choice_frequency(0, 2), 0.75, 0.02);
+  EXPECT_GT(choice_frequency(1, 1), 0.999);
 }
 
-// Of many classes the first has nearly all, the last nothing, and the others share the rest.
+// The first of many classes has nearly the whole probability and the last one none. The others share the rest.
 TEST(Fills, ChooseRareClassesAmongMany) {
   constexpr size_t classes = 128'000, draws = 1 << 17;
-  const Generator generator = make(VELTRandomGeneratorMethodKeystream);
+  const Generator generator = make_generator(VELTRandomGeneratorMethodKeystream);
   std::vector<float> weights(classes, 0.002f / (classes - 2)), out(draws);
   weights.front() = 0.998f, weights.back() = 0;
-  const VELTNDArrayDescriptor from = vector_of(weights, VELTDataTypeFloat32), to = vector_of(out, VELTDataTypeFloat32);
-  ASSERT_EQ(VELTRandomFillCategoricalFloat(generator.get(), &to, &from, false), 0);
+  const VELTNDArrayDescriptor probabilities = make_vector(weights, VELTDataTypeFloat32),
+                              choices = make_vector(out, VELTDataTypeFloat32);
+  ASSERT_EQ(VELTRandomFillCategoricalFloat(generator.get(), &choices, &probabilities, false), 0);
   EXPECT_NEAR(static_cast<double>(draws - std::count(out.begin(), out.end(), 0.0f)), 262, 65);
   EXPECT_EQ(std::count(out.begin(), out.end(), classes - 1.0f), 0);
 }
 
 TEST(Fills, RefuseWhatHasNoRangeOrData) {
-  const Generator generator = make(VELTRandomGeneratorMethodKeystream);
+  const Generator generator = make_generator(VELTRandomGeneratorMethodKeystream);
   std::vector<float> x(4, 9);
-  VELTNDArrayDescriptor out = vector_of(x, VELTDataTypeFloat32), half = vector_of(x, VELTDataTypeFloat16),
-                        bfloat = vector_of(x, VELTDataTypeBFloat16), nothing = out;
-  nothing.data = nullptr;
+  VELTNDArrayDescriptor out = make_vector(x, VELTDataTypeFloat32), fp16_out = make_vector(x, VELTDataTypeFloat16),
+                        bf16_out = make_vector(x, VELTDataTypeBFloat16), null_out = out;
+  null_out.data = nullptr;
   LogCapture log;
   const std::pair<int, const char*> cases[] = {
       {VELTRandomFillUniformFloat(generator.get(), &out, 1, 1), "Range (1, 1) is empty"},
-      {VELTRandomFillUniformFloat(generator.get(), &half, 0, 0.1f), "not exactly representable as fp16"},
-      {VELTRandomFillUniformFloat(generator.get(), &bfloat, 0, INFINITY), "not exactly representable as bf16"},
+      {VELTRandomFillUniformFloat(generator.get(), &fp16_out, 0, 0.1f), "not exactly representable as fp16"},
+      {VELTRandomFillUniformFloat(generator.get(), &bf16_out, 0, INFINITY), "not exactly representable as bf16"},
       {VELTRandomFillNormalFloat(generator.get(), &out, 0, 0), "not greater than zero"},
       {VELTRandomFillUniformInt(generator.get(), &out, 0, 3), "Unsupported data type"},
-      {VELTRandomFillNormalFloat(generator.get(), &nothing, 0, 1), "Uniform Float: Invalid descriptor"},
-      {VELTRandomFillCategoricalFloat(generator.get(), &nothing, &out, false), "Categorical Float: Invalid"}};
-  const std::string said = log.take();
-  for (const auto& [result, says] : cases) {
+      {VELTRandomFillNormalFloat(generator.get(), &null_out, 0, 1), "Uniform Float: Invalid descriptor"},
+      {VELTRandomFillCategoricalFloat(generator.get(), &null_out, &out, false), "Categorical Float: Invalid"}};
+  const std::string messages = log.take();
+  for (const auto& [result, message] : cases) {
     EXPECT_EQ(result, -1);
-    EXPECT_THAT(said, HasSubstr(says));
+    EXPECT_THAT(messages, HasSubstr(message));
   }
   EXPECT_THAT(x, testing::Each(9.0f));
 }
 
 // --- Dropout ---
 
-Filter dropout(std::vector<size_t> sizes, float rate, uint8_t shared, VELTDataType type = VELTDataTypeFloat32) {
+Filter make_dropout(std::vector<size_t> sizes, float rate, uint8_t shared_axes,
+                    VELTDataType type = VELTDataTypeFloat32) {
   dropout_layer_parameters layer{};
   layer.i_desc.layout = sizes.size() == 1 ? VELTDataLayoutVector : VELTDataLayout2DLastMajor;
   std::copy(sizes.begin(), sizes.end(), layer.i_desc.size);
   layer.i_desc.data_type = type;
   layer.o_desc = layer.i_desc;
   layer.rate = rate;
-  layer.shared_axes_mask = shared;
+  layer.shared_axes_mask = shared_axes;
   layer.seed = 5;
   return Filter(VELTFilterCreateLayerDropout(&layer, nullptr));
 }
 
 TEST(Dropout, GradientsMeetTheSameFate) {
-  for (const uint8_t shared : {0, 1, 2}) {
+  for (const uint8_t shared_axes : {0, 1, 2}) {
     constexpr size_t rows = 40, columns = 50, items = 30, n = rows * columns;
-    const Filter filter = dropout({rows, columns}, 0.25f, shared);
+    const Filter filter = make_dropout({rows, columns}, 0.25f, shared_axes);
     std::vector<float> x(items * n, 3), y(items * n), delta(items * n, 1);
     float& rate = *static_cast<float*>(VELTGetPointer(filter.get(), VELTPointerTargetDropoutRate).data);
-    for (const float each : {0.0f, 0.25f}) {                        // a validation, then a step of training
-      rate = each;
+    for (const float new_rate : {0.0f, 0.25f}) {                    // validation without dropout, then a training step
+      rate = new_rate;
       ASSERT_EQ(VELTFilterApplyBatch(filter.get(), items, x.data(), n, y.data(), n), 0);
     }
     VELTNDArrayDescriptor in_delta{};
@@ -260,26 +264,28 @@ TEST(Dropout, GradientsMeetTheSameFate) {
       ASSERT_TRUE(y[i] == 0 || y[i] == 4) << y[i];
       ASSERT_EQ(delta[i], 1 + y[i]);
       dropped += y[i] == 0;
-      const size_t like = shared == 1 && i % rows ? i - 1 : shared == 2 && i % n >= rows ? i - rows : i;
-      ASSERT_EQ(y[i], y[like]) << i;
+      const size_t sharing_element = shared_axes == 1 && i % rows        ? i - 1
+                                     : shared_axes == 2 && i % n >= rows ? i - rows
+                                                                         : i;
+      ASSERT_EQ(y[i], y[sharing_element]) << i;
     }
-    EXPECT_NEAR(static_cast<double>(dropped) / static_cast<double>(y.size()), 0.25, shared ? 0.06 : 0.01);
+    EXPECT_NEAR(static_cast<double>(dropped) / static_cast<double>(y.size()), 0.25, shared_axes ? 0.06 : 0.01);
   }
 }
 
-// Large enough for several threads, in place: nothing is scaled twice.
+// The tensor is large enough for several threads, and the layer runs in place: no element may be scaled twice.
 TEST(Dropout, SharesOneDecisionAmongMany) {
   for (const std::vector<size_t>& sizes : {std::vector<size_t>{65536}, {200, 300}}) {
     std::vector<float> x(sizes[0] * (sizes.size() > 1 ? sizes[1] : 1), 1);
-    const Filter filter = dropout(sizes, 0.01f, 3);
+    const Filter filter = make_dropout(sizes, 0.01f, 3);
     ASSERT_EQ(VELTFilterApplyBatch(filter.get(), 1, x.data(), 0, x.data(), 0), 0);
     EXPECT_THAT(x, testing::Each(1 / 0.99f));
   }
 }
 
-// A transposed gradient has the layer's sizes, and its elements elsewhere.
+// A transposed gradient has the sizes of the layer, but other strides.
 TEST(Dropout, RefusesGradientsThatLieOtherwise) {
-  const Filter filter = dropout({3, 3}, 0.5f, 0);
+  const Filter filter = make_dropout({3, 3}, 0.5f, 0);
   std::vector<float> x(9, 1), delta(9, 7);
   VELTNDArrayDescriptor out_delta{};
   out_delta.layout = VELTDataLayout2DLastMajor;
@@ -299,21 +305,22 @@ TEST(Dropout, RefusesGradientsThatLieOtherwise) {
 }
 
 TEST(Dropout, DropsAllAtRateOneAndKeepsItsState) {
-  const Filter all = dropout({100}, 1, 0), some = dropout({100}, 0.5f, 0);
+  const Filter drop_all = make_dropout({100}, 1, 0), drop_half = make_dropout({100}, 0.5f, 0);
   std::vector<float> x(100, INFINITY), y(100, 1), z(100);
-  ASSERT_EQ(VELTFilterApplyBatch(all.get(), 1, x.data(), 0, y.data(), 0), 0);
+  ASSERT_EQ(VELTFilterApplyBatch(drop_all.get(), 1, x.data(), 0, y.data(), 0), 0);
   EXPECT_THAT(y, testing::Each(0.0f));
   x.assign(100, 1);
-  std::vector<std::byte> state(VELTFilterGetStateSize(some.get()));
+  std::vector<std::byte> state(VELTFilterGetStateSize(drop_half.get()));
   ASSERT_EQ(state.size(), 256u);
-  ASSERT_EQ(VELTFilterGetState(state.data(), some.get()), 0);
-  ASSERT_EQ(VELTFilterApplyBatch(some.get(), 1, x.data(), 0, y.data(), 0), 0);
-  ASSERT_EQ(VELTFilterSetState(some.get(), state.data()), 0);
-  ASSERT_EQ(VELTFilterApplyBatch(some.get(), 1, x.data(), 0, z.data(), 0), 0);
+  ASSERT_EQ(VELTFilterGetState(state.data(), drop_half.get()), 0);
+  ASSERT_EQ(VELTFilterApplyBatch(drop_half.get(), 1, x.data(), 0, y.data(), 0), 0);
+  ASSERT_EQ(VELTFilterSetState(drop_half.get(), state.data()), 0);
+  ASSERT_EQ(VELTFilterApplyBatch(drop_half.get(), 1, x.data(), 0, z.data(), 0), 0);
   EXPECT_EQ(y, z);
-  EXPECT_FALSE(dropout({4}, 1.01f, 0));
-  *static_cast<float*>(VELTGetPointer(some.get(), VELTPointerTargetDropoutRate).data) = 0;        // from now on
-  ASSERT_EQ(VELTFilterApply(some.get(), x.data(), y.data()), 0);
+  EXPECT_FALSE(make_dropout({4}, 1.01f, 0));
+  // the new rate applies from the next call on
+  *static_cast<float*>(VELTGetPointer(drop_half.get(), VELTPointerTargetDropoutRate).data) = 0;
+  ASSERT_EQ(VELTFilterApply(drop_half.get(), x.data(), y.data()), 0);
   EXPECT_EQ(y, x);
 }
 
@@ -336,12 +343,13 @@ TEST(Gumbel, HasItsListedNumbers) {
   for (int i = 0; i < 4; ++i) EXPECT_NEAR(out[i], expected[i], 1e-5);
 }
 
-// A draw in 30 million has all bits set; where many classes are drawn from, that is a choice in some hundred.
+// One word in 30 million rounds to the number 1, which must not give infinite noise. With 100,000 classes, that affects
+// one choice in some hundred.
 TEST(Gumbel, NoNoiseOutdoesAllValues) {
-  const uint32_t last = ~0u;
-  for (const random_kernels* kernels : each_build(random_table)) {
+  const uint32_t max_word = ~0u;
+  for (const random_kernels* kernels : get_runnable_tables(random_table)) {
     float noise = 0;
-    kernels->gumbel(&last, 1, 1, 0, &noise);
+    kernels->gumbel(&max_word, 1, 1, 0, &noise);
     EXPECT_NEAR(noise, 24 * std::log(2.0), 1e-3);
   }
 }

@@ -1,4 +1,5 @@
-// Cells that a model writes out, beside one operation for each. The near misses would give other numbers.
+// GRU cells written as single operations, compared with the fused kernel that replaces them. Near misses of the
+// pattern, which the kernel would compute wrongly, must not be fused.
 #include "tests/support/fused_model.h"
 
 #include "kernels/recurrent/gru_gates.h"
@@ -11,7 +12,8 @@
 namespace velt::test {
 namespace {
 
-std::string fused(const std::string& arguments, const std::string& body, const std::string& results = "y") {
+std::string find_fused_kernels(const std::string& arguments, const std::string& body,
+                               const std::string& results = "y") {
   fused_model_check check;
   check.settings.predefined_optimizations = PredefinedOptimization::WaveRNN;
   check.tolerance = 1e-6;
@@ -20,38 +22,39 @@ std::string fused(const std::string& arguments, const std::string& body, const s
 
 const std::string cell_arguments = "ur: fp32[3, 9], ui: fp32[3, 9], rr: fp32[3, 9], ri: fp32[3, 9], "
                                    "er: fp32[3, 9], ei: fp32[3, 9], h: fp32[3, 9]";
-std::string cell(const std::string& rest, const std::string& end = "") {
+std::string cell(const std::string& update_operations, const std::string& end = "") {
   return "a = add(x: rr, y: ri) r = sigmoid(x: a) b = add(x: ur, y: ui) z = sigmoid(x: b) c = mul(x: r, y: er) "
          "d = add(x: c, y: ei) e = tanh(x: d) " +
-         rest + " n = mul(x: w, y: e) k = mul(x: z, y: h) y = add(x: n, y: k)" + end;
+         update_operations + " n = mul(x: w, y: e) k = mul(x: z, y: h) y = add(x: n, y: k)" + end;
 }
 
 TEST(GruPattern, FitsWrittenCells) {
-  EXPECT_EQ(fused(cell_arguments, cell("w = sub(x: 1.0, y: z)")), "GRU_FUSED");
-  EXPECT_EQ(fused(cell_arguments, cell("w = sub(x: 1.0, y: z)"), "y, r, w"), "GRU_FUSED_TRAIN");
-  for (const char* near : {"w = sub(x: 2.0, y: z)", "w = sub(x: z, y: 1.0)"})
-    EXPECT_EQ(fused(cell_arguments, cell(near)).find("GRU"), std::string::npos) << near;
-  // One gate for both, which nobody could produce twice; and an operand that comes from a gate.
+  EXPECT_EQ(find_fused_kernels(cell_arguments, cell("w = sub(x: 1.0, y: z)")), "GRU_FUSED");
+  EXPECT_EQ(find_fused_kernels(cell_arguments, cell("w = sub(x: 1.0, y: z)"), "y, r, w"), "GRU_FUSED_TRAIN");
+  for (const char* variant : {"w = sub(x: 2.0, y: z)", "w = sub(x: z, y: 1.0)"})
+    EXPECT_EQ(find_fused_kernels(cell_arguments, cell(variant)).find("GRU"), std::string::npos) << variant;
+  // Near misses: one gate is both reset and update gate, so the kernel would have to write it twice; and an operand
+  // that depends on a gate.
   const std::string one_gate = "a = add(x: rr, y: ri) r = sigmoid(x: a) c = mul(x: r, y: er) d = add(x: c, y: ei) "
                                "e = tanh(x: d) w = sub(x: 1.0, y: r) n = mul(x: w, y: e) k = mul(x: r, y: h) "
                                "y = add(x: n, y: k)";
   std::string own_operand = cell("w = sub(x: 1.0, y: z)");
   own_operand.replace(own_operand.find("y: ei"), 5, "y: c");
-  for (const std::string& near : {one_gate, own_operand})
-    EXPECT_EQ(fused(cell_arguments, near, "y, r, w").find("GRU"), std::string::npos) << near;
+  for (const std::string& variant : {one_gate, own_operand})
+    EXPECT_EQ(find_fused_kernels(cell_arguments, variant, "y, r, w").find("GRU"), std::string::npos) << variant;
 }
 
 TEST(GruPattern, FitsTheirGradients) {
   const std::string slope = "s = sub(x: 1.0, y: q) t = mul(x: q, y: s) ",
                     arguments = "g: fp32[3, 9], e: fp32[3, 9], q: fp32[3, 9], w: fp32[3, 9], o: fp32[3, 9]";
-  EXPECT_EQ(
-      fused(arguments, slope + "a = mul(x: g, y: e) b = mul(x: a, y: -1.0) c = mul(x: g, y: w) d = add(x: b, y: c) "
-                               "y = mul(x: d, y: t)"),
-      "GRU_FUSED_UPDATE_GATE_BACKWARD");
-  EXPECT_EQ(fused(arguments,
-                  slope + "a = mul(x: g, y: w) b = square(x: e) c = sub(x: 1.0, y: b) d = mul(x: a, y: c) "
-                          "i = identity(x: d) p = mul(x: i, y: q) f = mul(x: i, y: o) y = mul(x: f, y: t)",
-                  "y, d, p"),
+  EXPECT_EQ(find_fused_kernels(
+                arguments, slope + "a = mul(x: g, y: e) b = mul(x: a, y: -1.0) c = mul(x: g, y: w) d = add(x: b, y: c) "
+                                   "y = mul(x: d, y: t)"),
+            "GRU_FUSED_UPDATE_GATE_BACKWARD");
+  EXPECT_EQ(find_fused_kernels(arguments,
+                               slope + "a = mul(x: g, y: w) b = square(x: e) c = sub(x: 1.0, y: b) d = mul(x: a, y: c) "
+                                       "i = identity(x: d) p = mul(x: i, y: q) f = mul(x: i, y: o) y = mul(x: f, y: t)",
+                               "y, d, p"),
             "GRU_FUSED_RESET_GATE_BACKWARD");
 }
 
@@ -83,7 +86,7 @@ TEST(GruFunction, ComputesAStep) {
 
   const struct {
     void (*change)(VELTNDArrayDescriptor& y, VELTNDArrayDescriptor& x);
-    const char* says;
+    const char* message;
   } cases[] = {{[](auto& d, auto&) { d.data = nullptr; }, "Output pointer is null"},
                {[](auto&, auto& d) { d.size[0] = 12; }, "Input vector size 12 foesn't match output vector size 13"},
                {[](auto&, auto& d) { d.size[1] = 4; }, "number of gates for Input 4 and Recurrent 3 doesn't match"},
@@ -91,11 +94,11 @@ TEST(GruFunction, ComputesAStep) {
                {[](auto& d, auto&) { d.size[1] = 3; }, "Hidden Input batch size 2 doesn't match output batch size 3"},
                {[](auto&, auto& d) { d.stride[1] = 13, d.stride[2] = 20; }, "Input batch stride 20 is small"}};
   LogCapture log;
-  for (const auto& each : cases) {
+  for (const auto& test_case : cases) {
     VELTNDArrayDescriptor result = y, input = x;
-    each.change(result, input);
+    test_case.change(result, input);
     EXPECT_EQ(VELTFunctionGRUFusedGates(&result, &state, &input, &r), -1);
-    EXPECT_NE(log.take().find(each.says), std::string::npos) << each.says;
+    EXPECT_NE(log.take().find(test_case.message), std::string::npos) << test_case.message;
   }
 }
 

@@ -13,7 +13,7 @@
 namespace velt::test {
 namespace {
 
-std::string constant(const char* name, size_t rows, size_t columns) {
+std::string format_constant(const char* name, size_t rows, size_t columns) {
   std::string text = std::string(" const ") + name + " = fp32[" + std::to_string(rows) +
                      (columns > 0 ? ", " + std::to_string(columns) : "") + "]{";
   for (size_t i = 0; i < rows * std::max<size_t>(columns, 1); ++i)
@@ -21,8 +21,8 @@ std::string constant(const char* name, size_t rows, size_t columns) {
   return text + "}";
 }
 
-// A sequence in one call, whose weights are packed, gives the same bits as its steps one by one, whose weights are read
-// in place.
+// A whole sequence in one call, which packs the weights, gives the same bits as one call per step, which reads them in
+// place.
 TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
   constexpr size_t inputs = 7, batch = 3, steps = 12;
   const struct { std::string name, arguments; size_t gates, units; } cells[] = {
@@ -32,8 +32,8 @@ TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
     const bool has_cell = name == "lstm";
     const std::string state = "fp32[?, " + std::to_string(units) + "]";
     text_model model("function main(x: fp32[?, ?, 7], h: " + state + ", c: " + state + ") opset tza18 {" +
-                     constant("wi", gates * units, inputs) + constant("wh", gates * units, units) +
-                     constant("b", gates * units, 0) + constant("i", gates * units, 0) + " y, last" +
+                     format_constant("wi", gates * units, inputs) + format_constant("wh", gates * units, units) +
+                     format_constant("b", gates * units, 0) + format_constant("i", gates * units, 0) + " y, last" +
                      (has_cell ? ", last_c" : "") + " = " + name +
                      "(x: x, initial_h: h, weight_ih: wi, weight_hh: wh, bias: b, output_sequence: true" + arguments +
                      ")" + (has_cell ? "" : " last_c = abs(x: c)") + " return y, last, last_c }");
@@ -41,25 +41,26 @@ TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
     fp32_tensor x{{steps, batch, inputs}, {}}, h{{batch, int64_t(units)}, std::vector<float>(batch * units, 0.5f)},
         c = h;
     for (size_t i = 0; i < steps * batch * inputs; ++i) x.values.push_back(std::cos(static_cast<float>(i * i)));
-    const text_model::arguments all = model.run({{"x", x}, {"h", h}, {"c", c}});
-    ASSERT_TRUE(all.contains("last_c")) << model.error;
+    const text_model::arguments sequence_results = model.run({{"x", x}, {"h", h}, {"c", c}});
+    ASSERT_TRUE(sequence_results.contains("last_c")) << model.error;
     for (size_t t = 0; t < steps; ++t) {
       const auto first = x.values.begin() + static_cast<ptrdiff_t>(t * batch * inputs);
-      const text_model::arguments step =
+      const text_model::arguments step_results =
           model.run({{"x", {{1, batch, inputs}, {first, first + batch * inputs}}}, {"h", h}, {"c", c}});
-      h = step.at("last"), c = step.at("last_c");
+      h = step_results.at("last"), c = step_results.at("last_c");
       for (size_t i = 0; i < batch * units; ++i)
-        ASSERT_EQ(all.at("y").values[t * batch * units + i], step.at("y").values[i]) << name << t << " " << i;
+        ASSERT_EQ(sequence_results.at("y").values[t * batch * units + i], step_results.at("y").values[i])
+            << name << t << " " << i;
     }
-    EXPECT_EQ(all.at("last").values, h.values) << name;
-    EXPECT_EQ(all.at("last_c").values, c.values) << name;
+    EXPECT_EQ(sequence_results.at("last").values, h.values) << name;
+    EXPECT_EQ(sequence_results.at("last_c").values, c.values) << name;
   }
 }
 
-// Compiled for a device that has one. Sizes are found here, too.
+// Compiled for a device with SME. The run computes all sizes, then fails for want of the device.
 TEST(RecurrentLayers, GoToMatrixExtensions) {
   model_settings device;
-  device.target = 2013, device.runs_anyway = true;
+  device.target = 2013, device.runs_on_other_target = true;
   const struct { std::string type, units; const char* kernels; } cases[] = {
       {"fp32", "16", "RNN_SME"}, {"fp32", "15", "RNN"}, {"fp16", "16", "RNN"}};
   for (const auto& [type, units, kernels] : cases) {
@@ -75,9 +76,9 @@ TEST(RecurrentLayers, GoToMatrixExtensions) {
   }
 }
 
-// The model keeps the state of an LSTM from call to call.
+// The model keeps the states of an LSTM between calls.
 TEST(RecurrentLayers, ContinueFromKeptStates) {
-  const std::string constants = constant("wi", 20, 3) + constant("wh", 20, 5),
+  const std::string constants = format_constant("wi", 20, 3) + format_constant("wh", 20, 5),
                     layer = " y, h, c = lstm(x: x, weight_ih: wi, weight_hh: wh, output_sequence: true, ";
   text_model model(
       "function whole(x: fp32[12, 2, 3]) opset tza18 {" + constants + layer +
@@ -89,19 +90,20 @@ TEST(RecurrentLayers, ContinueFromKeptStates) {
   ASSERT_TRUE(model.ready()) << model.error;
   fp32_tensor x{{12, 2, 3}, {}}, zeros{{2, 5}, std::vector<float>(10)};
   for (size_t i = 0; i < 72; ++i) x.values.push_back(std::cos(static_cast<float>(i * i)));
-  const text_model::arguments whole = model.run({{"x", x}}, "whole");
-  ASSERT_TRUE(whole.contains("y")) << model.error;
-  text_model::arguments step = {{"last_h", zeros}, {"last_c", zeros}};
+  const text_model::arguments sequence_results = model.run({{"x", x}}, "whole");
+  ASSERT_TRUE(sequence_results.contains("y")) << model.error;
+  text_model::arguments step_results = {{"last_h", zeros}, {"last_c", zeros}};
   for (size_t t = 0; t < 12; ++t) {
     const auto first = x.values.begin() + static_cast<ptrdiff_t>(t * 6);
-    step["x"] = {{1, 2, 3}, {first, first + 6}};
-    step = model.run(step, "step");
-    ASSERT_TRUE(step.contains("y")) << model.error;
-    for (size_t i = 0; i < 10; ++i) ASSERT_NEAR(step["y"].values[i], whole.at("y").values[t * 10 + i], 2e-6f) << t;
+    step_results["x"] = {{1, 2, 3}, {first, first + 6}};
+    step_results = model.run(step_results, "step");
+    ASSERT_TRUE(step_results.contains("y")) << model.error;
+    for (size_t i = 0; i < 10; ++i)
+      ASSERT_NEAR(step_results["y"].values[i], sequence_results.at("y").values[t * 10 + i], 2e-6f) << t;
   }
 }
 
-// Callers may change weights that lie apart from the graph.
+// Callers may change weights that are stored outside of the graph.
 TEST(RecurrentLayers, SeeWeightsChange) {
   const TemporaryFolder folder;
   const std::string path = folder.path / "weights", model = path + ".qef";
@@ -127,8 +129,8 @@ TEST(RecurrentLayers, SeeWeightsChange) {
   std::free(const_cast<void*>(graph.data));
 }
 
-// Constants are joined when the model is compiled: both weights of a single step, both biases of a gru. Sizes and
-// biases that are only known in the run keep them apart.
+// Constants are merged at compile time: both weights for a single step, and both biases of a GRU. They stay separate if
+// the sizes or a bias are known only at run time.
 TEST(RecurrentLayers, JoinConstants) {
   const struct { std::string layer, kernel; size_t gates; } cases[] = {
       {"y, h = rnn(x: x, initial_h: s, weight_ih: wi, weight_hh: wh, bias: b)", "RNN_MERGED_WEIGHTS", 1},
@@ -142,28 +144,29 @@ TEST(RecurrentLayers, JoinConstants) {
        3}};
   for (const auto& [layer, kernel, gates] : cases) {
     const std::string width = std::to_string(5 * gates),
-                      weights = constant("wi", 5 * gates, 3) + constant("wh", 5 * gates, 5),
-                      rest = " s2 = concat(values: (s, s), axis: 1) " + layer + " return y }";
-    text_model joined("function main(x: fp32[1, 2, 3], s: fp32[2, 5]) opset tza18 {" + weights +
-                      constant("b", 5 * gates, 0) + " i = mul(x: b, y: 0.5)" + rest),
-        apart("function main(x: fp32[?, ?, 3], s: fp32[?, 5], b: fp32[" + width + "]) opset tza18 {" + weights +
-              " i = mul(x: b, y: 0.5)" + rest);
-    ASSERT_TRUE(joined.ready() && apart.ready()) << joined.error << apart.error;
-    EXPECT_TRUE(joined.kernels().ends_with(kernel)) << joined.kernels();
-    EXPECT_EQ(apart.kernels().find("MERGED"), std::string::npos);
+                      weights = format_constant("wi", 5 * gates, 3) + format_constant("wh", 5 * gates, 5),
+                      body = " s2 = concat(values: (s, s), axis: 1) " + layer + " return y }";
+    text_model merged("function main(x: fp32[1, 2, 3], s: fp32[2, 5]) opset tza18 {" + weights +
+                      format_constant("b", 5 * gates, 0) + " i = mul(x: b, y: 0.5)" + body),
+        separate("function main(x: fp32[?, ?, 3], s: fp32[?, 5], b: fp32[" + width + "]) opset tza18 {" + weights +
+                 " i = mul(x: b, y: 0.5)" + body);
+    ASSERT_TRUE(merged.ready() && separate.ready()) << merged.error << separate.error;
+    EXPECT_TRUE(merged.kernels().ends_with(kernel)) << merged.kernels();
+    EXPECT_EQ(separate.kernels().find("MERGED"), std::string::npos);
     fp32_tensor x{{1, 2, 3}, {1, -2, 3, 0.5f, 1, -1}}, s{{2, 5}, {}}, b{{int64_t(5 * gates)}, {}};
     for (size_t i = 0; i < 10; ++i) s.values.push_back(std::cos(static_cast<float>(i)));
     for (size_t i = 0; i < 5 * gates; ++i)
       b.values.push_back(std::sin(static_cast<float>(i * i + 5 * gates)) / 3);
-    const text_model::arguments found = joined.run({{"x", x}, {"s", s}}),
-                                expected = apart.run({{"x", x}, {"s", s}, {"b", b}});
-    ASSERT_TRUE(found.contains("y") && expected.contains("y")) << joined.error << apart.error;
+    const text_model::arguments results = merged.run({{"x", x}, {"s", s}}),
+                                expected = separate.run({{"x", x}, {"s", s}, {"b", b}});
+    ASSERT_TRUE(results.contains("y") && expected.contains("y")) << merged.error << separate.error;
     for (size_t i = 0; i < expected.at("y").values.size(); ++i)
-      ASSERT_NEAR(found.at("y").values[i], expected.at("y").values[i], 2e-6f) << layer << i;
+      ASSERT_NEAR(results.at("y").values[i], expected.at("y").values[i], 2e-6f) << layer << i;
   }
 }
 
-// Weights that a loop leaves as they are get turned once, in front of it; its variables in every step.
+// A loop's invariant weights are transposed once, before the loop. Weights that are a loop variable are transposed in
+// every iteration.
 TEST(RecurrentLayers, TurnWeightsInFrontOfLoops) {
   text_model model(R"(function main(x: fp32[1, 1, 2], h: fp32[1, 2], w: fp32[2, 2]) opset tza18 {
     n, y, last_v = while_loop(loop_vars: (0, h, w))
@@ -186,7 +189,7 @@ TEST(RecurrentLayers, TurnWeightsInFrontOfLoops) {
   EXPECT_EQ(results.at("y").values, (std::vector<float>{5.125f, 1.375f})) << model.error;
 }
 
-// Callers' plans count on these sizes.
+// Memory plans of callers depend on these sizes.
 TEST(RecurrentLayers, TellTheirScratchSize) {
   constexpr auto bytes = recurrent_scratch_size;
   EXPECT_EQ(bytes(KERNEL_RNN, VELTDataTypeFloat32, {10, 4, 32, 7, 1, false}), 5120);
@@ -198,7 +201,7 @@ TEST(RecurrentLayers, TellTheirScratchSize) {
   EXPECT_EQ(bytes(KERNEL_LSTM, VELTDataTypeFloat32, {int64_t{1} << 40, int64_t{1} << 40, 8, 7, 1, false}), INT64_MAX);
 }
 
-// Weights of 8 bits: restored when the model is compiled, when it runs, or never, in a loop over the steps.
+// 8-bit weights are dequantized at compile time, at run time, or never. A loop runs the steps.
 TEST(RecurrentLayers, TakeQuantizedWeights) {
   const auto weights = [](const char* name, size_t columns) {
     std::string data, zeros, scales;
@@ -212,7 +215,7 @@ TEST(RecurrentLayers, TakeQuantizedWeights) {
            std::to_string(columns) + "]{" + data + "}, scale: fp16[32]{" + scales + "}, zero_point: int8[32]{" + zeros +
            "})";
   };
-  const auto text = [&](const std::string& units, const std::string& steps = "5") {
+  const auto model_text = [&](const std::string& units, const std::string& steps = "5") {
     const std::string states = "[2, " + units + "]", sequence = "[" + steps + ", 2, 6]";
     return "function main(x: fp32" + sequence + ", h: fp32" + states + ") opset tza18 { a: fp16" + sequence +
            " = cast(x: x) b: fp16" + states + " = cast(x: h)" + weights("wi", 6) + weights("wh", 8) +
@@ -223,30 +226,30 @@ TEST(RecurrentLayers, TakeQuantizedWeights) {
   text_model::arguments inputs = {{"x", {{5, 2, 6}, {}}}, {"h", {{2, 8}, std::vector<float>(16, 0.25f)}}};
   for (size_t i = 0; i < 60; ++i) inputs["x"].values.push_back(std::sin(static_cast<float>(i * i)));
 
-  text_model plain(text("8"));
-  ASSERT_TRUE(plain.ready()) << plain.error;
-  const text_model::arguments expected = plain.run(inputs);
-  const struct { uint32_t predefined; const char *runs, *units = "8"; } cases[] = {
+  text_model dequantized(model_text("8"));
+  ASSERT_TRUE(dequantized.ready()) << dequantized.error;
+  const text_model::arguments expected = dequantized.run(inputs);
+  const struct { uint32_t predefined; const char *kernel, *units = "8"; } cases[] = {
       {0, "LSTM"}, {PredefinedOptimization::Quorlin, "WHILE"}, {PredefinedOptimization::Quorlin, "WHILE", "?"}};
   for (const auto& [predefined, runs, units] : cases) {
     model_settings settings;
     settings.optimization_preference = 1;
     settings.predefined_optimizations = predefined;
-    text_model small(text(units), settings);
-    ASSERT_TRUE(small.ready()) << small.error;
-    EXPECT_NE(small.kernels().find(runs), std::string::npos) << small.kernels();
-    const text_model::arguments found = small.run(inputs);
+    text_model quantized(model_text(units), settings);
+    ASSERT_TRUE(quantized.ready()) << quantized.error;
+    EXPECT_NE(quantized.kernels().find(runs), std::string::npos) << quantized.kernels();
+    const text_model::arguments results = quantized.run(inputs);
     for (const char* name : {"y", "last", "cell"}) {
-      ASSERT_TRUE(found.contains(name)) << small.error;
+      ASSERT_TRUE(results.contains(name)) << quantized.error;
       for (size_t i = 0; i < expected.at(name).values.size(); ++i)
-        ASSERT_NEAR(found.at(name).values[i], expected.at(name).values[i], 4e-3f) << runs << name << i;
+        ASSERT_NEAR(results.at(name).values[i], expected.at(name).values[i], 4e-3f) << runs << name << i;
     }
   }
   model_settings quorlin;
   quorlin.optimization_preference = 1;
   quorlin.predefined_optimizations = PredefinedOptimization::Quorlin;
-  text_model none(text("?", "0"), quorlin);
-  EXPECT_FALSE(none.run({{"x", {{0, 2, 6}, {}}}, {"h", inputs["h"]}}).empty()) << none.error;
+  text_model without_steps(model_text("?", "0"), quorlin);
+  EXPECT_FALSE(without_steps.run({{"x", {{0, 2, 6}, {}}}, {"h", inputs["h"]}}).empty()) << without_steps.error;
 }
 
 }  // namespace

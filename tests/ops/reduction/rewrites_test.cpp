@@ -1,5 +1,5 @@
-// Which kernels a reduction becomes, alone and together with its neighbours. The results are those of
-// tests/models/reduction/recognized.qef.
+// Tests which kernels are chosen for reductions, alone and fused with adjacent operations.
+// tests/models/reduction/recognized.qef checks their results.
 #include "ops/reduction/records.h"
 #include "tests/support/text_model.h"
 
@@ -25,7 +25,7 @@ TEST(Reduce, ChoosesItsKernelAndTakesNeighboursIn) {
        "n = reduce_l2_norm(x: x, axes: [1], keep_dims: true) b = maximum(x: n, y: 0.000001) d = real_div(x: x, y: b) "
        "m = mul(x: d, y: 4.0) y = mul(x: s, y: m) return y",
        "SPATIAL_NORM"},
-      // A kernel for this shape alone, where the target has a VXA.
+      // A kernel for this shape only, if the target has a VXA.
       {"x: fp32[32, 240, 256]", "y = reduce_sum(x: x, axes: [2], keep_dims: true) return y",
        "REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA2_FP32", 2004},
       {"x: fp32[32, 240, 256]", "y = reduce_sum(x: x, axes: [2]) return y", "REDUCE_FP_SUM", 2004}};

@@ -19,23 +19,24 @@ VELTNDArrayDescriptor tensor(VELTDataLayout layout, std::vector<size_t> sizes, v
   return d;
 }
 
-std::vector<float> random_numbers(size_t n, unsigned seed) {
+std::vector<float> random_values(size_t n, unsigned seed) {
   std::mt19937 random(seed);
   std::vector<float> x(n);
   for (float& v : x) v = static_cast<float>(random() % 1000) * 0.004f - 2;
   return x;
 }
 
-// run(x, y) is linear, so differences are slopes whatever the step: those of the sum of g * y.
+// Compares `gradient` with differences of the sum of g * y. run(x, y) is linear, so any step gives the exact slope.
 template <class Run>
-void expect_slopes(std::vector<float> x, const std::vector<float>& g, const std::vector<float>& delta, Run&& run) {
+void expect_gradients(std::vector<float> x, const std::vector<float>& g, const std::vector<float>& gradient,
+                      Run&& run) {
   std::vector<float> before(g.size()), after(g.size());
   run(x, before);
   for (size_t i = 0; i < x.size(); ++i) {
     x[i] += 1, run(x, after), x[i] -= 1;
     double slope = 0;
     for (size_t k = 0; k < g.size(); ++k) slope += double(g[k]) * (double(after[k]) - double(before[k]));
-    ASSERT_NEAR(delta[i], slope, 1e-4) << "at " << i;
+    ASSERT_NEAR(gradient[i], slope, 1e-4) << "at " << i;
   }
 }
 
@@ -45,7 +46,7 @@ struct resize_case {
   bool aligned;
   VELTDataLayout layout;
   std::vector<size_t> in, out;
-  std::vector<float> x, y, x_delta;                    // the gradient of 1, 2, 3, ...
+  std::vector<float> x, y, x_delta;                    // `x_delta`: the gradient for an output gradient of 1, 2, 3, ...
 };
 
 TEST(ClassicResize, GoesBothWays) {
@@ -99,30 +100,32 @@ TEST(ClassicResize, GradientsAreSlopes) {
         SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", method " << method << ", aligned "
                                         << int(aligned));
         VELTNDArrayDescriptor in = tensor(c.layout, c.in), out = tensor(c.layout, c.out);
-        // Two images whose rows have gaps; strides are listed from the fastest one on.
-        const auto pitch = [&](VELTNDArrayDescriptor& d) {
+        // Two images with gaps between their rows. Strides are listed from the innermost axis on.
+        const auto set_padded_strides = [&](VELTNDArrayDescriptor& d) {
           const size_t rank = c.in.size();
-          size_t distance = 1;
+          size_t stride = 1;
           for (size_t i = 0; i < rank; ++i)
-            d.stride[i] = distance, distance = distance * d.size[c.layout & 1 ? rank - 1 - i : i] + 1;
-          return distance;
+            d.stride[i] = stride, stride = stride * d.size[c.layout & 1 ? rank - 1 - i : i] + 1;
+          return stride;
         };
-        const size_t from = pitch(in), to = pitch(out);
+        const size_t in_stride = set_padded_strides(in), out_stride = set_padded_strides(out);
         const resize_layer_parameters layer{method, in, out, aligned};
         const VELTFilter filter = VELTFilterCreateLayerResize(&layer, nullptr);
         ASSERT_NE(filter, nullptr);
-        std::vector<float> g = random_numbers(2 * to, 1), delta(2 * from, 0);
+        std::vector<float> g = random_values(2 * out_stride, 1), delta(2 * in_stride, 0);
         in.data = delta.data(), out.data = g.data();
-        ASSERT_EQ(
-            VELTFilterApplyBackwardBatch(filter, 2, nullptr, 0, &in, from, nullptr, 0, &out, to, nullptr, nullptr), 0);
-        expect_slopes(random_numbers(2 * from, 2), g, delta, [&](const auto& x, auto& y) {
-          ASSERT_EQ(VELTFilterApplyBatch(filter, 2, x.data(), from, y.data(), to), 0);
+        ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 2, nullptr, 0, &in, in_stride, nullptr, 0, &out, out_stride,
+                                               nullptr, nullptr),
+                  0);
+        expect_gradients(random_values(2 * in_stride, 2), g, delta, [&](const auto& x, auto& y) {
+          ASSERT_EQ(VELTFilterApplyBatch(filter, 2, x.data(), in_stride, y.data(), out_stride), 0);
         });
         VELTFilterDestroy(filter);
       }
 }
 
-// One pixel that 4096 others were made of, and one that 100 boxes have 49 times each.
+// One pixel is the source of 4096 output pixels, or of 49 output pixels in each of 100 boxes. Running sums in 16 bits
+// would stop growing.
 TEST(ClassicResize, SumsIn16BitsKeepGrowing) {
   constexpr VELTDataType bf16 = VELTDataTypeBFloat16, half = VELTDataTypeFloat16;
   const auto typed = [](VELTDataType type, VELTDataLayout layout, std::vector<size_t> sizes, void* data) {
@@ -145,18 +148,19 @@ TEST(ClassicResize, SumsIn16BitsKeepGrowing) {
              parts = typed(bf16, VELTDataLayout5DFirstMajor, {100, 1, 1, 7, 7}, ones.data());
   const crop_resize_parameters crop{0, 1, 0, 1, 0, 1};
   ASSERT_EQ(VELTCropResizeBackward(&crop, &image, &regions, &parts), 0);
-  EXPECT_EQ(delta, 0x4599);                            // 4896, the nearest to 4900
+  EXPECT_EQ(delta, 0x4599);                            // 4896, the bf16 number nearest to 4900
 }
 
-// Of elements that very many others were made of. A running fp32 sum of so many terms is off by a thousandth or more.
+// Elements that are the source of 2^18 outputs. A running fp32 sum of so many terms has a relative error of 1e-3 or
+// more.
 TEST(ClassicResize, GradientsAreSumsOfVeryMany) {
   const struct { VELTDataLayout layout; std::vector<size_t> in, out; } cases[] = {
       {VELTDataLayout3DLastMajor, {1, 1, 2}, {512, 512, 2}}, {VELTDataLayout2DLastMajor, {1, 2}, {1 << 18, 2}}};
-  std::vector<float> tenths(1 << 19, 0.1f);
+  std::vector<float> out_delta(1 << 19, 0.1f);
   for (const auto& c : cases) {
     std::vector<float> delta(2);
     auto in = tensor(c.layout, c.in, delta.data());
-    const auto out = tensor(c.layout, c.out, tenths.data());
+    const auto out = tensor(c.layout, c.out, out_delta.data());
     for (const int method : {0, 1}) {
       const resize_layer_parameters layer{method, in, out, 0};
       const VELTFilter filter = VELTFilterCreateLayerResize(&layer, nullptr);
@@ -190,7 +194,7 @@ TEST(ClassicResize, RefusesBothDirectionsAtOnce) {
   EXPECT_THAT(log.take(), testing::HasSubstr("(request 1 downsample and 1 upsample)"));
 }
 
-// Rows 1 and 2 of the second image; a box of an image that isn't there leaves its part alone.
+// The box covers rows 1 and 2 of the second image. A box whose image doesn't exist leaves its output unchanged.
 TEST(CropResize, CutsAndAdds) {
   std::vector<float> x{0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6}, y(8, 7), g{1, 2, 3, 4, 5, 6, 7, 8}, delta(12, 9);
   std::vector<float> boxes{1, 1, 0, 2, 1, 5, 0, 0, 1, 1};
@@ -210,7 +214,7 @@ TEST(CropResize, CutsAndAdds) {
   EXPECT_EQ(VELTCropResize(&crop, &in, &regions, &out), -1);
 }
 
-// Rows of eight pixels with two elements between them.
+// Rows of eight pixels with a gap of two elements.
 TEST(CropResize, LeavesGapsAlone) {
   std::vector<float> x{1, 2, 3, 4}, box{0, 0, 1, 1}, y(20, 7);
   const crop_resize_parameters crop{0, 1, 0, 1, 0, 1};
@@ -223,11 +227,11 @@ TEST(CropResize, LeavesGapsAlone) {
             (std::vector<float>{1, 2, 7, 7, 3, 4, 7, 7}));
 }
 
-// Boxes may leave the image, run backwards or be no numbers.
+// Boxes may exceed the image, be mirrored or contain NaN.
 TEST(CropResize, PadsWhatLiesOutside) {
   constexpr float outside = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
   const struct {
-    float from, to;
+    float begin, end;
     std::vector<float> y;
   } cases[] = {
       {-1, 7, {outside, 1, 3, outside, outside}},
@@ -241,22 +245,23 @@ TEST(CropResize, PadsWhatLiesOutside) {
   const crop_resize_parameters crop{0, 1, outside, 1, 0, 1};
   for (const auto& c : cases)
     for (const bool is_column : {false, true}) {
-      std::vector<float> box{0, c.from, 0, c.to}, y(5, 7);
-      if (is_column) box = {c.from, 0, c.to, 0};
-      const auto line = [=](size_t before, size_t n, VELTDataLayout layout, std::vector<float>& data) {
-        std::vector<size_t> sizes(before + 2, 1);
-        sizes[before + !is_column] = n;
+      std::vector<float> box{0, c.begin, 0, c.end}, y(5, 7);
+      if (is_column) box = {c.begin, 0, c.end, 0};
+      const auto make_line = [=](size_t leading_axes, size_t n, VELTDataLayout layout, std::vector<float>& data) {
+        std::vector<size_t> sizes(leading_axes + 2, 1);
+        sizes[leading_axes + !is_column] = n;
         return tensor(layout, sizes, data.data());
       };
-      const auto in = line(2, 4, VELTDataLayout4DFirstMajor, x), out = line(3, 5, VELTDataLayout5DFirstMajor, y),
+      const auto in = make_line(2, 4, VELTDataLayout4DFirstMajor, x),
+                 out = make_line(3, 5, VELTDataLayout5DFirstMajor, y),
                  regions = tensor(VELTDataLayout2DFirstMajor, {1, 4}, box.data());
       ASSERT_EQ(VELTCropResize(&crop, &in, &regions, &out), 0);
-      EXPECT_EQ(y, c.y) << c.from << " to " << c.to;
+      EXPECT_EQ(y, c.y) << c.begin << " to " << c.end;
     }
 }
 
-// Where floats no longer tell neighbours apart, a place behind the last element may be rounded to it: not to what
-// follows in memory.
+// At this length, fp32 can't represent all positions: one behind the last element may be rounded to the last element.
+// The kernel must not read the element behind it.
 TEST(CropResize, EndsWithVeryLongLines) {
   constexpr size_t n = (1 << 24) + 4;
   const std::unique_ptr<float[]> x(new float[n + 1]);
@@ -271,7 +276,7 @@ TEST(CropResize, EndsWithVeryLongLines) {
 }
 
 TEST(CropResize, GradientsAreSlopes) {
-  // The image's number, then corners, or a centre and sizes, partly outside.
+  // The number of the image, then corners, or a centre and sizes. The boxes exceed the image.
   std::vector<float> boxes{1, 0.5f, 0.25f, 2.5f, 3.75f, 0, 1, 2, 3, 2, 1, -1, 1, 2, 5}, all_images;
   for (size_t i = 0; i < boxes.size(); ++i)
     if (i % 5 != 0) all_images.push_back(boxes[i]);
@@ -281,20 +286,20 @@ TEST(CropResize, GradientsAreSlopes) {
     SCOPED_TRACE(mode);
     const crop_resize_parameters crop{coordinates == 1, coordinates == 1 ? 0.3f : 1, 0.5f, sampling, coordinates, 1};
     const size_t images = has_items ? 1 : 2;
-    std::vector<float> g = random_numbers(3 * images * 2 * 4 * 3, 3), delta(2 * 2 * 4 * 5, 9);
+    std::vector<float> g = random_values(3 * images * 2 * 4 * 3, 3), delta(2 * 2 * 4 * 5, 9);
     const auto regions = has_items ? tensor(VELTDataLayout2DFirstMajor, {3, 5}, boxes.data())
                                    : tensor(VELTDataLayout2DFirstMajor, {3, 4}, all_images.data());
     auto in = tensor(VELTDataLayout4DFirstMajor, {2, 2, 4, 5}, delta.data()),
          out = tensor(VELTDataLayout5DFirstMajor, {3, images, 2, 4, 3}, g.data());
     ASSERT_EQ(VELTCropResizeBackward(&crop, &in, &regions, &out), 0);
-    expect_slopes(random_numbers(delta.size(), 4), g, delta, [&](auto& x, auto& y) {
+    expect_gradients(random_values(delta.size(), 4), g, delta, [&](auto& x, auto& y) {
       in.data = x.data(), out.data = y.data();
       ASSERT_EQ(VELTCropResize(&crop, &in, &regions, &out), 0);
     });
   }
 }
 
-// More planes than are added to together where each is 4 KB long.
+// More planes of 4 KB than the kernel adds to at a time.
 TEST(CropResize, AddsToAllPlanes) {
   std::vector<float> g{1, 2, 3, 4, 5, 6, 7, 8, 9}, delta(9 * 1024), box(4);
   const auto in = tensor(VELTDataLayout4DFirstMajor, {1, 9, 32, 32}, delta.data()),
@@ -305,7 +310,7 @@ TEST(CropResize, AddsToAllPlanes) {
   for (size_t i = 0; i < g.size(); ++i) EXPECT_EQ(delta[1024 * i], g[i]);
 }
 
-// Two channels lie side by side in a line of three pixels, of which the box takes the last two.
+// Two interleaved channels of three pixels. The box covers the last two pixels.
 TEST(CropResize, AddsToPixelsIn16Bits) {
   std::vector<uint16_t> g{0x3f80, 0x4000, 0x4040, 0x4080}, box{0, 0x3f80, 0, 0x4000}, delta(6, 9);
   const auto typed = [](VELTDataLayout layout, std::vector<size_t> sizes, std::vector<uint16_t>& data) {
@@ -321,7 +326,7 @@ TEST(CropResize, AddsToPixelsIn16Bits) {
   EXPECT_EQ(delta, (std::vector<uint16_t>{0, 0, g[0], g[2], g[1], g[3]}));
 }
 
-// Half of the way to the right, where the last column is repeated.
+// The second transform moves the image by half of its width. The last column is repeated.
 TEST(AffineGridSample, RepeatsTheBorder) {
   std::vector<float> x{1, 2, 3, 4, 5, 6}, t{1, 0, 0, 0, 1, 0, 1, 0, 1, 0, 1, 0}, y(12);
   const affine_grid_sample_parameters sampling{1, 1};

@@ -15,10 +15,11 @@ TEST(Similarity, EqualsItsFormulas) {
   for (const size_t x_count : {1, 5})
     for (const size_t y_count : {1, 7, 8, 40})
       for (const size_t length : {1, 8, 45}) {
-        const float middle = x_count == 5 ? 1000.5f : 0;      // beside which all vectors lie close together
+        const float offset = x_count == 5 ? 1000.5f : 0;      // makes all vectors nearly equal, to test for
+                                                              // cancellation
         std::vector<float> x(x_count * length), y(y_count * length);
-        for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i * i % 13) - 5.5f + middle;
-        for (size_t i = 0; i < y.size(); ++i) y[i] = static_cast<float>(i * 7 % 17) - 7.5f + middle;
+        for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i * i % 13) - 5.5f + offset;
+        for (size_t i = 0; i < y.size(); ++i) y[i] = static_cast<float>(i * 7 % 17) - 7.5f + offset;
         std::copy_n(x.begin(), length, y.begin());
         for (const VELTSimilarityFunction function : {0, 1, 2}) {
           uint64_t size = 0;
@@ -44,7 +45,8 @@ TEST(Similarity, EqualsItsFormulas) {
       }
 }
 
-// Places on a map: their coordinates are much larger than the distances.
+// Coordinates on a map, which are much larger than their distances: a formula with dot products would lose the
+// distances.
 TEST(Similarity, OfNeighboursIsTheirDistance) {
   const std::vector<float> x = {47.5f, 8.25f}, y = {47.5f, 8.25f, 47.50390625f, 8.25f, 47.5f, 8.24609375f};
   std::vector<float> results(3);

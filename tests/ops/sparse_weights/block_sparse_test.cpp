@@ -16,7 +16,7 @@
 namespace velt::test {
 namespace {
 
-// A matrix with up to `most` blocks in a row, and a layer of it.
+// A random block sparse matrix, and the parameters of a layer with it.
 struct BlockLayer {
   uint32_t block_rows, block_cols;
   std::mt19937 random{7};
@@ -25,35 +25,35 @@ struct BlockLayer {
   std::vector<half> values;
   sparse_fully_connected_layer_parameters p{};
 
-  BlockLayer(uint32_t rows_of_block, uint32_t rows, uint32_t columns_of_blocks, uint32_t most)
-      : block_rows(rows_of_block), block_cols(16 / rows_of_block) {
+  BlockLayer(uint32_t rows_per_block, uint32_t rows, uint32_t block_columns, uint32_t max_blocks_per_row)
+      : block_rows(rows_per_block), block_cols(16 / rows_per_block) {
     for (uint32_t i = 0; i < rows; ++i) {
-      for (uint32_t c = 0; c < columns_of_blocks; ++c)
-        if (columns.size() - offsets.back() < i % (most + 1) && random() % 4)
+      for (uint32_t c = 0; c < block_columns; ++c)
+        if (columns.size() - offsets.back() < i % (max_blocks_per_row + 1) && random() % 4)
           columns.push_back(static_cast<uint16_t>(c));
       offsets.push_back(static_cast<uint32_t>(columns.size()));
     }
-    for (size_t i = 0; i < 16 * columns.size(); ++i) values.push_back(number());
-    p.weights = {VELTDataLayoutBlockSparseMatrix, rows * block_rows,  columns_of_blocks * block_cols,
+    for (size_t i = 0; i < 16 * columns.size(); ++i) values.push_back(random_half());
+    p.weights = {VELTDataLayoutBlockSparseMatrix, rows * block_rows,  block_columns * block_cols,
                  block_rows, block_cols, offsets.data(), columns.data(), values.data(), VELTDataTypeFloat16, {}};
     p.i_desc = describe(VELTDataTypeFloat16, nullptr);
     p.o_desc = describe(VELTDataTypeFloat32, nullptr);
     p.i_desc.size[0] = p.weights.columns, p.o_desc.size[0] = p.weights.rows;
   }
-  half number() { return to_half(std::uniform_real_distribution<float>(-1, 1)(random)); }
+  half random_half() { return to_half(std::uniform_real_distribution<float>(-1, 1)(random)); }
 
-  // What the stated order of sums gives.
-  float output(size_t row, const half* x) const {
+  // Returns an output in fp32, with products added in the order that the kernels specify.
+  float expected_output(size_t row, const half* x) const {
     const size_t first = offsets[row / block_rows], end = offsets[row / block_rows + 1];
     float sums[2][4] = {};
-    const auto add = [&](float* to, size_t k) {
+    const auto add_block = [&](float* column_sums, size_t k) {
       for (size_t c = 0; c < block_cols; ++c)
-        to[c] +=
+        column_sums[c] +=
             to_float(x[columns[k] * block_cols + c]) * to_float(values[16 * k + row % block_rows * block_cols + c]);
     };
-    for (size_t k = first; k + 2 <= end; k += 2) add(sums[0], k), add(sums[1], k + 1);
+    for (size_t k = first; k + 2 <= end; k += 2) add_block(sums[0], k), add_block(sums[1], k + 1);
     for (size_t c = 0; c < 4; ++c) sums[0][c] += sums[1][c];
-    if ((end - first) % 2) add(sums[0], end - 1);
+    if ((end - first) % 2) add_block(sums[0], end - 1);
     return (sums[0][0] + sums[0][2]) + (sums[0][1] + sums[0][3]);
   }
 };
@@ -61,17 +61,19 @@ struct BlockLayer {
 TEST(BlockSparse, SumsInTheStatedOrder) {
   for (const uint32_t block_rows : {4u, 16u}) {
     const BlockLayer layer(block_rows, 7, 9, 5);
-    std::vector<half> x(layer.p.weights.columns), by_columns(layer.values);
-    std::vector<float> floats;
-    BlockLayer numbers(4, 1, 1, 1);
-    for (half& each : x) floats.push_back(to_float(each = numbers.number()));
+    std::vector<half> x(layer.p.weights.columns), column_major_values(layer.values);
+    std::vector<float> fp32_x;
+    BlockLayer generator(4, 1, 1, 1);
+    for (half& value : x) fp32_x.push_back(to_float(value = generator.random_half()));
     if (block_rows == 4)
-      for (size_t i = 0; i < by_columns.size(); ++i) by_columns[i / 16 * 16 + i % 4 * 4 + i % 16 / 4] = layer.values[i];
-    for (const block_matrix_kernels* build : each_build(block_matrix_table)) {
+      for (size_t i = 0; i < column_major_values.size(); ++i)
+        column_major_values[i / 16 * 16 + i % 4 * 4 + i % 16 / 4] = layer.values[i];
+    for (const block_matrix_kernels* build : get_runnable_tables(block_matrix_table)) {
       std::vector<float> y(layer.p.weights.rows + 1, -5);
-      (block_rows == 4 ? build->squares : build->columns)(
-          {layer.offsets.data(), layer.columns.data(), by_columns.data()}, 7, floats.data(), y.data());
-      for (size_t i = 0; i + 1 < y.size(); ++i) EXPECT_EQ(y[i], layer.output(i, x.data())) << block_rows << " " << i;
+      (block_rows == 4 ? build->multiply_4x4_blocks : build->multiply_16x1_blocks)(
+          {layer.offsets.data(), layer.columns.data(), column_major_values.data()}, 7, fp32_x.data(), y.data());
+      for (size_t i = 0; i + 1 < y.size(); ++i)
+        EXPECT_EQ(y[i], layer.expected_output(i, x.data())) << block_rows << " " << i;
       EXPECT_EQ(y.back(), -5);
     }
   }
@@ -80,11 +82,11 @@ TEST(BlockSparse, SumsInTheStatedOrder) {
 TEST(BlockSparse, ComputesEveryVectorWithBiasOnAnyNumberOfThreads) {
   for (const uint32_t block_rows : {4u, 16u}) {
     BlockLayer layer(block_rows, 10, 2000, 1500);
-    const size_t inputs = layer.p.weights.columns, outputs = layer.p.weights.rows, gap = 3;
-    std::vector<half> x(3 * inputs), y(3 * (outputs + gap), half{1});
+    const size_t inputs = layer.p.weights.columns, outputs = layer.p.weights.rows, output_gap = 3;
+    std::vector<half> x(3 * inputs), y(3 * (outputs + output_gap), half{1});
     std::vector<float> bias(outputs);
-    for (half& each : x) each = layer.number();
-    for (float& each : bias) each = to_float(layer.number());
+    for (half& value : x) value = layer.random_half();
+    for (float& value : bias) value = to_float(layer.random_half());
     for (size_t i = 0; i < 10; ++i) layer.offsets[i + 1] = static_cast<uint32_t>(layer.columns.size() * (i + 1) / 10);
     layer.p.o_desc.data_type = VELTDataTypeFloat16;
     layer.p.bias = describe(VELTDataTypeFloat32, bias.data());
@@ -92,11 +94,11 @@ TEST(BlockSparse, ComputesEveryVectorWithBiasOnAnyNumberOfThreads) {
     layer.p.activation.function = VELTActivationFunctionReLU;
     const filter_parameters threads{0, 4, nullptr, nullptr};
     const VELTFilter filter = VELTFilterCreateLayerSparseFullyConnected(&layer.p, &threads);
-    ASSERT_EQ(VELTFilterApplyBatch(filter, 3, x.data(), inputs, y.data(), outputs + gap), 0);
+    ASSERT_EQ(VELTFilterApplyBatch(filter, 3, x.data(), inputs, y.data(), outputs + output_gap), 0);
     VELTFilterDestroy(filter);
     for (size_t i = 0; i < y.size(); ++i) {
-      const size_t row = i % (outputs + gap), b = i / (outputs + gap);
-      const float sum = row < outputs ? layer.output(row, &x[b * inputs]) + bias[row] : 0;
+      const size_t row = i % (outputs + output_gap), b = i / (outputs + output_gap);
+      const float sum = row < outputs ? layer.expected_output(row, &x[b * inputs]) + bias[row] : 0;
       ASSERT_EQ(y[i].bits, row < outputs ? to_half(sum > 0 ? sum : 0).bits : 1) << i;
     }
   }
@@ -120,8 +122,8 @@ TEST(BlockSparse, WithoutBlocksTheBiasIsLeft) {
 
 TEST(BlockSparse, RefusesWhatDoesNotFit) {
   const struct {
-    void (*change)(BlockLayer&);
-    const char* says;
+    void (*modify)(BlockLayer&);
+    const char* message;
   } cases[] = {{[](BlockLayer& l) { l.p.i_desc.layout = VELTDataLayoutRowMajorMatrix; }, "input must be a 1D array"},
                {[](BlockLayer& l) { l.p.weights.layout = VELTDataLayoutRowMajorMatrix; }, "invalid matrix layout"},
                {[](BlockLayer& l) { l.p.weights.block_rows = 0; }, "invalid block row count: 0"},
@@ -132,11 +134,11 @@ TEST(BlockSparse, RefusesWhatDoesNotFit) {
                {[](BlockLayer& l) { l.offsets[3] = 1000; }, "invalid row offsets"},
                {[](BlockLayer& l) { l.columns[2] = 9; }, "invalid row offsets or column indices"}};
   LogCapture log;
-  for (const auto& each : cases) {
+  for (const auto& c : cases) {
     BlockLayer layer(4, 7, 9, 5);
-    each.change(layer);
-    EXPECT_EQ(VELTFilterCreateLayerSparseFullyConnected(&layer.p, nullptr), nullptr) << each.says;
-    EXPECT_THAT(log.take(), ::testing::HasSubstr(each.says));
+    c.modify(layer);
+    EXPECT_EQ(VELTFilterCreateLayerSparseFullyConnected(&layer.p, nullptr), nullptr) << c.message;
+    EXPECT_THAT(log.take(), ::testing::HasSubstr(c.message));
   }
 }
 

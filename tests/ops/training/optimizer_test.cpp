@@ -17,7 +17,7 @@ namespace {
 using testing::HasSubstr;
 using testing::Pointwise;
 
-template <class T> VELTNDArrayDescriptor vector_of(std::vector<T>& data) {
+template <class T> VELTNDArrayDescriptor make_vector(std::vector<T>& data) {
   VELTNDArrayDescriptor d{};
   d.layout = VELTDataLayoutVector;
   d.size[0] = data.size();
@@ -37,7 +37,7 @@ TEST(OptimizerKernels, FollowTheirRulesInEveryBuild) {
   fields.clip_gradients = true;
   fields.clip_min = -1;
   fields.clip_max = 1;
-  for (const optimizer_kernels* kernels : each_build(optimizer_table))
+  for (const optimizer_kernels* kernels : get_runnable_tables(optimizer_table))
     for (int32_t variant = 0; variant < 3; ++variant)
       for (const bool nesterov : {false, true}) {
         fields.momentum_variant = variant;
@@ -53,30 +53,32 @@ TEST(OptimizerKernels, FollowTheirRulesInEveryBuild) {
           g *= 0.5;
           if (variant == 1) g += x[i] >= 0 ? 0.25 : -0.25;
           if (variant == 2) g += 0.25 * x[i];
-          const bool steps = variant == 0 || (variant == 2 && !nesterov);
-          const double after = variant == 0 ? 0.9 * v[i] - 0.1 * g : steps ? 0.1 * g + 0.9 * v[i] : 0.9 * v[i] + g;
-          const double change = variant == 0 ? (nesterov ? after + (after - v[i]) * 0.9 : after)
-                                : steps      ? -after
-                                             : -0.1 * (nesterov ? after * 0.9 + g : after);
-          ASSERT_NEAR(velocity[i], after, 1e-6) << variant << nesterov << i;
+          const bool includes_rate = variant == 0 || (variant == 2 && !nesterov);
+          const double new_velocity = variant == 0    ? 0.9 * v[i] - 0.1 * g
+                                      : includes_rate ? 0.1 * g + 0.9 * v[i]
+                                                      : 0.9 * v[i] + g;
+          const double change = variant == 0 ? (nesterov ? new_velocity + (new_velocity - v[i]) * 0.9 : new_velocity)
+                                : includes_rate ? -new_velocity
+                                                : -0.1 * (nesterov ? new_velocity * 0.9 + g : new_velocity);
+          ASSERT_NEAR(velocity[i], new_velocity, 1e-6) << variant << nesterov << i;
           ASSERT_NEAR(y[i], x[i] + change, 1e-6) << variant << nesterov << i;
         }
       }
 }
 
-// Adam finds a line through points, with tensors of any type.
-template <class T> void fit_a_line(uint32_t function, double tolerance) {
+// Fits a line to four points with Adam. T is the type of the parameters.
+template <class T> void fit_line(uint32_t function, double tolerance) {
   std::vector<T> weights(2);
   std::vector<float> gradients(2);
   std::array<std::vector<float>, 3> moments;
-  VELTNDArrayDescriptor parameter = vector_of(weights), gradient = vector_of(gradients), accumulators[3];
-  gradient.size[1] = gradient.stride[3] = 7;      // behind the rank
-  VELTNDArrayDescriptor *parameters[] = {&parameter}, *listed[3];
-  const VELTNDArrayDescriptor* given[] = {&gradient};
+  VELTNDArrayDescriptor parameter = make_vector(weights), gradient = make_vector(gradients), accumulators[3];
+  gradient.size[1] = gradient.stride[3] = 7;      // sizes and strides beyond the rank are ignored
+  VELTNDArrayDescriptor *parameters[] = {&parameter}, *accumulator_pointers[3];
+  const VELTNDArrayDescriptor* gradient_pointers[] = {&gradient};
   for (size_t k = 0; k < 3; ++k) {
     moments[k].resize(2);
-    accumulators[k] = vector_of(moments[k]);
-    listed[k] = &accumulators[k];
+    accumulators[k] = make_vector(moments[k]);
+    accumulator_pointers[k] = &accumulators[k];
   }
   optimizer_adam_fields fields{};
   fields.learning_rate = 0.05f;
@@ -92,7 +94,7 @@ template <class T> void fit_a_line(uint32_t function, double tolerance) {
       gradients[1] += error / 2;
     }
     fields.time_step = static_cast<float>(step);
-    ASSERT_EQ(VELTOptimizerStep(function, &fields, 1, parameters, given, listed), 0);
+    ASSERT_EQ(VELTOptimizerStep(function, &fields, 1, parameters, gradient_pointers, accumulator_pointers), 0);
   }
   EXPECT_NEAR(to_float(weights[0]), 2, tolerance);
   EXPECT_NEAR(to_float(weights[1]), -0.5, tolerance);
@@ -100,17 +102,17 @@ template <class T> void fit_a_line(uint32_t function, double tolerance) {
 
 TEST(OptimizerStep, AdamFitsALine) {
   for (const uint32_t function : {VELTOptimizerFunctionAdam, VELTOptimizerFunctionAdamAMSGrad}) {
-    fit_a_line<float>(function, 0.02);
-    fit_a_line<bf16>(function, 0.1);
+    fit_line<float>(function, 0.02);
+    fit_line<bf16>(function, 0.1);
   }
 }
 
 TEST(OptimizerStep, ClipsByNorms) {
   std::vector<float> x[2] = {{0, 0}, {0}}, g[2] = {{3, 4}, {12}};
-  VELTNDArrayDescriptor parameters[] = {vector_of(x[0]), vector_of(x[1])},
-                        gradients[] = {vector_of(g[0]), vector_of(g[1])};
-  VELTNDArrayDescriptor* updated[] = {&parameters[0], &parameters[1]};
-  const VELTNDArrayDescriptor* given[] = {&gradients[0], &gradients[1]};
+  VELTNDArrayDescriptor parameters[] = {make_vector(x[0]), make_vector(x[1])},
+                        gradients[] = {make_vector(g[0]), make_vector(g[1])};
+  VELTNDArrayDescriptor* parameter_pointers[] = {&parameters[0], &parameters[1]};
+  const VELTNDArrayDescriptor* gradient_pointers[] = {&gradients[0], &gradients[1]};
   const auto step = [&](int32_t kind, float global_norm) {
     x[0] = {0, 0}, x[1] = {0};
     optimizer_sgd_clipping_fields fields{};
@@ -119,7 +121,9 @@ TEST(OptimizerStep, ClipsByNorms) {
     fields.clipping_kind = kind;
     fields.max_norm = 6.5f;
     fields.global_norm = global_norm;
-    EXPECT_EQ(VELTOptimizerStep(VELTOptimizerFunctionSGDWithClipping, &fields, 2, updated, given, nullptr), 0);
+    EXPECT_EQ(VELTOptimizerStep(VELTOptimizerFunctionSGDWithClipping, &fields, 2, parameter_pointers, gradient_pointers,
+                                nullptr),
+              0);
     return std::vector<float>{x[0][0], x[0][1], x[1][0]};
   };
   using testing::FloatEq;
@@ -129,21 +133,23 @@ TEST(OptimizerStep, ClipsByNorms) {
   EXPECT_THAT(step(VELTOptimizerClippingByGlobalNorm, 26), ElementsAre(FloatEq(-0.75f), FloatEq(-1), FloatEq(-3)));
 }
 
-// More elements than are widened at a time, in a matrix that leaves its strides out.
+// 16-bit tensors are converted to fp32 in chunks, and this one has several. The matrix has no strides, which means that
+// it is contiguous.
 TEST(OptimizerStep, TakesLargeTensorsInSixteenBits) {
   std::vector<bf16> x(5000, to_bf16(1)), g(5000);
   for (size_t i = 0; i < g.size(); ++i) g[i] = to_bf16(static_cast<float>(i % 7));
-  VELTNDArrayDescriptor parameter = vector_of(x), gradient = vector_of(g), *parameters[] = {&parameter};
+  VELTNDArrayDescriptor parameter = make_vector(x), gradient = make_vector(g), *parameters[] = {&parameter};
   const VELTNDArrayDescriptor* gradients[] = {&gradient};
-  for (VELTNDArrayDescriptor* each : {&parameter, &gradient})
-    each->layout = VELTDataLayoutRowMajorMatrix, each->size[0] = 50, each->size[1] = 100;
+  for (VELTNDArrayDescriptor* descriptor : {&parameter, &gradient})
+    descriptor->layout = VELTDataLayoutRowMajorMatrix, descriptor->size[0] = 50, descriptor->size[1] = 100;
   optimizer_sgd_fields fields{};
   fields.learning_rate = fields.gradient_scale = 1;
   ASSERT_EQ(VELTOptimizerStep(VELTOptimizerFunctionSGD, &fields, 1, parameters, gradients, nullptr), 0);
   for (size_t i = 0; i < x.size(); ++i) ASSERT_EQ(to_float(x[i]), 1 - static_cast<float>(i % 7)) << i;
 }
 
-// A steady gradient: the mean square less the squared mean must not go below 0.
+// With constant gradients, rounding may make the mean square smaller than the squared mean. Their difference must not
+// be negative.
 TEST(OptimizerStep, CentredRMSPropStaysFinite) {
   optimizer_rmsprop_fields fields{};
   fields.learning_rate = 0.01f;
@@ -160,13 +166,14 @@ TEST(OptimizerStep, CentredRMSPropStaysFinite) {
 }
 
 TEST(OptimizerStep, RefusesWhatDoesNotFit) {
-  std::vector<float> x = {1, 2, 3}, g = {1, 1, 1}, shorter = {1, 1};
-  VELTNDArrayDescriptor parameter = vector_of(x), gradient = vector_of(g), other = vector_of(shorter), whole = gradient,
-                        apart = parameter, absent = gradient;
-  absent.data = nullptr;
-  whole.data_type = VELTDataTypeInt32;
-  apart.stride[0] = 2;
-  const VELTNDArrayDescriptor apart_gradient = apart;
+  std::vector<float> x = {1, 2, 3}, g = {1, 1, 1}, short_gradient = {1, 1};
+  VELTNDArrayDescriptor parameter = make_vector(x), gradient = make_vector(g),
+                        short_descriptor = make_vector(short_gradient), integer_gradient = gradient,
+                        strided_parameter = parameter, null_gradient = gradient;
+  null_gradient.data = nullptr;
+  integer_gradient.data_type = VELTDataTypeInt32;
+  strided_parameter.stride[0] = 2;
+  const VELTNDArrayDescriptor strided_gradient = strided_parameter;
   optimizer_sgd_fields sgd{};
   sgd.learning_rate = 1;
   sgd.gradient_scale = 1;
@@ -179,49 +186,51 @@ TEST(OptimizerStep, RefusesWhatDoesNotFit) {
     const void* fields;
     VELTNDArrayDescriptor* x;
     const VELTNDArrayDescriptor* g;
-    const char* says;
+    const char* message;
   } cases[] = {
       {0, &sgd, &parameter, &gradient, "unsupported optimizer function"},
       {13, &sgd, &parameter, &gradient, "unsupported optimizer function"},
       {1, nullptr, &parameter, &gradient, "OptimizerAlgFields is NULL"},
       {1, &sgd, nullptr, &gradient, "parameter pointer number 0 is NULL"},
       {1, &sgd, &parameter, nullptr, "gradient pointer number 0 is NULL"},
-      {1, &sgd, &parameter, &absent, "gradient pointer number 0 is NULL"},
-      {1, &sgd, &parameter, &other, "Parameter and Gradient descriptors must have the same sizes and strides"},
-      {1, &sgd, &parameter, &whole, "Gradient 0: Gradient data type is not Float32 / Float16 / Bfloat16"},
-      {1, &sgd, &apart, &apart_gradient, "parameter descriptor must be contiguous"},
+      {1, &sgd, &parameter, &null_gradient, "gradient pointer number 0 is NULL"},
+      {1, &sgd, &parameter, &short_descriptor,
+       "Parameter and Gradient descriptors must have the same sizes and strides"},
+      {1, &sgd, &parameter, &integer_gradient, "Gradient 0: Gradient data type is not Float32 / Float16 / Bfloat16"},
+      {1, &sgd, &strided_parameter, &strided_gradient, "parameter descriptor must be contiguous"},
       {2, &adam, &parameter, &gradient, "time_step is not valid"},
       {3, &rmsprop, &parameter, &gradient, "RMSProp optimizer require accumulators"},
   };
-  for (const auto& each : cases) {
+  for (const auto& test_case : cases) {
     LogCapture log;
-    VELTNDArrayDescriptor* parameters[] = {each.x};
-    const VELTNDArrayDescriptor* gradients[] = {each.g};
-    EXPECT_EQ(VELTOptimizerStep(each.function, each.fields, 1, parameters, gradients, nullptr), -1) << each.says;
-    EXPECT_THAT(log.take(), HasSubstr(each.says));
+    VELTNDArrayDescriptor* parameters[] = {test_case.x};
+    const VELTNDArrayDescriptor* gradients[] = {test_case.g};
+    EXPECT_EQ(VELTOptimizerStep(test_case.function, test_case.fields, 1, parameters, gradients, nullptr), -1)
+        << test_case.message;
+    EXPECT_THAT(log.take(), HasSubstr(test_case.message));
     EXPECT_EQ(x, (std::vector<float>{1, 2, 3}));
   }
 }
 
 TEST(Norms, BoundSlicesAndSets) {
   std::vector<float> x = {3, 4, 3, 4}, y(4);
-  VELTNDArrayDescriptor src = vector_of(x), dest = vector_of(y);
-  for (VELTNDArrayDescriptor* each : {&src, &dest})
-    each->layout = VELTDataLayout2DLastMajor, each->size[0] = each->size[1] = 2;
-  const auto near = [](std::vector<float> expected) { return Pointwise(testing::FloatNear(1e-6f), expected); };
+  VELTNDArrayDescriptor src = make_vector(x), dest = make_vector(y);
+  for (VELTNDArrayDescriptor* descriptor : {&src, &dest})
+    descriptor->layout = VELTDataLayout2DLastMajor, descriptor->size[0] = descriptor->size[1] = 2;
+  const auto is_near = [](std::vector<float> expected) { return Pointwise(testing::FloatNear(1e-6f), expected); };
   ASSERT_EQ(VELTClipByNorm(&dest, &src, 1, 1), 0);
-  EXPECT_THAT(y, near({0.6f, 0.8f, 0.6f, 0.8f}));
+  EXPECT_THAT(y, is_near({0.6f, 0.8f, 0.6f, 0.8f}));
   ASSERT_EQ(VELTClipByNorm(&dest, &src, 2, 1), 0);
-  EXPECT_THAT(y, near({0.70710678f, 0.70710678f, 0.70710678f, 0.70710678f}));
+  EXPECT_THAT(y, is_near({0.70710678f, 0.70710678f, 0.70710678f, 0.70710678f}));
   ASSERT_EQ(VELTClipByValue(&dest, &src, -1, 3.5f), 0);
-  EXPECT_THAT(y, near({3, 3.5f, 3, 3.5f}));
+  EXPECT_THAT(y, is_near({3, 3.5f, 3, 3.5f}));
 
   std::vector<float> three = {3}, four = {4}, out[2] = {{0}, {0}};
-  VELTNDArrayDescriptor sources[] = {vector_of(three), vector_of(four)},
-                        results[] = {vector_of(out[0]), vector_of(out[1])};
-  const VELTNDArrayDescriptor* from[] = {&sources[0], &sources[1]};
-  VELTNDArrayDescriptor* to[] = {&results[0], &results[1]};
-  ASSERT_EQ(VELTClipByGlobalNorm(to, from, 2, 2.5f, 0), 0);
+  VELTNDArrayDescriptor sources[] = {make_vector(three), make_vector(four)},
+                        results[] = {make_vector(out[0]), make_vector(out[1])};
+  const VELTNDArrayDescriptor* source_pointers[] = {&sources[0], &sources[1]};
+  VELTNDArrayDescriptor* result_pointers[] = {&results[0], &results[1]};
+  ASSERT_EQ(VELTClipByGlobalNorm(result_pointers, source_pointers, 2, 2.5f, 0), 0);
   EXPECT_FLOAT_EQ(out[0][0], 1.5f);
   EXPECT_FLOAT_EQ(out[1][0], 2);
 }
@@ -229,28 +238,29 @@ TEST(Norms, BoundSlicesAndSets) {
 TEST(Norms, OfNeighboursAreFoundTogether) {
   constexpr size_t rows = 1041;
   for (const size_t n : {3, 8, 20}) {
-    std::vector<float> x(n * rows), of_rows(rows), of_columns(n);
+    std::vector<float> x(n * rows), row_norms(rows), column_norms(n);
     std::vector<double> row_sums(rows), column_sums(n);
     for (size_t i = 0; i < x.size(); ++i) {
       x[i] = static_cast<float>(i % 37) - 18;
       row_sums[i / n] += x[i] * x[i], column_sums[i % n] += x[i] * x[i];
     }
-    VELTNDArrayDescriptor src = vector_of(x), rows_out = vector_of(of_rows), columns_out = vector_of(of_columns);
+    VELTNDArrayDescriptor src = make_vector(x), rows_out = make_vector(row_norms),
+                          columns_out = make_vector(column_norms);
     src.layout = VELTDataLayout2DLastMajor, src.size[0] = n, src.size[1] = rows;
     ASSERT_EQ(VELTComputeNorm(&rows_out, &src, VELTL2Norm, 1), 0);
     ASSERT_EQ(VELTComputeNorm(&columns_out, &src, VELTL2Norm, 2), 0);
-    for (size_t r = 0; r < rows; ++r) ASSERT_FLOAT_EQ(of_rows[r], std::sqrt(row_sums[r])) << n << " " << r;
-    for (size_t c = 0; c < n; ++c) ASSERT_FLOAT_EQ(of_columns[c], std::sqrt(column_sums[c])) << n << " " << c;
+    for (size_t r = 0; r < rows; ++r) ASSERT_FLOAT_EQ(row_norms[r], std::sqrt(row_sums[r])) << n << " " << r;
+    for (size_t c = 0; c < n; ++c) ASSERT_FLOAT_EQ(column_norms[c], std::sqrt(column_sums[c])) << n << " " << c;
   }
 }
 
 TEST(Norms, HaveGradients) {
   std::vector<float> x = {3, 4, 0, 0, 6, 8}, norms(3), norm_deltas = {1, 1, 2}, deltas = {1, 1, 1, 1, 1, 1};
-  VELTNDArrayDescriptor in = vector_of(x), out = vector_of(norms), out_delta = vector_of(norm_deltas),
-                        in_delta = vector_of(deltas);
-  for (VELTNDArrayDescriptor* each : {&in, &in_delta}) {
-    each->layout = VELTDataLayout2DLastMajor;
-    each->size[0] = 2, each->size[1] = 3;
+  VELTNDArrayDescriptor in = make_vector(x), out = make_vector(norms), out_delta = make_vector(norm_deltas),
+                        in_delta = make_vector(deltas);
+  for (VELTNDArrayDescriptor* descriptor : {&in, &in_delta}) {
+    descriptor->layout = VELTDataLayout2DLastMajor;
+    descriptor->size[0] = 2, descriptor->size[1] = 3;
   }
   ASSERT_EQ(VELTComputeNorm(&out, &in, VELTL2Norm, 1), 0);
   EXPECT_EQ(norms, (std::vector<float>{5, 0, 10}));
@@ -262,11 +272,11 @@ TEST(Norms, HaveGradients) {
   EXPECT_THAT(log.take(), HasSubstr("non-axis sizes of input tensor and output tensor must match"));
 }
 
-// A running fp32 sum would not notice the ones behind a large square.
+// A running fp32 sum would lose the squares after a large one.
 TEST(Norms, SmallElementsCountBesideLargeOnes) {
   std::vector<float> x(1'000'001, 1.0f), norm(1);
   x[0] = 8192;
-  VELTNDArrayDescriptor src = vector_of(x), dest = vector_of(norm);
+  VELTNDArrayDescriptor src = make_vector(x), dest = make_vector(norm);
   ASSERT_EQ(VELTComputeNorm(&dest, &src, VELTL2Norm, 0), 0);
   EXPECT_NEAR(norm[0], std::sqrt(8192.0 * 8192 + 1e6), 0.01);
 }

@@ -43,18 +43,18 @@ VELTActivation activation(VELTActivationFunction function, float alpha = 0.25f, 
   return {function, alpha, beta, {}};
 }
 
-// Where the softmax of element i over `axes` sums.
+// Returns the softmax over `axes`, a bit mask of dimensions.
 values softmax(const values& x, const sizes& size, uint32_t axes) {
-  const auto set_of = [&](size_t i) {
-    size_t set = 0, scale = 1;
+  const auto group_of = [&](size_t i) {
+    size_t group = 0, scale = 1;
     for (size_t k = 0; k < size.size(); i /= size[k++])
-      if (!(axes >> k & 1)) set += i % size[k] * scale, scale *= size[k];
-    return set;
+      if (!(axes >> k & 1)) group += i % size[k] * scale, scale *= size[k];
+    return group;
   };
   std::vector<double> sums(x.size());
-  for (size_t i = 0; i < x.size(); ++i) sums[set_of(i)] += std::exp(double{x[i]});
+  for (size_t i = 0; i < x.size(); ++i) sums[group_of(i)] += std::exp(double{x[i]});
   values y(x.size());
-  for (size_t i = 0; i < x.size(); ++i) y[i] = static_cast<float>(std::exp(double{x[i]}) / sums[set_of(i)]);
+  for (size_t i = 0; i < x.size(); ++i) y[i] = static_cast<float>(std::exp(double{x[i]}) / sums[group_of(i)]);
   return y;
 }
 
@@ -62,26 +62,26 @@ TEST(ActivationFilter, SoftmaxOverAnyAxesAndTypes) {
   constexpr size_t item = 35 * 3 * 4, count = 2 * item;
   const sizes size = {35, 3, 4}, with_batch = {35, 3, 4, 2};
   const values x = random_values(count);
-  const std::pair<uint64_t, uint32_t> axes[] = {{0, 4}, {1, 1}, {2, 2}, {5, 5}, {6, 6}, {7, 7}};
-  for (const auto& [mask, covered] : axes)
+  const std::pair<uint64_t, uint32_t> cases[] = {{0, 4}, {1, 1}, {2, 2}, {5, 5}, {6, 6}, {7, 7}};
+  for (const auto& [mask, softmax_axes] : cases)
     for (size_t in = 0; in < 3; ++in)
       for (size_t out = 0; out < 3; ++out) {
         const auto layer = image_layer(size, activation(VELTActivationFunctionSoftmax), mask, in, out);
         VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
-        test::elements from(in, x), to(out, values(count, 7));
-        const bool in_place = out == in || in == 0;  // a narrower result, too
-        unsigned char* const result = in_place ? from.data() : to.data();
-        // In place with a narrower type, both strides count elements of their own type.
-        ASSERT_EQ(VELTFilterApplyBatch(filter, 2, from.data(), item, result, item), 0);
-        std::memcpy(to.data(), result, count * to.size());
-        const values expected = softmax(x, with_batch, covered);
+        test::elements input(in, x), output(out, values(count, 7));
+        const bool in_place = out == in || in == 0;  // also with a narrower result
+        unsigned char* const result = in_place ? input.data() : output.data();
+        // If a narrower result is written in place, each stride counts elements of its own type.
+        ASSERT_EQ(VELTFilterApplyBatch(filter, 2, input.data(), item, result, item), 0);
+        std::memcpy(output.data(), result, count * output.size());
+        const values expected = softmax(x, with_batch, softmax_axes);
         for (size_t i = 0; i < count; ++i)
-          ASSERT_NEAR(to[i], expected[i], in + out ? 1e-2 : 1e-6) << mask << ' ' << in << out << ' ' << i;
+          ASSERT_NEAR(output[i], expected[i], in + out ? 1e-2 : 1e-6) << mask << ' ' << in << out << ' ' << i;
         VELTFilterDestroy(filter);
       }
 }
 
-// Channels that lie further apart than before are written where others are still to be read.
+// If the output has a larger channel stride than the input, results overwrite channels that haven't been read yet.
 TEST(ActivationFilter, SoftmaxInPlaceMayMoveItsChannels) {
   const sizes size = {16, 1, 5};
   auto layer = image_layer(size, activation(VELTActivationFunctionSoftmax), 4);
@@ -118,31 +118,32 @@ TEST(ActivationFilter, EveryFunctionOverStridedTensorsAndThreads) {
     ASSERT_EQ(status[1], status[0]);
     ASSERT_EQ(results[0], results[1]) << function.code;
     if (is_refused || function.code == 11 || function.code == 21) continue;
-    VELTActivation one = f;
-    if (one.function == VELTActivationFunctionPReLUPerChannel) one.function = VELTActivationFunctionLeakyReLU;
+    VELTActivation elementwise = f;
+    if (elementwise.function == VELTActivationFunctionPReLUPerChannel)
+      elementwise.function = VELTActivationFunctionLeakyReLU;
     for (size_t i = 0; i < 2 * 70 * 50 * 40; i += 97) {
       const float* const in = &x[i / 70 * 72 + i % 70];
       float expected = *in;
-      apply_bias_and_activation(VELTDataTypeFloat32, &expected, in, one, 1, 0);
+      apply_bias_and_activation(VELTDataTypeFloat32, &expected, in, elementwise, 1, 0);
       ASSERT_NEAR(results[0][i], expected, 1e-6 * (1 + std::fabs(expected))) << function.code << ' ' << i;
     }
   }
 }
 
-// sum(d * y) changes with each x by the gradient.
+// Compares gradients with finite differences of sum(d * y).
 TEST(ActivationFilter, GradientsAreWhatDifferencesSay) {
   const sizes size = {35, 2, 18};
   constexpr size_t count = 35 * 2 * 18;
   const values x = random_values(count), d = random_values(count, 2);
   for (const activation_function& function : activation_functions) {
     if (function.code >= 9 && function.code <= 14 && function.code != 11 && function.code != 12) continue;
-    // The shift that keeps these from being linear pieces with a jump at hand.
+    // The thresholded ReLU isn't continuous.
     if (function.code == VELTActivationFunctionThresholdedReLU) continue;
     for (size_t type = 0; type < 3; ++type) {
-      const auto plain = image_layer(size, activation(function.code)),
+      const auto fp32_layer = image_layer(size, activation(function.code)),
                  layer = image_layer(size, activation(function.code), 0, type, type);
       VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr),
-                 exact = VELTFilterCreateLayerActivation(&plain, nullptr);
+                 fp32_filter = VELTFilterCreateLayerActivation(&fp32_layer, nullptr);
       test::elements in(type, x), out(type, x), out_delta(type, d), in_delta(type, values(count, 1));
       ASSERT_EQ(VELTFilterApply(filter, in.data(), out.data()), 0);
       auto delta = describe(VELTDataLayoutImageCHW, size, type, out_delta.data()),
@@ -154,16 +155,16 @@ TEST(ActivationFilter, GradientsAreWhatDifferencesSay) {
                 0);
       for (size_t i = 0; i < count; i += 151) {
         const auto loss = [&](float step) {
-          values moved = x, y(count);
-          moved[i] += step;
-          EXPECT_EQ(VELTFilterApply(exact, moved.data(), y.data()), 0);
+          values shifted = x, y(count);
+          shifted[i] += step;
+          EXPECT_EQ(VELTFilterApply(fp32_filter, shifted.data(), y.data()), 0);
           return std::inner_product(y.begin(), y.end(), d.begin(), 0.0);
         };
-        const double slope = (loss(5e-3f) - loss(-5e-3f)) / 1e-2;
-        ASSERT_NEAR(in_delta[i], 1 + slope, type ? 6e-2 : 5e-3) << function.code << ' ' << type << ' ' << i;
+        const double derivative = (loss(5e-3f) - loss(-5e-3f)) / 1e-2;
+        ASSERT_NEAR(in_delta[i], 1 + derivative, type ? 6e-2 : 5e-3) << function.code << ' ' << type << ' ' << i;
       }
       VELTFilterDestroy(filter);
-      VELTFilterDestroy(exact);
+      VELTFilterDestroy(fp32_filter);
     }
   }
 }
@@ -212,24 +213,27 @@ TEST(ActivationFilter, GradientsOfSingleElementsMayReadOneForAll) {
   VELTFilterDestroy(filter);
 }
 
-// No type has 0.7 exactly, and what has reached the bound holds it as its type does. Elements may lie apart.
+// No type can represent 0.7, so outputs at the upper bound contain the bound as it is rounded to their type. Elements
+// may be strided.
 TEST(ActivationFilter, GradientsEndAtBoundsAsTheyAreStored) {
   for (const auto function : {VELTActivationFunctionClamp, VELTActivationFunctionClampedReLU})
     for (size_t type = 0; type < 3; ++type)
-      for (const size_t step : {1, 2}) {
+      for (const size_t stride : {1, 2}) {
         auto layer = image_layer({3, 1, 1}, activation(function, 0, 0.7f), 0, type, type);
-        layer.input_desc.stride[0] = layer.output_desc.stride[0] = step;
+        layer.input_desc.stride[0] = layer.output_desc.stride[0] = stride;
         VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
-        test::elements in(type, values(6, 2)), out(type, values(6)), from(type, values(6, 1)), to(type, values(6, 9));
-        in.set(step, 0.5f);
+        test::elements in(type, values(6, 2)), out(type, values(6)), y_delta(type, values(6, 1)),
+            x_delta(type, values(6, 9));
+        in.set(stride, 0.5f);
         ASSERT_EQ(VELTFilterApply(filter, in.data(), out.data()), 0);
         VELTNDArrayDescriptor out_delta = layer.output_desc, in_delta = layer.input_desc;
-        out_delta.data = from.data(), in_delta.data = to.data();
+        out_delta.data = y_delta.data(), in_delta.data = x_delta.data();
         ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 1, nullptr, 0, &in_delta, 0, out.data(), 0, &out_delta, 0,
                                                nullptr, nullptr), 0);
         for (size_t i = 0; i < 6; ++i) {
-          const bool is_gap = i % step != 0 || i >= 3 * step;
-          EXPECT_EQ(to[i], is_gap ? 9 : i == step ? 1 : 0) << function << ' ' << type << ' ' << step << ' ' << i;
+          const bool is_gap = i % stride != 0 || i >= 3 * stride;
+          EXPECT_EQ(x_delta[i], is_gap ? 9 : i == stride ? 1 : 0)
+              << function << ' ' << type << ' ' << stride << ' ' << i;
         }
         VELTFilterDestroy(filter);
       }
@@ -259,7 +263,7 @@ TEST(ActivationFilter, SlopesPerChannelCanBeChangedAndTrained) {
   VELTFilterDestroy(filter);
 }
 
-// Small planes are computed together, and no thread begins within one.
+// Small planes are processed together, and threads start only at the beginning of a plane.
 TEST(ActivationFilter, SlopeGradientsAreTheSameOnAnyNumberOfThreads) {
   for (const sizes& size : {sizes{64, 32, 40}, {7, 5, 2340}}) {
     const size_t plane = size[0] * size[1], channels = size[2], item = plane * channels, batch_size = 14;
@@ -281,12 +285,12 @@ TEST(ActivationFilter, SlopeGradientsAreTheSameOnAnyNumberOfThreads) {
     }
     EXPECT_EQ(x_delta[0], x_delta[1]);
     EXPECT_EQ(slope_delta[0], slope_delta[1]);
-    double last = 0;
+    double last_slope_delta = 0;
     for (size_t i = 0; i < x.size(); ++i) {
       ASSERT_EQ(x_delta[0][i], x[i] > 0 ? d[i] : 0.25f * d[i]) << i;
-      if (i / plane % channels == channels - 1) last += double{d[i]} * std::min(x[i], 0.0f);
+      if (i / plane % channels == channels - 1) last_slope_delta += double{d[i]} * std::min(x[i], 0.0f);
     }
-    EXPECT_NEAR(slope_delta[0].back(), last, 1e-3);
+    EXPECT_NEAR(slope_delta[0].back(), last_slope_delta, 1e-3);
   }
 }
 
@@ -330,7 +334,7 @@ TEST(ActivationFilter, ConvertsBetweenFloatsUnlessTheyWouldGrowInPlace) {
     }
 }
 
-// Three vectors of five indices, some of which share a byte.
+// Three vectors of five 4-bit indices. Adjacent vectors share a byte.
 TEST(ActivationFilter, LooksUpIndexedElements) {
   values table(16);
   std::iota(table.begin(), table.end(), -8.0f);
@@ -342,12 +346,12 @@ TEST(ActivationFilter, LooksUpIndexedElements) {
   const VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
   ASSERT_TRUE(filter);
   std::vector<uint8_t> x(8);
-  values y(15), expected(15), delta(15), slopes(15), ones(15, 1);
+  values y(15), expected(15), delta(15), expected_delta(15), ones(15, 1);
   for (size_t i = 0; i < 15; ++i) {
     const size_t code = i * 7 % 16;
     x[i / 2] |= static_cast<uint8_t>(code << (i % 2 * 4));
     expected[i] = table[code] < 0 ? table[code] / 2 : table[code];
-    slopes[i] = table[code] > 0 ? 1 : 0.5f;
+    expected_delta[i] = table[code] > 0 ? 1 : 0.5f;
   }
   ASSERT_EQ(VELTFilterApplyBatch(filter, 3, x.data(), 5, y.data(), 5), 0);
   EXPECT_EQ(y, expected);
@@ -356,7 +360,7 @@ TEST(ActivationFilter, LooksUpIndexedElements) {
   ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 3, x.data(), 5, &in_delta, 5, nullptr, 5, &out_delta, 5, nullptr,
                                          nullptr),
             0);
-  EXPECT_EQ(delta, slopes);
+  EXPECT_EQ(delta, expected_delta);
   VELTFilterDestroy(filter);
 
   layer.input_desc.table_data = nullptr;
@@ -371,7 +375,7 @@ TEST(ActivationFilter, RefusesLayersThatAreNotSound) {
   auto other_size = image_layer(size, activation(VELTActivationFunctionReLU));
   other_size.output_desc.size[1] = 5;
   auto other_channels = image_layer(size, activation(VELTActivationFunctionPReLUPerChannel));
-  other_channels.input_desc.size[2] = size_t{1} << 32;         // each would get a slope
+  other_channels.input_desc.size[2] = size_t{1} << 32;         // each channel would have a slope
   auto other_layout = image_layer(size, activation(VELTActivationFunctionReLU));
   other_layout.output_desc.layout = VELTDataLayoutImageCHW + 1;
   auto matrix = image_layer(size, activation(VELTActivationFunctionPReLUPerChannel));
@@ -416,7 +420,7 @@ TEST(ActivationFilter, RefusesGradientsThatDoNotFit) {
   EXPECT_EQ(call(x.data(), &in, &slope, nullptr), -1);
   auto direct = layer;
   direct.input_desc.data = x.data(), direct.output_desc.data = result.data();
-  EXPECT_EQ(VELTDirectApplyActivationBatch(&direct, nullptr, ~size_t{0}, 4, 4), -1);  // no memory is that large
+  EXPECT_EQ(VELTDirectApplyActivationBatch(&direct, nullptr, ~size_t{0}, 4, 4), -1);  // exceeds the address space
   EXPECT_EQ(call(x.data(), &in, nullptr, &slope), -1);
   EXPECT_EQ(result, values(4, 7));
   EXPECT_EQ(call(x.data(), &in, nullptr, nullptr), 0);

@@ -19,14 +19,14 @@ namespace {
 constexpr VELTDataType fp32 = VELTDataTypeFloat32, fp16 = VELTDataTypeFloat16;
 constexpr double infinity = std::numeric_limits<double>::infinity();
 
-// Elements of any floating type that a descriptor shows.
+// A descriptor and its data, of any floating-point type.
 struct Tensor {
   VELTNDArrayDescriptor d{};
   view v;
   std::vector<std::byte> bytes;
 
   Tensor() = default;
-  // `gap`: elements that nobody uses between the matrices of a last-major tensor.
+  // `gap`: unused elements between the matrices of a last-major tensor.
   Tensor(VELTDataLayout layout, std::vector<size_t> sizes, VELTDataType type, size_t items = 1, size_t gap = 0) {
     d.layout = layout;
     d.data_type = type;
@@ -35,21 +35,21 @@ struct Tensor {
     ndarray_to_canonical(d, v);
     bytes.resize((element_count(v) + (gap ? gap * sizes[2] : 0)) * items * element_bytes(type));
   }
-  void fill(uint32_t seed, float size = 0.5f) {
-    std::mt19937 next(seed);
-    for (size_t i = 0; i < count(); ++i) set(i, std::uniform_real_distribution(-size, size)(next));
+  void fill(uint32_t seed, float magnitude = 0.5f) {
+    std::mt19937 generator(seed);
+    for (size_t i = 0; i < count(); ++i) set(i, std::uniform_real_distribution(-magnitude, magnitude)(generator));
   }
   size_t count() const { return bytes.empty() ? 0 : bytes.size() / element_bytes(d.data_type); }
-  size_t item() const { return element_count(v); }
+  size_t item_size() const { return element_count(v); }
   bool is_gap(size_t i) const {
     return v.rank == 3 && d.stride[2] && i % d.stride[2] >= v.size[0] * v.size[1];
   }
-  size_t place(size_t i, size_t j, size_t h, size_t item_index = 0) const {
+  size_t index_of(size_t i, size_t j, size_t h, size_t item_index = 0) const {
     return i * static_cast<size_t>(v.stride[0]) + (v.rank > 1 ? j * static_cast<size_t>(v.stride[1]) : 0) +
-           (v.rank > 2 ? h * static_cast<size_t>(v.stride[2]) : 0) + item_index * item();
+           (v.rank > 2 ? h * static_cast<size_t>(v.stride[2]) : 0) + item_index * item_size();
   }
-  double at(size_t i, size_t j = 0, size_t h = 0, size_t item_index = 0) const {
-    return static_cast<double>(get(place(i, j, h, item_index)));
+  double value_at(size_t i, size_t j = 0, size_t h = 0, size_t item_index = 0) const {
+    return static_cast<double>(get(index_of(i, j, h, item_index)));
   }
   float get(size_t i) const {
     float x;
@@ -57,53 +57,53 @@ struct Tensor {
     return x;
   }
   void set(size_t i, float x) { convert_elements(1, fp32, &x, d.data_type, &bytes[i * element_bytes(d.data_type)]); }
-  // With its data: what a layer reads, or where a gradient goes.
-  VELTNDArrayDescriptor given(VELTNDArrayFlags flags = 0) {
+  // The descriptor with its data: an operand of a layer, or the destination of a gradient.
+  VELTNDArrayDescriptor with_data(VELTNDArrayFlags flags = 0) {
     VELTNDArrayDescriptor result = d;
     result.data = bytes.empty() ? nullptr : bytes.data();
     result.flags = flags;
-    if (v.rank == 2 && !d.stride[1]) result.stride[2] = item();
+    if (v.rank == 2 && !d.stride[1]) result.stride[2] = item_size();
     return result;
   }
 };
 
 struct Shape {
   size_t batch, T, S, heads, d_key, d_value;
-  bool add_zero, extra, biases;
-  VELTDataLayout weights, matrices;                      // layouts
+  bool has_zero_position, has_extra_position, has_biases;
+  VELTDataLayout weight_layout, matrix_layout;           // of 3D weights and of matrices
   VELTFlags flags = 0;
   VELTDataType type = fp32;
   size_t gap = 0;
   size_t d_model = 6, k_dim = 5, v_dim = 7;
-  size_t keys() const { return S + add_zero + extra; }
+  size_t key_count() const { return S + has_zero_position + has_extra_position; }
 };
 
-// The layer, and what it must answer, in double precision.
+// A layer's tensors, and its expected results in double precision.
 struct Attention {
   enum { query, key, value, output };
   Shape s;
-  Tensor in[4], weights[4], bias[4], key_extra, value_extra;      // in[output] is the result
+  Tensor in[4], weights[4], bias[4], key_extra, value_extra;      // in[output] holds the results
   std::vector<uint8_t> key_mask;
-  Tensor term;
+  Tensor added_scores;
 
   explicit Attention(const Shape& shape) : s(shape) {
     const size_t rows[] = {s.d_model, s.k_dim, s.v_dim}, columns[] = {s.d_key, s.d_key, s.d_value};
     for (size_t i = 0; i < 3; ++i) {
-      in[i] = Tensor(s.matrices, {i == query ? s.T : s.S, rows[i]}, s.type, s.batch);
-      weights[i] = Tensor(s.weights, {rows[i], columns[i], s.heads}, s.type, 1, s.gap);
-      if (s.biases) bias[i] = Tensor(VELTDataLayout2DLastMajor, {columns[i], s.heads}, s.type);
+      in[i] = Tensor(s.matrix_layout, {i == query ? s.T : s.S, rows[i]}, s.type, s.batch);
+      weights[i] = Tensor(s.weight_layout, {rows[i], columns[i], s.heads}, s.type, 1, s.gap);
+      if (s.has_biases) bias[i] = Tensor(VELTDataLayout2DLastMajor, {columns[i], s.heads}, s.type);
     }
-    in[output] = Tensor(s.matrices, {s.T, s.d_model}, s.type, s.batch);
-    weights[output] = Tensor(s.matrices, {s.heads * s.d_value, s.d_model}, s.type);
-    if (s.biases) bias[output] = Tensor(VELTDataLayoutVector, {s.d_model}, s.type);
-    if (s.extra) {
+    in[output] = Tensor(s.matrix_layout, {s.T, s.d_model}, s.type, s.batch);
+    weights[output] = Tensor(s.matrix_layout, {s.heads * s.d_value, s.d_model}, s.type);
+    if (s.has_biases) bias[output] = Tensor(VELTDataLayoutVector, {s.d_model}, s.type);
+    if (s.has_extra_position) {
       key_extra = Tensor(VELTDataLayout2DLastMajor, {s.d_key, s.heads}, s.type);
       value_extra = Tensor(VELTDataLayout2DLastMajor, {s.d_value, s.heads}, s.type);
     }
     uint32_t seed = 1;
     for (Tensor* t : inputs()) t->fill(seed++);
   }
-  // All that the result depends on, and has a gradient.
+  // Returns all tensors that the result depends on and that have a gradient.
   std::vector<Tensor*> inputs() {
     return {&in[0],   &in[1],   &in[2],   &weights[0], &weights[1], &weights[2], &weights[3],
             &bias[0], &bias[1], &bias[2], &bias[3],    &key_extra,  &value_extra};
@@ -111,68 +111,79 @@ struct Attention {
 
   multihead_attention_layer_parameters layer(float dropout = 0) {
     const auto projection = [&](size_t i) {
-      return multihead_attention_projection{in[i].d, weights[i].given(), bias[i].given()};
+      return multihead_attention_projection{in[i].d, weights[i].with_data(), bias[i].with_data()};
     };
-    return {projection(query), projection(key), projection(value), s.add_zero, key_extra.given(), value_extra.given(),
-            projection(output), dropout, 7};
+    return {projection(query),
+            projection(key),
+            projection(value),
+            s.has_zero_position,
+            key_extra.with_data(),
+            value_extra.with_data(),
+            projection(output),
+            dropout,
+            7};
   }
 
-  double projected(size_t i, size_t item, size_t position, size_t column, size_t head) const {
-    double sum = bias[i].bytes.empty() ? 0 : bias[i].at(column, head);
+  double project(size_t i, size_t item, size_t position, size_t column, size_t head) const {
+    double sum = bias[i].bytes.empty() ? 0 : bias[i].value_at(column, head);
     for (size_t k = 0; k < in[i].v.size[1]; ++k)
-      sum += in[i].at(position, k, 0, item) * weights[i].at(k, column, head);
+      sum += in[i].value_at(position, k, 0, item) * weights[i].value_at(k, column, head);
     return sum;
   }
-  // Of a position of the source, or of one behind it.
-  double extended(size_t i, const Tensor& extra, size_t item, size_t position, size_t column, size_t head) const {
-    if (position < s.S) return projected(i, item, position, column, head);
-    return position == s.S && s.extra ? extra.at(column, head) : 0;
+  // Projects a position of the source, or returns the value of an extra or zero position behind the source.
+  double project_extended(size_t i, const Tensor& extra_position, size_t item, size_t position, size_t column,
+                          size_t head) const {
+    if (position < s.S) return project(i, item, position, column, head);
+    return position == s.S && s.has_extra_position ? extra_position.value_at(column, head) : 0;
   }
-  double added(size_t item, size_t head, size_t t, size_t position) const {
+  double added_score(size_t item, size_t head, size_t t, size_t position) const {
     if (position >= s.S) return 0;
     if (!key_mask.empty() && key_mask[item * s.S + position] == 1) return -infinity;
-    return term.bytes.empty() ? 0 : term.at(t, position, 0, 0) * static_cast<double>(head + 1);
+    return added_scores.bytes.empty() ? 0 : added_scores.value_at(t, position, 0, 0) * static_cast<double>(head + 1);
   }
-  // Results [item][t][column].
+  // Returns the results as [item][t][column].
   std::vector<double> expected() const {
     std::vector<double> result;
     for (size_t item = 0; item < s.batch; ++item) {
-      std::vector<double> joined(s.T * s.heads * s.d_value);
+      std::vector<double> concatenated(s.T * s.heads * s.d_value);
       for (size_t head = 0; head < s.heads; ++head) {
         std::vector<double> keys, values;
-        for (size_t p = 0; p < s.keys(); ++p) {
-          for (size_t c = 0; c < s.d_key; ++c) keys.push_back(extended(key, key_extra, item, p, c, head));
-          for (size_t c = 0; c < s.d_value; ++c) values.push_back(extended(value, value_extra, item, p, c, head));
+        for (size_t p = 0; p < s.key_count(); ++p) {
+          for (size_t c = 0; c < s.d_key; ++c) keys.push_back(project_extended(key, key_extra, item, p, c, head));
+          for (size_t c = 0; c < s.d_value; ++c)
+            values.push_back(project_extended(value, value_extra, item, p, c, head));
         }
         for (size_t t = 0; t < s.T; ++t) {
-          std::vector<double> scores(s.keys());
-          for (size_t p = 0; p < s.keys(); ++p) scores[p] = added(item, head, t, p);
+          std::vector<double> scores(s.key_count());
+          for (size_t p = 0; p < s.key_count(); ++p) scores[p] = added_score(item, head, t, p);
           for (size_t c = 0; c < s.d_key; ++c) {
-            const double q = projected(query, item, t, c, head) / std::sqrt(static_cast<double>(s.d_key));
-            for (size_t p = 0; p < s.keys(); ++p) scores[p] += q * keys[p * s.d_key + c];
+            const double q = project(query, item, t, c, head) / std::sqrt(static_cast<double>(s.d_key));
+            for (size_t p = 0; p < s.key_count(); ++p) scores[p] += q * keys[p * s.d_key + c];
           }
-          const double most = std::ranges::max(scores);
+          const double maximum = std::ranges::max(scores);
           double sum = 0;
-          for (double& x : scores) sum += x = most == -infinity ? 0 : std::exp(x - most);
-          for (size_t p = 0; p < s.keys() && sum > 0; ++p)
+          for (double& x : scores) sum += x = maximum == -infinity ? 0 : std::exp(x - maximum);
+          for (size_t p = 0; p < s.key_count() && sum > 0; ++p)
             for (size_t c = 0; c < s.d_value; ++c)
-              joined[(t * s.heads + head) * s.d_value + c] += scores[p] / sum * values[p * s.d_value + c];
+              concatenated[(t * s.heads + head) * s.d_value + c] += scores[p] / sum * values[p * s.d_value + c];
         }
       }
       for (size_t t = 0; t < s.T; ++t)
         for (size_t j = 0; j < s.d_model; ++j) {
-          double sum = bias[output].bytes.empty() ? 0 : bias[output].at(j);
+          double sum = bias[output].bytes.empty() ? 0 : bias[output].value_at(j);
           for (size_t k = 0; k < s.heads * s.d_value; ++k)
-            sum += joined[t * s.heads * s.d_value + k] * weights[output].at(k, j);
+            sum += concatenated[t * s.heads * s.d_value + k] * weights[output].value_at(k, j);
           result.push_back(sum);
         }
     }
     return result;
   }
   void expect_result(double tolerance) const {
-    const std::vector<double> all = expected();
-    for (size_t i = 0; i < all.size(); ++i)
-      ASSERT_NEAR(in[output].at(i / s.d_model % s.T, i % s.d_model, 0, i / s.d_model / s.T), all[i], tolerance) << i;
+    const std::vector<double> expected_values = expected();
+    for (size_t i = 0; i < expected_values.size(); ++i)
+      ASSERT_NEAR(in[output].value_at(i / s.d_model % s.T, i % s.d_model, 0, i / s.d_model / s.T), expected_values[i],
+                  tolerance)
+          << i;
   }
 };
 
@@ -182,7 +193,8 @@ struct Layer {
   VELTFilter filter;
   std::vector<std::byte> cache;
 
-  explicit Layer(Attention& of, float dropout = 0) : a(of), parameters{of.s.flags, 0, nullptr, nullptr} {
+  explicit Layer(Attention& attention, float dropout = 0)
+      : a(attention), parameters{attention.s.flags, 0, nullptr, nullptr} {
     const multihead_attention_layer_parameters layer = a.layer(dropout);
     filter = VELTFilterCreateLayerMultiheadAttention(&layer, &parameters);
   }
@@ -190,28 +202,30 @@ struct Layer {
   ~Layer() { VELTFilterDestroy(filter); }
 
   int call(size_t* cache_size, void* cache_data, size_t* workspace_size = nullptr, void* workspace = nullptr,
-           const VELTNDArrayDescriptor* added = nullptr) {
+           const VELTNDArrayDescriptor* added_mask = nullptr) {
     VELTNDArrayDescriptor mask{};
     mask.layout = VELTDataLayoutVector;
     mask.size[0] = a.s.S;
     mask.data_type = VELTDataTypeBoolean;
     mask.data = a.key_mask.data();
-    return VELTApplyMultiheadAttention(filter, a.s.batch, a.in[0].bytes.data(), a.in[0].item(), a.in[1].bytes.data(),
-                                       a.in[1].item(), a.key_mask.empty() ? nullptr : &mask, a.s.S,
-                                       a.in[2].bytes.data(), a.in[2].item(), a.in[3].bytes.data(), a.in[3].item(),
-                                       added, cache_size, cache_data, workspace_size, workspace);
+    return VELTApplyMultiheadAttention(
+        filter, a.s.batch, a.in[0].bytes.data(), a.in[0].item_size(), a.in[1].bytes.data(), a.in[1].item_size(),
+        a.key_mask.empty() ? nullptr : &mask, a.s.S, a.in[2].bytes.data(), a.in[2].item_size(), a.in[3].bytes.data(),
+        a.in[3].item_size(), added_mask, cache_size, cache_data, workspace_size, workspace);
   }
-  int apply(const VELTNDArrayDescriptor* added = nullptr) { return call(nullptr, nullptr, nullptr, nullptr, added); }
-  int apply_with_cache(size_t missing = 0) {
+  int apply(const VELTNDArrayDescriptor* added_mask = nullptr) {
+    return call(nullptr, nullptr, nullptr, nullptr, added_mask);
+  }
+  int apply_with_cache(size_t missing_bytes = 0) {
     size_t size = 0;
     if (call(&size, nullptr) != 0) return -1;
-    cache.resize(size - missing);
+    cache.resize(size - missing_bytes);
     size = cache.size();
     return call(&size, cache.data());
   }
 };
 
-constexpr VELTFlags separate_heads = 1 << 18, narrow_sums = 3 << 20;
+constexpr VELTFlags separate_heads = 1 << 18, sums_in_16_bits = 3 << 20;
 constexpr Shape shapes[] = {
     {2, 9, 11, 3, 4, 5, false, false, true, VELTDataLayout3DLastMajor, VELTDataLayout2DLastMajor},
     {2, 9, 11, 3, 4, 5, true, true, true, VELTDataLayout3DFirstMajor, VELTDataLayout2DFirstMajor},
@@ -236,7 +250,7 @@ TEST(MultiheadAttention, EqualsItsDefinition) {
       ASSERT_EQ(layer.apply_with_cache(), 0);
       a.expect_result(tolerance);
       a.in[3].fill(99);
-      ASSERT_EQ(layer.apply_with_cache(1), 0);             // a slot finds no room
+      ASSERT_EQ(layer.apply_with_cache(1), 0);             // a cache one byte too small: the last slot isn't stored
       a.expect_result(tolerance);
     }
 }
@@ -244,7 +258,7 @@ TEST(MultiheadAttention, EqualsItsDefinition) {
 TEST(MultiheadAttention, KeepsNarrowSumsWhereAsked) {
   Shape s = shapes[0];
   s.type = fp16;
-  s.flags = narrow_sums;
+  s.flags = sums_in_16_bits;
   Attention a(s);
   Layer layer(a);
   ASSERT_EQ(layer.apply_with_cache(), 0);
@@ -253,64 +267,65 @@ TEST(MultiheadAttention, KeepsNarrowSumsWhereAsked) {
   EXPECT_EQ(layer.cache.size(), 2 * 2 * 3 * (queries + values + keys + weights + outputs));
 }
 
-// More queries than are compared at a time, with masks in all their forms.
+// More queries than one block of scores has, with each form of mask.
 TEST(MultiheadAttention, LeavesOutMaskedKeys) {
   Attention a({2, 150, 13, 2, 3, 2, false, false, false, VELTDataLayout3DLastMajor, VELTDataLayout2DLastMajor});
   Layer layer(a);
   a.key_mask.assign(2 * 13, 0);
   a.key_mask[3] = a.key_mask[13 + 12] = 1;
-  a.key_mask[5] = 2;                                     // no mask
+  a.key_mask[5] = 2;                                     // only 1 masks a key
   ASSERT_EQ(layer.apply(), 0);
   a.expect_result(2e-6);
 
-  a.term = Tensor(VELTDataLayout2DFirstMajor, {150, 13}, fp32);
-  a.term.fill(5, 3);
-  Tensor all(VELTDataLayout3DFirstMajor, {2, 150, 13}, fp32);
-  for (size_t i = 0; i < all.count(); ++i)
-    all.set(i, a.term.get(i % (150 * 13)) * static_cast<float>(i / (150 * 13) + 1));
-  VELTNDArrayDescriptor added = all.given();
-  ASSERT_EQ(layer.apply(&added), 0);
+  a.added_scores = Tensor(VELTDataLayout2DFirstMajor, {150, 13}, fp32);
+  a.added_scores.fill(5, 3);
+  Tensor mask_of_all_heads(VELTDataLayout3DFirstMajor, {2, 150, 13}, fp32);
+  for (size_t i = 0; i < mask_of_all_heads.count(); ++i)
+    mask_of_all_heads.set(i, a.added_scores.get(i % (150 * 13)) * static_cast<float>(i / (150 * 13) + 1));
+  VELTNDArrayDescriptor added_mask = mask_of_all_heads.with_data();
+  ASSERT_EQ(layer.apply(&added_mask), 0);
   a.expect_result(2e-6);
 
-  // Truth leaves a pair out. The first query has no key at all.
+  // A boolean mask: true excludes a pair of query and key. The first query has no key at all.
   std::vector<uint8_t> causal(150 * 13);
   for (size_t t = 0; t < 150; ++t)
     for (size_t p = 0; p < 13; ++p) {
       causal[t * 13 + p] = p >= t;
-      a.term.set(t * 13 + p, p >= t ? -std::numeric_limits<float>::infinity() : 0);
+      a.added_scores.set(t * 13 + p, p >= t ? -std::numeric_limits<float>::infinity() : 0);
     }
-  added = a.term.given();
-  added.data_type = VELTDataTypeBoolean;
-  added.data = causal.data();
-  ASSERT_EQ(layer.apply(&added), 0);
+  added_mask = a.added_scores.with_data();
+  added_mask.data_type = VELTDataTypeBoolean;
+  added_mask.data = causal.data();
+  ASSERT_EQ(layer.apply(&added_mask), 0);
   a.expect_result(2e-6);
 }
 
-// Gradients of the sum of all results, each times its place in `out_delta`.
+// Gradients of the weighted sum of all results, whose weights are `out_delta`.
 struct Gradients {
-  Attention of;                                          // gradients, in the places of what they belong to
+  Attention deltas;                                      // gradients, each in the member of its tensor
   Tensor out_delta;
 
-  explicit Gradients(const Attention& a) : of(a.s), out_delta(a.in[3]) { out_delta.fill(50, 1); }
+  explicit Gradients(const Attention& a) : deltas(a.s), out_delta(a.in[3]) { out_delta.fill(50, 1); }
 
   int compute(Layer& layer, VELTNDArrayFlags flags = 0, size_t* workspace_size = nullptr, void* workspace = nullptr) {
-    multihead_attention_projection all[4];
+    multihead_attention_projection projections[4];
     for (size_t i = 0; i < 4; ++i)
-      all[i] = {of.in[i].given(flags), of.weights[i].given(flags), of.bias[i].given(flags)};
-    all[3].target_desc = out_delta.given();
-    const VELTNDArrayDescriptor key = of.key_extra.given(flags), value = of.value_extra.given(flags);
+      projections[i] = {deltas.in[i].with_data(flags), deltas.weights[i].with_data(flags),
+                        deltas.bias[i].with_data(flags)};
+    projections[3].target_desc = out_delta.with_data();
+    const VELTNDArrayDescriptor key = deltas.key_extra.with_data(flags), value = deltas.value_extra.with_data(flags);
     const Attention& a = layer.a;
     return VELTApplyMultiheadAttentionBackward(
-        layer.filter, a.s.batch, a.in[0].bytes.data(), a.in[0].item(), &all[0], a.in[1].bytes.data(), a.in[1].item(),
-        nullptr, 0, &all[1], a.in[2].bytes.data(), a.in[2].item(), &all[2], nullptr, key.data ? &key : nullptr,
-        value.data ? &value : nullptr, a.in[3].bytes.data(), a.in[3].item(), &all[3], layer.cache.size(),
-        layer.cache.data(), workspace_size, workspace);
+        layer.filter, a.s.batch, a.in[0].bytes.data(), a.in[0].item_size(), &projections[0], a.in[1].bytes.data(),
+        a.in[1].item_size(), nullptr, 0, &projections[1], a.in[2].bytes.data(), a.in[2].item_size(), &projections[2],
+        nullptr, key.data ? &key : nullptr, value.data ? &value : nullptr, a.in[3].bytes.data(), a.in[3].item_size(),
+        &projections[3], layer.cache.size(), layer.cache.data(), workspace_size, workspace);
   }
-  double weighted(const Attention& a) const {
-    const std::vector<double> all = a.expected();
+  double weighted_sum(const Attention& a) const {
+    const std::vector<double> results = a.expected();
     double sum = 0;
-    for (size_t i = 0; i < all.size(); ++i)
-      sum += all[i] * out_delta.at(i / a.s.d_model % a.s.T, i % a.s.d_model, 0, i / a.s.d_model / a.s.T);
+    for (size_t i = 0; i < results.size(); ++i)
+      sum += results[i] * out_delta.value_at(i / a.s.d_model % a.s.T, i % a.s.d_model, 0, i / a.s.d_model / a.s.T);
     return sum;
   }
 };
@@ -323,30 +338,32 @@ TEST(MultiheadAttention, GradientsEqualFiniteDifferences) {
     ASSERT_EQ(layer.apply_with_cache(), 0);
     Gradients g(a);
     ASSERT_EQ(g.compute(layer), 0);
-    const std::vector<Tensor*> inputs = a.inputs(), gradients = g.of.inputs();
+    const std::vector<Tensor*> inputs = a.inputs(), gradients = g.deltas.inputs();
     for (size_t i = 0; i < inputs.size(); ++i)
       for (size_t k = 0; k < inputs[i]->count(); k += 1 + inputs[i]->count() / 12) {
         if (inputs[i]->is_gap(k)) continue;
         const float x = inputs[i]->get(k), step = 0x1p-10f;
         inputs[i]->set(k, x + step);
-        const double above = g.weighted(a);
+        const double sum_above = g.weighted_sum(a);
         inputs[i]->set(k, x - step);
-        const double slope = (above - g.weighted(a)) / (static_cast<double>(x + step) - static_cast<double>(x - step));
+        const double slope =
+            (sum_above - g.weighted_sum(a)) / (static_cast<double>(x + step) - static_cast<double>(x - step));
         inputs[i]->set(k, x);
         ASSERT_NEAR(static_cast<double>(gradients[i]->get(k)), slope, 2e-5 + 1e-5 * std::abs(slope)) << i << " " << k;
       }
 
-    // Added to what is there.
-    Gradients twice(a);
-    for (size_t i = 0; i < gradients.size(); ++i) *twice.of.inputs()[i] = *gradients[i];
-    ASSERT_EQ(twice.compute(layer, VELTNDArrayFlagBackpropAccumulate), 0);
+    // With the flag, gradients are added to the buffers' contents.
+    Gradients accumulated(a);
+    for (size_t i = 0; i < gradients.size(); ++i) *accumulated.deltas.inputs()[i] = *gradients[i];
+    ASSERT_EQ(accumulated.compute(layer, VELTNDArrayFlagBackpropAccumulate), 0);
     for (size_t i = 0; i < gradients.size(); ++i)
       for (size_t k = 0; k < gradients[i]->count(); ++k)
-        ASSERT_NEAR(twice.of.inputs()[i]->get(k), (inputs[i]->is_gap(k) ? 1 : 2) * gradients[i]->get(k), 1e-4f);
+        ASSERT_NEAR(accumulated.deltas.inputs()[i]->get(k), (inputs[i]->is_gap(k) ? 1 : 2) * gradients[i]->get(k),
+                    1e-4f);
   }
 }
 
-// Without a distance of their own, items follow each other as their rows do.
+// Without a stride between items, an item begins where the rows of the previous one end, gaps included.
 TEST(MultiheadAttention, RowsOfGradientsMayHaveGaps) {
   Attention a(shapes[1]);
   Layer layer(a);
@@ -354,32 +371,33 @@ TEST(MultiheadAttention, RowsOfGradientsMayHaveGaps) {
   Gradients packed(a), g(a);
   ASSERT_EQ(packed.compute(layer), 0);
   const size_t width = a.s.d_model;
-  Tensor& delta = g.of.in[0];
+  Tensor& delta = g.deltas.in[0];
   delta.d.stride[1] = 2 * width;
   delta.bytes.resize(2 * delta.bytes.size());
   ASSERT_EQ(g.compute(layer), 0);
-  for (size_t i = 0; i < packed.of.in[0].count(); ++i)
-    ASSERT_EQ(delta.get(i / width * 2 * width + i % width), packed.of.in[0].get(i)) << i;
+  for (size_t i = 0; i < packed.deltas.in[0].count(); ++i)
+    ASSERT_EQ(delta.get(i / width * 2 * width + i % width), packed.deltas.in[0].get(i)) << i;
 }
 
-// They are sums over the batch, which an optimizer reads after every one.
+// Gradients of weights are sums over the batch. An optimizer reads them after every batch, even after an empty one.
 TEST(MultiheadAttention, WithoutItemsGradientsAreZero) {
   Shape s = shapes[1];
   s.batch = 1;
   Attention a(s);
   Gradients g(a);
-  const std::vector<Tensor*> gradients = g.of.inputs();
-  const std::vector<std::byte> given = gradients[3]->bytes;
+  const std::vector<Tensor*> gradients = g.deltas.inputs();
+  const std::vector<std::byte> old_bytes = gradients[3]->bytes;
   a.s.batch = 0;
   Layer layer(a);
   ASSERT_EQ(g.compute(layer, VELTNDArrayFlagBackpropAccumulate), 0);
-  EXPECT_EQ(gradients[3]->bytes, given);
+  EXPECT_EQ(gradients[3]->bytes, old_bytes);
   ASSERT_EQ(g.compute(layer), 0);
   for (size_t i = 3; i < gradients.size(); ++i)
     for (size_t k = 0; k < gradients[i]->count(); ++k) ASSERT_EQ(gradients[i]->get(k), 0) << i;
 }
 
-// One tensor is queries, keys and values, and its gradient has one buffer, or its own. Halves are rounded once.
+// Queries, keys and values are the same tensor. The three gradients are summed in one buffer, which may be the input's
+// own. Sums in fp16 are rounded once.
 TEST(MultiheadAttention, SharedInputsHaveOneGradient) {
   for (const auto& [type, in_place] : {std::pair{fp32, false}, {fp32, true}, {fp16, false}}) {
     Shape s = shapes[0];
@@ -388,62 +406,66 @@ TEST(MultiheadAttention, SharedInputsHaveOneGradient) {
     a.in[1].bytes = a.in[2].bytes = a.in[0].bytes;
     Layer layer(a);
     ASSERT_EQ(layer.apply_with_cache(), 0);
-    Gradients apart(a), together(a);
-    ASSERT_EQ(apart.compute(layer), 0);
-    multihead_attention_projection all[4];
-    for (size_t i = 0; i < 4; ++i) all[i] = {together.of.in[0].given(), together.of.weights[i].given(), {}};
-    all[3].target_desc = together.out_delta.given();
+    Gradients separate(a), shared(a);
+    ASSERT_EQ(separate.compute(layer), 0);
+    multihead_attention_projection projections[4];
+    for (size_t i = 0; i < 4; ++i)
+      projections[i] = {shared.deltas.in[0].with_data(), shared.deltas.weights[i].with_data(), {}};
+    projections[3].target_desc = shared.out_delta.with_data();
     const void* in = a.in[0].bytes.data();
-    if (in_place) in = std::memcpy(together.of.in[0].bytes.data(), in, a.in[0].bytes.size());
-    const size_t n = a.in[0].item();
-    ASSERT_EQ(VELTApplyMultiheadAttentionBackward(layer.filter, s.batch, in, n, &all[0], in, n, nullptr, 0, &all[1], in,
-                                                  n, &all[2], nullptr, nullptr, nullptr, in, n, &all[3],
-                                                  layer.cache.size(), layer.cache.data(), nullptr, nullptr),
-              0);
+    if (in_place) in = std::memcpy(shared.deltas.in[0].bytes.data(), in, a.in[0].bytes.size());
+    const size_t n = a.in[0].item_size();
+    ASSERT_EQ(
+        VELTApplyMultiheadAttentionBackward(layer.filter, s.batch, in, n, &projections[0], in, n, nullptr, 0,
+                                            &projections[1], in, n, &projections[2], nullptr, nullptr, nullptr, in, n,
+                                            &projections[3], layer.cache.size(), layer.cache.data(), nullptr, nullptr),
+        0);
     for (size_t i = 0; i < s.batch * n; ++i)
-      ASSERT_NEAR(together.of.in[0].get(i), apart.of.in[0].get(i) + apart.of.in[1].get(i) + apart.of.in[2].get(i),
+      ASSERT_NEAR(shared.deltas.in[0].get(i),
+                  separate.deltas.in[0].get(i) + separate.deltas.in[1].get(i) + separate.deltas.in[2].get(i),
                   type == fp32 ? 1e-6f : 2e-3f);
-    for (size_t i = 0; i < 3; ++i) EXPECT_EQ(together.of.weights[i].bytes, apart.of.weights[i].bytes) << i;
+    for (size_t i = 0; i < 3; ++i) EXPECT_EQ(shared.deltas.weights[i].bytes, separate.deltas.weights[i].bytes) << i;
   }
 }
 
-// Half of the weights are gone, the others doubled, and the gradient knows which.
+// Dropout sets half of the attention weights to zero and doubles the others. The backward pass uses the same mask.
 TEST(MultiheadAttention, DropoutIsTheSameInBothPasses) {
   Attention a(shapes[0]);
   Layer layer(a, 0.5f);
   ASSERT_EQ(VELTFilterGetStateSize(layer.filter), 256u);
-  std::byte state[256], after[256];
+  std::byte state[256], state_after[256];
   ASSERT_EQ(VELTFilterGetState(state, layer.filter), 0);
   float& rate = *static_cast<float*>(VELTGetPointer(layer.filter, VELTPointerTargetDropoutRate).data);
-  rate = 0;                                              // a validation, which leaves the state as it is
+  rate = 0;                                              // for a validation, which draws no random numbers
   ASSERT_EQ(layer.apply_with_cache(), 0);
-  ASSERT_EQ(VELTFilterGetState(after, layer.filter), 0);
-  EXPECT_TRUE(std::ranges::equal(after, state));
+  ASSERT_EQ(VELTFilterGetState(state_after, layer.filter), 0);
+  EXPECT_TRUE(std::ranges::equal(state_after, state));
   rate = 0.5f;
   ASSERT_EQ(layer.apply(), 0);
   const std::vector<std::byte> without_cache = a.in[3].bytes;
-  ASSERT_EQ(layer.apply(), 0);                           // which draws other words
+  ASSERT_EQ(layer.apply(), 0);                           // a second call draws other random numbers
   EXPECT_NE(a.in[3].bytes, without_cache);
   ASSERT_EQ(VELTFilterSetState(layer.filter, state), 0);
   ASSERT_EQ(layer.apply_with_cache(), 0);
   EXPECT_EQ(a.in[3].bytes, without_cache);
 
-  // Results are linear in the values' bias: with the same words, its gradient predicts them.
+  // Results are linear in the values: with the same random numbers, the gradient predicts how they change.
   Gradients g(a);
   ASSERT_EQ(g.compute(layer), 0);
-  const auto weighted = [&] {
+  const auto weighted_sum = [&] {
     double sum = 0;
     for (size_t i = 0; i < a.in[3].count(); ++i)
       sum += static_cast<double>(a.in[3].get(i)) * static_cast<double>(g.out_delta.get(i));
     return sum;
   };
-  const double before = weighted();
+  const double sum_before = weighted_sum();
   for (const size_t tensor : {2, 0}) {                   // values, then queries
     const float x = a.in[tensor].get(5), step = tensor == 2 ? 1.0f : 0x1p-6f;
     a.in[tensor].set(5, x + step);
     ASSERT_EQ(VELTFilterSetState(layer.filter, state), 0);
     ASSERT_EQ(layer.apply(), 0);
-    EXPECT_NEAR((weighted() - before) / static_cast<double>(step), static_cast<double>(g.of.in[tensor].get(5)), 1e-3);
+    EXPECT_NEAR((weighted_sum() - sum_before) / static_cast<double>(step),
+                static_cast<double>(g.deltas.in[tensor].get(5)), 1e-3);
     a.in[tensor].set(5, x);
   }
 }
@@ -481,18 +503,18 @@ TEST(MultiheadAttention, RefusesWhatDoesNotFit) {
   EXPECT_EQ(layer.call(nullptr, nullptr, &size, workspace.data()), 0);
   EXPECT_EQ(layer.call(nullptr, nullptr, &--size, workspace.data()), -1);
   EXPECT_THAT(log.take(), testing::HasSubstr("Supplied workspace is too small"));
-  VELTNDArrayDescriptor added = a.in[0].given();
-  EXPECT_EQ(layer.apply(&added), -1);
+  VELTNDArrayDescriptor invalid_mask = a.in[0].with_data();
+  EXPECT_EQ(layer.apply(&invalid_mask), -1);
   EXPECT_THAT(log.take(), testing::HasSubstr("(target_length, source_length) = (9, 11), but passed tensor has"));
 
-  // Sizes can be asked for before there are weights.
-  Layer bare(a);
-  VELTFilterDestroy(bare.filter);
+  // The cache size can be queried before there are weights.
+  Layer without_data(a);
+  VELTFilterDestroy(without_data.filter);
   multihead_attention_layer_parameters without_weights = a.layer();
   without_weights.value.weights.data = nullptr;
-  bare.filter = VELTFilterCreateLayerMultiheadAttention(&without_weights, nullptr);
-  EXPECT_EQ(bare.call(&size, nullptr), 0);
-  EXPECT_EQ(bare.apply(), -1);
+  without_data.filter = VELTFilterCreateLayerMultiheadAttention(&without_weights, nullptr);
+  EXPECT_EQ(without_data.call(&size, nullptr), 0);
+  EXPECT_EQ(without_data.apply(), -1);
 
   Gradients g(a);
   EXPECT_EQ(g.compute(layer), -1);
@@ -503,7 +525,7 @@ TEST(MultiheadAttention, RefusesWhatDoesNotFit) {
   EXPECT_EQ(g.compute(layer, 0, &size, workspace.data()), 0);
   EXPECT_EQ(g.compute(layer, 0, &--size, workspace.data()), -1);
   EXPECT_THAT(log.take(), testing::HasSubstr("Insufficient workspace supplied"));
-  g.of.weights[1] = Tensor(VELTDataLayout3DLastMajor, {5, 4, 2}, fp32);
+  g.deltas.weights[1] = Tensor(VELTDataLayout3DLastMajor, {5, 4, 2}, fp32);
   EXPECT_EQ(g.compute(layer), -1);
   EXPECT_THAT(log.take(), testing::HasSubstr("a gradient is missing, or is not shaped like its tensor"));
 }

@@ -31,7 +31,7 @@ VELTNDArrayDescriptor descriptor(VELTDataType type, const std::vector<size_t>& s
   return x;
 }
 
-// --- Elements as numbers, small enough to be exact in every type ---------------------------------------------
+// --- Values that all types represent exactly ------------------------------------------------------------------
 
 template <class T> T from_number(double x) {
   if constexpr (std::is_same_v<T, boolean>) return {x != 0};
@@ -43,7 +43,7 @@ template <class T> double to_number(T x) {
   else return to_float(x);
 }
 
-std::vector<double> numbers(VELTDataType type, const std::vector<std::byte>& data) {
+std::vector<double> to_numbers(VELTDataType type, const std::vector<std::byte>& data) {
   std::vector<double> result;
   with_type(type, [&]<class T>(std::type_identity<T>) {
     const T* elements = reinterpret_cast<const T*>(data.data());
@@ -65,8 +65,8 @@ struct tensor {
   std::vector<size_t> sizes, strides;
   size_t extent = 1;
 
-  // The element at the place that the indices have reached; a dimension of size 1 has only the first.
-  size_t at(const std::string& symbols, const std::vector<size_t>& index) const {
+  // Returns the offset of the element for the current value of each symbol. Dimensions of size 1 are broadcast.
+  size_t offset_of(const std::string& symbols, const std::vector<size_t>& index) const {
     size_t offset = 0;
     for (size_t k = 0; k < indices.size(); ++k)
       if (sizes[k] != 1) offset += index[symbols.find(indices[k])] * strides[k];
@@ -74,18 +74,18 @@ struct tensor {
   }
 };
 
-// What the filter is to compute: a loop over every value of every index.
+// The expected result: a loop over all values of all symbols.
 void reference(const tensor& in, const std::vector<double>& source, const tensor& out, std::vector<double>& result,
                double alpha, bool accumulate) {
   std::string symbols;
   std::vector<size_t> sizes;
   for (const tensor* t : {&in, &out})
     for (size_t k = 0; k < t->indices.size(); ++k) {
-      const size_t known = symbols.find(t->indices[k]);
-      if (known == symbols.npos) symbols += t->indices[k], sizes.push_back(t->sizes[k]);
-      else if (sizes[known] == 1) sizes[known] = t->sizes[k];
+      const size_t symbol = symbols.find(t->indices[k]);
+      if (symbol == symbols.npos) symbols += t->indices[k], sizes.push_back(t->sizes[k]);
+      else if (sizes[symbol] == 1) sizes[symbol] = t->sizes[k];
     }
-  const auto walk = [](const std::vector<size_t>& limits, auto&& f) {
+  const auto for_each_index = [](const std::vector<size_t>& limits, auto&& f) {
     std::vector<size_t> index(limits.size());
     for (size_t k = 0; k <= limits.size();) {
       f(index);
@@ -94,14 +94,17 @@ void reference(const tensor& in, const std::vector<double>& source, const tensor
     }
   };
   if (!accumulate) {
-    tensor all = out;
-    all.indices = std::string("abcdefgh").substr(0, out.sizes.size());
-    walk(out.sizes, [&](const auto& index) { result[all.at(all.indices, index)] = 0; });
+    tensor whole_output = out;
+    whole_output.indices = std::string("abcdefgh").substr(0, out.sizes.size());
+    for_each_index(out.sizes,
+                   [&](const auto& index) { result[whole_output.offset_of(whole_output.indices, index)] = 0; });
   }
-  walk(sizes, [&](const auto& index) { result[out.at(symbols, index)] += alpha * source[in.at(symbols, index)]; });
+  for_each_index(sizes, [&](const auto& index) {
+    result[out.offset_of(symbols, index)] += alpha * source[in.offset_of(symbols, index)];
+  });
 }
 
-void place(std::mt19937& random, tensor& t) {
+void assign_strides(std::mt19937& random, tensor& t) {
   for (size_t size : t.sizes) {
     t.strides.push_back(t.extent);
     t.extent = t.extent * size + (random() % 4 == 0 ? 2 : 0);
@@ -116,7 +119,7 @@ struct settings {
   size_t batch = 1, in_stride = 0, out_stride = 0;
 };
 
-// Runs one filter on random data. False when the pair of types is refused.
+// Compares a filter with the reference on random data. Returns false if the filter rejects the types.
 bool matches_reference(std::mt19937& random, const tensor& in, const tensor& out, const settings& s) {
   const VELTNDArrayDescriptor input = descriptor(s.from, in.sizes, nullptr, in.strides),
                               output = descriptor(s.to, out.sizes, nullptr, out.strides);
@@ -132,13 +135,14 @@ bool matches_reference(std::mt19937& random, const tensor& in, const tensor& out
 
   const std::vector<std::byte> source = random_elements(random, s.from, s.batch * in.extent);
   std::vector<std::byte> result = random_elements(random, s.to, s.batch * out.extent);
-  std::vector<double> expected = numbers(s.to, result);
+  std::vector<double> expected = to_numbers(s.to, result);
   for (size_t item = 0; item < s.batch; ++item) {
-    const auto first = static_cast<ptrdiff_t>(item * s.in_stride), place = static_cast<ptrdiff_t>(item * s.out_stride);
-    std::vector<double> x = numbers(s.from, source), y(expected.begin() + place, expected.end());
-    x.erase(x.begin(), x.begin() + first);
+    const auto in_offset = static_cast<ptrdiff_t>(item * s.in_stride),
+               out_offset = static_cast<ptrdiff_t>(item * s.out_stride);
+    std::vector<double> x = to_numbers(s.from, source), y(expected.begin() + out_offset, expected.end());
+    x.erase(x.begin(), x.begin() + in_offset);
     reference(in, x, out, y, s.alpha, s.accumulate || (item != 0 && s.out_stride == 0));
-    std::ranges::copy(y, expected.begin() + place);
+    std::ranges::copy(y, expected.begin() + out_offset);
   }
   with_type(s.to, [&]<class T>(std::type_identity<T>) {
     for (double& x : expected) x = to_number(from_number<T>(x));
@@ -146,7 +150,7 @@ bool matches_reference(std::mt19937& random, const tensor& in, const tensor& out
   EXPECT_EQ(apply_copysum_filter(*filter, s.batch, source.data(), s.in_stride, result.data(), s.out_stride), 0);
   destroy_copysum_filter(filter);
   const bool is_exact = element_bits(s.to) != 16 || std::ranges::max(expected) <= 256;
-  EXPECT_TRUE(!is_exact || numbers(s.to, result) == expected)
+  EXPECT_TRUE(!is_exact || to_numbers(s.to, result) == expected)
       << in.indices << testing::PrintToString(in.sizes) << " -> " << out.indices << testing::PrintToString(out.sizes)
       << ", " << element_name(s.from) << " to " << element_name(s.to) << ", batch " << s.batch << ' ' << s.in_stride
       << ' ' << s.out_stride;
@@ -158,19 +162,19 @@ TEST(CopyFilter, RandomIndexStringsAgainstPlainLoops) {
                                     VELTDataTypeInt32, VELTDataTypeInt64, VELTDataTypeBoolean};
   std::mt19937 random(3);
   int accepted = 0;
-  for (int round = 0; round < 20000 && !HasFailure(); ++round) {
+  for (int repetition = 0; repetition < 20000 && !HasFailure(); ++repetition) {
     const size_t symbol_sizes[] = {1 + random() % 5, 1 + random() % 4, 1 + random() % 3, 1 + random() % 20,
                                    1 + random() % 2};
     tensor in, out;
     for (tensor* t : {&in, &out}) {
       for (size_t k = 1 + random() % 4; k != 0; --k) {
-        const size_t symbol = random() % 5, before = t->indices.find(static_cast<char>('a' + symbol));
+        const size_t symbol = random() % 5, previous = t->indices.find(static_cast<char>('a' + symbol));
         t->indices += static_cast<char>('a' + symbol);
-        t->sizes.push_back(before != std::string::npos ? t->sizes[before]
+        t->sizes.push_back(previous != std::string::npos ? t->sizes[previous]
                            : random() % 6 == 0         ? 1
-                                                       : symbol_sizes[symbol]);
+                                                         : symbol_sizes[symbol]);
       }
-      place(random, *t);
+      assign_strides(random, *t);
     }
     settings s{types[random() % std::size(types)], types[random() % 3 ? 0 : random() % std::size(types)]};
     s.alpha = random() % 2 ? 1 : 2;
@@ -186,7 +190,7 @@ TEST(CopyFilter, RandomIndexStringsAgainstPlainLoops) {
   EXPECT_GT(accepted, 10000);
 }
 
-// Long enough for every way to add and to split.
+// Large enough for all algorithms for sums, and for several threads.
 TEST(CopyFilter, LargeSums) {
   const struct { const char *in, *out; std::vector<size_t> sizes;
   } cases[] = {{"ab", "a", {700, 300}},     {"ab", "b", {700, 300}},
@@ -201,19 +205,19 @@ TEST(CopyFilter, LargeSums) {
       for (const auto& [indices, t] : {std::pair{c.in, &in}, std::pair{c.out, &out}}) {
         t->indices = indices;
         for (char symbol : t->indices) t->sizes.push_back(c.sizes[static_cast<size_t>(symbol - 'a')]);
-        place(random, *t);
+        assign_strides(random, *t);
       }
       EXPECT_TRUE(
           matches_reference(random, in, out, {.from = from, .alpha = 2, .accumulate = from == VELTDataTypeFloat16}));
     }
 }
 
-// --- Rounding: one element, the same one in a run and in a tile, and sums ------------------------------------
+// --- Rounding: a single element is rounded differently from elements of a run or tile, and from sums ----------
 
-enum class shape { single, run, tile, dropped, collected };
+enum class copy_kind { single, run, tile, dropped, collected };
 
-double computed(shape way, VELTDataType from, const std::vector<double>& values, VELTDataType to, float alpha,
-                const double* old, uint32_t flags, float scale, float bias) {
+double compute_element(copy_kind kind, VELTDataType from, const std::vector<double>& values, VELTDataType to,
+                       float alpha, const double* old, uint32_t flags, float scale, float bias) {
   std::vector<std::byte> in(values.size() * 4 * element_bytes(from)), out(4 * element_bytes(to));
   with_type(from, [&]<class T>(std::type_identity<T>) {
     for (size_t i = 0; i < in.size() / sizeof(T); ++i)
@@ -222,34 +226,34 @@ double computed(shape way, VELTDataType from, const std::vector<double>& values,
   with_type(to, [&]<class T>(std::type_identity<T>) {
     for (size_t i = 0; i < 4; ++i) reinterpret_cast<T*>(out.data())[i] = from_number<T>(old ? *old : 9);
   });
-  std::vector<size_t> sizes{values.size()}, result{1};
-  if (way == shape::run) sizes = result = {4};
-  if (way == shape::tile) sizes = result = {2, 2};
+  std::vector<size_t> sizes{values.size()}, out_sizes{1};
+  if (kind == copy_kind::run) sizes = out_sizes = {4};
+  if (kind == copy_kind::tile) sizes = out_sizes = {2, 2};
   VELTNDArrayDescriptor input = descriptor(from, sizes, nullptr);
-  const VELTNDArrayDescriptor output = descriptor(to, result, nullptr);
+  const VELTNDArrayDescriptor output = descriptor(to, out_sizes, nullptr);
   input.data_scale = scale;
   input.data_bias = bias;
   filter_parameters parameters{};
   parameters.flags = flags;
-  copysum_filter* const filter = create_copysum_filter("f", "x", way == shape::tile ? "ab" : "a", "y",
-                                                       way == shape::tile      ? "ba"
-                                                       : way == shape::dropped ? ""
-                                                                               : "a",
+  copysum_filter* const filter = create_copysum_filter("f", "x", kind == copy_kind::tile ? "ab" : "a", "y",
+                                                       kind == copy_kind::tile      ? "ba"
+                                                       : kind == copy_kind::dropped ? ""
+                                                                                    : "a",
                                                        &input, alpha, old != nullptr, &output, &parameters);
   if (!filter) return -12345;
   EXPECT_EQ(apply_copysum_filter(*filter, 1, in.data(), 0, out.data(), 0), 0);
   destroy_copysum_filter(filter);
-  return numbers(to, out)[0];
+  return to_numbers(to, out)[0];
 }
 
 TEST(CopyFilter, Rounding) {
   constexpr auto fp32 = VELTDataTypeFloat32, fp16 = VELTDataTypeFloat16, b16 = VELTDataTypeBFloat16,
                  int32 = VELTDataTypeInt32, int8 = VELTDataTypeInt8, truth = VELTDataTypeBoolean;
-  const std::vector<double> thousands(3000, 1.0), hundreds(300, 1.0);
-  constexpr uint32_t narrow = 0x300000;
-  const double one = 1, five = 5, below = -1.5, far_below = -1537;
+  const std::vector<double> ones_3000(3000, 1.0), ones_300(300, 1.0);
+  constexpr uint32_t narrow_sums = 0x300000;
+  const double one = 1, five = 5, minus_1_5 = -1.5, minus_1537 = -1537;
   const struct {
-    shape way;
+    copy_kind kind;
     VELTDataType from;
     std::vector<double> values;
     VELTDataType to;
@@ -257,41 +261,41 @@ TEST(CopyFilter, Rounding) {
     const double* old;
     double expected;
     uint32_t flags = 0; float scale = 1, bias = 0;
-  } cases[] = {{shape::dropped, fp16, thousands, fp16, 1, nullptr, 3000},
-               {shape::dropped, fp16, thousands, fp16, 1, nullptr, 2048, narrow},
-               {shape::collected, fp16, thousands, fp16, 1, nullptr, 3000},
-               {shape::collected, fp16, thousands, fp16, 1, nullptr, 2048, narrow},
-               {shape::collected, b16, hundreds, b16, 1, nullptr, 300},
-               {shape::dropped, b16, hundreds, b16, 1, nullptr, 256, narrow},
-               {shape::collected, b16, hundreds, fp16, 1, nullptr, 300},
-               {shape::dropped, fp16, thousands, fp16, 1, nullptr, 3000, 0x100000},
-               {shape::single, fp32, {1 + 0x1p-8}, b16, 3, nullptr, 3.015625},
-               {shape::run, fp32, {1 + 0x1p-8}, b16, 3, nullptr, 3},
-               {shape::tile, fp32, {1 + 0x1p-8}, b16, 3, &one, 4},
-               {shape::single, fp32, {1 + 0x1p-8}, b16, 3, &one, 4},
-               {shape::run, fp32, {1 + 0x1p-10}, fp16, 1.5f, &below, 0.00146484375},
-               {shape::tile, fp32, {1 + 0x1p-10}, fp16, 1.5f, &below, 0.001953125},
-               {shape::run, int32, {1025}, fp16, 1.5f, &far_below, 0.5},
-               {shape::tile, int32, {1025}, fp16, 1.5f, &far_below, 1},
-               {shape::single, int32, {1025}, fp16, 1.5f, &far_below, 1},
-               {shape::run, fp32, {10}, int32, 2.7f, nullptr, 16, 0, 0.5f, 3},
-               {shape::run, fp32, {10}, int32, 2.7f, &five, 21, 0, 0.5f, 3},
-               {shape::single, fp32, {10}, int32, 2.7f, nullptr, 27, 0, 0.5f, 3},
-               {shape::collected, int8, {100, 100}, int8, 2.9f, nullptr, -112},
-               {shape::dropped, int8, {2, 4}, fp32, 1, nullptr, 5, 0, 0.5f, 1},
-               {shape::run, int32, {8}, fp16, 1, nullptr, 8, 0, 0.5f, 1},
-               {shape::single, int32, {8}, b16, 1, nullptr, 8, 0, 0.5f, 1},
-               {shape::dropped, fp32, {1, -1}, truth, 1, nullptr, 0},
-               {shape::dropped, fp32, {1, -1, 3}, truth, 1, nullptr, 1},
-               {shape::dropped, int32, {1, 2}, int32, 1, nullptr, -12345}};
+  } cases[] = {{copy_kind::dropped, fp16, ones_3000, fp16, 1, nullptr, 3000},
+               {copy_kind::dropped, fp16, ones_3000, fp16, 1, nullptr, 2048, narrow_sums},
+               {copy_kind::collected, fp16, ones_3000, fp16, 1, nullptr, 3000},
+               {copy_kind::collected, fp16, ones_3000, fp16, 1, nullptr, 2048, narrow_sums},
+               {copy_kind::collected, b16, ones_300, b16, 1, nullptr, 300},
+               {copy_kind::dropped, b16, ones_300, b16, 1, nullptr, 256, narrow_sums},
+               {copy_kind::collected, b16, ones_300, fp16, 1, nullptr, 300},
+               {copy_kind::dropped, fp16, ones_3000, fp16, 1, nullptr, 3000, 0x100000},
+               {copy_kind::single, fp32, {1 + 0x1p-8}, b16, 3, nullptr, 3.015625},
+               {copy_kind::run, fp32, {1 + 0x1p-8}, b16, 3, nullptr, 3},
+               {copy_kind::tile, fp32, {1 + 0x1p-8}, b16, 3, &one, 4},
+               {copy_kind::single, fp32, {1 + 0x1p-8}, b16, 3, &one, 4},
+               {copy_kind::run, fp32, {1 + 0x1p-10}, fp16, 1.5f, &minus_1_5, 0.00146484375},
+               {copy_kind::tile, fp32, {1 + 0x1p-10}, fp16, 1.5f, &minus_1_5, 0.001953125},
+               {copy_kind::run, int32, {1025}, fp16, 1.5f, &minus_1537, 0.5},
+               {copy_kind::tile, int32, {1025}, fp16, 1.5f, &minus_1537, 1},
+               {copy_kind::single, int32, {1025}, fp16, 1.5f, &minus_1537, 1},
+               {copy_kind::run, fp32, {10}, int32, 2.7f, nullptr, 16, 0, 0.5f, 3},
+               {copy_kind::run, fp32, {10}, int32, 2.7f, &five, 21, 0, 0.5f, 3},
+               {copy_kind::single, fp32, {10}, int32, 2.7f, nullptr, 27, 0, 0.5f, 3},
+               {copy_kind::collected, int8, {100, 100}, int8, 2.9f, nullptr, -112},
+               {copy_kind::dropped, int8, {2, 4}, fp32, 1, nullptr, 5, 0, 0.5f, 1},
+               {copy_kind::run, int32, {8}, fp16, 1, nullptr, 8, 0, 0.5f, 1},
+               {copy_kind::single, int32, {8}, b16, 1, nullptr, 8, 0, 0.5f, 1},
+               {copy_kind::dropped, fp32, {1, -1}, truth, 1, nullptr, 0},
+               {copy_kind::dropped, fp32, {1, -1, 3}, truth, 1, nullptr, 1},
+               {copy_kind::dropped, int32, {1, 2}, int32, 1, nullptr, -12345}};
   for (const auto& c : cases)
-    EXPECT_EQ(computed(c.way, c.from, c.values, c.to, c.alpha, c.old, c.flags, c.scale, c.bias), c.expected)
+    EXPECT_EQ(compute_element(c.kind, c.from, c.values, c.to, c.alpha, c.old, c.flags, c.scale, c.bias), c.expected)
         << "case " << &c - cases << ": " << element_name(c.from) << " to " << element_name(c.to);
-  EXPECT_FALSE(std::signbit(computed(shape::single, fp32, {-0.0}, fp32, 1, nullptr, 0, 1, 0)));
-  EXPECT_TRUE(std::signbit(computed(shape::run, fp32, {-0.0}, fp32, 1, nullptr, 0, 1, 0)));
+  EXPECT_FALSE(std::signbit(compute_element(copy_kind::single, fp32, {-0.0}, fp32, 1, nullptr, 0, 1, 0)));
+  EXPECT_TRUE(std::signbit(compute_element(copy_kind::run, fp32, {-0.0}, fp32, 1, nullptr, 0, 1, 0)));
 }
 
-// --- What is refused, and how --------------------------------------------------------------------------------
+// --- Errors --------------------------------------------------------------------------------------------------
 
 TEST(CopyFilter, Refusals) {
   const struct {
@@ -334,10 +338,10 @@ TEST(CopyFilter, Refusals) {
 TEST(CopyFilter, WildcardsPairFromTheWrittenIndicesOutwards) {
   std::vector<float> in(24), out(24);
   std::iota(in.begin(), in.end(), 0.0f);
-  const auto result = [&](const char* from, const char* to, const std::vector<size_t>& sizes) {
+  const auto result = [&](const char* in_indices, const char* out_indices, const std::vector<size_t>& sizes) {
     const VELTNDArrayDescriptor x = descriptor(VELTDataTypeFloat32, {2, 3, 4}, nullptr),
                                 y = descriptor(VELTDataTypeFloat32, sizes, nullptr);
-    copysum_filter* const filter = create_copysum_filter("f", "x", from, "y", to, &x, 1, 0, &y, nullptr);
+    copysum_filter* const filter = create_copysum_filter("f", "x", in_indices, "y", out_indices, &x, 1, 0, &y, nullptr);
     EXPECT_EQ(apply_copysum_filter(*filter, 1, in.data(), 0, out.data(), 0), 0);
     destroy_copysum_filter(filter);
     return out[1];
@@ -347,7 +351,7 @@ TEST(CopyFilter, WildcardsPairFromTheWrittenIndicesOutwards) {
   EXPECT_EQ(result("a*", "*", {3, 4}), 2 + 3);
 }
 
-// A batch may add to one output, too.
+// An output stride of 0 adds all batch items.
 TEST(CopyFilter, LongSumsOfABatchAreExact) {
   constexpr size_t batch = 1000, length = 1000;
   std::vector<float> x(batch * length * 2, 0.1f), sums(2, 5);
@@ -380,43 +384,44 @@ TEST(CopyFilter, GradientOfABroadcastSums) {
   destroy_copysum_filter(filter);
 }
 
-// --- The functions -------------------------------------------------------------------------------------------
+// --- Copy and transpose --------------------------------------------------------------------------------------
 
 template <class T>
-int copy(const std::vector<size_t>& to, std::vector<T>& y, const std::vector<size_t>& from, std::vector<T>& x) {
-  const VELTNDArrayDescriptor dest = descriptor(data_type_of<T>, to, y.data()),
-                              src = descriptor(data_type_of<T>, from, x.data());
+int copy(const std::vector<size_t>& out_sizes, std::vector<T>& y, const std::vector<size_t>& in_sizes,
+         std::vector<T>& x) {
+  const VELTNDArrayDescriptor dest = descriptor(data_type_of<T>, out_sizes, y.data()),
+                              src = descriptor(data_type_of<T>, in_sizes, x.data());
   return VELTCopy(&dest, &src, nullptr);
 }
 
 TEST(Copy, BroadcastsAndSums) {
   test::LogCapture log;
-  std::vector<float> x(12), sums(4, -1), rows(3, -1), all(12, -1);
+  std::vector<float> x(12), sums(4, -1), rows(3, -1), broadcast(12, -1);
   std::iota(x.begin(), x.end(), 1.0f);
   ASSERT_EQ(copy({1, 4}, sums, {3, 4}, x), 0);
   EXPECT_EQ(sums, (std::vector<float>{6, 15, 24, 33}));
   ASSERT_EQ(copy({3, 1}, rows, {3, 4}, x), 0);
   EXPECT_EQ(rows, (std::vector<float>{22, 26, 30}));
-  ASSERT_EQ(copy({3, 4}, all, {1, 4}, sums), 0);
-  EXPECT_EQ(all, (std::vector<float>{6, 6, 6, 15, 15, 15, 24, 24, 24, 33, 33, 33}));
-  EXPECT_EQ(copy({3, 2}, all, {3, 4}, x), -2);
-  EXPECT_EQ(copy({12}, all, {3, 4}, x), -1);
-  ASSERT_EQ(copy({0, 4}, all, {0, 4}, x), 0);
+  ASSERT_EQ(copy({3, 4}, broadcast, {1, 4}, sums), 0);
+  EXPECT_EQ(broadcast, (std::vector<float>{6, 6, 6, 15, 15, 15, 24, 24, 24, 33, 33, 33}));
+  EXPECT_EQ(copy({3, 2}, broadcast, {3, 4}, x), -2);
+  EXPECT_EQ(copy({12}, broadcast, {3, 4}, x), -1);
+  ASSERT_EQ(copy({0, 4}, broadcast, {0, 4}, x), 0);
   ASSERT_EQ(copy({1, 4}, sums, {0, 4}, x), 0);
   EXPECT_EQ(sums, (std::vector<float>(4)));
-  std::vector<int64_t> wide{1, -1, 1ll << 40}, wide_copy(3);
-  ASSERT_EQ(copy({3}, wide_copy, {3}, wide), 0);
-  EXPECT_EQ(wide_copy, wide);
+  std::vector<int64_t> int64_values{1, -1, 1ll << 40}, int64_copy(3);
+  ASSERT_EQ(copy({3}, int64_copy, {3}, int64_values), 0);
+  EXPECT_EQ(int64_copy, int64_values);
 }
 
-// A running fp32 sum of so many equal elements is off by a hundredth.
+// An fp32 sum of so many equal elements would have an error of 1 %.
 TEST(Copy, LongSumsAreExact) {
   constexpr size_t length = 1 << 20;
   std::vector<float> x(2 * length, 0.1f), sums(2);
   for (const bool by_rows : {false, true}) {
-    const std::vector<size_t> from = by_rows ? std::vector{length, 2ul} : std::vector{2ul, length},
-                              to = by_rows ? std::vector{1ul, 2ul} : std::vector{2ul, 1ul};
-    ASSERT_EQ(copy(to, sums, from, x), 0);
+    const std::vector<size_t> in_sizes = by_rows ? std::vector{length, 2ul} : std::vector{2ul, length},
+                              out_sizes = by_rows ? std::vector{1ul, 2ul} : std::vector{2ul, 1ul};
+    ASSERT_EQ(copy(out_sizes, sums, in_sizes, x), 0);
     for (const float sum : sums) EXPECT_NEAR(sum / length, 0.1f, 1e-5f) << by_rows;
   }
 }
@@ -437,7 +442,7 @@ TEST(Copy, Refusals) {
   EXPECT_EQ(VELTTranspose(&y, &x, 0, 14, nullptr), -2);
 }
 
-// Small copies and large ones treat a row-major matrix alike: index by index.
+// Copies between row-major and column-major matrices keep the indices of elements, whatever the size.
 TEST(Copy, MatrixLayoutsMeetIndexByIndex) {
   for (size_t n : {5, 300}) {
     std::vector<float> x(n * n), y(n * n), z(n * n);
@@ -478,8 +483,8 @@ TEST(Copy, ThreadsChangeNothing) {
     return y;
   };
   for (const std::vector<size_t>& sizes : {std::vector<size_t>{1000, 1000}, {1, 1000}, {1000, 1}}) {
-    const std::vector<half> one = result(1, sizes), eight = result(8, sizes);
-    EXPECT_EQ(std::memcmp(one.data(), eight.data(), one.size() * sizeof(half)), 0);
+    const std::vector<half> one_thread = result(1, sizes), eight_threads = result(8, sizes);
+    EXPECT_EQ(std::memcmp(one_thread.data(), eight_threads.data(), one_thread.size() * sizeof(half)), 0);
   }
 }
 

@@ -1,4 +1,4 @@
-// What becomes of models that pad and repeat: rewrites, and refusals with their reasons.
+// Fusions and errors of models that pad and tile.
 #include "tests/support/text_model.h"
 
 #include <gmock/gmock.h>
@@ -6,7 +6,7 @@
 namespace velt::test {
 namespace {
 
-std::string function_of(const char* operations) {
+std::string make_function(const char* operations) {
   return "function main(x: fp32[2, 3], k: int32[2], r: fp32[2, 1], e: fp32[?, 3]) opset tza18 { " +
          std::string(operations) + " return y }";
 }
@@ -24,7 +24,7 @@ TEST(PadModels, DoNoWorkTwice) {
       {"a = tile(x: r, reps: [1, 3]) y = add(x: a, y: x)", "ARITHMETIC_BINARY"},
       {"a = tile(x: r, reps: [1, 3]) y = add(x: a, y: r)", "TILE_GENERIC ARITHMETIC_BINARY"}};
   for (const auto& [operations, kernels] : cases) {
-    const text_model model(function_of(operations));
+    const text_model model(make_function(operations));
     ASSERT_TRUE(model.ready()) << operations << ": " << model.error;
     EXPECT_EQ(model.kernels(), kernels) << operations;
   }
@@ -40,15 +40,15 @@ TEST(PadModels, AreRefusedWithTheReason) {
       {"y = tile(x: x, reps: [0, 2])", "tile requires reps >= 1"},
       {"y = tile(x: uint4[2]{1, 2}, reps: [2])", "tile only supports operands of whole bytes"}};
   for (const auto& [operations, reason] : cases) {
-    const text_model model(function_of(operations));
+    const text_model model(make_function(operations));
     EXPECT_FALSE(model.ready()) << operations;
     EXPECT_THAT(model.error, testing::HasSubstr(reason)) << operations;
   }
 }
 
-// Amounts that only the run knows: some suit the tensor, others don't.
+// Amounts that are only known at run time are checked then.
 TEST(PadModels, AreRefusedWhenTheyRun) {
-  const struct { const char* operations; int32_t first, second; bool runs;
+  const struct { const char* operations; int32_t first, second; bool succeeds;
   } cases[] = {{"y = pad(x: x, pad: k)", 1, 2, true},
                {"y = pad(x: x, pad: k)", -1, 2, false},
                {"y = pad(x: x, pad: k, mode: \"reflect\")", 2, 2, true},
@@ -57,14 +57,14 @@ TEST(PadModels, AreRefusedWhenTheyRun) {
                {"y = pad(x: e, pad: [0, 1, 0, 0], mode: \"reflect\")", 0, 0, false},
                {"y = tile(x: x, reps: k)", 2, 2, true},
                {"y = tile(x: x, reps: k)", 2, -2, false}};
-  for (const auto& [operations, first, second, runs] : cases) {
-    text_model model(function_of(operations));
+  for (const auto& [operations, first, second, succeeds] : cases) {
+    text_model model(make_function(operations));
     ASSERT_TRUE(model.ready()) << operations << ": " << model.error;
     const auto result = model.run({{"x", {{2, 3}, std::vector<float>(6)}},
                                    {"k", {{2}, {std::bit_cast<float>(first), std::bit_cast<float>(second)}}},
                                    {"r", {{2, 1}, std::vector<float>(2)}},
                                    {"e", {{1, 3}, std::vector<float>(3)}}});
-    EXPECT_EQ(!result.empty(), runs) << operations << " " << first << " " << second << ": " << model.error;
+    EXPECT_EQ(!result.empty(), succeeds) << operations << " " << first << " " << second << ": " << model.error;
   }
 }
 

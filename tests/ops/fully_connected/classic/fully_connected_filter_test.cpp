@@ -19,7 +19,7 @@
 namespace velt {
 namespace {
 
-VELTNDArrayDescriptor vector_of(size_t size, const void* data = nullptr, size_t rows = 0) {
+VELTNDArrayDescriptor describe_vector(size_t size, const void* data = nullptr, size_t rows = 0) {
   VELTNDArrayDescriptor d{};
   d.layout = VELTDataLayoutVector;
   d.size[0] = size;
@@ -29,9 +29,9 @@ VELTNDArrayDescriptor vector_of(size_t size, const void* data = nullptr, size_t 
   return d;
 }
 
-VELTNDArrayDescriptor matrix_of(size_t first, size_t second, const void* data,
-                                VELTDataLayout layout = VELTDataLayoutRowMajorMatrix) {
-  VELTNDArrayDescriptor d = vector_of(first, data, second);
+VELTNDArrayDescriptor describe_matrix(size_t size0, size_t size1, const void* data,
+                                      VELTDataLayout layout = VELTDataLayoutRowMajorMatrix) {
+  VELTNDArrayDescriptor d = describe_vector(size0, data, size1);
   d.layout = layout;
   return d;
 }
@@ -54,50 +54,52 @@ TEST(FullyConnectedFilter, ComputesFromItsOwnCopies) {
   std::vector<float> w = {1, 0, 1, 0, 1, 1}, bias = {1, 1};
   const float x[] = {1, 2, 3, 4, 5, 6};
   for (const bool has_bias : {false, true}) {
-    fully_connected_layer_parameters layer{
-        vector_of(3), matrix_of(3, 2, w.data()), vector_of(2), vector_of(2, has_bias ? bias.data() : nullptr), {}};
-    filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
-    ASSERT_TRUE(own);
-    EXPECT_EQ(own.filter->type, has_bias ? filter_type::fully_connected : filter_type::tiny_fully_connected);
+    fully_connected_layer_parameters layer{describe_vector(3),
+                                           describe_matrix(3, 2, w.data()),
+                                           describe_vector(2),
+                                           describe_vector(2, has_bias ? bias.data() : nullptr),
+                                           {}};
+    filter_owner owner{fully_connected_filter_create(layer, nullptr, 0)};
+    ASSERT_TRUE(owner);
+    EXPECT_EQ(owner.filter->type, has_bias ? filter_type::fully_connected : filter_type::tiny_fully_connected);
     w.assign(6, NAN);
     float y[5] = {};
-    ASSERT_EQ(fully_connected_filter_apply_batch(*own.filter, 2, x, 3, y, 2), 0);
+    ASSERT_EQ(fully_connected_filter_apply_batch(*owner.filter, 2, x, 3, y, 2), 0);
     const float b = has_bias;
     EXPECT_EQ((std::array{y[0], y[1], y[2], y[3], y[4]}), (std::array{4 + b, 5 + b, 10 + b, 11 + b, 0.f}));
     w = {1, 0, 1, 0, 1, 1};
   }
 }
 
-// Tiny and ordinary layers, both weight layouts, weights that lie apart, and the call without a filter agree with plain
-// sums.
+// Small and large layers, both weight layouts, weights with gaps, and calls with and without a filter.
 TEST(FullyConnectedFilter, EveryRoad) {
   for (const auto [inputs, outputs, rows, step] : {std::array<size_t, 4>{48, 64, 1, 1}, {48, 64, 2, 1}, {49, 64, 3, 1},
                                                    {100, 30, 1, 1}, {7, 3, 5, 1}, {300, 1, 2, 1}, {7, 3, 5, 2}})
-    for (const bool by_columns : {false, true}) {
+    for (const bool is_column_major : {false, true}) {
       const auto x = random_values(inputs * rows, 1), w = random_values(inputs * outputs * step, 2);
-      fully_connected_layer_parameters layer{vector_of(inputs),
-                                             by_columns
-                                                 ? matrix_of(outputs, inputs, w.data(), VELTDataLayoutColumnMajorMatrix)
-                                                 : matrix_of(inputs, outputs, w.data()),
-                                             vector_of(outputs),
-                                             {},
-                                             {}};
+      fully_connected_layer_parameters layer{
+          describe_vector(inputs),
+          is_column_major ? describe_matrix(outputs, inputs, w.data(), VELTDataLayoutColumnMajorMatrix)
+                          : describe_matrix(inputs, outputs, w.data()),
+          describe_vector(outputs),
+          {},
+          {}};
       layer.w_desc.stride[0] = step;
-      filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
-      ASSERT_TRUE(own);
-      EXPECT_EQ(own.filter->type == filter_type::tiny_fully_connected, inputs * outputs <= 3072 && step == 1);
-      std::vector<float> y(outputs * rows), direct(outputs * rows);
-      ASSERT_EQ(fully_connected_filter_apply_batch(*own.filter, rows, x.data(), 0, y.data(), 0), 0);
-      layer.i_desc = vector_of(inputs, x.data(), rows);
-      layer.o_desc = vector_of(outputs, direct.data(), rows);
+      filter_owner owner{fully_connected_filter_create(layer, nullptr, 0)};
+      ASSERT_TRUE(owner);
+      EXPECT_EQ(owner.filter->type == filter_type::tiny_fully_connected, inputs * outputs <= 3072 && step == 1);
+      std::vector<float> y(outputs * rows), direct_result(outputs * rows);
+      ASSERT_EQ(fully_connected_filter_apply_batch(*owner.filter, rows, x.data(), 0, y.data(), 0), 0);
+      layer.i_desc = describe_vector(inputs, x.data(), rows);
+      layer.o_desc = describe_vector(outputs, direct_result.data(), rows);
       ASSERT_EQ(VELTDirectApplyFullyConnectedBatch(&layer, nullptr), 0);
       for (size_t r = 0; r < rows; ++r)
         for (size_t o = 0; o < outputs; ++o) {
           double sum = 0;
           for (size_t i = 0; i < inputs; ++i)
-            sum += double{x[r * inputs + i]} * w[(by_columns ? i * outputs + o : o * inputs + i) * step];
+            sum += double{x[r * inputs + i]} * w[(is_column_major ? i * outputs + o : o * inputs + i) * step];
           ASSERT_NEAR(y[r * outputs + o], sum, 1e-4);
-          ASSERT_NEAR(direct[r * outputs + o], sum, 1e-4);
+          ASSERT_NEAR(direct_result[r * outputs + o], sum, 1e-4);
         }
     }
 }
@@ -106,7 +108,7 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
   test::LogCapture log;
   const float w[12] = {};
   const auto image = [](size_t width, size_t height, size_t channels) {
-    VELTNDArrayDescriptor d = vector_of(width);
+    VELTNDArrayDescriptor d = describe_vector(width);
     d.layout = VELTDataLayoutImageCHW;
     d.size[1] = height;
     d.size[2] = channels;
@@ -136,22 +138,23 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
       {[](auto& l) { l.w_desc.stride[1] = 2; }, "weights descriptor failed validation"},
       {[](auto& l) { l.w_desc.data = nullptr; }, "Pointer to weight data must be non-NULL"},
       {[](auto& l) { l.w_desc.data_type = VELTDataTypeIndexed4; }, "missing data table for indexed data type"},
-      {[&](auto& l) { l.bias = vector_of(1, w); }, "bias descriptor size[0] doesn't match"},
-      {[&](auto& l) { l.bias = vector_of(1, w), l.bias.layout = 0; }, "bias descriptor size[0] doesn't match"},
+      {[&](auto& l) { l.bias = describe_vector(1, w); }, "bias descriptor size[0] doesn't match"},
+      {[&](auto& l) { l.bias = describe_vector(1, w), l.bias.layout = 0; }, "bias descriptor size[0] doesn't match"},
       {[&](auto& l) {
-         l.bias = matrix_of(1, 4, w, VELTDataLayout2DFirstMajor);
-         l.bias.stride[0] = 4, l.bias.stride[1] = 1;                        // the fastest dimension's comes first
+         l.bias = describe_matrix(1, 4, w, VELTDataLayout2DFirstMajor);
+         // Strides are listed from the fastest dimension.
+         l.bias.stride[0] = 4, l.bias.stride[1] = 1;
        },
        "bias descriptor size[0] doesn't match"},
       {[](auto& l) { l.w_desc.layout = VELTDataLayoutFullyConnectedSparse; }, "weights must be a 2D array"},
       {[](auto& l) { l.o_desc.data_type = VELTDataTypeInt8; }, "Output data types supported"},
       {[&](auto& l) {
-         l.bias = vector_of(4, w);
+         l.bias = describe_vector(4, w);
          l.bias.data_type = VELTDataTypeFloat16;
        },
        "Bias data types supported"},
       {[&](auto& l) {
-         l.bias = vector_of(4, w);
+         l.bias = describe_vector(4, w);
          l.o_desc.data_type = VELTDataTypeFloat16;
        },
        "Float16 output isn't supported with bias"},
@@ -164,7 +167,7 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
        },
        "Input/Weight data types supported"},
       {[&](auto& l) {
-         l.w_desc.data_type = 0x80010;                 // indices of 16 bits
+         l.w_desc.data_type = 0x80010;                 // 16-bit indices
          l.w_desc.table_data = const_cast<float*>(w), l.w_desc.table_data_type = VELTDataTypeFloat32;
        },
        "Input/Weight data types supported"},
@@ -177,18 +180,18 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
       {[](auto& l) { l.i_desc.size[0] = l.w_desc.size[0] = size_t{1} << 62; }, "wraparound"},
   };
   for (const auto& [change, message] : cases) {
-    layer_parameters layer{vector_of(3), matrix_of(3, 4, w), vector_of(4), {}, {}};
+    layer_parameters layer{describe_vector(3), describe_matrix(3, 4, w), describe_vector(4), {}, {}};
     change(layer);
     EXPECT_EQ(VELTFilterCreateLayerFullyConnected(&layer, nullptr), nullptr) << message;
     const std::string text = log.take();
     EXPECT_NE(text.find(message), std::string::npos) << message << " in " << text;
     EXPECT_NE(text.find("VELT Fully Connected Create: failed to create layer context"), std::string::npos);
   }
-  layer_parameters layer{vector_of(3, w, 1), matrix_of(3, 4, w), vector_of(4), {}, {}};
+  layer_parameters layer{describe_vector(3, w, 1), describe_matrix(3, 4, w), describe_vector(4), {}, {}};
   EXPECT_EQ(VELTDirectApplyFullyConnectedBatch(&layer, nullptr), -1);
   EXPECT_EQ(log.take(), "VELT Fully Connected Direct Apply: output pointer is NULL");
   float y[4] = {};
-  layer.i_desc = vector_of(3, w, 4), layer.o_desc = image(1, 1, 4), layer.o_desc.data = y;
+  layer.i_desc = describe_vector(3, w, 4), layer.o_desc = image(1, 1, 4), layer.o_desc.data = y;
   EXPECT_EQ(VELTDirectApplyFullyConnectedBatch(&layer, nullptr), -1);
   EXPECT_NE(log.take().find("input has 4 rows, but output has 1"), std::string::npos);
 }
@@ -196,27 +199,29 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
 TEST(FullyConnectedFilter, ImagesOfOneLineAreVectors) {
   const auto w = random_values(64 * 5, 3), x = random_values(64, 4);
   float y[5];
-  VELTNDArrayDescriptor image = vector_of(1, x.data());
+  VELTNDArrayDescriptor image = describe_vector(1, x.data());
   image.layout = VELTDataLayoutImageCHW;
   image.size[1] = 1;
   image.size[2] = 64;
-  const fully_connected_layer_parameters layer{image, matrix_of(64, 5, w.data()), vector_of(5, y), {}, {}};
+  const fully_connected_layer_parameters layer{image, describe_matrix(64, 5, w.data()), describe_vector(5, y), {}, {}};
   ASSERT_EQ(fully_connected_direct_apply(layer, nullptr), 0);
   EXPECT_NEAR(y[4], std::inner_product(x.begin(), x.end(), w.begin() + 4 * 64, 0.0), 1e-5);
 }
 
 TEST(FullyConnectedFilter, TablesOfAnyNumbersAreNoFailure) {
-  const uint8_t places = 0b11100100;                         // 0 1 2 3
+  const uint8_t indices = 0b11100100;                        // 0, 1, 2, 3
   const std::pair<VELTDataType, std::array<uint16_t, 4>> cases[] = {
       {VELTDataTypeBFloat16, {0x3f80, 0x4000, 0x4040, 0x4080}}, {VELTDataTypeInt16, {1, 2, 3, 4}}};
   const float x[] = {1, 10, 100, 1000};
   for (const auto& [type, table] : cases) {
-    VELTNDArrayDescriptor weights = matrix_of(4, 1, &places);
+    VELTNDArrayDescriptor weights = describe_matrix(4, 1, &indices);
     weights.data_type = VELTDataTypeIndexed2;
     weights.table_data = const_cast<uint16_t*>(table.data()), weights.table_data_type = type;
     float y = 0;
     test::LogCapture log;
-    ASSERT_EQ(fully_connected_direct_apply({vector_of(4, x, 1), weights, vector_of(1, &y, 1), {}, {}}, nullptr), 0);
+    ASSERT_EQ(
+        fully_connected_direct_apply({describe_vector(4, x, 1), weights, describe_vector(1, &y, 1), {}, {}}, nullptr),
+        0);
     EXPECT_EQ(y, 4321);
     EXPECT_EQ(log.take(), "");
   }
@@ -224,8 +229,11 @@ TEST(FullyConnectedFilter, TablesOfAnyNumbersAreNoFailure) {
 
 TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
   const auto w = random_values(256 * 64, 5), x = random_values(256, 6);
-  const fully_connected_layer_parameters layer{
-      vector_of(256), matrix_of(64, 256, w.data(), VELTDataLayoutColumnMajorMatrix), vector_of(64), {}, {}};
+  const fully_connected_layer_parameters layer{describe_vector(256),
+                                               describe_matrix(64, 256, w.data(), VELTDataLayoutColumnMajorMatrix),
+                                               describe_vector(64),
+                                               {},
+                                               {}};
   prealloc_arena arenas[2] = {};
   arenas[0].measure_only = arenas[1].measure_only = true;
   kept_filter_parameters parameters{};
@@ -244,8 +252,8 @@ TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
   ASSERT_TRUE(filter);
   std::vector<float> y(64, 7);
   EXPECT_EQ(fully_connected_filter_apply_batch(*filter, 1, x.data(), 0, y.data(), 0), 0);
-  EXPECT_EQ(y[0], 7);                                        // the second arena still measures
-  EXPECT_EQ(arenas[1].used, 256 * 64 * sizeof(float) + 4096);        // callers plan with a page more than needed
+  EXPECT_EQ(y[0], 7);                                        // the second arena is still in measuring mode
+  EXPECT_EQ(arenas[1].used, 256 * 64 * sizeof(float) + 4096);        // with a spare page
   arenas[1].base = scratch.data();
   arenas[1].capacity = scratch.size();
   arenas[1].measure_only = false;
@@ -254,72 +262,76 @@ TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
   EXPECT_FALSE(arenas[1].busy);
 }
 
-// The loss is the sum of out_delta * y; each gradient must tell how it changes.
+// Compares the gradients of the loss sum(out_delta * y) with finite differences.
 TEST(FullyConnectedFilter, GradientsEqualFiniteDifferences) {
-  const size_t inputs = 9, outputs = 5, rows = 4, line = inputs + 1;
+  const size_t inputs = 9, outputs = 5, rows = 4, x_stride = inputs + 1;
   for (const VELTActivationFunction function :
        {VELTActivationFunctionIdentity, VELTActivationFunctionTanh, VELTActivationFunctionSoftmax})
-    for (const bool by_columns : {false, true}) {
-      auto x = random_values(line * rows, 1), w = random_values(inputs * outputs, 2), bias = random_values(outputs, 3);
+    for (const bool is_column_major : {false, true}) {
+      auto x = random_values(x_stride * rows, 1), w = random_values(inputs * outputs, 2),
+           bias = random_values(outputs, 3);
       const auto dy = random_values(outputs * rows, 4);
       std::vector<float> y(outputs * rows);
       const auto layer = [&] {
         fully_connected_layer_parameters l{
-            vector_of(inputs, x.data(), rows),
-            by_columns ? matrix_of(outputs, inputs, w.data(), VELTDataLayoutColumnMajorMatrix)
-                       : matrix_of(inputs, outputs, w.data()),
-            vector_of(outputs, y.data(), rows),
-            vector_of(outputs, bias.data()),
+            describe_vector(inputs, x.data(), rows),
+            is_column_major ? describe_matrix(outputs, inputs, w.data(), VELTDataLayoutColumnMajorMatrix)
+                            : describe_matrix(inputs, outputs, w.data()),
+            describe_vector(outputs, y.data(), rows),
+            describe_vector(outputs, bias.data()),
             {function, 0, 0, {}}};
-        l.i_desc.stride[1] = line;
+        l.i_desc.stride[1] = x_stride;
         return l;
       };
       const auto loss = [&] {
         EXPECT_EQ(fully_connected_direct_apply(layer(), nullptr), 0);
         return std::inner_product(y.begin(), y.end(), dy.begin(), 0.0);
       };
-      filter_owner own{fully_connected_filter_create(layer(), nullptr, rows)};
-      ASSERT_TRUE(own);
+      filter_owner owner{fully_connected_filter_create(layer(), nullptr, rows)};
+      ASSERT_TRUE(owner);
       loss();
       const auto forward = y;
       std::vector<float> dx(x.size(), 1), dw(w.size()), db(bias.size(), 2);
-      VELTNDArrayDescriptor out_delta = vector_of(outputs, dy.data()), in_delta = vector_of(inputs, dx.data());
-      VELTNDArrayDescriptor weights_delta = layer().w_desc, bias_delta = vector_of(outputs, db.data());
+      VELTNDArrayDescriptor out_delta = describe_vector(outputs, dy.data()),
+                            in_delta = describe_vector(inputs, dx.data());
+      VELTNDArrayDescriptor weights_delta = layer().w_desc, bias_delta = describe_vector(outputs, db.data());
       weights_delta.data = dw.data();
       in_delta.flags = bias_delta.flags = VELTNDArrayFlagBackpropAccumulate;
       ASSERT_EQ(
-          fully_connected_apply_backward(own.filter, rows, x.data(), line, forward.data(), outputs,
-                                         {&out_delta, outputs}, {{&in_delta, line}, &weights_delta, &bias_delta}),
+          fully_connected_apply_backward(owner.filter, rows, x.data(), x_stride, forward.data(), outputs,
+                                         {&out_delta, outputs}, {{&in_delta, x_stride}, &weights_delta, &bias_delta}),
           0);
-      const auto compare = [&](std::vector<float>& values, const std::vector<float>& gradient, float already) {
+      const auto expect_gradient = [&](std::vector<float>& values, const std::vector<float>& gradient,
+                                       float initial_gradient) {
         for (size_t i = 0; i < values.size(); ++i) {
-          const float old = values[i], step = 1 / 64.f;
-          values[i] = old + step;
-          const double above = loss();
-          values[i] = old - step;
-          const double below = loss();
-          values[i] = old;
-          ASSERT_NEAR(gradient[i] - already, (above - below) / (2 * step), 2e-3) << function << " " << i;
+          const float original = values[i], step = 1 / 64.f;
+          values[i] = original + step;
+          const double upper_loss = loss();
+          values[i] = original - step;
+          const double lower_loss = loss();
+          values[i] = original;
+          ASSERT_NEAR(gradient[i] - initial_gradient, (upper_loss - lower_loss) / (2 * step), 2e-3)
+              << function << " " << i;
         }
       };
-      compare(x, dx, 1);
-      compare(w, dw, 0);
-      compare(bias, db, 2);
+      expect_gradient(x, dx, 1);
+      expect_gradient(w, dw, 0);
+      expect_gradient(bias, db, 2);
     }
 }
 
-// A running fp32 sum of so many equal products is off by a hundredth.
+// An fp32 sum of so many equal elements would have an error of 1 %.
 TEST(FullyConnectedFilter, GradientsOfManyRowsAreExact) {
   constexpr size_t rows = 1'000'000;
   const std::vector<float> x(rows, 0.1f), w(1, 1.0f), bias(1), dy(rows, 0.1f);
-  const fully_connected_layer_parameters layer{vector_of(1), matrix_of(1, 1, w.data()), vector_of(1),
-                                               vector_of(1, bias.data()), {}};
-  filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
+  const fully_connected_layer_parameters layer{describe_vector(1), describe_matrix(1, 1, w.data()), describe_vector(1),
+                                               describe_vector(1, bias.data()), {}};
+  filter_owner owner{fully_connected_filter_create(layer, nullptr, 0)};
   float dw = 0, db = 0;
-  const VELTNDArrayDescriptor delta = vector_of(1, dy.data()), weights = matrix_of(1, 1, &dw),
-                              shift = vector_of(1, &db);
-  ASSERT_EQ(fully_connected_apply_backward(own.filter, rows, x.data(), 1, nullptr, 0, {&delta, 1},
-                                           {.weights_delta = &weights, .bias_delta = &shift}),
+  const VELTNDArrayDescriptor delta = describe_vector(1, dy.data()), weights_gradient = describe_matrix(1, 1, &dw),
+                              bias_gradient = describe_vector(1, &db);
+  ASSERT_EQ(fully_connected_apply_backward(owner.filter, rows, x.data(), 1, nullptr, 0, {&delta, 1},
+                                           {.weights_delta = &weights_gradient, .bias_delta = &bias_gradient}),
             0);
   EXPECT_NEAR(dw / (0.01f * rows), 1, 1e-3f);
   EXPECT_NEAR(db / (0.1f * rows), 1, 1e-3f);
@@ -329,13 +341,14 @@ TEST(FullyConnectedFilter, BackwardRefuses) {
   test::LogCapture log;
   const float w[6] = {}, data[6] = {};
   float out[6] = {5, 5, 5};
-  fully_connected_layer_parameters layer{vector_of(3), matrix_of(3, 2, w), vector_of(2), vector_of(2), {}};
-  filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
-  VELTNDArrayDescriptor delta = vector_of(2, data), gradient = vector_of(2, out), half_delta = delta,
-                        dw = matrix_of(3, 2, out);
+  fully_connected_layer_parameters layer{
+      describe_vector(3), describe_matrix(3, 2, w), describe_vector(2), describe_vector(2), {}};
+  filter_owner owner{fully_connected_filter_create(layer, nullptr, 0)};
+  VELTNDArrayDescriptor delta = describe_vector(2, data), gradient = describe_vector(2, out), half_delta = delta,
+                        dw = describe_matrix(3, 2, out);
   half_delta.data_type = VELTDataTypeFloat16;
-  const auto backward = [&](batch_rows out_delta, const fully_connected_gradients& wanted) {
-    return fully_connected_apply_backward(own.filter, 1, nullptr, 0, nullptr, 0, out_delta, wanted);
+  const auto backward = [&](strided_descriptor out_delta, const fully_connected_gradients& gradients) {
+    return fully_connected_apply_backward(owner.filter, 1, nullptr, 0, nullptr, 0, out_delta, gradients);
   };
   EXPECT_EQ(backward({}, {}), -1);
   EXPECT_EQ(log.take(), "VELT Fully Connected Backward: output delta is NULL");
@@ -346,19 +359,22 @@ TEST(FullyConnectedFilter, BackwardRefuses) {
             "VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs");
   EXPECT_EQ(backward({&delta, 0}, {.in_delta = {&gradient, 0}}), 1);    // 2 elements for 3 inputs
   EXPECT_EQ(log.take(), "VELT Fully Connected Backward: failed to compute input delta");
-  dw.layout = VELTDataLayout2DLastMajor, dw.stride[1] = 3;              // three lines would end behind it
-  for (const size_t step : {1, 2}) {                                    // also where they cross each other
+  dw.layout = VELTDataLayout2DLastMajor, dw.stride[1] = 3;              // three rows with this stride exceed the memory
+  for (const size_t step : {1, 2}) {                                    // with 2, the rows also interleave
     dw.stride[0] = step;
-    const fully_connected_gradients wanted{.weights_delta = &dw};
-    EXPECT_EQ(fully_connected_apply_backward(own.filter, 1, data, 0, nullptr, 0, {&delta, 0}, wanted), 1);
+    const fully_connected_gradients gradients{.weights_delta = &dw};
+    EXPECT_EQ(fully_connected_apply_backward(owner.filter, 1, data, 0, nullptr, 0, {&delta, 0}, gradients), 1);
     EXPECT_EQ(log.take(), "VELT Fully Connected Backward: unsupported weights delta layout");
   }
   EXPECT_EQ(backward({&delta, 0}, {.bias_delta = &gradient}), 0);      // no bias: its gradient is cleared
   EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{0.f, 0.f, 5.f}));
-  dw.stride[0] = 3, dw.stride[1] = 1;                                   // rows of inputs, told in that layout
-  EXPECT_EQ(fully_connected_apply_backward(own.filter, 1, data, 0, nullptr, 0, {&delta, 0}, {.weights_delta = &dw}), 0);
-  dw.layout = VELTDataLayout2DFirstMajor, dw.stride[0] = 1, dw.stride[1] = 2;       // its own, two elements would meet
-  EXPECT_EQ(fully_connected_apply_backward(own.filter, 1, data, 0, nullptr, 0, {&delta, 0}, {.weights_delta = &dw}), 1);
+  dw.stride[0] = 3, dw.stride[1] = 1;                                   // contiguous inputs, described in that layout
+  EXPECT_EQ(fully_connected_apply_backward(owner.filter, 1, data, 0, nullptr, 0, {&delta, 0}, {.weights_delta = &dw}),
+            0);
+  // In this layout, the strides make two elements overlap.
+  dw.layout = VELTDataLayout2DFirstMajor, dw.stride[0] = 1, dw.stride[1] = 2;
+  EXPECT_EQ(fully_connected_apply_backward(owner.filter, 1, data, 0, nullptr, 0, {&delta, 0}, {.weights_delta = &dw}),
+            1);
 }
 
 TEST(FullyConnectedFilter, ABiasGradientNeedsNoSize) {
@@ -366,15 +382,15 @@ TEST(FullyConnectedFilter, ABiasGradientNeedsNoSize) {
   for (const size_t bias_size : {0, 2})
     for (const size_t delta_size : {0, 2}) {
       fully_connected_layer_parameters layer{
-          vector_of(3), matrix_of(3, 2, w), vector_of(2), vector_of(bias_size, b), {}};
-      filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
+          describe_vector(3), describe_matrix(3, 2, w), describe_vector(2), describe_vector(bias_size, b), {}};
+      filter_owner owner{fully_connected_filter_create(layer, nullptr, 0)};
       float out[3] = {5, 5, 5};
-      const VELTNDArrayDescriptor out_delta = vector_of(2, dy), bias_delta = vector_of(delta_size, out);
-      EXPECT_EQ(fully_connected_apply_backward(own.filter, 2, nullptr, 0, nullptr, 0, {&out_delta, 2},
+      const VELTNDArrayDescriptor out_delta = describe_vector(2, dy), bias_delta = describe_vector(delta_size, out);
+      EXPECT_EQ(fully_connected_apply_backward(owner.filter, 2, nullptr, 0, nullptr, 0, {&out_delta, 2},
                                                {.bias_delta = &bias_delta}),
                 0);
       EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{4.f, 6.f, 5.f})) << bias_size << delta_size;
-      EXPECT_EQ(VELTFilterApplyBackwardBatch(own.filter, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr,
+      EXPECT_EQ(VELTFilterApplyBackwardBatch(owner.filter, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr,
                                              &bias_delta),
                 0);
       EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{0.f, 0.f, 5.f})) << bias_size << delta_size;
@@ -384,20 +400,21 @@ TEST(FullyConnectedFilter, ABiasGradientNeedsNoSize) {
 TEST(FullyConnectedFilter, ABiasMayBeAMatrix) {
   const float w[6] = {}, x[3] = {}, b[] = {1, 9, 2}, dy[] = {3, 4};
   float y[2], db[3] = {5, 5, 5};
-  VELTNDArrayDescriptor bias = matrix_of(1, 2, b, VELTDataLayout2DLastMajor);
+  VELTNDArrayDescriptor bias = describe_matrix(1, 2, b, VELTDataLayout2DLastMajor);
   bias.stride[1] = 2;
-  fully_connected_layer_parameters layer{vector_of(3), matrix_of(3, 2, w), vector_of(2), bias, {}};
-  filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
-  ASSERT_TRUE(own);
-  ASSERT_EQ(fully_connected_filter_apply_batch(*own.filter, 1, x, 0, y, 0), 0);
+  fully_connected_layer_parameters layer{describe_vector(3), describe_matrix(3, 2, w), describe_vector(2), bias, {}};
+  filter_owner owner{fully_connected_filter_create(layer, nullptr, 0)};
+  ASSERT_TRUE(owner);
+  ASSERT_EQ(fully_connected_filter_apply_batch(*owner.filter, 1, x, 0, y, 0), 0);
   EXPECT_EQ((std::array{y[0], y[1]}), (std::array{1.f, 2.f}));
-  const VELTNDArrayDescriptor delta = vector_of(2, dy);
+  const VELTNDArrayDescriptor delta = describe_vector(2, dy);
   bias.data = db;
-  ASSERT_EQ(fully_connected_apply_backward(own.filter, 1, x, 0, y, 0, {&delta, 0}, {.bias_delta = &bias}), 0);
+  ASSERT_EQ(fully_connected_apply_backward(owner.filter, 1, x, 0, y, 0, {&delta, 0}, {.bias_delta = &bias}), 0);
   EXPECT_EQ((std::array{db[0], db[1], db[2]}), (std::array{3.f, 5.f, 4.f}));
   layer.bias.data = nullptr;
-  filter_owner without{fully_connected_filter_create(layer, nullptr, 0)};
-  ASSERT_EQ(fully_connected_apply_backward(without.filter, 1, x, 0, y, 0, {&delta, 0}, {.bias_delta = &bias}), 0);
+  filter_owner owner_without_bias{fully_connected_filter_create(layer, nullptr, 0)};
+  ASSERT_EQ(
+      fully_connected_apply_backward(owner_without_bias.filter, 1, x, 0, y, 0, {&delta, 0}, {.bias_delta = &bias}), 0);
   EXPECT_EQ((std::array{db[0], db[1], db[2]}), (std::array{0.f, 5.f, 0.f}));
 }
 
@@ -406,11 +423,11 @@ TEST(FullyConnectedFilter, FirstGeneration) {
   const vector_descriptor two{2, VELTDataTypeFloat32, 1, 0};
   const fully_connected_legacy_parameters layer{
       2, 2, {w, VELTDataTypeFloat32, 1, 0, nullptr}, {bias, VELTDataTypeFloat32, 1, 0, nullptr}, {}};
-  filter_owner own{
+  filter_owner owner{
       static_cast<fully_connected_filter*>(VELTFilterCreateFullyConnectedLayer(&two, &two, &layer, nullptr))};
-  ASSERT_TRUE(own);
+  ASSERT_TRUE(owner);
   float y[2];
-  ASSERT_EQ(fully_connected_filter_apply_batch(*own.filter, 1, x, 2, y, 2), 0);
+  ASSERT_EQ(fully_connected_filter_apply_batch(*owner.filter, 1, x, 2, y, 2), 0);
   EXPECT_EQ((std::array{y[0], y[1]}), (std::array{13.f, 27.f}));
 }
 
@@ -422,25 +439,25 @@ struct sparse_layer {
 
   sparse_layer() {
     for (size_t i = 0; i < w.size(); i += 11) w[i] = static_cast<float>(i % 5) - 1.5f;
-    const VELTNDArrayDescriptor dense = matrix_of(64, 40, w.data());
+    const VELTNDArrayDescriptor dense = describe_matrix(64, 40, w.data());
     EXPECT_EQ(VELTNDArrayFullyConnectedSparsify(&dense, &block, nullptr, 1, nullptr, 0, nullptr), 0);
   }
   ~sparse_layer() { std::free(block.data); }
 
   fully_connected_layer_parameters describe(const VELTNDArrayDescriptor& weights, size_t inputs = 64) {
-    return {vector_of(inputs), weights, vector_of(40), vector_of(40, bias.data()), {}};
+    return {describe_vector(inputs), weights, describe_vector(40), describe_vector(40, bias.data()), {}};
   }
   std::vector<float> run(const VELTNDArrayDescriptor& weights, const filter_parameters* parameters = nullptr) {
-    filter_owner own{fully_connected_filter_create(describe(weights), parameters, 0)};
+    filter_owner owner{fully_connected_filter_create(describe(weights), parameters, 0)};
     std::vector<float> y(3 * 40);
-    EXPECT_TRUE(own && fully_connected_filter_apply_batch(*own.filter, 3, x.data(), 64, y.data(), 40) == 0);
+    EXPECT_TRUE(owner && fully_connected_filter_apply_batch(*owner.filter, 3, x.data(), 64, y.data(), 40) == 0);
     return y;
   }
 };
 
 TEST(FullyConnectedFilter, TakesSparseWeights) {
   sparse_layer layer;
-  const std::vector<float> expected = layer.run(matrix_of(64, 40, layer.w.data()));
+  const std::vector<float> expected = layer.run(describe_matrix(64, 40, layer.w.data()));
   filter_parameters in_place{};
   in_place.flags = VELTFlagsUseClientPtr;
   for (const filter_parameters* parameters : {static_cast<filter_parameters*>(nullptr), &in_place}) {
@@ -449,10 +466,10 @@ TEST(FullyConnectedFilter, TakesSparseWeights) {
   }
 
   test::LogCapture log;
-  filter_owner own{fully_connected_filter_create(layer.describe(layer.block), nullptr, 0)};
+  filter_owner owner{fully_connected_filter_create(layer.describe(layer.block), nullptr, 0)};
   std::vector<float> dx(64);
-  const VELTNDArrayDescriptor delta = vector_of(40, layer.bias.data()), gradient = vector_of(64, dx.data());
-  EXPECT_EQ(fully_connected_apply_backward(own.filter, 1, nullptr, 0, nullptr, 0, {&delta, 0},
+  const VELTNDArrayDescriptor delta = describe_vector(40, layer.bias.data()), gradient = describe_vector(64, dx.data());
+  EXPECT_EQ(fully_connected_apply_backward(owner.filter, 1, nullptr, 0, nullptr, 0, {&delta, 0},
                                            {.in_delta = {&gradient, 0}}), -1);
   EXPECT_EQ(log.take(), "VELT Fully Connected Backward: operation is currently unsupported.  We only support sparse "
                         "weights for inference.");
@@ -465,7 +482,7 @@ TEST(FullyConnectedFilter, TakesSparseWeights) {
   EXPECT_FALSE(fully_connected_filter_create(layer.describe(wrong), nullptr, 0)) << "a descriptor of another size";
   EXPECT_EQ(layer.run(wrong, &in_place), layer.run(layer.block));
 
-  // Without a number of rows there is one.
+  // Without a number of rows in the descriptors, one row is computed.
   std::vector<float> y(80, 9);
   fully_connected_layer_parameters direct = layer.describe(layer.block);
   direct.i_desc.data = layer.x.data();
@@ -478,15 +495,15 @@ TEST(FullyConnectedFilter, TakesSparseWeights) {
 
 TEST(FullyConnectedFilter, SparseWeightsWithGaps) {
   sparse_layer layer;
-  std::vector<float> apart(2 * layer.w.size(), 9);
-  for (size_t i = 0; i < layer.w.size(); ++i) apart[2 * i] = layer.w[i];
-  VELTNDArrayDescriptor weights = matrix_of(64, 40, apart.data()), block{};
+  std::vector<float> spaced_weights(2 * layer.w.size(), 9);
+  for (size_t i = 0; i < layer.w.size(); ++i) spaced_weights[2 * i] = layer.w[i];
+  VELTNDArrayDescriptor weights = describe_matrix(64, 40, spaced_weights.data()), block{};
   weights.stride[0] = 2;
   ASSERT_EQ(VELTNDArrayFullyConnectedSparsify(&weights, &block, nullptr, 1, nullptr, 0, nullptr), 0);
   EXPECT_EQ(layer.run(block), layer.run(layer.block));
   std::free(block.data);
 
-  // A matrix that is transposed by its strides would be read as another one, and past its end.
+  // Strides that transpose the matrix are rejected: otherwise, wrong elements would be read, also past its end.
   test::LogCapture log;
   weights.stride[0] = 40, weights.stride[1] = 1;
   EXPECT_EQ(VELTNDArrayFullyConnectedSparsify(&weights, &block, nullptr, 1, nullptr, 0, nullptr), -1);
@@ -495,79 +512,81 @@ TEST(FullyConnectedFilter, SparseWeightsWithGaps) {
 
 TEST(FullyConnectedFilter, SparseWeightsFromPlaces) {
   sparse_layer layer;
-  std::vector<int32_t> pairs, columns, ends = {0};
+  std::vector<int32_t> pairs, columns, row_ends = {0};
   std::vector<float> values;
-  for (int32_t output = 0; output < 40; ++output, ends.push_back(static_cast<int32_t>(values.size())))
+  for (int32_t output = 0; output < 40; ++output, row_ends.push_back(static_cast<int32_t>(values.size())))
     for (int32_t input = 0; input < 64; ++input)
       if (const float weight = layer.w[static_cast<size_t>(output * 64 + input)]; weight != 0) {
         pairs.insert(pairs.end(), {input, output});
         columns.push_back(input);
         values.push_back(weight);
       }
-  const auto integers = [](std::vector<int32_t>& data) {
-    VELTNDArrayDescriptor d = vector_of(data.size(), data.data());
+  const auto describe_integers = [](std::vector<int32_t>& data) {
+    VELTNDArrayDescriptor d = describe_vector(data.size(), data.data());
     d.data_type = VELTDataTypeInt32;
     d.stride[0] = 1;
     return d;
   };
-  const VELTNDArrayDescriptor shape = matrix_of(64, 40, nullptr);
-  VELTNDArrayDescriptor numbers = vector_of(values.size(), values.data());
-  const auto from_pairs = [&](VELTNDArrayDescriptor& out) {
-    const VELTNDArrayDescriptor indices = integers(pairs);
-    return VELTNDArrayFullyConnectedSparsifySparseCOO(&shape, &indices, &numbers, &out, nullptr, 1, nullptr, 0,
+  const VELTNDArrayDescriptor shape = describe_matrix(64, 40, nullptr);
+  VELTNDArrayDescriptor value_descriptor = describe_vector(values.size(), values.data());
+  const auto sparsify_coo = [&](VELTNDArrayDescriptor& out) {
+    const VELTNDArrayDescriptor indices = describe_integers(pairs);
+    return VELTNDArrayFullyConnectedSparsifySparseCOO(&shape, &indices, &value_descriptor, &out, nullptr, 1, nullptr, 0,
                                                       nullptr);
   };
-  const auto from_rows = [&](VELTNDArrayDescriptor& out) {
-    const VELTNDArrayDescriptor indices = integers(columns), starts = integers(ends);
-    return VELTNDArrayFullyConnectedSparsifySparseCSR(&shape, &indices, &starts, &numbers, &out, nullptr, 1, nullptr, 0,
-                                                      nullptr);
+  const auto sparsify_csr = [&](VELTNDArrayDescriptor& out) {
+    const VELTNDArrayDescriptor indices = describe_integers(columns), starts = describe_integers(row_ends);
+    return VELTNDArrayFullyConnectedSparsifySparseCSR(&shape, &indices, &starts, &value_descriptor, &out, nullptr, 1,
+                                                      nullptr, 0, nullptr);
   };
-  for (const std::function<int(VELTNDArrayDescriptor&)>& make : {std::function(from_pairs), std::function(from_rows)}) {
+  for (const std::function<int(VELTNDArrayDescriptor&)>& sparsify :
+       {std::function(sparsify_coo), std::function(sparsify_csr)}) {
     VELTNDArrayDescriptor out{};
-    ASSERT_EQ(make(out), 0);
+    ASSERT_EQ(sparsify(out), 0);
     EXPECT_EQ(out.stride[0], layer.block.stride[0]);
     EXPECT_EQ(std::memcmp(out.data, layer.block.data, out.stride[0]), 0);
     std::free(out.data);
   }
 
-  // Integers count with their scale and bias.
+  // Integers are converted with their scale and bias.
   std::vector<int8_t> codes(values.size(), 3);
   std::ranges::fill(values, 1.1875f);
-  VELTNDArrayDescriptor real{}, coded{};
-  ASSERT_EQ(from_pairs(real), 0);
-  numbers.data = codes.data(), numbers.data_type = VELTDataTypeInt8;
-  numbers.data_scale = 0.0625f, numbers.data_bias = 1;
-  ASSERT_EQ(from_pairs(coded), 0);
-  ASSERT_EQ(coded.stride[0], real.stride[0]);
-  EXPECT_EQ(std::memcmp(coded.data, real.data, real.stride[0]), 0);
-  for (void* const data : {real.data, coded.data}) std::free(data);
+  VELTNDArrayDescriptor expected{}, from_codes{};
+  ASSERT_EQ(sparsify_coo(expected), 0);
+  value_descriptor.data = codes.data(), value_descriptor.data_type = VELTDataTypeInt8;
+  value_descriptor.data_scale = 0.0625f, value_descriptor.data_bias = 1;
+  ASSERT_EQ(sparsify_coo(from_codes), 0);
+  ASSERT_EQ(from_codes.stride[0], expected.stride[0]);
+  EXPECT_EQ(std::memcmp(from_codes.data, expected.data, expected.stride[0]), 0);
+  for (void* const data : {expected.data, from_codes.data}) std::free(data);
 
-  // Others take no more of a caller's workspace than their bytes.
+  // Integers without scale and bias keep their type. The caller's workspace holds one byte for each element of the
+  // matrix, and would be too small for fp32.
   std::vector<std::byte> workspace(64 * 40 * 4);
-  const VELTNDArrayDescriptor indices = integers(pairs);
-  VELTNDArrayDescriptor whole{};
-  numbers.data_scale = numbers.data_bias = 0;
-  EXPECT_EQ(VELTNDArrayFullyConnectedSparsifySparseCOO(&shape, &indices, &numbers, &whole, nullptr, 1, workspace.data(),
-                                                       workspace.size(), nullptr),
+  const VELTNDArrayDescriptor indices = describe_integers(pairs);
+  VELTNDArrayDescriptor result{};
+  value_descriptor.data_scale = value_descriptor.data_bias = 0;
+  EXPECT_EQ(VELTNDArrayFullyConnectedSparsifySparseCOO(&shape, &indices, &value_descriptor, &result, nullptr, 1,
+                                                       workspace.data(), workspace.size(), nullptr),
             0);
-  std::free(whole.data);
+  std::free(result.data);
 
-  // Places outside of the matrix or without a type, and rows that don't end with the last value.
-  VELTNDArrayDescriptor out{}, untyped = integers(pairs);
+  // Invalid: indices outside of the matrix or without a type, and row ends that don't match the number of values.
+  VELTNDArrayDescriptor out{}, untyped = describe_integers(pairs);
   untyped.data_type = 0;
-  EXPECT_EQ(VELTNDArrayFullyConnectedSparsifySparseCOO(&shape, &untyped, &numbers, &out, nullptr, 1, nullptr, 0,
-                                                       nullptr),
+  EXPECT_EQ(VELTNDArrayFullyConnectedSparsifySparseCOO(&shape, &untyped, &value_descriptor, &out, nullptr, 1, nullptr,
+                                                       0, nullptr),
             -1);
   pairs.back() = 40;
-  EXPECT_EQ(from_pairs(out), -1);
+  EXPECT_EQ(sparsify_coo(out), -1);
   pairs.back() = -1;
-  EXPECT_EQ(from_pairs(out), -1);
-  std::swap(ends[1], ends[2]);
-  EXPECT_EQ(from_rows(out), -1);
-  std::swap(ends[1], ends[2]);
-  --ends.back();
-  EXPECT_EQ(from_rows(out), -1);
-  VELTNDArrayDescriptor unreadable = matrix_of(64, 40, layer.w.data());
+  EXPECT_EQ(sparsify_coo(out), -1);
+  std::swap(row_ends[1], row_ends[2]);
+  EXPECT_EQ(sparsify_csr(out), -1);
+  std::swap(row_ends[1], row_ends[2]);
+  --row_ends.back();
+  EXPECT_EQ(sparsify_csr(out), -1);
+  VELTNDArrayDescriptor unreadable = describe_matrix(64, 40, layer.w.data());
   unreadable.data_type = VELTDataTypeUInt3;
   EXPECT_EQ(VELTNDArrayFullyConnectedSparsify(&unreadable, &out, nullptr, 1, nullptr, 0, nullptr), -1);
   EXPECT_FALSE(out.data);

@@ -18,7 +18,7 @@ namespace {
 using shape = std::vector<size_t>;
 constexpr auto fp32 = VELTDataTypeFloat32;
 
-// A tensor whose view has its dimensions in the order given; dimension 0 is the fastest unless `first_major`.
+// A tensor with a descriptor of its dimensions. Dimension 0 is the fastest, or the last one if `first_major`.
 struct tensor {
   shape sizes;
   std::vector<float> data;
@@ -49,33 +49,33 @@ struct tensor {
   }
 };
 
-// The expression, evaluated letter by letter. Sizes of 1 are broadcast.
+// Adds the contraction to `c`, for one combination of indices after another. Dimensions of size 1 are broadcast.
 void evaluate(const std::string& a_letters, const std::string& b_letters, const std::string& c_letters, tensor& a,
               tensor& b, tensor& c, float alpha) {
   std::map<char, size_t> sizes;
   for (const auto& [letters, t] : {std::pair{&a_letters, &a}, {&b_letters, &b}, {&c_letters, &c}})
     for (size_t k = 0; k < letters->size(); ++k) sizes[(*letters)[k]] = std::max(sizes[(*letters)[k]], t->sizes[k]);
   std::map<char, size_t> position;
-  const auto pick = [&](const std::string& letters) {
+  const auto select_indices = [&](const std::string& letters) {
     shape p;
     for (const char letter : letters) p.push_back(position[letter]);
     return p;
   };
-  const std::function<void(std::map<char, size_t>::iterator)> walk = [&](auto index) {
+  const std::function<void(std::map<char, size_t>::iterator)> visit_indices = [&](auto index) {
     if (index == sizes.end()) {
-      c.at(pick(c_letters)) += alpha * a.at(pick(a_letters)) * b.at(pick(b_letters));
+      c.at(select_indices(c_letters)) += alpha * a.at(select_indices(a_letters)) * b.at(select_indices(b_letters));
       return;
     }
     for (position[index->first] = 0; position[index->first] < index->second; ++position[index->first])
-      walk(std::next(index));
+      visit_indices(std::next(index));
   };
-  walk(sizes.begin());
+  visit_indices(sizes.begin());
 }
 
-struct owner {
+struct filter_owner {
   tensor_contraction_filter* filter;
-  explicit owner(filter_record* f) : filter(static_cast<tensor_contraction_filter*>(f)) {}
-  ~owner() { tensor_contraction_destroy(filter); }
+  explicit filter_owner(filter_record* f) : filter(static_cast<tensor_contraction_filter*>(f)) {}
+  ~filter_owner() { tensor_contraction_destroy(filter); }
 };
 
 TEST(TensorContraction, EqualsANaiveEvaluator) {
@@ -87,9 +87,9 @@ TEST(TensorContraction, EqualsANaiveEvaluator) {
                {"ijk", "ijl", "kl"}};
   for (const auto& [a_letters, b_letters, c_letters] : cases)
     for (const bool first_major : {false, true})
-      for (int round = 0; round < 6; ++round) {
+      for (int repetition = 0; repetition < 6; ++repetition) {
         std::map<char, size_t> sizes;
-        for (const char letter : std::string("bijkl")) sizes[letter] = round == 0 ? 17 : 1 + random() % 9;
+        for (const char letter : std::string("bijkl")) sizes[letter] = repetition == 0 ? 17 : 1 + random() % 9;
         const auto make = [&](const char* letters) {
           shape s;
           for (const char* letter = letters; *letter; ++letter)
@@ -106,12 +106,12 @@ TEST(TensorContraction, EqualsANaiveEvaluator) {
           tensor expected = c;
           if (beta == 0) std::fill(expected.data.begin(), expected.data.end(), 0.f);
           evaluate(a_letters, b_letters, c_letters, a, b, expected, alpha);
-          owner own(tensor_contraction_create(operation.c_str(), &a.descriptor, &b.descriptor, &c.descriptor, nullptr,
-                                              nullptr, alpha, beta));
-          ASSERT_TRUE(own.filter) << operation;
+          filter_owner owner(tensor_contraction_create(operation.c_str(), &a.descriptor, &b.descriptor, &c.descriptor,
+                                                       nullptr, nullptr, alpha, beta));
+          ASSERT_TRUE(owner.filter) << operation;
           tensor result = c;
-          ASSERT_EQ(tensor_contraction_apply(*own.filter, 1, a.data.data(), 0, b.data.data(), 0, result.data.data(), 0),
-                    0);
+          ASSERT_EQ(
+              tensor_contraction_apply(*owner.filter, 1, a.data.data(), 0, b.data.data(), 0, result.data.data(), 0), 0);
           for (size_t i = 0; i < c.data.size(); ++i)
             ASSERT_NEAR(result.data[i], expected.data[i], 1e-3) << operation << " at " << i;
         }
@@ -120,23 +120,24 @@ TEST(TensorContraction, EqualsANaiveEvaluator) {
 
 TEST(TensorContraction, ChoosesMatrixProducts) {
   const tensor a({6, 4}), b({4, 5}), c({6, 5});
-  const auto route = [&](const tensor& x, const tensor& y, const tensor& z, const char* operation, float alpha) {
-    owner own(
+  const auto get_route = [&](const tensor& x, const tensor& y, const tensor& z, const char* operation, float alpha) {
+    filter_owner owner(
         tensor_contraction_create(operation, &x.descriptor, &y.descriptor, &z.descriptor, nullptr, nullptr, alpha, 0));
-    EXPECT_TRUE(own.filter->route) << operation;
-    return own.filter->route.value_or(matmul_route{});
+    EXPECT_TRUE(owner.filter->matmul) << operation;
+    return owner.filter->matmul.value_or(matmul_plan{});
   };
-  const matmul_route plain = route(a, b, c, "a_*ik, b_*kj -> c_*ij", 1);
-  EXPECT_TRUE(plain.a_is_first && !plain.first_transposed && !plain.second_transposed && !plain.is_layer);
-  EXPECT_EQ((std::array{plain.m, plain.n, plain.depth}), (std::array<size_t, 3>{6, 5, 4}));
+  const matmul_plan batched_route = get_route(a, b, c, "a_*ik, b_*kj -> c_*ij", 1);
+  EXPECT_TRUE(batched_route.a_is_first && !batched_route.first_transposed && !batched_route.second_transposed &&
+              !batched_route.is_fully_connected);
+  EXPECT_EQ((std::array{batched_route.m, batched_route.n, batched_route.depth}), (std::array<size_t, 3>{6, 5, 4}));
   const tensor column({4, 1}), result({6, 1});
-  EXPECT_TRUE(route(a, column, result, "a_ik, b_kj -> c_ij", 1).is_layer);
-  EXPECT_FALSE(route(a, column, result, "a_ik, b_kj -> c_ij", 2).is_layer);
+  EXPECT_TRUE(get_route(a, column, result, "a_ik, b_kj -> c_ij", 1).is_fully_connected);
+  EXPECT_FALSE(get_route(a, column, result, "a_ik, b_kj -> c_ij", 2).is_fully_connected);
 }
 
 TEST(TensorContraction, Messages) {
   test::LogCapture log;
-  const tensor square({3, 3}), line({3}), other({3, 4}), one({1});
+  const tensor square({3, 3}), vector({3}), other({3, 4}), one({1});
   const struct { const char* operation; const tensor *a, *b, *c; const char* message;
   } cases[] = {
       {"a_ij->c_ji", &square, &square, &square, "invalid op string \"a_ij->c_ji\""},
@@ -147,7 +148,7 @@ TEST(TensorContraction, Messages) {
       {"a_*i, b_i* -> c_*i", &square, &square, &square, "consistently only at start or end"},
       {"a_*ik, b_kj -> c_ij", &square, &square, &square, "on both sides of operation or neither"},
       {"a_i*k, b_kj -> c_*ij", &square, &square, &square, "can only appear as first or last index of \"a_i*k\""},
-      {"a_ii, b_k -> c_i", &square, &line, &line, "repeated indices \"a_ii\""},
+      {"a_ii, b_k -> c_i", &square, &vector, &vector, "repeated indices \"a_ii\""},
       {"a_ijk, b_kj -> c_ij", &square, &square, &square, "(3) does not match dimension of input A descriptor (2)"},
       {"a_ik, b_k -> c_ij", &square, &square, &square, "(1) does not match dimension of input B descriptor (2)"},
       {"a_ik, b_kj -> c_i", &square, &square, &square, "(1) does not match dimension of output descriptor (2)"},
@@ -172,9 +173,9 @@ TEST(TensorContraction, Messages) {
     EXPECT_EQ(tensor_contraction_create("", nullptr, nullptr, nullptr, nullptr, nullptr, 1, beta), nullptr);
     EXPECT_NE(log.take().find("beta must be 0.0 or 1.0"), std::string::npos);
   }
-  const std::string endless = "a_ik, b_kj -> " + std::string(200, 'c') + "_ij";
-  EXPECT_EQ(tensor_contraction_create(endless.c_str(), &square.descriptor, &square.descriptor, &square.descriptor,
-                                      nullptr, nullptr, 1, 0),
+  const std::string long_operation = "a_ik, b_kj -> " + std::string(200, 'c') + "_ij";
+  EXPECT_EQ(tensor_contraction_create(long_operation.c_str(), &square.descriptor, &square.descriptor,
+                                      &square.descriptor, nullptr, nullptr, 1, 0),
             nullptr);
   VELTNDArrayDescriptor half_input = square.descriptor, brain_input = square.descriptor;
   half_input.data_type = VELTDataTypeFloat16;
@@ -184,14 +185,15 @@ TEST(TensorContraction, Messages) {
                                       nullptr, 1, 0),
             nullptr);
   EXPECT_NE(log.take().find("Data type combination not supported"), std::string::npos);
-  owner own(tensor_contraction_create("a_ik, b_kj -> c_ij", &square.descriptor, &square.descriptor, &square.descriptor,
-                                      nullptr, nullptr, 1, 0));
+  filter_owner owner(tensor_contraction_create("a_ik, b_kj -> c_ij", &square.descriptor, &square.descriptor,
+                                               &square.descriptor, nullptr, nullptr, 1, 0));
   float out[9];
-  EXPECT_EQ(tensor_contraction_apply(*own.filter, 1, square.data.data(), 0, nullptr, 0, out, 0), 1);
+  EXPECT_EQ(tensor_contraction_apply(*owner.filter, 1, square.data.data(), 0, nullptr, 0, out, 0), 1);
   EXPECT_NE(log.take().find("inputB pointer must not be NULL unless"), std::string::npos);
 }
 
-// A contraction is linear in both inputs: with out_delta = d, the gradient of a at p is the result's change times d.
+// Compares the gradients of sum(out * d) with central differences. These are exact, since a contraction is at most
+// quadratic in an input.
 TEST(TensorContraction, Gradients) {
   std::mt19937 random(3);
   const struct { const char* operation; shape a, b, c;
@@ -203,23 +205,23 @@ TEST(TensorContraction, Gradients) {
   for (const auto& [operation, a_shape, b_shape, c_shape] : cases)
     for (const size_t batch : {size_t{1}, size_t{3}}) {
       tensor a(a_shape), b(b_shape), c(c_shape);
-      owner own(
+      filter_owner owner(
           tensor_contraction_create(operation, &a.descriptor, &b.descriptor, &c.descriptor, nullptr, nullptr, 0.5f, 0));
-      ASSERT_TRUE(own.filter) << operation;
-      const bool quadratic = own.filter->quadratic, weight = own.filter->b_is_weight;
-      const size_t na = a.data.size(), nb = quadratic || weight ? 0 : b.data.size(), nc = c.data.size();
+      ASSERT_TRUE(owner.filter) << operation;
+      const bool is_quadratic = owner.filter->quadratic, b_is_weight = owner.filter->b_is_weight;
+      const size_t na = a.data.size(), nb = is_quadratic || b_is_weight ? 0 : b.data.size(), nc = c.data.size();
       const auto values = [&](size_t n) {
         std::vector<float> v(n);
         for (float& x : v) x = static_cast<float>(random() % 17) / 8 - 1;
         return v;
       };
       auto xa = values(na * batch), xb = values(nb * batch), d = values(nc * batch);
-      if (weight) xb.assign(b.data.begin(), b.data.end());
+      if (b_is_weight) xb.assign(b.data.begin(), b.data.end());
       const auto loss = [&] {
         std::vector<float> out(nc * batch);
-        if (weight) std::copy(xb.begin(), xb.end(), b.data.begin());
-        EXPECT_EQ(tensor_contraction_apply(*own.filter, batch, xa.data(), na, quadratic || weight ? nullptr : xb.data(),
-                                           nb, out.data(), nc),
+        if (b_is_weight) std::copy(xb.begin(), xb.end(), b.data.begin());
+        EXPECT_EQ(tensor_contraction_apply(*owner.filter, batch, xa.data(), na,
+                                           is_quadratic || b_is_weight ? nullptr : xb.data(), nb, out.data(), nc),
                   0);
         double sum = 0;
         for (size_t i = 0; i < out.size(); ++i) sum += double{out[i]} * d[i];
@@ -230,52 +232,55 @@ TEST(TensorContraction, Gradients) {
       a_delta.data = da.data();
       b_delta.data = db.data();
       out_delta.data = d.data();
-      ASSERT_EQ(
-          tensor_contraction_apply_backward(
-              *own.filter, batch, {xa.data(), na, &a_delta, na, 1},
-              {quadratic || weight ? nullptr : xb.data(), nb, quadratic ? nullptr : &b_delta, nb, 0}, &out_delta, nc),
-          0);
-      const auto compare = [&](std::vector<float>& x, const std::vector<float>& gradient, float already) {
+      ASSERT_EQ(tensor_contraction_apply_backward(
+                    *owner.filter, batch, {xa.data(), na, &a_delta, na, 1},
+                    {is_quadratic || b_is_weight ? nullptr : xb.data(), nb, is_quadratic ? nullptr : &b_delta, nb, 0},
+                    &out_delta, nc),
+                0);
+      const auto expect_gradient = [&](std::vector<float>& x, const std::vector<float>& gradient,
+                                       float initial_gradient) {
         for (size_t i = 0; i < x.size(); ++i) {
-          const float old = x[i];
-          x[i] = old + 0.5f;
-          const double above = loss();
-          x[i] = old - 0.5f;
-          const double below = loss();
-          x[i] = old;
-          ASSERT_NEAR(gradient[i] - already, above - below, 1e-3) << operation << " batch " << batch << " at " << i;
+          const float original = x[i];
+          x[i] = original + 0.5f;
+          const double upper_loss = loss();
+          x[i] = original - 0.5f;
+          const double lower_loss = loss();
+          x[i] = original;
+          ASSERT_NEAR(gradient[i] - initial_gradient, upper_loss - lower_loss, 1e-3)
+              << operation << " batch " << batch << " at " << i;
         }
       };
-      compare(xa, da, 1);
-      if (!quadratic) compare(xb, db, 0);
+      expect_gradient(xa, da, 1);
+      if (!is_quadratic) expect_gradient(xb, db, 0);
     }
 }
 
 TEST(TensorContraction, GradientsOfTwoTypes) {
-  const uint16_t three = 0x4040, ten = 0x4120;               // bf16
+  const uint16_t three = 0x4040, ten = 0x4120;               // as bf16
   const tensor a({1}, false, 2), b({1}), c({1}, false, 5);
-  VELTNDArrayDescriptor narrow = b.descriptor, wide = a.descriptor;
-  narrow.data_type = VELTDataTypeBFloat16;
-  owner own(tensor_contraction_create("a_i, b_i -> c_i", &wide, &narrow, &c.descriptor, nullptr, nullptr, 1, 0));
-  float of_a = 0;
-  uint16_t of_b = 0;
-  wide.data = &of_a, narrow.data = &of_b;
-  ASSERT_EQ(tensor_contraction_apply_backward(*own.filter, 1, {a.data.data(), 0, &wide}, {&three, 0, &narrow},
-                                              &c.descriptor, 0),
+  VELTNDArrayDescriptor bf16_descriptor = b.descriptor, fp32_descriptor = a.descriptor;
+  bf16_descriptor.data_type = VELTDataTypeBFloat16;
+  filter_owner owner(tensor_contraction_create("a_i, b_i -> c_i", &fp32_descriptor, &bf16_descriptor, &c.descriptor,
+                                               nullptr, nullptr, 1, 0));
+  float a_gradient = 0;
+  uint16_t b_gradient = 0;
+  fp32_descriptor.data = &a_gradient, bf16_descriptor.data = &b_gradient;
+  ASSERT_EQ(tensor_contraction_apply_backward(*owner.filter, 1, {a.data.data(), 0, &fp32_descriptor},
+                                              {&three, 0, &bf16_descriptor}, &c.descriptor, 0),
             0);
-  EXPECT_EQ(of_a, 15);
-  EXPECT_EQ(of_b, ten);
+  EXPECT_EQ(a_gradient, 15);
+  EXPECT_EQ(b_gradient, ten);
 }
 
 TEST(TensorContraction, GradientRefusals) {
   test::LogCapture log;
   const tensor a({3, 4}), b({4, 5}), c({3, 5}), wrong({3, 5});
-  owner own(tensor_contraction_create("a_ik, b_kj -> c_ij", &a.descriptor, &b.descriptor, &c.descriptor, nullptr,
-                                      nullptr, 1, 0));
-  const auto backward = [&](const contraction_gradient& of_a, const contraction_gradient& of_b,
+  filter_owner owner(tensor_contraction_create("a_ik, b_kj -> c_ij", &a.descriptor, &b.descriptor, &c.descriptor,
+                                               nullptr, nullptr, 1, 0));
+  const auto backward = [&](const contraction_gradient& a_gradient, const contraction_gradient& b_gradient,
                             const tensor* out_delta) {
-    return tensor_contraction_apply_backward(*own.filter, 1, of_a, of_b, out_delta ? &out_delta->descriptor : nullptr,
-                                             0);
+    return tensor_contraction_apply_backward(*owner.filter, 1, a_gradient, b_gradient,
+                                             out_delta ? &out_delta->descriptor : nullptr, 0);
   };
   EXPECT_EQ(backward({a.data.data(), 0, &a.descriptor}, {}, &c), -1);
   EXPECT_NE(log.take().find("inA_delta calculation requires inB to be non-NULL"), std::string::npos);
@@ -289,7 +294,7 @@ TEST(TensorContraction, GradientRefusals) {
 
 TEST(MatMul, BroadcastsItsBatch) {
   std::mt19937 random(6);
-  // The last shape is that of b, too.
+  // The last shape is also that of b.
   for (const shape& a_shape : {shape{5, 3, 2}, shape{3, 2}, shape{1, 3, 2}, shape{5, 4, 4}}) {
     const size_t rows = a_shape.end()[-2], inner = a_shape.back();
     const tensor c({5, rows, 4}, true);
@@ -306,30 +311,31 @@ TEST(MatMul, BroadcastsItsBatch) {
           ASSERT_FLOAT_EQ(result.at({batch, i, j}), 2 * sum);
         }
 
-    tensor again = c;
-    ASSERT_EQ(VELTDirectApplyBroadcastMatMul(false, false, 1, &a.descriptor, &b.descriptor, &again.descriptor, nullptr),
+    tensor second_result = c;
+    ASSERT_EQ(VELTDirectApplyBroadcastMatMul(false, false, 1, &a.descriptor, &b.descriptor, &second_result.descriptor,
+                                             nullptr),
               0);
-    const broadcast_matmul_layer_parameters adding{
+    const broadcast_matmul_layer_parameters parameters{
         1, 1, false, false, false, false, false, a.descriptor, b.descriptor, c.descriptor};
-    const VELTFilter filter = VELTFilterCreateLayerBroadcastMatMul(&adding, nullptr);
-    ASSERT_EQ(VELTFilterApplyTwoInput(filter, a.data.data(), b.data.data(), again.data.data()), 0);
-    EXPECT_EQ(again.data, result.data);
+    const VELTFilter filter = VELTFilterCreateLayerBroadcastMatMul(&parameters, nullptr);
+    ASSERT_EQ(VELTFilterApplyTwoInput(filter, a.data.data(), b.data.data(), second_result.data.data()), 0);
+    EXPECT_EQ(second_result.data, result.data);
     VELTFilterDestroy(filter);
   }
 }
 
-// Nobody walks the other dimensions of an empty tensor.
+// A loop over the other dimensions of an empty tensor would take years.
 TEST(MatMul, OfEmptyTensors) {
-  constexpr size_t many = 4096;
+  constexpr size_t large = 4096;
   const struct { shape a, b, c; } cases[] = {
-      {{many, many, many, many, many, 0, 3}, {3, 5}, {many, many, many, many, many, 0, 5}},
-      {{many, many, many, many, many, 4, 0}, {0, 5}, {1, 1, 1, 1, 1, 4, 5}},
+      {{large, large, large, large, large, 0, 3}, {3, 5}, {large, large, large, large, large, 0, 5}},
+      {{large, large, large, large, large, 4, 0}, {0, 5}, {1, 1, 1, 1, 1, 4, 5}},
       {{4, 0}, {0, 5}, {4, 5}}};
   for (const auto& [a_shape, b_shape, c_shape] : cases) {
     tensor a(a_shape, true), b(b_shape, true), c(c_shape, true, 7);
-    float nothing[1];
+    float placeholder[1];
     for (tensor* t : {&a, &b, &c})
-      if (t->data.empty()) t->descriptor.data = nothing;
+      if (t->data.empty()) t->descriptor.data = placeholder;
     EXPECT_GT(VELTMatMulWorkspaceSize(false, false, 1, &a.descriptor, &b.descriptor, &c.descriptor, nullptr), 0);
     EXPECT_EQ(VELTMatMul(false, false, 1, &a.descriptor, &b.descriptor, &c.descriptor, nullptr, nullptr), 0);
     EXPECT_EQ(c.data, std::vector<float>(c.data.size(), 0));

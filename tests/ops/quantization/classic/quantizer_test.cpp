@@ -1,4 +1,4 @@
-// The classic quantizer against plain loops, and codes without a tensor.
+// Compares the classic quantizer with simple loops, and tests VELTDequantize, which takes pointers instead of tensors.
 #include "foundation/element.h"
 #include "tests/support/descriptors.h"
 #include "tests/support/messages.h"
@@ -14,13 +14,13 @@ namespace {
 
 constexpr uint32_t first_major = 0x8001;
 
-VELTNDArrayDescriptor tensor(VELTDataType type, const std::vector<size_t>& sizes, const void* data) {
+VELTNDArrayDescriptor make_tensor(VELTDataType type, const std::vector<size_t>& sizes, const void* data) {
   VELTNDArrayDescriptor d = test::describe(type, data);
   d.layout = static_cast<VELTDataLayout>(sizes.size() << 16 | 0x8000);
   std::copy(sizes.begin(), sizes.end(), d.size);
   return d;
 }
-VELTNDArrayDescriptor vector(const std::vector<float>& values) {
+VELTNDArrayDescriptor make_vector(const std::vector<float>& values) {
   VELTNDArrayDescriptor d = test::describe(VELTDataTypeFloat32, values.data());
   d.layout = VELTDataLayoutVector;
   d.size[0] = values.size();
@@ -28,50 +28,55 @@ VELTNDArrayDescriptor vector(const std::vector<float>& values) {
 }
 
 TEST(Quantizer, TakesScaleAndBiasOfEachPlace) {
-  constexpr size_t batch = 3, gap = 5, n = 4 * 3 * 5, stride = n + gap;
-  std::vector<float> in(batch * stride), back(batch * stride);
+  constexpr size_t batch = 3, padding = 5, n = 4 * 3 * 5, stride = n + padding;
+  std::vector<float> in(batch * stride), dequantized(batch * stride);
   for (size_t i = 0; i < in.size(); ++i) in[i] = float(int(i * 37 % 101) - 50) / 4;
-  for (uint32_t axis = 0; axis < 5; ++axis) {            // 3 is the batch, 4 none
+  for (uint32_t axis = 0; axis < 5; ++axis) {            // 3 is the batch, 4 means one scale for all
     const size_t sizes[] = {4, 3, 5, batch, 1};
     std::vector<float> scale(sizes[axis]), bias(sizes[axis]);
     for (size_t i = 0; i < scale.size(); ++i) scale[i] = float(i + 1), bias[i] = float(i) - 2;
-    std::vector<int8_t> codes(batch * stride, 99);
-    quantization_layer_parameters layer{axis == 4 ? 0 : 1u << axis, VELTQuantize,
-                                        tensor(VELTDataTypeFloat32, {4, 3, 5}, in.data()),
-                                        tensor(VELTDataTypeInt8, {4, 3, 5}, codes.data()), vector(scale), vector(bias)};
+    std::vector<int8_t> quantized(batch * stride, 99);
+    quantization_layer_parameters layer{axis == 4 ? 0 : 1u << axis,
+                                        VELTQuantize,
+                                        make_tensor(VELTDataTypeFloat32, {4, 3, 5}, in.data()),
+                                        make_tensor(VELTDataTypeInt8, {4, 3, 5}, quantized.data()),
+                                        make_vector(scale),
+                                        make_vector(bias)};
     ASSERT_EQ(VELTDirectApplyQuantizer(&layer, nullptr, batch, stride, stride), 0);
-    const auto place_of = [&](size_t b, size_t i) {
-      const size_t places[] = {i % 4, i / 4 % 3, i / 12, b, 0};
-      return places[axis];
+    const auto parameter_index = [&](size_t b, size_t i) {
+      const size_t coordinates[] = {i % 4, i / 4 % 3, i / 12, b, 0};
+      return coordinates[axis];
     };
     for (size_t b = 0; b < batch; ++b)
       for (size_t i = 0; i < stride; ++i) {
-        const size_t place = place_of(b, i);
-        EXPECT_EQ(codes[b * stride + i],
-                  i < n ? round_to<int8_t>(in[b * stride + i] * scale[place] + bias[place]) : 99);
+        const size_t index = parameter_index(b, i);
+        EXPECT_EQ(quantized[b * stride + i],
+                  i < n ? round_to<int8_t>(in[b * stride + i] * scale[index] + bias[index]) : 99);
       }
     layer.function = VELTDeQuantize;
     std::swap(layer.i_desc, layer.o_desc);
-    layer.o_desc.data = back.data();
+    layer.o_desc.data = dequantized.data();
     ASSERT_EQ(VELTDirectApplyQuantizer(&layer, nullptr, batch, stride, stride), 0);
     for (size_t b = 0; b < batch; ++b)
       for (size_t i = 0; i < n; ++i) {
-        const size_t place = place_of(b, i), at = b * stride + i;
-        EXPECT_EQ(back[at], (float(codes[at]) - bias[place]) / scale[place]);
-        EXPECT_TRUE(std::abs(codes[at]) > 126 || std::abs(back[at] - in[at]) <= 0.5001f / scale[place]);
+        const size_t index = parameter_index(b, i), offset = b * stride + i;
+        EXPECT_EQ(dequantized[offset], (float(quantized[offset]) - bias[index]) / scale[index]);
+        EXPECT_TRUE(std::abs(quantized[offset]) > 126 ||
+                    std::abs(dequantized[offset] - in[offset]) <= 0.5001f / scale[index]);
       }
   }
 }
 
-template <class To, class From> To convert(VELTQuantizerFunction function, From from, std::vector<float> factors = {}) {
-  To to{};
-  const std::vector<float> scale(factors.begin(), factors.begin() + !factors.empty()),
-      bias(factors.begin() + !factors.empty(), factors.end());
-  quantization_layer_parameters layer{0,  function, tensor(data_type_of<From>, {1}, &from),
-                                      tensor(data_type_of<To>, {1}, &to), {}, {}};
-  if (!factors.empty()) layer.scale = vector(scale), layer.bias = vector(bias);
+template <class To, class From>
+To convert(VELTQuantizerFunction function, From value, std::vector<float> scale_and_bias = {}) {
+  To result{};
+  const std::vector<float> scale(scale_and_bias.begin(), scale_and_bias.begin() + !scale_and_bias.empty()),
+      bias(scale_and_bias.begin() + !scale_and_bias.empty(), scale_and_bias.end());
+  quantization_layer_parameters layer{0,  function, make_tensor(data_type_of<From>, {1}, &value),
+                                      make_tensor(data_type_of<To>, {1}, &result), {}, {}};
+  if (!scale_and_bias.empty()) layer.scale = make_vector(scale), layer.bias = make_vector(bias);
   EXPECT_EQ(VELTDirectApplyQuantizer(&layer, nullptr, 1, 0, 0), 0);
-  return to;
+  return result;
 }
 
 TEST(Quantizer, SaturatesAndKeepsWholeNumbersExact) {
@@ -83,11 +88,12 @@ TEST(Quantizer, SaturatesAndKeepsWholeNumbersExact) {
   EXPECT_EQ(convert<int32_t>(VELTQuantize, int32_t{16777217}), 16777217);
   EXPECT_EQ(convert<int32_t>(VELTQuantize, int32_t{16777217}, {1, 0.5f}), 16777216);
   EXPECT_EQ(convert<uint32_t>(VELTQuantize, int32_t{-3}), 0u);
-  const std::vector<int32_t> in = {16777217, 16777217};                  // beside another that has a scale
+  // one of the elements has the scale 1, the other one has another
+  const std::vector<int32_t> in = {16777217, 16777217};
   std::vector<int32_t> out(2);
   const std::vector<float> scale = {1, 2};
-  const quantization_layer_parameters layer{1, VELTQuantize, tensor(VELTDataTypeInt32, {2}, in.data()),
-                                            tensor(VELTDataTypeInt32, {2}, out.data()), vector(scale), {}};
+  const quantization_layer_parameters layer{1, VELTQuantize, make_tensor(VELTDataTypeInt32, {2}, in.data()),
+                                            make_tensor(VELTDataTypeInt32, {2}, out.data()), make_vector(scale), {}};
   EXPECT_EQ(VELTDirectApplyQuantizer(&layer, nullptr, 1, 0, 0), 0);
   EXPECT_EQ(out, (std::vector<int32_t>{16777217, 33554432}));
   EXPECT_EQ(convert<float>(VELTDeQuantize, int8_t{20}, {0.5f, 10}), 20);
@@ -98,9 +104,13 @@ TEST(Quantizer, SaturatesAndKeepsWholeNumbersExact) {
 
 TEST(Quantizer, SaysWhatItDoesNotTake) {
   std::vector<float> in(6), three(3, 1.0f);
-  std::vector<int8_t> codes(6);
-  const quantization_layer_parameters good{1, VELTQuantize, tensor(VELTDataTypeFloat32, {3, 2}, in.data()),
-                                           tensor(VELTDataTypeInt8, {3, 2}, codes.data()), vector(three), {}};
+  std::vector<int8_t> quantized(6);
+  const quantization_layer_parameters valid_layer{1,
+                                                  VELTQuantize,
+                                                  make_tensor(VELTDataTypeFloat32, {3, 2}, in.data()),
+                                                  make_tensor(VELTDataTypeInt8, {3, 2}, quantized.data()),
+                                                  make_vector(three),
+                                                  {}};
   const struct {
     const char* message;
     void (*change)(quantization_layer_parameters&);
@@ -119,25 +129,25 @@ TEST(Quantizer, SaysWhatItDoesNotTake) {
       {"unsupported data type", [](auto& l) { l.scale.data_type = VELTDataTypeInt64; }},
   };
   for (const auto& row : cases) {
-    quantization_layer_parameters layer = good;
+    quantization_layer_parameters layer = valid_layer;
     row.change(layer);
     test::LogCapture log;
     EXPECT_EQ(VELTDirectApplyQuantizer(&layer, nullptr, 1, 0, 0), -1) << row.message;
     EXPECT_NE(log.take().find(row.message), std::string::npos) << row.message;
   }
-  EXPECT_EQ(VELTDirectApplyQuantizer(&good, nullptr, 1, 0, 0), 0);
-  EXPECT_EQ(VELTDirectApplyQuantizer(&good, nullptr, 0, 4, 4), 0);
+  EXPECT_EQ(VELTDirectApplyQuantizer(&valid_layer, nullptr, 1, 0, 0), 0);
+  EXPECT_EQ(VELTDirectApplyQuantizer(&valid_layer, nullptr, 0, 4, 4), 0);
 }
 
 TEST(Quantizer, FollowsAFullyConnectedLayer) {
   const std::vector<float> weights = {1, 2, 3, 4, 5, 6}, scale = {2, 4};
-  fully_connected_layer_parameters first{vector({0, 0, 0}), vector(weights), vector({0, 0}), {}, {}};
+  fully_connected_layer_parameters first{make_vector({0, 0, 0}), make_vector(weights), make_vector({0, 0}), {}, {}};
   first.i_desc.data = first.o_desc.data = nullptr;
   first.w_desc.layout = VELTDataLayoutRowMajorMatrix;
   first.w_desc.size[0] = 3, first.w_desc.size[1] = 2;
-  VELTNDArrayDescriptor codes = first.o_desc;
-  codes.data_type = VELTDataTypeInt8;
-  const quantization_layer_parameters second{1, VELTQuantize, first.o_desc, codes, vector(scale), {}};
+  VELTNDArrayDescriptor output = first.o_desc;
+  output.data_type = VELTDataTypeInt8;
+  const quantization_layer_parameters second{1, VELTQuantize, first.o_desc, output, make_vector(scale), {}};
   const fused_layer_kind kinds[] = {VELTFullyConnected, VELTQuantization};
   const void* layers[] = {&first, &second};
   VELTFilter filter = VELTFilterCreateFusedLayer(2, kinds, layers, nullptr);
@@ -163,13 +173,13 @@ TEST(Dequantize, DecodesPackedCodes) {
       {VELTDataTypeIndexed4, 0x10, {0.5f, -2}},
   };
   for (const auto& row : cases)
-    for (const size_t repeated : {1, 41}) {
-      const size_t n = row.values.size() * repeated;
+    for (const size_t repeat_count : {1, 41}) {
+      const size_t n = row.values.size() * repeat_count;
       const size_t per_byte = 8 / element_bits(row.type);
-      if (repeated > 1 && row.values.size() != per_byte) continue;
-      const std::vector<uint8_t> codes(repeated, row.byte);
+      if (repeat_count > 1 && row.values.size() != per_byte) continue;
+      const std::vector<uint8_t> packed_values(repeat_count, row.byte);
       std::vector<half> out(n);
-      ASSERT_EQ(VELTDequantize(n, row.type, VELTDataTypeFloat16, lut, codes.data(), out.data(), 2, 1), 0);
+      ASSERT_EQ(VELTDequantize(n, row.type, VELTDataTypeFloat16, lut, packed_values.data(), out.data(), 2, 1), 0);
       for (size_t i = 0; i < n; ++i)
         EXPECT_EQ(to_float(out[i]), row.values[i % row.values.size()] * 2 + 1) << row.type << " " << i;
     }
@@ -178,20 +188,22 @@ TEST(Dequantize, DecodesPackedCodes) {
 TEST(Dequantize, SaysWhatItDoesNotTake) {
   half out[8];
   const uint8_t in[8] = {};
-  const auto message_of = [&](VELTDataType type, VELTDataType result, const void* lut, void* to) {
+  const auto get_message = [&](VELTDataType type, VELTDataType result_type, const void* lut, void* output) {
     test::LogCapture log;
-    EXPECT_EQ(VELTDequantize(8, type, result, lut, in, to, 1, 0), -1);
+    EXPECT_EQ(VELTDequantize(8, type, result_type, lut, in, output, 1, 0), -1);
     return log.take();
   };
-  const auto has = [](const std::string& text, const char* part) { return text.find(part) != std::string::npos; };
+  const auto contains = [](const std::string& text, const char* expected) {
+    return text.find(expected) != std::string::npos;
+  };
   constexpr auto fp16 = VELTDataTypeFloat16;
   EXPECT_EQ(VELTDequantize(0, 0, 0, nullptr, nullptr, nullptr, 1, 0), 0);
-  EXPECT_TRUE(has(message_of(VELTDataTypeInt8, fp16, nullptr, nullptr), "input and output can't be null"));
-  EXPECT_TRUE(has(message_of(VELTDataTypeInt8, fp16, nullptr, const_cast<uint8_t*>(in)), "in place conversion"));
-  EXPECT_TRUE(has(message_of(VELTDataTypeInt16, VELTDataTypeFloat32, nullptr, out), "only __fp16 output"));
-  EXPECT_TRUE(has(message_of(0x80003, fp16, nullptr, out), "lut is null"));
-  EXPECT_TRUE(has(message_of(0x80003, fp16, in, out), "input type not supported"));
-  EXPECT_TRUE(has(message_of(VELTDataTypeInt16, fp16, nullptr, out), "input type not supported"));
+  EXPECT_TRUE(contains(get_message(VELTDataTypeInt8, fp16, nullptr, nullptr), "input and output can't be null"));
+  EXPECT_TRUE(contains(get_message(VELTDataTypeInt8, fp16, nullptr, const_cast<uint8_t*>(in)), "in place conversion"));
+  EXPECT_TRUE(contains(get_message(VELTDataTypeInt16, VELTDataTypeFloat32, nullptr, out), "only __fp16 output"));
+  EXPECT_TRUE(contains(get_message(0x80003, fp16, nullptr, out), "lut is null"));
+  EXPECT_TRUE(contains(get_message(0x80003, fp16, in, out), "input type not supported"));
+  EXPECT_TRUE(contains(get_message(VELTDataTypeInt16, fp16, nullptr, out), "input type not supported"));
 }
 
 }  // namespace

@@ -8,7 +8,7 @@
 namespace velt {
 namespace {
 
-VELTNDArrayDescriptor tensor(std::vector<size_t> sizes, VELTDataType type, void* data) {
+VELTNDArrayDescriptor make_descriptor(std::vector<size_t> sizes, VELTDataType type, void* data) {
   VELTNDArrayDescriptor d{};
   d.layout = 0x8001u + (static_cast<uint32_t>(sizes.size()) << 16);
   std::copy(sizes.begin(), sizes.end(), d.size);
@@ -20,8 +20,9 @@ VELTNDArrayDescriptor tensor(std::vector<size_t> sizes, VELTDataType type, void*
 TEST(DirectTopK, BatchesAndWhatDoesNotFit) {
   float x[2][5] = {{3, 1, 4, 1, 5}, {9, 2, 6, 5, 3}}, values[2][2];
   uint16_t places[2][2];
-  VELTNDArrayDescriptor input = tensor({5}, VELTDataTypeFloat32, x), best = tensor({2}, VELTDataTypeFloat32, values),
-                        at = tensor({2}, VELTDataTypeUInt16, places);
+  VELTNDArrayDescriptor input = make_descriptor({5}, VELTDataTypeFloat32, x),
+                        best = make_descriptor({2}, VELTDataTypeFloat32, values),
+                        at = make_descriptor({2}, VELTDataTypeUInt16, places);
   ASSERT_EQ(VELTDirectApplyTopK(2, 0, 2, &input, 5, &best, 2, &at, 2, nullptr), 0);
   EXPECT_EQ((std::vector<float>(values[0], values[0] + 4)), (std::vector<float>{5, 4, 9, 6}));
   EXPECT_EQ((std::vector<uint16_t>(places[0], places[0] + 4)), (std::vector<uint16_t>{4, 2, 0, 2}));
@@ -30,9 +31,9 @@ TEST(DirectTopK, BatchesAndWhatDoesNotFit) {
   test::LogCapture messages;
   EXPECT_EQ(VELTDirectApplyTopK(3, 0, 1, &input, 0, &best, 0, nullptr, 0, nullptr), -3);
   EXPECT_EQ(VELTDirectApplyTopK(2, 1, 1, &input, 0, &best, 0, nullptr, 0, nullptr), -1);
-  const VELTNDArrayDescriptor nothing = tensor({5}, VELTDataTypeFloat32, nullptr);
+  const VELTNDArrayDescriptor nothing = make_descriptor({5}, VELTDataTypeFloat32, nullptr);
   EXPECT_EQ(VELTDirectApplyTopK(2, 0, 1, &nothing, 0, &best, 0, nullptr, 0, nullptr), -1);
-  VELTNDArrayDescriptor endless = tensor({(size_t{1} << 31) + 1}, VELTDataTypeFloat32, x);
+  VELTNDArrayDescriptor endless = make_descriptor({(size_t{1} << 31) + 1}, VELTDataTypeFloat32, x);
   at.data_type = VELTDataTypeInt32;
   EXPECT_EQ(VELTDirectApplyTopK(2, 0, 1, &endless, 0, &best, 0, &at, 0, nullptr), -1);
   endless.size[0] *= 2;
@@ -42,9 +43,9 @@ TEST(DirectTopK, BatchesAndWhatDoesNotFit) {
   at.data_type = VELTDataTypeInt8;
   EXPECT_EQ(VELTDirectApplyTopK(2, 0, 1, &input, 0, &best, 0, &at, 0, nullptr), -1);
 
-  // More than there are: the rest is 0.
+  // k exceeds the number of elements: the remaining results are 0.
   float all[7];
-  best = tensor({7}, VELTDataTypeFloat32, all);
+  best = make_descriptor({7}, VELTDataTypeFloat32, all);
   ASSERT_EQ(VELTDirectApplyTopK(7, 0, 1, &input, 0, &best, 0, nullptr, 0, nullptr), 0);
   EXPECT_EQ((std::vector<float>(all, all + 7)), (std::vector<float>{5, 4, 3, 1, 1, 0, 0}));
 }
@@ -60,12 +61,12 @@ TEST(DirectInTopK, PlacesOfColumns) {
                {0, {0, 1, 2, 1}, {0, 0, 0, 0}}, {3, {-1, 3, 2, 1}, {0, 0, 1, 0}}};
   for (auto& [k, places, expected] : cases) {
     std::vector<uint8_t> result(4, 7);
-    const VELTNDArrayDescriptor input = tensor({3, 4}, VELTDataTypeFloat32, x),
-                                tested = tensor({4}, VELTDataTypeInt32, const_cast<int32_t*>(places.data())),
-                                output = tensor({4}, VELTDataTypeBoolean, result.data());
+    const VELTNDArrayDescriptor input = make_descriptor({3, 4}, VELTDataTypeFloat32, x),
+                                tested = make_descriptor({4}, VELTDataTypeInt32, const_cast<int32_t*>(places.data())),
+                                output = make_descriptor({4}, VELTDataTypeBoolean, result.data());
     ASSERT_EQ(VELTDirectApplyInTopK(k, 0, 1, &input, 0, &tested, 0, &output, 0), 0);
     EXPECT_EQ(result, expected) << "k " << k;
-    const VELTNDArrayDescriptor nothing = tensor({4}, VELTDataTypeInt32, nullptr);
+    const VELTNDArrayDescriptor nothing = make_descriptor({4}, VELTDataTypeInt32, nullptr);
     EXPECT_EQ(VELTDirectApplyInTopK(k, 0, 1, &input, 0, &nothing, 0, &output, 0), -1);
   }
 }

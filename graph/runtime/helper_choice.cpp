@@ -1,0 +1,45 @@
+#include "graph/runtime/helper_choice.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace velt {
+namespace {
+
+constexpr int trial_executions = 4, max_between_trials = 128;
+constexpr float max_slowdown = 1.5f, estimate_decay = 15.f / 16;
+
+// Time after which a thread that was preempted usually continues. Longer delays, for example of a stopped process, are
+// cut off, since a single one would outweigh hundreds of measurements.
+constexpr HelperChoice::time preemption_time{4000};
+
+}  // namespace
+
+void HelperChoice::record(time duration, bool wanted_helpers) {
+  if (stage_ == stage::first_execution) {      // not representative, because it also allocates memory
+    stage_ = wanted_helpers ? stage::normal : stage::disabled;
+    return;
+  }
+  duration = std::min(duration, preemption_time + 2 * alternative_time_);
+  total_time_ += duration, ++execution_count_;
+  min_time_ = std::min(min_time_, duration);
+  const bool is_trial = stage_ == stage::trial,
+             is_aborted = is_trial && total_time_ > trial_executions * max_slowdown * alternative_time_;
+  if (!is_aborted && execution_count_ < (is_trial ? trial_executions : executions_between_trials_)) return;
+
+  const time mean_time = std::exchange(total_time_, {}) / std::exchange(execution_count_, 0);
+  const bool keeps_choice = is_trial ? mean_time < alternative_time_
+                                     : min_time_ > max_short_time || alternative_time_ > max_slowdown * mean_time;
+  stage_ = is_trial || keeps_choice ? stage::normal : stage::trial;
+  if (is_trial)
+    executions_between_trials_ = keeps_choice ? HelperChoice().executions_between_trials_
+                                              : std::min(2 * executions_between_trials_, max_between_trials);
+  if (keeps_choice) {
+    alternative_time_ *= estimate_decay;
+  } else {
+    single_threaded_ = !single_threaded_;
+    alternative_time_ = mean_time;
+  }
+}
+
+}  // namespace velt

@@ -1,0 +1,152 @@
+#include "kernels/convolution/transposed_convolution.h"
+
+#include "foundation/element.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/gemm/gemm.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <memory>
+#include <new>
+
+namespace velt {
+namespace {
+
+size_t checked_product(std::initializer_list<size_t> factors) {
+  size_t product = 1;
+  for (const size_t factor : factors)
+    if (__builtin_mul_overflow(product, factor, &product)) throw std::bad_alloc();
+  return product;
+}
+size_t tap_count(const convolution& conv) {
+  return checked_product({static_cast<size_t>(conv.slices.window), static_cast<size_t>(conv.rows.window),
+                          static_cast<size_t>(conv.columns.window)});
+}
+
+// The input elements of an axis that one tap adds to existing outputs. `first_output` is where the first one is added.
+struct input_run { int64_t first, end, first_output; };
+input_run inputs_through_tap(const window_axis& axis, int64_t tap) {
+  const int64_t shift = tap * axis.dilation - axis.before;
+  const auto elements_before = [&](int64_t output) {       // whose output is before this one
+    return std::clamp<int64_t>((output - shift + axis.step - 1) / axis.step, 0, axis.in);
+  };
+  const int64_t first = elements_before(0);
+  return {first, std::max(first, elements_before(axis.out)), first * axis.step + shift};
+}
+
+// Computes one image at a time: a matrix product, whose results are scattered to the outputs and added there (col2im).
+// Sums are fp32, in the output itself if that is fp32.
+class gemm_col2im {
+ public:
+  explicit gemm_col2im(const convolution& conv)
+      : conv_(conv), sums_(conv.output), taps_(tap_count(conv)),
+        plane_(static_cast<size_t>(conv.rows.in * conv.columns.in)),
+        products_(new float[checked_product({conv.outputs, taps_, plane_})]) {
+    if (conv.output.type == VELTDataTypeFloat32) return;
+    const ptrdiff_t row = conv.columns.out, slice = conv.rows.out * row, channel = conv.slices.out * slice;
+    sum_buffer_.reset(new float[conv.groups * conv.outputs * static_cast<size_t>(channel)]);
+    sums_ = {sum_buffer_.get(), VELTDataTypeFloat32, 0, channel, row, 1, slice};
+  }
+
+  void run(size_t image) {
+    const size_t channels = conv_.groups * conv_.outputs;
+    parallel_apply(channels, threads(), [&](size_t c, size_t) { clear(image, c); });
+    for (size_t group = 0; group < conv_.groups; ++group)
+      // Each output adds its taps in order. Its first kernel slice uses the last input slice.
+      for (int64_t slice = conv_.slices.in; slice-- > 0;) {
+        multiply(image, group, static_cast<size_t>(slice));
+        parallel_apply(conv_.outputs, threads(),
+                       [&](size_t output, size_t) { scatter_products(image, group, output, slice); });
+      }
+    if (sum_buffer_) parallel_apply(channels, threads(), [&](size_t c, size_t) { write(image, c); });
+  }
+
+ private:
+  size_t threads() const { return conv_.outputs * taps_ * plane_ < size_t{1} << 15 ? 1 : conv_.threads; }
+
+  template <class F> void for_each_row(F&& f) const {
+    for (int64_t z = 0; z < conv_.slices.out; ++z)
+      for (int64_t y = 0; y < conv_.rows.out; ++y) f(static_cast<size_t>(z), static_cast<size_t>(y));
+  }
+  float* sum_ptr(size_t image, size_t channel, size_t z, size_t y, size_t x = 0) const {
+    return static_cast<float*>(sums_.element_ptr(image, channel, y, x, z));
+  }
+
+  void clear(size_t image, size_t channel) const {
+    for_each_row([&](size_t z, size_t y) {
+      float* const out = sum_ptr(image, channel, z, y);
+      for (int64_t x = 0; x < conv_.columns.out; ++x) out[x * sums_.column_stride] = 0;
+    });
+  }
+
+  // Computes the products [output channel][tap][row][column] of an input slice.
+  void multiply(size_t image, size_t group, size_t slice) const {
+    const auto width = static_cast<size_t>(conv_.columns.in), height = static_cast<size_t>(conv_.rows.in);
+    const bool is_dense = conv_.input.row_stride == conv_.columns.in * conv_.input.column_stride;
+    const size_t product_columns = conv_.outputs * taps_, positions = is_dense ? plane_ : width;
+    const view weights = matrix_view(conv_.weights + group * conv_.inputs * product_columns, VELTDataTypeFloat32,
+                                     conv_.inputs, product_columns, static_cast<ptrdiff_t>(product_columns), 1);
+    for (size_t y = 0; y < (is_dense ? 1 : height); ++y)
+      if (gemm_batch(matrix_view(conv_.input.element_ptr(image, group * conv_.inputs, y, 0, slice), conv_.input.type,
+                                 positions, conv_.inputs, conv_.input.column_stride, conv_.input.channel_stride),
+                     weights,
+                     matrix_view(products_.get() + y * width, VELTDataTypeFloat32, positions, product_columns, 1,
+                                 static_cast<ptrdiff_t>(plane_)),
+                     {}, 1, 0, {}, conv_.threads))
+        throw std::bad_alloc();
+  }
+
+  void scatter_products(size_t image, size_t group, size_t output, int64_t slice) const {
+    const float* products = products_.get() + output * taps_ * plane_;
+    for (int64_t kz = 0; kz < conv_.slices.window; ++kz) {
+      const int64_t z = slice * conv_.slices.step - conv_.slices.before + kz * conv_.slices.dilation;
+      const bool is_inside = z >= 0 && z < conv_.slices.out;
+      for (int64_t ky = 0; ky < conv_.rows.window; ++ky)
+        for (int64_t kx = 0; kx < conv_.columns.window; ++kx, products += plane_)
+          if (is_inside) scatter_plane(products, image, group * conv_.outputs + output, static_cast<size_t>(z), ky, kx);
+    }
+  }
+
+  void scatter_plane(const float* products, size_t image, size_t channel, size_t z, int64_t ky, int64_t kx) const {
+    const input_run rows = inputs_through_tap(conv_.rows, ky), columns = inputs_through_tap(conv_.columns, kx);
+    if (columns.first == columns.end) return;
+    const ptrdiff_t step = conv_.columns.step * sums_.column_stride;
+    for (int64_t y = rows.first, out_row = rows.first_output; y < rows.end; ++y, out_row += conv_.rows.step) {
+      float* const out =
+          sum_ptr(image, channel, z, static_cast<size_t>(out_row), static_cast<size_t>(columns.first_output));
+      const float* const in = products + y * conv_.columns.in + columns.first;
+      const int64_t n = columns.end - columns.first;
+      if (step == 1) for (int64_t x = 0; x < n; ++x) out[x] += in[x];
+      else for (int64_t x = 0; x < n; ++x) out[x * step] += in[x];
+    }
+  }
+
+  void write(size_t image, size_t channel) const {
+    const element_conversion from_fp32(VELTDataTypeFloat32, conv_.output.type);
+    const auto width = static_cast<size_t>(conv_.columns.out);
+    for_each_row([&](size_t z, size_t y) {
+      conv_.output.write_row(from_fp32, sum_ptr(image, channel, z, y), width,
+                             conv_.output.element_ptr(image, channel, y, 0, z));
+    });
+  }
+
+  const convolution& conv_;
+  image_planes sums_;
+  const size_t taps_, plane_;
+  const std::unique_ptr<float[]> products_;
+  std::unique_ptr<float[]> sum_buffer_;               // sums of 16-bit outputs
+};
+
+}  // namespace
+
+int convolve_transposed_by_taps(const convolution& conv) {
+  try {
+    gemm_col2im convolution(conv);
+    for (size_t i = 0; i < conv.images; ++i) convolution.run(i);
+    return 0;
+  } catch (const std::bad_alloc&) {
+    return -1;
+  }
+}
+
+}  // namespace velt

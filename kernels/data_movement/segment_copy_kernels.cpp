@@ -1,0 +1,288 @@
+#include "kernels/data_movement/segment_copy.h"
+
+#include "kernels/data_movement/streaming_kernels.h"
+
+#include <immintrin.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+namespace velt::VELT_ISA {
+namespace {
+
+// An integer type that may be unaligned and may alias any type, and vectors of n such integers.
+template <class T> struct unaligned_integer {
+  typedef T type [[gnu::may_alias, gnu::aligned(1)]];
+  template <size_t n> struct vector { typedef T type [[gnu::vector_size(n * sizeof(T))]]; };
+};
+template <size_t Bytes> struct word;
+template <> struct word<1> : unaligned_integer<uint8_t> {};
+template <> struct word<2> : unaligned_integer<uint16_t> {};
+template <> struct word<4> : unaligned_integer<uint32_t> {};
+template <> struct word<8> : unaligned_integer<uint64_t> {};
+
+// Packs every Stride-th element. The stride is a constant, so the compiler can vectorize the loop.
+template <size_t Bytes, ptrdiff_t Stride>
+void pack_strided(size_t count, const std::byte* source, std::byte* destination) {
+  using element = typename word<Bytes>::type;
+  const element* const input = reinterpret_cast<const element*>(source);
+  element* const output = reinterpret_cast<element*>(destination);
+#pragma GCC ivdep
+  for (size_t i = 0; i < count; ++i) output[i] = input[static_cast<ptrdiff_t>(i) * Stride];
+}
+
+#ifdef __AVX512BW__
+constexpr size_t max_vector_bytes = 64;
+#else
+constexpr size_t max_vector_bytes = 16;
+#endif
+
+// Packs every second element. A vector is shuffled out of two loads, of which the second begins one element early, so
+// that nothing after the last element is read. The last vector may overlap the previous one.
+template <size_t Bytes, size_t Width = max_vector_bytes>
+void pack_every_second(size_t count, const std::byte* source, std::byte* destination) {
+  constexpr size_t n = Width / Bytes;
+  if constexpr (Width < 16) {
+    pack_strided<Bytes, 2>(count, source, destination);
+  } else if (count < n) {
+    pack_every_second<Bytes, Width / 2>(count, source, destination);
+  } else {
+    typename word<Bytes>::template vector<n>::type first, second;
+    for (size_t i = 0;; i = std::min(i + n, count - n)) {
+      std::memcpy(&first, source + 2 * i * Bytes, Width);
+      std::memcpy(&second, source + (2 * i + n - 1) * Bytes, Width);
+      first = [&]<size_t... k>(std::index_sequence<k...>) {
+        return __builtin_shufflevector(first, second, (2 * k + (k >= n / 2))...);
+      }(std::make_index_sequence<n>());
+      std::memcpy(destination + i * Bytes, &first, Width);
+      if (i == count - n) return;
+    }
+  }
+}
+
+// Fills the destination with one element: fills a buffer, and copies that repeatedly with the widest stores.
+template <size_t Bytes> void fill_with_element(size_t count, const std::byte* source, std::byte* destination) {
+  constexpr size_t buffer_size = 4096, cache_line = 64;
+  if (count * Bytes < 2 * buffer_size) return pack_strided<Bytes, 0>(count, source, destination);
+  alignas(cache_line) std::byte buffer[buffer_size];
+  pack_strided<Bytes, 0>(buffer_size / Bytes, source, buffer);
+  const bool exceeds_caches = count * Bytes > cached_bytes_per_core;
+  const stream_kernel stream = stream_bytes;
+  // The first copy ends at the end of a cache line, so all later copies are aligned.
+  size_t n = (buffer_size - reinterpret_cast<uintptr_t>(destination) % cache_line) / Bytes * Bytes;
+  for (size_t bytes_left = count * Bytes; bytes_left != 0; bytes_left -= n, destination += n, n = buffer_size) {
+    n = std::min(n, bytes_left);
+    if (exceeds_caches) stream(destination, buffer, n);
+    else std::memcpy(destination, buffer, n);
+  }
+  if (exceeds_caches) _mm_sfence();
+}
+
+template <size_t Bytes>
+void copy_words(size_t, size_t count, const std::byte* source, ptrdiff_t source_stride, std::byte* destination,
+                ptrdiff_t destination_stride) {
+  constexpr ptrdiff_t element_size = Bytes;
+  if (destination_stride == element_size) {
+    if (source_stride == 0) return fill_with_element<Bytes>(count, source, destination);
+    if (source_stride == -element_size) return pack_strided<Bytes, -1>(count, source, destination);
+    if (source_stride == 2 * element_size) return pack_every_second<Bytes>(count, source, destination);
+    if (source_stride == 3 * element_size) return pack_strided<Bytes, 3>(count, source, destination);
+    if (source_stride == 4 * element_size) return pack_strided<Bytes, 4>(count, source, destination);
+  }
+#pragma GCC unroll 4   // without it, the time depends on the alignment of this short loop's code
+  for (; count != 0; --count, source += source_stride, destination += destination_stride)
+    std::memcpy(destination, source, Bytes);
+}
+
+// Copies segments of Bytes to 2 * Bytes: the first and the last Bytes of each, which may overlap.
+template <size_t Bytes>
+void copy_overlapping_pairs(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride,
+                            std::byte* destination, ptrdiff_t destination_stride) {
+  struct block { std::byte content[Bytes]; } first, last;
+  for (; count != 0; --count, source += source_stride, destination += destination_stride) {
+    std::memcpy(&first, source, Bytes);
+    std::memcpy(&last, source + bytes - Bytes, Bytes);
+    std::memcpy(destination, &first, Bytes);
+    std::memcpy(destination + bytes - Bytes, &last, Bytes);
+  }
+}
+
+// Copies longer segments in blocks of 64 bytes. The last block may overlap the previous one.
+void copy_long_segments(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride,
+                        std::byte* destination, ptrdiff_t destination_stride) {
+  struct block { std::byte content[64]; } current, last;
+  for (; count != 0; --count, source += source_stride, destination += destination_stride) {
+    if (bytes > max_short_segment) { std::memcpy(destination, source, bytes); continue; }
+    std::memcpy(&last, source + bytes - sizeof last, sizeof last);
+    for (size_t offset = 0; offset < bytes - sizeof last; offset += sizeof current) {
+      std::memcpy(&current, source + offset, sizeof current);
+      std::memcpy(destination + offset, &current, sizeof current);
+    }
+    std::memcpy(destination + bytes - sizeof last, &last, sizeof last);
+  }
+}
+
+template <auto Copy> void copy_each_row(const segment_rows& layout, const std::byte* source, std::byte* destination) {
+  const auto [segment_bytes, segments_per_row, rows, source_strides, destination_strides] = layout;
+  for (size_t r = 0; r < rows; ++r, source += source_strides.row_stride, destination += destination_strides.row_stride)
+    Copy(segment_bytes, segments_per_row, source, source_strides.segment_stride, destination,
+         destination_strides.segment_stride);
+}
+struct size_kernels { decltype(segment_copy_kernels::copy) copy; decltype(segment_copy_kernels::copy_rows) copy_rows; };
+template <auto Copy> constexpr size_kernels kernels_using{Copy, copy_each_row<Copy>};
+
+const size_kernels& kernels_for_size(size_t bytes) {
+  static constexpr size_kernels word_kernels[] = {kernels_using<copy_words<1>>, kernels_using<copy_words<2>>,
+                                                  kernels_using<copy_words<4>>, kernels_using<copy_words<8>>},
+                                pair_kernels[] = {kernels_using<copy_overlapping_pairs<2>>,
+                                                  kernels_using<copy_overlapping_pairs<4>>,
+                                                  kernels_using<copy_overlapping_pairs<8>>,
+                                                  kernels_using<copy_overlapping_pairs<16>>,
+                                                  kernels_using<copy_overlapping_pairs<32>>},
+                                long_kernels = kernels_using<copy_long_segments>;
+  return bytes <= 8 && std::has_single_bit(bytes) ? word_kernels[std::countr_zero(bytes)]
+         : bytes <= 64                            ? pair_kernels[std::bit_width(bytes - 1) - 2]
+                                                  : long_kernels;
+}
+
+#ifdef __AVX512BW__
+// Copies adjacent segments into every destination_stride-th byte, such as some columns of a matrix. Each masked store
+// writes several segments. Returns how many segments it copied, because it leaves the last ones.
+size_t interleave_columns(size_t bytes, size_t count, const std::byte* source, std::byte* destination,
+                          size_t destination_stride) {
+  const size_t segment_words = bytes / 2, word_stride = destination_stride / 2,
+               segments_per_store = (32 - segment_words) / word_stride + 1;
+  uint16_t word_indices[32] = {};
+  uint32_t store_mask = 0;
+  for (size_t i = 0; i < segments_per_store * segment_words; ++i) {
+    const size_t position = i / segment_words * word_stride + i % segment_words;
+    word_indices[position] = static_cast<uint16_t>(i), store_mask |= 1u << position;
+  }
+  const __m512i indices = _mm512_loadu_si512(word_indices);
+  const uint32_t load_mask = (1u << segments_per_store * segment_words) - 1;
+  const size_t store_count = count / segments_per_store;
+  for (size_t i = 0; i < store_count;
+       ++i, source += segments_per_store * bytes, destination += segments_per_store * destination_stride)
+    _mm512_mask_storeu_epi16(destination, store_mask,
+                             _mm512_permutexvar_epi16(indices, _mm512_maskz_loadu_epi16(load_mask, source)));
+  return store_count * segments_per_store;
+}
+#endif
+
+void copy_segments(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride, std::byte* destination,
+                   ptrdiff_t destination_stride) {
+#ifdef __AVX512BW__
+  const auto segment_size = static_cast<ptrdiff_t>(bytes);
+  const bool are_columns =
+      source_stride == segment_size && destination_stride > segment_size && destination_stride <= 16;
+  if (are_columns && (segment_size | destination_stride) % 2 == 0) {
+    const size_t copied_count =
+        interleave_columns(bytes, count, source, destination, static_cast<size_t>(destination_stride));
+    count -= copied_count, source += copied_count * bytes,
+        destination += static_cast<ptrdiff_t>(copied_count) * destination_stride;
+  }
+#endif
+  if (bytes != 0) kernels_for_size(bytes).copy(bytes, count, source, source_stride, destination, destination_stride);
+}
+
+void copy_rows(const segment_rows& layout, const std::byte* source, std::byte* destination) {
+  if (layout.segment_bytes != 0) kernels_for_size(layout.segment_bytes).copy_rows(layout, source, destination);
+}
+
+// --- Permuted bytes --------------------------------------------------------------------------------------------------
+
+// Permutes the bytes of a vector: byte i of the destination is byte indices[i] of the source.
+struct byte_shuffle {
+  static constexpr ptrdiff_t size = 16;
+  __m128i indices;
+  explicit byte_shuffle(const uint8_t* byte_indices)
+      : indices(_mm_loadu_si128(reinterpret_cast<const __m128i*>(byte_indices))) {}
+  void apply(const std::byte* source, std::byte* destination) const {
+    const __m128i block = _mm_loadu_si128(reinterpret_cast<const __m128i*>(source));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(destination), _mm_shuffle_epi8(block, indices));
+  }
+};
+#ifdef __AVX512BW__
+// The same for elements of two bytes or more, in a wider vector.
+struct word_shuffle {
+  static constexpr ptrdiff_t size = 64;
+  __m512i indices;
+  explicit word_shuffle(const uint8_t* byte_indices) {
+    uint16_t words[size / 2];
+    for (size_t i = 0; i < size / 2; ++i) words[i] = byte_indices[2 * i] / 2;
+    indices = _mm512_loadu_si512(words);
+  }
+  void apply(const std::byte* source, std::byte* destination) const {
+    _mm512_storeu_si512(destination, _mm512_permutexvar_epi16(indices, _mm512_loadu_si512(source)));
+  }
+};
+#else
+using word_shuffle = byte_shuffle;
+#endif
+
+// Shuffles as many rows at a time as a vector holds of both source and destination. Vectors never reach beyond the
+// memory of the rows, so some rows at both ends may have to be copied byte by byte. A store may write garbage after its
+// rows, which the next rows overwrite.
+template <class Shuffle>
+void permute_rows_with(const permuted_rows& p, const std::byte* source, std::byte* destination) {
+  const auto [min_offset, max_offset] = std::minmax_element(p.source_offsets, p.source_offsets + p.row_bytes);
+  const ptrdiff_t row_bytes = static_cast<ptrdiff_t>(p.row_bytes), rows = static_cast<ptrdiff_t>(p.rows),
+                  rows_per_load = 1 + (Shuffle::size - (*max_offset - *min_offset + 1)) / std::abs(p.source_row_stride),
+                  rows_per_shuffle = std::min(Shuffle::size / row_bytes, rows_per_load),
+                  first_byte = *min_offset + std::min<ptrdiff_t>(0, (rows_per_shuffle - 1) * p.source_row_stride);
+  uint8_t byte_indices[Shuffle::size] = {};
+  uint8_t* next_index = byte_indices;
+  for (ptrdiff_t r = 0; r < rows_per_shuffle; ++r)
+    for (ptrdiff_t i = 0; i < row_bytes; ++i)
+      *next_index++ = static_cast<uint8_t>(r * p.source_row_stride + p.source_offsets[i] - first_byte);
+  const Shuffle shuffle(byte_indices);
+  const ptrdiff_t last_row_offset = (rows - 1) * p.source_row_stride,
+                  source_begin = *min_offset + std::min<ptrdiff_t>(0, last_row_offset),
+                  source_end = *max_offset + 1 + std::max<ptrdiff_t>(0, last_row_offset);
+  // Returns how many shuffles fit from row r on.
+  const auto count_shuffles = [&](ptrdiff_t r) {
+    const ptrdiff_t load_offset = r * p.source_row_stride + first_byte,
+                    source_bytes_left =
+                        p.source_row_stride > 0 ? source_end - load_offset - Shuffle::size : load_offset - source_begin,
+                    destination_bytes_left = (rows - r) * row_bytes - Shuffle::size;
+    if (source_bytes_left < 0 || destination_bytes_left < 0 || load_offset < source_begin ||
+        source_end - load_offset < Shuffle::size)
+      return ptrdiff_t{0};
+    return 1 + std::min(source_bytes_left / (rows_per_shuffle * std::abs(p.source_row_stride)),
+                        destination_bytes_left / (rows_per_shuffle * row_bytes));
+  };
+  // The rows before and after the shuffled ones are copied byte by byte.
+  ptrdiff_t head_rows = 0, shuffle_count = 0;
+  while (head_rows < rows && (shuffle_count = count_shuffles(head_rows)) == 0) ++head_rows;
+  const auto copy_bytewise = [&](ptrdiff_t r, ptrdiff_t end_row) {
+    for (; r < end_row; ++r)
+      for (ptrdiff_t i = 0; i < row_bytes; ++i)
+        destination[r * row_bytes + i] = source[r * p.source_row_stride + p.source_offsets[i]];
+  };
+  for (size_t batch = 0; batch < p.batch_count;
+       ++batch, source += p.source_batch_stride, destination += p.destination_batch_stride) {
+    copy_bytewise(0, head_rows);
+    const std::byte* input = source + head_rows * p.source_row_stride + first_byte;
+    std::byte* output = destination + head_rows * row_bytes;
+    for (ptrdiff_t i = 0; i < shuffle_count;
+         ++i, input += rows_per_shuffle * p.source_row_stride, output += rows_per_shuffle * row_bytes)
+      shuffle.apply(input, output);
+    copy_bytewise(head_rows + shuffle_count * rows_per_shuffle, rows);
+  }
+}
+
+void permute_rows(const permuted_rows& rows, const std::byte* source, std::byte* destination) {
+  if (rows.rows == 0) return;
+  if (rows.element_bytes == 1) permute_rows_with<byte_shuffle>(rows, source, destination);
+  else permute_rows_with<word_shuffle>(rows, source, destination);
+}
+
+}  // namespace
+
+constinit const segment_copy_kernels segment_copy_table = {copy_segments, copy_rows, permute_rows};
+
+}  // namespace velt::VELT_ISA

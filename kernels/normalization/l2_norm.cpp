@@ -1,0 +1,114 @@
+#include "kernels/normalization/l2_norm.h"
+
+#include "foundation/axis_plan.h"
+#include "foundation/element.h"
+#include "kernels/normalization/input_elements.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace velt {
+void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& groups, VELTDataType type, const void* x,
+                   void* out, const void* scale) {
+  const float_tensor in(type_descriptor(type), x);
+  const input_elements elements(in);
+  const element_kernels& kernels = *find_element_kernels(type);
+  const float count = static_cast<float>(groups.member_count()), numerator = settings.uses_mean ? std::sqrt(count) : 1;
+  const squares_factor factor{settings.rounds_each_step, 1 / count, settings.epsilon, settings.root_epsilon, numerator};
+  const float initial_sum = settings.rounds_each_step ? 0 : (settings.epsilon * numerator) * numerator;
+  static constexpr float no_means[l2_norm_plan::max_groups] = {};
+  groups.for_each_group_chunk(settings.threads, [&](const l2_norm_plan::group_chunk& chunk) {
+    float factors[l2_norm_plan::max_groups];
+    groups.sum_groups(elements, chunk, no_means, factors, initial_sum);
+    for_this_processor(normalizations).compute_factors(factors, chunk.n, factor);
+    groups.visit_run_batches(chunk, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
+      const normalization_operand scale_operand{scale ? element_ptr(scale, type, offset[2]) : nullptr,
+                                                groups.is_broadcast(2)};
+      kernels.scale_rows({element_ptr(out, type, offset[1]), element_ptr(x, type, offset[0]), stride[1], stride[0],
+                          run_count, n, scale_operand, factors, settings.factor_first});
+    });
+  });
+}
+
+// --- Local response -------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr size_t max_columns = 64;             // of a tile with all channels, which stays in the cache
+constexpr size_t max_direct_window = 32;       // larger windows use a running sum
+
+// Adjacent positions of all channels. Each channel is a row.
+struct channel_rows {
+  const view &x, &out;
+  ptrdiff_t x_offset, out_offset, x_stride, out_stride;
+  size_t channels, columns;
+
+  const std::byte* input_row(size_t channel) const {
+    return element_ptr(x, x_offset + static_cast<ptrdiff_t>(channel) * x_stride);
+  }
+  std::byte* output_row(size_t channel) const {
+    return element_ptr(out, out_offset + static_cast<ptrdiff_t>(channel) * out_stride);
+  }
+};
+
+// A sliding sum of squares for large windows, to which channels are added and from which they are removed.
+class running_sum {
+ public:
+  running_sum(const channel_rows& rows, const element_kernels& kernels) : rows_(rows), kernels_(kernels) {}
+  void add(size_t channel, double sign) {
+    constexpr float zeros[max_columns] = {};
+    float squares[max_columns] = {};
+    kernels_.sum_columns(squares, rows_.input_row(channel), rows_.columns, 1, 0, zeros);
+    for (size_t c = 0; c < rows_.columns; ++c) sums_[c] += sign * squares[c];
+  }
+  void copy_to(float* sums) const { std::copy_n(sums_, rows_.columns, sums); }
+
+ private:
+  const channel_rows& rows_;
+  const element_kernels& kernels_;
+  double sums_[max_columns] = {};
+};
+
+void normalize_columns(const local_response& settings, const channel_rows& rows, const element_kernels& kernels) {
+  constexpr float zeros[max_columns] = {};
+  const size_t half_window = static_cast<size_t>(settings.size) / 2;
+  const bool uses_running_sum = half_window > max_direct_window / 2;
+  running_sum running(rows, kernels);
+  for (size_t c = 0, next_channel = 0; c < rows.channels; ++c) {
+    const size_t first = c - std::min(c, half_window), end = std::min(rows.channels, c + half_window + 1);
+    float sums[max_columns] = {};
+    if (uses_running_sum) {
+      for (; next_channel < end; ++next_channel) running.add(next_channel, 1);
+      if (c > half_window) running.add(c - half_window - 1, -1);
+      running.copy_to(sums);
+    } else {
+      kernels.sum_columns(sums, rows.input_row(first), rows.columns, end - first, rows.x_stride, zeros);
+    }
+    kernels.apply_local_response(rows.output_row(c), rows.input_row(c), sums, rows.columns, settings.alpha,
+                                 1 / static_cast<float>(settings.size), settings.k, settings.beta);
+  }
+}
+
+}  // namespace
+
+void apply_local_response_norm(const local_response& settings, const view& x, const view& out) {
+  const element_kernels& kernels = *find_element_kernels(x.data_type);
+  axis_plan<2> plan = plan_axes<2>({x, out}, 1u << 1, fastest::last);
+  plan.take_columns();
+  if (plan.members.run_count() == 0 || plan.groups.run_count() == 0) return;
+  const work_split split =
+      split_groups(plan.groups.run_count(), plan.groups.run_length, x.size[1], settings.threads == 1);
+  for_each_chunk(split, plan.groups.run_length, settings.threads, [&](range rows, size_t column, size_t n) {
+    for_each_run(plan.groups, rows, [&](const auto& group, size_t) {
+      for (size_t first_column = column; first_column < column + n; first_column += max_columns) {
+        const auto offset = static_cast<ptrdiff_t>(first_column);
+        normalize_columns(settings,
+                          {x, out, group[0] + offset, group[1] + offset, x.stride[1], out.stride[1], x.size[1],
+                           std::min(max_columns, column + n - first_column)},
+                          kernels);
+      }
+    });
+  });
+}
+
+}  // namespace velt

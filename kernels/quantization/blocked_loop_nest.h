@@ -1,0 +1,96 @@
+// Loops over tensors that are split into scale blocks: blocks whose elements share a scale, a zero point or a palette.
+#pragma once
+
+#include "foundation/loop_nest.h"
+#include "foundation/view.h"
+
+#include <algorithm>
+#include <array>
+
+namespace velt {
+
+// Number of elements of a scale block along each dimension; 0 for the whole dimension. The last block may be shorter.
+using block_sizes = std::array<uint64_t, max_rank>;
+
+// Returns the sizes of scale blocks that have one index along the axis, and all elements of the other dimensions.
+constexpr block_sizes per_channel_blocks(uint64_t axis) {
+  block_sizes blocks{};
+  if (axis < blocks.size()) blocks[axis] = 1;
+  return blocks;
+}
+
+constexpr size_t count_blocks(size_t size, uint64_t block_size) {
+  return block_size == 0 ? 1 : (size + block_size - 1) / block_size;
+}
+
+// Returns the strides of `entries` from one scale block of `tensor` to the next, along each dimension. `entries` has an
+// element for each scale block, and any rank, or a single element for all. Returns nullopt if it has another number of
+// elements.
+std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& entries, const view& tensor,
+                                                                   const block_sizes& blocks);
+
+// A loop nest over the elements of two tensors, and over N tensors that have an entry for each scale block.
+template <size_t N> struct blocked_loop_nest {
+  struct dimension {
+    size_t size = 1;
+    size_t block_size = 1;
+    std::array<ptrdiff_t, 2> element{};                // strides of the result and of the input
+    std::array<ptrdiff_t, N> entry{};                  // strides of the entries, from one scale block to the next
+    size_t block_count() const { return count_blocks(size, block_size); }
+  };
+  std::array<dimension, max_rank + 1> dimensions;      // from the outermost to the innermost
+  size_t rank = 0;
+  dimension begin;                                     // `element` and `entry` are the initial offsets
+
+  // Adds an innermost dimension, and merges it with the next outer one if possible.
+  void add(const dimension& inner) {
+    if (inner.size == 1 && rank > 0) return;
+    if (rank == 0 || !merge_dimensions(dimensions[rank - 1], inner)) dimensions[rank++] = inner;
+  }
+
+  // Calls f(element_offsets, entry_offsets, innermost_dimension) for each iteration of the outer dimensions.
+  template <class F> void for_each_innermost_run(F&& f) const {
+    if (rank == 1) return f(begin.element, begin.entry, dimensions[0]);
+    // The index along each outer dimension is tracked like the offset of another operand.
+    loop_nest<2 + max_rank> outer;
+    for (size_t k = rank - 1; k-- > 0;) {
+      std::array<ptrdiff_t, 2 + max_rank> strides{dimensions[k].element[0], dimensions[k].element[1]};
+      strides[2 + k] = 1;
+      outer.add(dimensions[k].size, strides);
+    }
+    for_each_run(outer, all_runs(outer), [&](const auto& offsets, size_t) {
+      std::array<ptrdiff_t, N> entries = begin.entry;
+      for (size_t k = 0; k + 1 < rank; ++k)
+        for (size_t i = 0; i < N; ++i)
+          entries[i] += offsets[2 + k] / static_cast<ptrdiff_t>(dimensions[k].block_size) * dimensions[k].entry[i];
+      f(std::array{begin.element[0] + offsets[0], begin.element[1] + offsets[1]}, entries, dimensions[rank - 1]);
+    });
+  }
+
+ private:
+  static bool merge_dimensions(dimension& outer, const dimension& inner) {
+    const auto is_contiguous = [](ptrdiff_t outer_stride, ptrdiff_t inner_stride, size_t inner_size) {
+      return outer_stride == inner_stride * static_cast<ptrdiff_t>(inner_size);
+    };
+    if (outer.size != 1)
+      for (size_t i = 0; i < 2; ++i)
+        if (!is_contiguous(outer.element[i], inner.element[i], inner.size)) return false;
+    if (outer.size == 1) {
+      outer = inner;
+      return true;
+    }
+    const size_t block_count = inner.block_count();
+    if (block_count == 1) {                            // scale blocks consist of whole rows
+      outer.block_size *= inner.size;
+    } else {
+      if (outer.block_size != 1 || inner.size % inner.block_size != 0) return false;
+      for (size_t i = 0; i < N; ++i)
+        if (!is_contiguous(outer.entry[i], inner.entry[i], block_count)) return false;
+      outer.block_size = inner.block_size, outer.entry = inner.entry;
+    }
+    outer.size *= inner.size, outer.element = inner.element;
+    return true;
+  }
+};
+
+}  // namespace velt

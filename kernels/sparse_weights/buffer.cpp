@@ -1,0 +1,80 @@
+#include "kernels/sparse_weights/buffer.h"
+
+#include "foundation/checked.h"
+#include "foundation/message.h"
+
+#include <limits>
+
+namespace velt {
+
+buffer_reader::buffer_reader(std::span<const std::byte> bytes, size_t header_size, size_t size_offset) {
+  if (bytes.size() < header_size || header_size < size_offset + sizeof(uint32_t)) return;
+  const auto size = load_unaligned<uint32_t>(bytes.data() + size_offset);
+  if (size >= header_size && size <= bytes.size()) bytes_ = bytes.first(size);
+}
+
+std::optional<size_t> bit_reader::skip_until_sum(uint64_t sum, unsigned width, size_t max_count) {
+  size_t count = 0;
+  if (width > 0 && width <= 8) {
+    // Adds many values at once. Within a 64-bit word, adjacent values are added until each partial sum has 16 bits or
+    // more. These partial sums are accumulated over several words.
+    const size_t values_per_load = 57 / width;
+    const uint64_t value_bits = ~uint64_t{0} >> (64 - values_per_load * width),
+                   max_load_sum = values_per_load * ((1u << width) - 1);
+    uint64_t even_masks[4];                          // mask k selects every other partial sum of 2^k values
+    unsigned sum_width = width, fold_count = 0;
+    for (; sum_width < 16; sum_width *= 2) {
+      uint64_t& mask = even_masks[fold_count++] = 0;
+      for (unsigned bit = 0; bit < 64; bit += 2 * sum_width) mask |= ((uint64_t{1} << sum_width) - 1) << bit;
+    }
+    constexpr uint64_t max_loads = 128;              // more could overflow 16 bits
+    while (const uint64_t load_count =
+               std::min({(sum - (sum > 0)) / max_load_sum, (max_count - count) / values_per_load, max_loads})) {
+      uint64_t sums = 0;
+      for (uint64_t i = 0; i < load_count; ++i, position_ += values_per_load * width) {
+        uint64_t loaded = peek_bits() & value_bits;
+        for (unsigned k = 0; k < fold_count; ++k)
+          loaded = (loaded & even_masks[k]) + (loaded >> (width << k) & even_masks[k]);
+        sums += loaded;
+      }
+      count += load_count * values_per_load;
+      for (unsigned bit = 0; bit < 64; bit += sum_width) sum -= sums >> bit & ((uint64_t{1} << sum_width) - 1);
+    }
+  }
+  while (sum > 0) {
+    if (count++ == max_count) return std::nullopt;
+    const uint32_t value = read(width);
+    if (value > sum) return std::nullopt;
+    sum -= value;
+  }
+  return count;
+}
+
+uint64_t buffer_writer::add(std::span<const std::byte> section, size_t alignment) {
+  pad(alignment);
+  sections_.push_back({size_, section});
+  size_ += section.size();
+  return sections_.back().offset;
+}
+
+void buffer_writer::pad(size_t alignment) { size_ = align_up<uint64_t>(size_, alignment); }
+
+void* buffer_writer::write(void* memory, const filter_parameters* parameters, size_t alignment,
+                           const char* no_memory_message) const {
+  if (size_ > std::numeric_limits<uint32_t>::max()) return nullptr;
+  if (!memory) memory = filter_alloc_aligned(parameters, alignment, size_);
+  if (!memory) return refuse<nullptr>(no_memory_message);
+
+  std::byte* const block = static_cast<std::byte*>(memory);
+  std::memcpy(block, header_.data(), header_.size());
+  uint64_t end = header_.size();
+  for (const auto& [offset, bytes] : sections_) {
+    std::memset(block + end, 0, offset - end);
+    if (!bytes.empty()) std::memcpy(block + offset, bytes.data(), bytes.size());
+    end = offset + bytes.size();
+  }
+  std::memset(block + end, 0, size_ - end);
+  return memory;
+}
+
+}  // namespace velt

@@ -1,0 +1,30 @@
+// Palette indices with less than 8 bits, replaced by their values. Layers process these as an fp32 tensor.
+#pragma once
+
+#include "foundation/element.h"
+#include "foundation/memory.h"
+
+#include <optional>
+
+namespace velt {
+
+class depalettized_tensor {
+ public:
+  // `descriptor` doesn't need strides, and describes `data`, which may be null.
+  depalettized_tensor(const filter_parameters& parameters, const VELTNDArrayDescriptor& descriptor, const void* data,
+                      size_t batch_size, size_t batch_stride);
+
+  explicit operator bool() const { return is_valid_; }    // false if memory is exhausted or the layout isn't supported
+  const VELTNDArrayDescriptor& descriptor() const { return descriptor_; }
+  const void* data() const { return data_; }
+  size_t batch_stride() const { return batch_stride_; }
+
+ private:
+  VELTNDArrayDescriptor descriptor_{};
+  std::optional<call_memory> memory_;
+  const void* data_;
+  size_t batch_stride_;
+  bool is_valid_ = true;
+};
+
+}  // namespace velt

@@ -1,0 +1,44 @@
+#include "ops/arithmetic/classic/summed_gradient.h"
+
+#include "ops/data_movement/copy_plan.h"
+
+namespace velt {
+namespace {
+
+view packed_fp32_view(view v) {
+  size_t stride = 1;
+  for (size_t k = 0; k < v.rank; stride *= v.size[k++]) v.stride[k] = static_cast<ptrdiff_t>(stride);
+  v.data_type = VELTDataTypeFloat32;
+  return v;
+}
+
+void copy(const view& destination, const view& source) {
+  copy_axis axes[max_rank + 1];
+  for (size_t k = 0; k < destination.rank; ++k)
+    axes[k] = {destination.size[k], destination.stride[k], source.stride[k]};
+  run_copy(plan_copy({axes, destination.rank}), true, destination.data, destination.data_type, source.data,
+           source.data_type);
+}
+
+}  // namespace
+
+summed_gradient::summed_gradient(const view& gradient, const filter_parameters& parameters, bool is_precise)
+    : gradient_(gradient), sums_(packed_fp32_view(gradient)), count_(element_count(gradient)),
+      memory_(parameters, checked_element_count(gradient), sizeof(float) + (is_precise ? sizeof(double) : 0)),
+      totals_(is_precise ? static_cast<double*>(memory_.data) : nullptr) {
+  sums_.data = totals_ ? static_cast<void*>(totals_ + count_) : memory_.data;
+}
+
+void summed_gradient::begin(bool accumulate) {
+  float* const sums = static_cast<float*>(sums_.data);
+  if (accumulate) copy(sums_, gradient_);
+  else std::fill_n(sums, count_, 0.0f);
+  if (totals_) precise_sums_.emplace(sums, count_, totals_);
+}
+
+void summed_gradient::finish() const {
+  if (precise_sums_) precise_sums_->finish();
+  copy(gradient_, sums_);
+}
+
+}  // namespace velt

@@ -1,0 +1,79 @@
+#include "ops/data_movement/fill/position_ops.h"
+
+#include "foundation/index_types.h"
+#include "graph/compiler/shape_check.h"
+#include "graph/compiler/subgraph.h"
+#include "ops/data_movement/fill/records.h"
+#include "qef/shape_rules.h"
+
+namespace velt::graph_compiler::op {
+
+// --- one_hot -------------------------------------------------------------------------------------------------------
+
+std::string one_hot::to_string() const {
+  const Tensor* size = find_input("one_hot_vector_size");
+  return output("output")->name() + " = one_hot(indices=" + input("indices")->name() + ", one_hot_vector_size=" +
+         (size ? std::string(size->name()) : std::to_string(one_hot_vector_size)) + ", axis=" + std::to_string(axis) +
+         ", on_value=" + on_value.to_string() + ", off_value=" + off_value.to_string() + ")";
+}
+
+int one_hot::validate() {
+  const Tensor *indices = input("indices"), *out = output("output");
+  const bool has_size_input = find_input("one_hot_vector_size");
+  if (!has_size_input && one_hot_vector_size < 1)
+    return reject(*this, error, "one_hot_vector_size needs to be positive");
+  if (axis < 0 || size_t(axis) > indices->rank())
+    return reject(*this, error, "resolved axis " + std::to_string(axis) + " out of range for input with rank " +
+                                    std::to_string(indices->rank()));
+  if (!is_one_of(indices->data_type, {VELTDataTypeInt8, VELTDataTypeUInt8, VELTDataTypeInt16, VELTDataTypeUInt16,
+                                      VELTDataTypeInt32}))
+    return reject(*this, unsupported, "one_hot only supports int8, uint8, int16, uint16 and int32 indices");
+  if (!model_number::is_supported_type(out->data_type)) return reject(*this, error, "Unsupported dtype");
+  return check_result_shape(*this, *out, QEF::shape_rules::one_hot, shape_of(*indices),
+                            has_size_input ? QEF::unknown_value : one_hot_vector_size, axis);
+}
+
+TensorSet one_hot::shape_input_names() const { return bound_inputs(*this, {"one_hot_vector_size"}); }
+
+int one_hot::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor* size = find_input("one_hot_vector_size");
+  const VELTDataType type = output("output")->data_type;
+  const velt_graph_one_hot_params record{axis, size ? 0 : one_hot_vector_size, size != nullptr,
+                                         is_single_threaded(*this), {}, type, on_value.encode(type),
+                                         off_value.encode(type)};
+  return emit_call(builder, *this, tensors, KERNEL_MISC_ONE_HOT, record, {"output"},
+                   {"indices", "one_hot_vector_size?"});
+}
+
+// --- non_zero ------------------------------------------------------------------------------------------------------
+
+std::string non_zero::to_string() const {
+  return output("output")->name() + " = non_zero(" + input("input")->name() + ")";
+}
+
+int non_zero::validate() {
+  const Tensor *in = input("input"), *out = output("output");
+  if (out->data_type != VELTDataTypeInt32) return reject(*this, unsupported, "non_zero only supports int32 output");
+  if (!is_one_of(in->data_type, {VELTDataTypeInt32, VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBoolean}))
+    return reject(*this, unsupported, "non_zero only supports int32, fp16, fp32 and bool inputs");
+  for (const int64_t size : in->shape)
+    if (!can_hold_indices(out->data_type, size)) return reject(*this, unsupported, index_type_too_small);
+  return check_result_shape(*this, *out, QEF::shape_rules::non_zero, shape_of(*in));
+}
+
+bool non_zero::can_use_view(const Tensor& tensor, const Tensor& view) const {
+  return (&tensor == output("output") && view.strides.back() == 1) || Operation::can_use_view(tensor, view);
+}
+
+// The number of non-zero elements determines the shape. With shape bounding, the upper bound is sufficient, so the data
+// isn't needed.
+TensorSet non_zero::shape_input_names() const {
+  return owner->options()->shape_bounding ? TensorSet{} : TensorSet{input("input")};
+}
+
+int non_zero::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  builder.add_operation(make_call(*this, tensors, KERNEL_MISC_NON_ZERO, {"output"}, {"input"}));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,114 @@
+#include "ops/embedding/classic/embedding_rows.h"
+
+#include "foundation/layout.h"
+#include "foundation/message.h"
+#include "kernels/gemm/matrix.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace velt {
+
+bool is_index_type(VELTDataType type) {
+  bool result = false;
+  with_type(type, [&]<class T>(std::type_identity<T>) { result = std::integral<T>; });
+  return result;
+}
+
+bool load_embedding(const embedding_layer_parameters& layer, const char* message_prefix, embedding_filter& filter) {
+  const auto reject_layer = [&](const char* reason) { return log_error("%s: %s", message_prefix, reason); };
+  if (!is_index_type(layer.i_desc.data_type))
+    return reject_layer("Only 8, 16, 32 and 64 bit integer types may be used as input data type.");
+  if (!with_type(layer.dictionary.data_type, [](auto) {}))
+    return reject_layer(
+        "Only 16 and 32 bit floating point and 8, 16 and 32 bit integer types may be used as dictionary data type.");
+  if (ndarray_to_canonical(layer.dictionary, filter.table) != 0 ||
+      ndarray_to_canonical(layer.i_desc, filter.indices) != 0 || ndarray_to_canonical(layer.o_desc, filter.output) != 0)
+    return false;
+  const view &dictionary = filter.table, &indices = filter.indices, &output = filter.output;
+  if (!dictionary.data) return reject_layer("the dictionary has no data.");
+  if (dictionary.rank < 2) return reject_layer("the dictionary needs at least two dimensions.");
+  if (output.rank != indices.rank + filter.row_rank())
+    return reject_layer("o_desc dimension must be dim(i_desc) + dim(dictionary) - 1.");
+  if (!std::equal(output.size, output.size + filter.row_rank(), dictionary.size))
+    return reject_layer("First dim(dictionary)-1 dimensions of o_desc and dictionary must have consistent shapes.");
+  if (!std::equal(indices.size, indices.size + indices.rank, output.size + filter.row_rank()))
+    return reject_layer("Last dim(i_desc) dimensions of o_desc and i_desc must have consistent shapes.");
+  if (!element_conversion(dictionary.data_type, output.data_type))
+    return reject_layer("Unsupported output data type.");
+  if (layer.max_item_norm < 0) return reject_layer("max_item_norm must not be negative.");
+  filter.padding_index = layer.padding_index;
+  filter.max_item_norm = layer.max_item_norm;
+  filter.norm_power = layer.norm_power == 0 ? 2 : layer.norm_power;
+  filter.scales_by_frequency = layer.flags & VELTEmbeddingFlagScaleByFrequency;
+  return true;
+}
+
+bool are_contiguous(const view& tensor, range dimensions, size_t first_stride) {
+  for (size_t k = dimensions.begin; k < dimensions.end; first_stride *= tensor.size[k++])
+    if (tensor.size[k] != 1 && tensor.stride[k] != static_cast<ptrdiff_t>(first_stride)) return false;
+  return true;
+}
+
+// Combines the absolute values of a row's elements, in order.
+template <class F>
+static float reduce_row(const view& table, const loop_nest<1>& row_nest, const void* row, const F& combine) {
+  float result = 0;
+  with_type(table.data_type, [&]<class T>(std::type_identity<T>) {
+    const auto reduce_run = [&](const std::array<ptrdiff_t, 1>& offset, size_t run_length) {
+      for (const T* x = static_cast<const T*>(row) + offset[0]; run_length-- > 0; ++x) {
+        float value;
+        if constexpr (std::integral<T>) value = static_cast<float>(*x) * table.data_scale + table.data_bias;
+        else value = to_float(*x);
+        result = combine(result, std::abs(value));
+      }
+    };
+    if (row_nest.rank == 0) reduce_run({}, row_nest.run_length);
+    else for_each_run(row_nest, all_runs(row_nest), reduce_run);
+  });
+  return result;
+}
+
+float row_reader::compute_norm(const void* row) const {
+  const float power = filter_.norm_power;
+  const auto reduce = [&](const auto& combine) { return reduce_row(filter_.table, row_nest_, row, combine); };
+  if (power == 2) return std::sqrt(reduce([](float sum, float x) { return sum + x * x; }));
+  if (std::isinf(power)) return reduce([](float maximum, float x) { return maximum > x ? maximum : x; });
+  return std::pow(reduce([&](float sum, float x) { return sum + std::pow(x, power); }), 1 / power);
+}
+
+row_reader::row_reader(const embedding_filter& filter)
+    : filter_(filter), rows_(filter.table),
+      copy_(filter.output, filter.table, filter, get_copy_terms(filter.table)) {
+  if (filter.max_item_norm == 0) return;
+  write_back_.emplace(filter.table, filter.output, filter, get_copy_terms(filter.output));
+  view row = filter.table;
+  row.rank = filter.row_rank();
+  row_nest_ = canonical_split_contiguous(row);
+  const size_t type = gemm_type_index(filter.table.data_type);
+  const float max_norm = filter.max_item_norm;
+  if (filter.norm_power != 2 || row_nest_.rank != 0 || !is_gemm_float(type) || !(max_norm > 0)) return;
+  const float rounding = 0x1p-20f * static_cast<float>(row_nest_.run_length + 1);
+  dot_product_ = for_this_processor(contraction_table).for_types[type][type].dot_product;
+  max_safe_squares_ = max_norm * max_norm / (1 + rounding);
+}
+
+int row_reader::clear(void* out) const {
+  view row = filter_.output;
+  row.rank = filter_.row_rank();
+  canonical_zero_fill(row, out);
+  return 0;
+}
+
+int row_reader::read_clipped(void* row, void* out) const {
+  const float norm = compute_norm(row);
+  if (!(norm > filter_.max_item_norm)) return copy_(out, row), 0;
+  // Scaling integers by a factor below 1 would turn most of them into 0.
+  if (!is_floating(filter_.output.data_type))
+    return refuse("VELT Embedding: Only floating-point outputs can take items that are shortened.");
+  copy_(out, row, filter_.max_item_norm / norm);
+  if (is_floating(filter_.table.data_type)) (*write_back_)(row, out);              // quantized values would become 0
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,166 @@
+// Functions for both kinds of embedding layers: they load the parameters, iterate over indices, and copy rows.
+#pragma once
+
+#include "foundation/element.h"
+#include "kernels/contraction/contraction_kernels.h"
+#include "ops/data_movement/copy_plan.h"
+#include "ops/embedding/classic/embedding_filter.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+namespace velt {
+
+bool is_index_type(VELTDataType type);
+
+// Validates the parameters, and stores all of them except the layer's type and its filter parameters. Returns false
+// after a message that begins with `message_prefix`.
+bool load_embedding(const embedding_layer_parameters& layer, const char* message_prefix, embedding_filter& filter);
+
+// Whether some dimensions of a tensor are contiguous to each other, with the first one as the innermost and
+// `first_stride` as its stride.
+bool are_contiguous(const view& tensor, range dimensions, size_t first_stride = 1);
+
+// Changes the view to contiguous fp32 rows. Returns their length.
+inline size_t make_fp32_rows(view& rows, size_t row_rank) {
+  rows.data_type = VELTDataTypeFloat32;
+  size_t length = 1;
+  for (size_t k = 0; k < row_rank; length *= rows.size[k++]) rows.stride[k] = static_cast<ptrdiff_t>(length);
+  return length;
+}
+
+// Copies rows between two tensors whose first dimensions are those of a row.
+class row_copy {
+ public:
+  row_copy(const view& out, const view& in, const embedding_filter& filter, const copy_options& terms)
+      : in_type_(in.data_type), out_type_(out.data_type), terms_(terms), conversion_(in_type_, out_type_, terms) {
+    copy_axis axes[max_rank];
+    for (size_t k = 0; k < filter.row_rank(); ++k) axes[k] = {filter.table.size[k], out.stride[k], in.stride[k]};
+    nest_ = plan_copy({axes, filter.row_rank()});
+  }
+  // Returns the number of elements if rows are contiguous in both tensors, and otherwise 0.
+  size_t row_length() const { return nest_.rank == 0 ? nest_.run_length : 0; }
+  void operator()(void* out, const void* in) const { run(out, in, conversion_); }
+  // Also multiplies the row by a factor.
+  void operator()(void* out, const void* in, float factor) const {
+    copy_options terms = terms_;
+    terms.factor = factor;
+    run(out, in, element_conversion(in_type_, out_type_, terms));
+  }
+
+ private:
+  void run(void* out, const void* in, const element_conversion& conversion) const {
+    if (nest_.rank != 0) return run_copy(nest_, 1, out, in, conversion);
+    if (conversion.is_plain_copy()) std::memcpy(out, in, nest_.run_length * conversion.source_size());
+    else conversion.convert(nest_.run_length, in, out);
+  }
+
+  VELTDataType in_type_, out_type_;
+  copy_options terms_;
+  loop_nest<2> nest_;
+  element_conversion conversion_;
+};
+
+inline copy_options get_copy_terms(const view& in, bool accumulates = false) {
+  return {{in.data_scale, in.data_bias}, 1, accumulates};
+}
+
+// Calls f(index, offset) for each index, with the first dimension as the innermost loop. `offset` is the offset of the
+// index's position in a tensor with the given strides. Since rows can be anywhere in memory, cache misses take most of
+// the time. So prefetch(index) is called 8 indices ahead.
+constexpr auto no_prefetch = [](int64_t) {};
+template <class F, class Prefetch = decltype(no_prefetch)>
+void for_each_position(const view& indices, const void* data, const ptrdiff_t* strides, const F& f,
+                       const Prefetch& prefetch = no_prefetch) {
+  constexpr ptrdiff_t prefetch_distance = 8;
+  loop_nest<2> nest;
+  for (size_t k = 0; k < indices.rank; ++k) nest.add(indices.size[k], {indices.stride[k], strides[k]});
+  const ptrdiff_t index_stride = nest.stride[0][0], target_stride = nest.stride[1][0];
+  with_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
+    if constexpr (std::integral<T>)
+      for_each_inner_loop(nest, all_runs(nest), [&](std::array<ptrdiff_t, 2> offsets, size_t n) {
+        const T* index = static_cast<const T*>(data) + offsets[0];
+        for (auto remaining = static_cast<ptrdiff_t>(n); remaining > 0;
+             --remaining, index += index_stride, offsets[1] += target_stride) {
+          if (remaining > prefetch_distance) prefetch(static_cast<int64_t>(index[prefetch_distance * index_stride]));
+          f(static_cast<int64_t>(*index), offsets[1]);
+        }
+      });
+  });
+}
+
+// Prefetches up to 512 bytes. The hardware prefetcher continues from there.
+inline void prefetch_memory(const void* data, size_t bytes) {
+  constexpr uintptr_t cache_line = 64, max_bytes = 8 * cache_line;
+  const auto first = reinterpret_cast<uintptr_t>(data), end = first + std::min(bytes, max_bytes);
+  for (uintptr_t address = first & -cache_line; address < end; address += cache_line)
+    __builtin_prefetch(reinterpret_cast<const void*>(address));
+  asm volatile("");              // keeps the compiler from removing calls, since the function has no visible effect
+}
+
+// The rows of an embedding table, or of its gradient.
+class table_rows {
+ public:
+  explicit table_rows(const view& table)
+      : data_(static_cast<std::byte*>(table.data)),
+        row_bytes_(table.stride[table.rank - 1] * static_cast<ptrdiff_t>(element_bytes(table.data_type))) {}
+  void* operator[](size_t index) const { return data_ + static_cast<ptrdiff_t>(index) * row_bytes_; }
+  void prefetch(size_t index) const { velt::prefetch_memory((*this)[index], static_cast<size_t>(row_bytes_)); }
+
+ private:
+  std::byte* data_;
+  ptrdiff_t row_bytes_;
+};
+
+// Copies rows of the table to the output.
+class row_reader {
+ public:
+  explicit row_reader(const embedding_filter& filter);
+  void prefetch(size_t index) const { rows_.prefetch(index); }
+  int clear(void* out) const;                    // returns 0
+  // Copies a row. If its norm is larger than the maximum, the row is scaled down, also in the table. Returns 0, or -1
+  // after a message if it would have to be scaled and the output has integers.
+  int read(size_t index, void* out) const {
+    void* const row = rows_[index];
+    if (write_back_ && !(dot_product_ && dot_product_(row, row, row_nest_.run_length) < max_safe_squares_))
+      return read_clipped(row, out);
+    copy_(out, row);
+    return 0;
+  }
+
+ private:
+  float compute_norm(const void* row) const;
+  int read_clipped(void* row, void* out) const;
+
+  const embedding_filter& filter_;
+  const table_rows rows_;
+  const row_copy copy_;
+  std::optional<row_copy> write_back_;           // if there is a maximum norm
+  loop_nest<1> row_nest_;                        // of the elements in a row
+  // Most rows have a clearly smaller norm than the maximum. For these, a dot product is accurate enough in any order of
+  // additions, so the fastest kernel checks them first.
+  dot_product_kernel dot_product_ = nullptr;     // null if rows don't allow this check
+  float max_safe_squares_ = 0;                   // rows with a smaller sum of squares need no exact norm
+};
+
+// Calls f(index, output row) for each index of a batch. Stops if f returns a value other than 0, and returns this
+// value.
+template <class Prefetch, class F>
+int for_each_output_row(const embedding_filter& filter, const filter_call& call, const Prefetch& prefetch, const F& f) {
+  const auto bytes = static_cast<ptrdiff_t>(element_bytes(filter.output.data_type));
+  int status = 0;
+  for (size_t batch_item = 0; batch_item < call.batch_size && status == 0; ++batch_item) {
+    std::byte* const out = element_ptr(call.out, filter.output.data_type, batch_item * call.out_stride);
+    for_each_position(
+        filter.indices, element_ptr(call.in, filter.indices.data_type, batch_item * call.in_stride),
+        filter.output.stride + filter.row_rank(),
+        [&](int64_t index, ptrdiff_t offset) {
+          if (status == 0) status = f(index, out + offset * bytes);
+        },
+        prefetch);
+  }
+  return status;
+}
+
+}  // namespace velt

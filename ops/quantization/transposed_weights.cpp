@@ -1,0 +1,139 @@
+#include "ops/quantization/transposed_weights.h"
+
+#include "graph/compiler/subgraph.h"
+#include "kernels/quantization/expand.h"
+#include "ops/data_movement/static_copy.h"
+#include "ops/quantization/affine_dequantize_op.h"
+#include "ops/quantization/expand_op.h"
+#include "ops/quantization/quantize_op.h"
+
+#include <bit>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+struct code_transposition final : ComparableRecord<code_transposition> {
+  code_matrix codes;
+  size_t result_row_stride = 0;                      // in codes
+  bool operator==(const code_transposition&) const = default;
+};
+
+bool generate_transposed_codes(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                               const GeneratorRecord* record) {
+  const auto& parameters = *static_cast<const code_transposition*>(record);
+  transpose_codes(parameters.codes, inputs[0].data, parameters.result_row_stride, output.data);
+  return true;
+}
+
+size_list swap_first_dimensions(size_list shape) {
+  std::swap(shape[0], shape[1]);
+  return shape;
+}
+
+const TensorConstant& constant_input(const Operation& op, const char* input) {
+  return static_cast<const TensorConstant&>(*op.input(input));
+}
+
+std::unique_ptr<TensorConstant> make_transposed_constant(const Tensor& original, size_list shape) {
+  auto result = std::make_unique<TensorConstant>(original);
+  result->set_name("internal_transposed(" + std::string(original.name()) + ")");
+  result->set_shape(std::move(shape));
+  return result;
+}
+
+// Transposes a matrix of codes. The elements of the tensor may have another size than the codes.
+void transpose_code_input(Operation& op, const char* input, const code_matrix& codes, size_t result_row_stride,
+                          size_list shape) {
+  auto transposed_constant = make_transposed_constant(constant_input(op, input), std::move(shape));
+  auto parameters = std::make_shared<code_transposition>();
+  parameters->codes = codes, parameters->result_row_stride = result_row_stride;
+  transposed_constant->set_generator(generate_transposed_codes, {constant_input(op, input).source},
+                                     std::move(parameters));
+  op.set_input(input, op.owner->add_tensor(std::move(transposed_constant)));
+}
+
+// Exchanges the first two dimensions of an operand.
+void transpose_input(Operation& op, const char* input) {
+  const TensorConstant& operand = constant_input(op, input);
+  if (const uint32_t bits = element_bits(operand.data_type); bits < 8) {
+    const auto rows = static_cast<size_t>(operand.shape[0]), columns = static_cast<size_t>(operand.shape[1]);
+    return transpose_code_input(op, input, {bits, rows, columns, columns}, rows, swap_first_dimensions(operand.shape));
+  }
+  auto transposed_constant = make_transposed_constant(operand, swap_first_dimensions(operand.shape));
+  set_copy_generator(*transposed_constant,
+                     {{&operand, plan_static_copy(view_of(*transposed_constant), transposed(view_of(operand)))}});
+  op.set_input(input, op.owner->add_tensor(std::move(transposed_constant)));
+}
+
+void transpose_inputs(quantize& op) {
+  const Tensor& out = *op.output("output");
+  const auto rows = static_cast<size_t>(out.shape[0]), columns = static_cast<size_t>(out.shape[1]);
+  if (op.packed_bits == 4)                           // two codes in each byte; rows begin at a byte
+    transpose_code_input(op, "input", {4, rows, columns, columns + columns % 2}, rows + rows % 2,
+                         {out.shape[1], (out.shape[0] + 1) / 2});
+  else transpose_input(op, "input");
+  const auto has_blocks_along = [&](size_t k) {
+    return k < op.block_sizes.size() && op.block_sizes[k] != 0 && op.block_sizes[k] != out.shape[k];
+  };
+  for (const char* name : {"scale", "zero_point"})
+    if (has_blocks_along(0) && has_blocks_along(1) && op.find_input(name)) transpose_input(op, name);
+  if (!op.block_sizes.empty()) std::swap(op.block_sizes[0], op.block_sizes[1]);
+}
+
+void transpose_inputs(block_depalettize& op) {
+  const Tensor &out = *op.output("output"), &table = *op.input("lut");
+  if (table.rank() == 1) {                           // the indices are a packed stream of bits
+    const auto bits = static_cast<unsigned>(std::countr_zero(static_cast<uint64_t>(table.shape[0])));
+    const auto rows = static_cast<size_t>(out.shape[0]), columns = static_cast<size_t>(out.shape[1]);
+    return transpose_code_input(op, "input", {bits, rows, columns, columns}, rows, op.input("input")->shape);
+  }
+  transpose_input(op, "input");
+  transpose_input(op, "lut");
+  std::swap(op.block_sizes[0], op.block_sizes[1]);
+}
+
+// Returns how many adjacent elements along an axis share a palette or scale.
+uint64_t shared_block_length(const Operation& decompression, size_t axis) {
+  const auto size = uint64_t(decompression.output("output")->shape[axis]);
+  if (const auto* palette = dynamic_cast<const block_depalettize*>(&decompression)) {
+    const Tensor& table = *palette->input("lut");
+    return table.rank() == 1 || table.shape[axis] == 1 ? size : palette->block_sizes[axis];
+  }
+  if (const auto* affine = dynamic_cast<const affine_dequantize*>(&decompression))
+    return affine->axis != axis || affine->input("scale")->rank() + affine->input("zero_point")->rank() == 0 ? size : 1;
+  const std::vector<uint32_t>& blocks = dynamic_cast<const quantize&>(decompression).block_sizes;
+  return blocks.empty() || blocks[axis] == 0 ? size : blocks[axis];
+}
+
+}  // namespace
+
+bool has_long_blocks(const Operation& decompression, size_t axis) {
+  constexpr uint64_t min_palette_block = 512, min_scale_block = 32;
+  const uint64_t block_length = shared_block_length(decompression, axis);
+  return block_length == uint64_t(decompression.output("output")->shape[axis]) ||
+         block_length >= (dynamic_cast<const block_depalettize*>(&decompression) ? min_palette_block : min_scale_block);
+}
+
+bool can_transpose_weights(const Operation& decompression) {
+  const Tensor& out = *decompression.output("output");
+  // If each element has its own scale, reading columns is faster than shorter transposed rows.
+  const int64_t min_row_length = is_single_threaded(decompression) ? 128 : 32;
+  if (out.rank() != 2) return false;
+  if (const auto* palette = dynamic_cast<const block_depalettize*>(&decompression)) {
+    const Tensor& table = *palette->input("lut");
+    return (table.rank() == 1 || table.shape.back() == 1) && has_long_blocks(decompression, 0);
+  }
+  const bool has_row_scales = shared_block_length(decompression, 1) == uint64_t(out.shape[1]);
+  return has_long_blocks(decompression, 0) ||
+         (shared_block_length(decompression, 0) == 1 && (has_row_scales || out.shape[0] >= min_row_length));
+}
+
+void transpose_weights(Operation& decompression) {
+  if (auto* affine = dynamic_cast<affine_dequantize*>(&decompression)) return affine->transpose_quantized_data();
+  if (auto* palette = dynamic_cast<block_depalettize*>(&decompression)) transpose_inputs(*palette);
+  else transpose_inputs(dynamic_cast<quantize&>(decompression));
+  Tensor& out = *decompression.output("output");
+  out.set_shape(swap_first_dimensions(out.shape));
+}
+
+}  // namespace velt::graph_compiler::op

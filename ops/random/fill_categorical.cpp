@@ -1,0 +1,119 @@
+// Samples from categorical distributions, by comparing uniform random values with cumulative sums of the weights.
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "foundation/message.h"
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/random/random_kernels.h"
+#include "ops/random/generator.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace velt {
+namespace {
+
+bool is_sized_array(VELTDataLayout layout) { return layout == VELTDataLayoutVector || (layout & 0xfffe) == 0x8000; }
+
+// Returns a view whose dimension 0 has the classes or samples.
+bool load_view(const VELTNDArrayDescriptor& descriptor, view& tensor) {
+  return (is_sized_array(descriptor.layout) && ndarray_to_last_major(descriptor, tensor) == 0) ||
+         log_error("VELT Random: Invalid descriptor");
+}
+
+bool have_matching_rows(const view& a, const view& b) {
+  return a.stride[0] == 1 && b.stride[0] == 1 && a.rank == b.rank &&
+         std::equal(a.size + 1, a.size + std::max<size_t>(a.rank, 1), b.size + 1);
+}
+
+// Finds the class in whose part of the cumulative sum a value falls. Sums are in double precision, so that rare classes
+// aren't lost beside frequent ones. Classes with weight 0 are never chosen.
+class categorical_sampler {
+ public:
+  static constexpr size_t block_size = weight_block_size;
+  static constexpr size_t count_blocks(size_t count) {
+    return std::max<size_t>(1, (count + block_size - 1) / block_size);
+  }
+
+  categorical_sampler(const float* weights, size_t count, double* block_sums)
+      : weights_(weights), count_(count), block_sums_(block_sums) {
+    for_this_processor(random_table).sum_blocks(weights, count, block_sums);
+    for (size_t i = 1; i < count_blocks(count); ++i) block_sums[i] += block_sums[i - 1];
+  }
+
+  float sample(uint32_t word) {
+    const double* const last = block_sums_ + count_blocks(count_) - 1;
+    const double target = word * 0x1p-32 * *last;
+    const auto block = static_cast<size_t>(std::upper_bound(block_sums_, last, target) - block_sums_);
+    if (block != loaded_block_) load_block(block);
+    const double target_in_block = std::min(block == 0 ? target : target - block_sums_[block - 1], max_target_);
+    int64_t class_in_block = 0;
+    for (size_t i = 0; i < padded_size_; ++i) class_in_block += class_sums_[i] <= target_in_block;
+    return static_cast<float>(block * block_size + static_cast<size_t>(class_in_block));
+  }
+
+ private:
+  void load_block(size_t block) {
+    loaded_block_ = block;
+    const size_t first = block * block_size, n = std::min(block_size, count_ - first);
+    double sum = 0;
+    for (size_t i = 0; i < n; ++i) class_sums_[i] = sum += weights_[first + i];
+    padded_size_ = align_up(n, size_t{4});
+    std::fill(class_sums_ + n, class_sums_ + padded_size_, std::numeric_limits<double>::infinity());
+    // Because of rounding, a target can lie between the sums of two blocks. It then belongs to the last class of the
+    // block that has a weight.
+    max_target_ = std::nextafter(sum, -1.0);
+  }
+
+  const float* weights_;
+  size_t count_;
+  const double* block_sums_;             // cumulative sums at the end of each block
+  double class_sums_[block_size], max_target_ = 0;  // cumulative sums inside the block that was used last
+  size_t loaded_block_ = ~size_t{0}, padded_size_ = 0;
+};
+
+}  // namespace
+
+int fill_categorical(random_stream& stream, const view& out, const view& probabilities, bool are_logits,
+                     const filter_parameters& parameters) {
+  const VELTDataType type = out.data_type;
+  if (!is_floating(type) || probabilities.data_type != type)
+    return refuse_with_errno("VELT Random Fill Categorical Float: Unsupported data type");
+  const size_t samples = out.size[0], count = probabilities.size[0];
+  const size_t block_count = categorical_sampler::count_blocks(count);
+  const call_memory memory(parameters, block_count + count / 2 + 1, sizeof(double));
+  if (!memory.data) return -1;
+  auto* const block_sums = static_cast<double*>(memory.data);
+  auto* const weights = reinterpret_cast<float*>(block_sums + block_count);
+  const element_conversion to_fp32(type, VELTDataTypeFloat32), from_fp32(VELTDataTypeFloat32, type);
+  loop_nest<2> rows;
+  for (size_t k = 1; k < out.rank; ++k) rows.add(out.size[k], {out.stride[k], probabilities.stride[k]});
+  const size_t bytes = element_bytes(type);
+  for_each_run(rows, all_runs(rows), [&](const auto& offset, size_t) {
+    to_fp32.convert(count, element_ptr(probabilities, offset[1]), weights);
+    if (are_logits) softmax_all_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, 1, count, count);
+    categorical_sampler sampler(weights, count, block_sums);
+    auto* result = element_ptr(out, offset[0]);
+    for (size_t begin = 0; begin < samples; begin += 16, result += 16 * bytes) {
+      const size_t n = std::min<size_t>(16, samples - begin);
+      uint32_t words[16] = {};
+      float choices[16];
+      stream.draw(words, n);
+      for (size_t i = 0; i < n; ++i) choices[i] = sampler.sample(words[i]);
+      from_fp32.convert(n, choices, result);
+    }
+  });
+  return 0;
+}
+
+int random_fill_categorical(random_generator& generator, const VELTNDArrayDescriptor& out,
+                            const VELTNDArrayDescriptor& probabilities, bool are_logits) {
+  view out_view, probability_view;
+  if (out.layout != probabilities.layout || !load_view(out, out_view) || !load_view(probabilities, probability_view) ||
+      !have_matching_rows(out_view, probability_view) || !out_view.data || !probability_view.data)
+    return refuse_with_errno("VELT Random Fill Categorical Float: Invalid descriptor");
+  const std::lock_guard guard(generator.lock);
+  return fill_categorical(generator.stream, out_view, probability_view, are_logits, generator.parameters);
+}
+
+}  // namespace velt

@@ -1,0 +1,100 @@
+// How recurrent layers are split for threads, and allocators for their buffers.
+#pragma once
+
+#include "foundation/checked.h"
+#include "foundation/loop_nest.h"
+#include "foundation/work_split.h"
+#include "platform/parallel.h"
+
+#include <velt/types.h>
+
+#include <optional>
+
+namespace velt {
+
+// A buffer for one call, aligned to 64 bytes. `data` is null if the size is nullopt or memory is exhausted. Unless the
+// caller has its own allocation functions, the thread keeps the buffer for the next call: the system would map and
+// clear new pages for a large buffer, which takes longer than many steps.
+class reusable_memory {
+ public:
+  reusable_memory(const filter_parameters& parameters, std::optional<size_t> floats);
+  ~reusable_memory();
+  reusable_memory(const reusable_memory&) = delete;
+  void* data = nullptr;
+
+ private:
+  const filter_parameters& parameters_;
+  size_t size_ = 0;
+};
+
+// Splits a buffer into arrays of floats, each aligned to 64 bytes. Without a buffer, only computes the required size.
+class float_allocator {
+ public:
+  explicit float_allocator(void* memory = nullptr) : memory_(static_cast<float*>(memory)) {}
+  float* allocate(std::optional<size_t> count) {
+    const size_t offset = used_.value_or(0);
+    const auto padded = checked_add(checked_add(used_, count), 15);
+    used_ = padded ? std::optional(*padded / 16 * 16) : padded;
+    return memory_ ? memory_ + offset : nullptr;
+  }
+  float* allocate(size_t a, size_t b) { return allocate(checked_mul(a, b)); }
+  std::optional<size_t> used() const { return used_; }
+
+ private:
+  float* memory_;
+  std::optional<size_t> used_ = 0;
+};
+
+struct layer_sizes {
+  size_t threads, steps, batch, inputs, units, directions;
+  size_t row_stride = align_up(units, size_t{16});  // floats between the states of two sequences
+};
+
+// How a layer is split for threads. Their number depends on the number of multiply-accumulates.
+// - For a batch of many short rows, each thread computes all steps of some rows, and both directions run in parallel.
+//   Threads don't have to wait for each other.
+// - Otherwise, threads share the units of each step, unless an activation needs all units.
+struct scan_partition {
+  static constexpr size_t max_rows = 1024;       // per chunk, so that the sums fit into the caches
+  const layer_sizes& sizes;
+  size_t rows_per_chunk, units_per_chunk;
+  size_t unit_threads = 1, parallel_scans;       // threads that share the units of a step
+
+  scan_partition(const layer_sizes& layer, size_t gates, bool needs_all_units)
+      : sizes(layer), rows_per_chunk(std::min(layer.batch, max_rows)), units_per_chunk(layer.units) {
+    constexpr size_t short_row = 128;
+    // reading a weight takes as long as three multiply-accumulates
+    const size_t step_cost = (layer.batch + 3) * layer.units * gates;
+    const auto useful_threads = [&](size_t cost) { return std::clamp<size_t>(cost >> 18, 1, layer.threads); };
+    if (layer.threads > 1 && std::max(layer.units, layer.inputs) <= short_row && layer.batch >= 4 * layer.threads)
+      rows_per_chunk = std::min(rows_per_chunk, (layer.batch - 1) / layer.threads + 1);
+    else if (!needs_all_units)
+      unit_threads = useful_threads(step_cost * layer.units);
+    if (unit_threads > 1) units_per_chunk = chunk_length(layer.units, unit_threads);
+    const size_t total_cost = step_cost * layer.steps * layer.directions * (layer.inputs + layer.units);
+    parallel_scans = unit_threads > 1 ? 1 : std::min(useful_threads(total_cost), scan_count());
+  }
+
+  size_t unit_chunks() const { return (sizes.units - 1) / units_per_chunk + 1; }
+  // Calls f(units) for each chunk of units, on several threads.
+  template <class F> void for_each_unit_chunk(const F& f) const {
+    parallel_apply(unit_chunks(), unit_threads, [&](size_t i, size_t) {
+      f(range{i * units_per_chunk, std::min(sizes.units, (i + 1) * units_per_chunk)});
+    });
+  }
+  // Calls f(direction, rows, memory) for both directions and all chunks of rows. `memory` is an index below
+  // `parallel_scans`, which differs between calls that run at the same time.
+  template <class F> void for_each_scan(const F& f) const {
+    parallel_apply(scan_count(), parallel_scans, [&](size_t i, size_t worker) {
+      const size_t first = i / sizes.directions * rows_per_chunk;
+      f(i % sizes.directions, range{first, std::min(sizes.batch, first + rows_per_chunk)}, worker);
+    });
+  }
+
+ private:
+  size_t scan_count() const {
+    return sizes.batch == 0 ? 0 : sizes.directions * ((sizes.batch - 1) / rows_per_chunk + 1);
+  }
+};
+
+}  // namespace velt
