@@ -15,7 +15,7 @@ int parse_shape(ParserSubgraphContext& context, const QEF::IROperation& source, 
     const Tensor& input = parser.input("input", "x");
     const Tensor& sizes = parser.output("output");
     if (input.has_dynamic_shape()) return parser.finish();
-    context.add_tensor(op::shape::make_size_constant(input, sizes));
+    context.add_tensor(op::shape::make_shape_constant(input, sizes));
     return 0;
   });
 }

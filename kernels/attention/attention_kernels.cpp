@@ -7,7 +7,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Returns -1 for the first lane of each pair and 1 for the second. A factor of 1 or -1 is exact.
+// Returns -1 in the first lane of each pair and 1 in the second. Multiplying by these factors is exact.
 template <class V> V alternating_signs() {
   if constexpr (std::is_same_v<V, lanes>) {
     constexpr float signs[8] = {-1, 1, -1, 1, -1, 1, -1, 1};
@@ -18,15 +18,15 @@ template <class V> V alternating_signs() {
 }
 
 template <class E>
-void rotate(typename E::type* out, const typename E::type* x, const typename E::type* cos,
-            const typename E::type* sin, size_t n) {
+void apply_rotary_embedding(typename E::type* out, const typename E::type* x, const typename E::type* cos,
+                            const typename E::type* sin, size_t n) {
   const auto rotate_pairs = []<class V>(V value, V c, V s) {
     return rounded<E>(value * c) + rounded<E>(swap_adjacent(value) * s * alternating_signs<V>());
   };
   transform_unrolled_blocks<E>(out, n, rotate_pairs, contiguous<E>{x}, contiguous<E>{cos}, contiguous<E>{sin});
 }
 
-// Processes as many queries as V has lanes, or fewer if V is `lanes`.
+// Computes the gradients for as many queries as V has lanes. If V is `lanes`, there may be fewer queries.
 template <class E, class V>
 void softmax_gradient_of_columns(float* delta, size_t delta_stride, const typename E::type* y, size_t y_stride,
                                  size_t keys, size_t query_count) {
@@ -60,6 +60,8 @@ void softmax_gradient(float* delta, size_t delta_stride, const void* y, size_t y
 }  // namespace
 
 constinit const attention_kernels attention_table = {
-    rotate<f32>, rotate<f16>, {softmax_gradient<f32>, softmax_gradient<f16>, softmax_gradient<b16>}};
+    apply_rotary_embedding<f32>,
+    apply_rotary_embedding<f16>,
+    {softmax_gradient<f32>, softmax_gradient<f16>, softmax_gradient<b16>}};
 
 }  // namespace velt::VELT_ISA

@@ -13,7 +13,7 @@ static_assert(panel_rows % rows_at_once == 0);
 
 template <class V> V round_to_fp16(V x) { return rounded<f16>(x); }
 
-// Returns an approximation of e^x for x <= 0. NaN gives 0.
+// Returns an approximation of e^x for x <= 0. Returns 0 for NaN.
 template <class V> V approximate_exp(V x) {
   x = max(x, V(std::bit_cast<float>(0xc2ce8ed0)));
   const V n = truncate(x * V(log2_e)), r = subtract_ln2(x, n);
@@ -21,15 +21,15 @@ template <class V> V approximate_exp(V x) {
   return y * power_of_two(n, 33) * V(0x1p-33f);
 }
 
-void round(float* x, size_t n) {
+void round_values(float* x, size_t n) {
   transform_blocks<f32>(x, n, [](lanes v) { return f16::round(v); }, contiguous<f32>{x});
 }
 
-void add(float* x, const float* y, size_t n) {
+void add_values(float* x, const float* y, size_t n) {
   transform_blocks<f32>(x, n, [](lanes a, lanes b) { return a + b; }, contiguous<f32>{x}, contiguous<f32>{y});
 }
 
-// Replaces x by f(x, column) in all columns, for rows r to r + rows_at_once.
+// Replaces each element x of all columns by f(x, column), for the `rows_at_once` rows from row r on.
 template <class F> void transform_columns(float* panel, size_t columns, size_t r, F f) {
   for (size_t c = 0; c < columns; ++c) {
     float* const x = panel + c * panel_rows + r;
@@ -37,7 +37,7 @@ template <class F> void transform_columns(float* panel, size_t columns, size_t r
   }
 }
 
-void softmax(float* panel, size_t keys, const float* scale) {
+void softmax_rows(float* panel, size_t keys, const float* scale) {
   for (size_t r = 0; r < panel_rows; r += rows_at_once) {
     row_lanes max_score(-65504.0f), sum(0.0f);
     transform_columns(panel, keys, r, [&](row_lanes x, size_t) {
@@ -55,7 +55,7 @@ void softmax(float* panel, size_t keys, const float* scale) {
   }
 }
 
-void normalise(float* panel, size_t columns, const half* scale, float epsilon) {
+void rms_normalize_rows(float* panel, size_t columns, const half* scale, float epsilon) {
   const row_lanes sqrt_columns(std::sqrt(static_cast<float>(columns)));
   for (size_t r = 0; r < panel_rows; r += rows_at_once) {
     row_lanes sum_of_squares(0.0f);
@@ -70,7 +70,7 @@ void normalise(float* panel, size_t columns, const half* scale, float epsilon) {
   }
 }
 
-void rotate(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count, float scale) {
+void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count, float scale) {
   constexpr size_t table_rows = 32;
   const auto multiply = [](row_lanes x, row_lanes y) { return round_to_fp16(x * y); };
   for (size_t r = 0; r < row_count; r += rows_at_once)
@@ -88,7 +88,7 @@ void rotate(float* panel, size_t columns, const half* cos, const half* sin, size
     }
 }
 
-void gate(float* panel, size_t columns, const float* gates) {
+void scale_rows_by_gates(float* panel, size_t columns, const float* gates) {
   for (size_t r = 0; r < panel_rows; r += rows_at_once) {
     const row_lanes factor = round_to_fp16(sigmoid(row_lanes::load(gates + r)));
     transform_columns(panel, columns, r, [&](row_lanes x, size_t) { return round_to_fp16(x * factor); });
@@ -123,6 +123,7 @@ bool softmax_row(half* weights, float* scores, size_t n, float scale) {
 
 }  // namespace
 
-constinit const panel_kernels panel_table = {round, add, softmax, normalise, rotate, gate, softmax_row};
+constinit const panel_kernels panel_table = {round_values, add_values,          softmax_rows, rms_normalize_rows,
+                                             rotate_rows,  scale_rows_by_gates, softmax_row};
 
 }  // namespace velt::VELT_ISA

@@ -1,5 +1,5 @@
-// Steps of fp16 attention on panels. A panel has 64 rows of a matrix, with element (row, column) at column * 64 + row.
-// Elements are fp32, but every result is rounded to fp16.
+// Kernels of fused fp16 attention, which process panels. A panel holds 64 rows of a matrix, with element (row, column)
+// at column * 64 + row. Elements are fp32, but all results are rounded to fp16.
 #pragma once
 
 #include "foundation/element.h"
@@ -12,22 +12,23 @@ namespace velt {
 inline constexpr size_t panel_rows = 64;
 
 struct panel_kernels {
-  void (*round)(float* x, size_t n);
-  void (*add)(float* x, const float* y, size_t n);       // doesn't round the sum
-  // Replaces scores by their softmax, with a column for each key. Multiplies them by `scale` first, unless it is null.
-  // The exponential function has an error of up to 0.24 percent, which is part of the expected results.
-  void (*softmax)(float* panel, size_t keys, const float* scale);
-  // RMS normalization: divides every row by its root mean square, and multiplies column c by scale[c]. `epsilon` is
+  void (*round_values)(float* x, size_t n);
+  void (*add_values)(float* x, const float* y, size_t n);  // adds without rounding to fp16
+  // Computes the softmax of each row of scores. A column has the scores for one key. The scores are multiplied by
+  // `scale` first, unless it is null. The exponential function has an error of up to 0.24 percent, which is part of the
+  // expected results.
+  void (*softmax_rows)(float* panel, size_t keys, const float* scale);
+  // RMS normalization. Divides each row by its root mean square, and multiplies column c by scale[c]. `epsilon` is
   // added to the sum of squares.
-  void (*normalise)(float* panel, size_t columns, const half* scale, float epsilon);
-  // Applies a rotary embedding to pairs of adjacent columns, and multiplies the result by `scale`. Only the first
-  // `row_count` rows, rounded up to 16, are processed. The tables have blocks of 32 rows: the angle of (row, column) is
-  // at row / 32 * 32 * columns + column * 32 + row % 32.
-  void (*rotate)(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count, float scale);
+  void (*rms_normalize_rows)(float* panel, size_t columns, const half* scale, float epsilon);
+  // Applies a rotary embedding to pairs of adjacent columns, and multiplies the result by `scale`. Only processes the
+  // first `row_count` rows, rounded up to a multiple of 16. `cos` and `sin` consist of blocks of 32 rows: the value for
+  // (row, column) is at row / 32 * 32 * columns + column * 32 + row % 32.
+  void (*rotate_rows)(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count, float scale);
   // Multiplies each row by the sigmoid of its gate.
-  void (*gate)(float* panel, size_t columns, const float* gates);
-  // Stores softmax(scores * scale) in `weights`, with the same exponential function, and overwrites the scores. Returns
-  // false, without writing weights, if all exponentials are 0.
+  void (*scale_rows_by_gates)(float* panel, size_t columns, const float* gates);
+  // Stores softmax(scores * scale) for a single row in `weights`, with the same exponential function as `softmax_rows`.
+  // Overwrites the scores. If all exponentials are 0, returns false and doesn't write `weights`.
   bool (*softmax_row)(half* weights, float* scores, size_t n, float scale);
 };
 

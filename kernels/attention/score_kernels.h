@@ -1,6 +1,6 @@
-// The softmax between the two matrix products of attention. Scores have the layout that the first product writes and
-// the second one reads: that of query q and key k is at scores[k / 128 * block_stride + q * 128 + k % 128]. They are
-// fp32, but rounded to the type of the unfused operations.
+// Kernels for the softmax between the two matrix products of attention. The score of query q and key k is stored at
+// scores[k / 128 * block_stride + q * 128 + k % 128]. The first matrix product writes this layout, and the second one
+// reads it. Scores are fp32, but rounded to the type that separate operations would have.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -12,33 +12,33 @@ namespace velt {
 inline constexpr size_t keys_per_score_block = 128;
 
 struct score_mask {
-  const void* const* rows = nullptr;         // a pointer for each query; null if there is no mask
-  bool is_broadcast = false;                 // one element for all keys of a query
+  const void* const* rows = nullptr;         // a pointer to the mask of each query; null if there is no mask
+  bool is_broadcast = false;                 // the mask of a query is a single element, for all keys
 };
 
 struct score_matrix {
   float* scores;
-  size_t block_stride;                       // in elements
+  size_t block_stride;                       // distance between blocks of 128 keys, in elements
   size_t queries, keys;
-  const void* scale = nullptr;               // one element, or null
+  const void* scale = nullptr;               // a single element, or null
   bool divides_by_scale = false;
-  // If boolean_mask.rows isn't null, scores whose boolean equals `filled_value` are replaced by the element
-  // `fill_value`.
+  // If `boolean_mask.rows` isn't null, some scores are replaced by the element `fill_value`: those whose boolean is
+  // true if `fills_where_true` is set, or those whose boolean is false otherwise.
   score_mask boolean_mask;
   const void* fill_value = nullptr;
-  bool filled_value = false;
-  score_mask additive_mask;                  // is added last
+  bool fills_where_true = false;
+  score_mask additive_mask;                  // added after the boolean mask was applied
 };
 
 struct score_kernels {
-  // Replaces scores by exponentials, and sets factors[q] to the reciprocal of query q's sum. Returns the number of
-  // queries whose exponentials are all 0; their factor is 1.
+  // Replaces scores by their exponentials, and sets factors[q] to the reciprocal of the sum for query q. If all
+  // exponentials of a query are 0, its factor is 1. Returns the number of such queries.
   size_t (*compute_exponentials)(const score_matrix& scores, float* factors);
   // Multiplies the exponentials of up to 128 keys by the factors of their queries.
-  void (*normalise)(float* scores, size_t queries, size_t keys, const float* factors);
+  void (*scale_scores)(float* scores, size_t queries, size_t keys, const float* factors);
 };
 
-// For fp32, fp16 and bf16.
+// The tables for fp32, fp16 and bf16.
 VELT_BUILDS(score_kernels, score_table, [3]);
 
 }  // namespace velt

@@ -1,4 +1,5 @@
-// Strided copies of many short segments of contiguous bytes, such as columns, channels, or every second element.
+// Strided copies of many short segments, each of which consists of contiguous bytes. Examples are columns of a matrix,
+// channels of an image, or every second element.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -9,30 +10,33 @@
 
 namespace velt {
 
-// In bytes. Longer segments are copied faster by one memcpy each.
+// In bytes; for longer segments, one memcpy per segment is faster.
 inline constexpr size_t max_short_segment = 4096;
 
-// A strided layout of segments in rows. Strides are in bytes, and may be negative or 0.
+// Rows of segments. Strides are in bytes, and may be negative or 0.
 struct segment_rows {
-  size_t segment_bytes, segments_per_row, rows;
+  size_t segment_bytes, segments_per_row, row_count;
   struct strides { ptrdiff_t segment_stride, row_stride; } source, destination;
 };
 
-// Rows of at most `max_permuted_row_bytes` bytes, which are contiguous in the destination. The bytes of a row are
-// permuted, but within as few bytes of the source: swapped color channels, pixels without one channel, mirrored images.
+// Short rows whose bytes are permuted. Rows are contiguous in the destination, and have at most
+// `max_permuted_row_bytes` bytes. The bytes of a row also lie close together in the source. Examples are swapped color
+// channels, removed channels, and mirrored images.
 inline constexpr size_t max_permuted_row_bytes = 16;
 struct permuted_rows {
-  size_t element_bytes, row_bytes, rows;         // element_bytes: bytes that stay adjacent
+  size_t element_bytes, row_bytes, row_count;    // element_bytes: number of bytes that stay adjacent
   ptrdiff_t source_row_stride;                   // in bytes, not 0
-  ptrdiff_t source_offsets[max_permuted_row_bytes];  // of each byte of a row, from the start of the row in the source
-  size_t batch_count = 1;                        // number of such groups of rows; strides in bytes
+  // source_offsets[i]: position of byte i of a destination row, relative to the start of the source row.
+  ptrdiff_t source_offsets[max_permuted_row_bytes];
+  // The rows are repeated `batch_count` times, at these strides in bytes.
+  size_t batch_count = 1;
   ptrdiff_t source_batch_stride = 0, destination_batch_stride = 0;
 
-  // Whether vector shuffles support this permutation, and there are enough rows for them to pay.
-  bool is_applicable() const {
+  // Whether vector shuffles support the permutation, and there are enough rows to make shuffles faster.
+  bool can_shuffle_rows() const {
     constexpr auto max_distance = static_cast<ptrdiff_t>(max_permuted_row_bytes);
     const auto [min_offset, max_offset] = std::minmax_element(source_offsets, source_offsets + row_bytes);
-    return rows >= 32 && source_row_stride != 0 && std::abs(source_row_stride) <= max_distance &&
+    return row_count >= 32 && source_row_stride != 0 && std::abs(source_row_stride) <= max_distance &&
            *max_offset - *min_offset < max_distance;
   }
 };
@@ -44,8 +48,8 @@ struct segment_copy_kernels {
 };
 VELT_BUILDS(segment_copy_kernels, segment_copy_table);
 
-// Copies `count` segments of `bytes` bytes: segment i from source + i * source_stride to destination + i *
-// destination_stride. Source and destination don't overlap.
+// Copies `count` segments of `bytes` bytes. Segment i is copied from source + i * source_stride to destination + i *
+// destination_stride. Source and destination must not overlap.
 inline void copy_segments(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride,
                           std::byte* destination, ptrdiff_t destination_stride) {
   for_this_processor(segment_copy_table).copy(bytes, count, source, source_stride, destination, destination_stride);

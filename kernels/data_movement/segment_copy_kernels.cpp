@@ -14,7 +14,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// An integer type that may be unaligned and may alias any type, and vectors of n such integers.
+// An integer type that needs no alignment and may alias any type, and vectors of n such integers.
 template <class T> struct unaligned_integer {
   typedef T type [[gnu::may_alias, gnu::aligned(1)]];
   template <size_t n> struct vector { typedef T type [[gnu::vector_size(n * sizeof(T))]]; };
@@ -25,7 +25,8 @@ template <> struct word<2> : unaligned_integer<uint16_t> {};
 template <> struct word<4> : unaligned_integer<uint32_t> {};
 template <> struct word<8> : unaligned_integer<uint64_t> {};
 
-// Packs every Stride-th element. The stride is a constant, so the compiler can vectorize the loop.
+// Copies every Stride-th element to contiguous memory. Stride is a compile-time constant, so that the compiler can
+// vectorize the loop.
 template <size_t Bytes, ptrdiff_t Stride>
 void pack_strided(size_t count, const std::byte* source, std::byte* destination) {
   using element = typename word<Bytes>::type;
@@ -41,8 +42,9 @@ constexpr size_t max_vector_bytes = 64;
 constexpr size_t max_vector_bytes = 16;
 #endif
 
-// Packs every second element. A vector is shuffled out of two loads, of which the second begins one element early, so
-// that nothing after the last element is read. The last vector may overlap the previous one.
+// Copies every second element to contiguous memory. Each output vector is shuffled from two loads. The second load
+// begins one element early, so that it doesn't read beyond the last element. The last output vector may overlap the
+// previous one.
 template <size_t Bytes, size_t Width = max_vector_bytes>
 void pack_every_second(size_t count, const std::byte* source, std::byte* destination) {
   constexpr size_t n = Width / Bytes;
@@ -64,7 +66,8 @@ void pack_every_second(size_t count, const std::byte* source, std::byte* destina
   }
 }
 
-// Fills the destination with one element: fills a buffer, and copies that repeatedly with the widest stores.
+// Fills the destination with copies of one element. Large destinations are written from a buffer of copies, with the
+// widest stores.
 template <size_t Bytes> void fill_with_element(size_t count, const std::byte* source, std::byte* destination) {
   constexpr size_t buffer_size = 4096, cache_line = 64;
   if (count * Bytes < 2 * buffer_size) return pack_strided<Bytes, 0>(count, source, destination);
@@ -72,7 +75,7 @@ template <size_t Bytes> void fill_with_element(size_t count, const std::byte* so
   pack_strided<Bytes, 0>(buffer_size / Bytes, source, buffer);
   const bool exceeds_caches = count * Bytes > cached_bytes_per_core;
   const stream_kernel stream = stream_bytes;
-  // The first copy ends at the end of a cache line, so all later copies are aligned.
+  // The first copy from the buffer ends at the end of a cache line, so all following copies are aligned.
   size_t n = (buffer_size - reinterpret_cast<uintptr_t>(destination) % cache_line) / Bytes * Bytes;
   for (size_t bytes_left = count * Bytes; bytes_left != 0; bytes_left -= n, destination += n, n = buffer_size) {
     n = std::min(n, bytes_left);
@@ -93,12 +96,13 @@ void copy_words(size_t, size_t count, const std::byte* source, ptrdiff_t source_
     if (source_stride == 3 * element_size) return pack_strided<Bytes, 3>(count, source, destination);
     if (source_stride == 4 * element_size) return pack_strided<Bytes, 4>(count, source, destination);
   }
-#pragma GCC unroll 4   // without it, the time depends on the alignment of this short loop's code
+#pragma GCC unroll 4   // without unrolling, the speed of this short loop depends on the alignment of its code
   for (; count != 0; --count, source += source_stride, destination += destination_stride)
     std::memcpy(destination, source, Bytes);
 }
 
-// Copies segments of Bytes to 2 * Bytes: the first and the last Bytes of each, which may overlap.
+// Copies segments of Bytes to 2 * Bytes bytes. Copies the first and the last Bytes bytes of each segment, which may
+// overlap.
 template <size_t Bytes>
 void copy_overlapping_pairs(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride,
                             std::byte* destination, ptrdiff_t destination_stride) {
@@ -111,7 +115,7 @@ void copy_overlapping_pairs(size_t bytes, size_t count, const std::byte* source,
   }
 }
 
-// Copies longer segments in blocks of 64 bytes. The last block may overlap the previous one.
+// Copies segments of more than 64 bytes in blocks of 64 bytes. The last block may overlap the previous one.
 void copy_long_segments(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride,
                         std::byte* destination, ptrdiff_t destination_stride) {
   struct block { std::byte content[64]; } current, last;
@@ -127,8 +131,9 @@ void copy_long_segments(size_t bytes, size_t count, const std::byte* source, ptr
 }
 
 template <auto Copy> void copy_each_row(const segment_rows& layout, const std::byte* source, std::byte* destination) {
-  const auto [segment_bytes, segments_per_row, rows, source_strides, destination_strides] = layout;
-  for (size_t r = 0; r < rows; ++r, source += source_strides.row_stride, destination += destination_strides.row_stride)
+  const auto [segment_bytes, segments_per_row, row_count, source_strides, destination_strides] = layout;
+  for (size_t r = 0; r < row_count;
+       ++r, source += source_strides.row_stride, destination += destination_strides.row_stride)
     Copy(segment_bytes, segments_per_row, source, source_strides.segment_stride, destination,
          destination_strides.segment_stride);
 }
@@ -150,8 +155,8 @@ const size_kernels& kernels_for_size(size_t bytes) {
 }
 
 #ifdef __AVX512BW__
-// Copies adjacent segments into every destination_stride-th byte, such as some columns of a matrix. Each masked store
-// writes several segments. Returns how many segments it copied, because it leaves the last ones.
+// Copies contiguous segments to strided ones, such as some columns of a matrix. Each masked store writes several
+// segments. Returns the number of copied segments. The last segments aren't copied if they don't fill a store.
 size_t interleave_columns(size_t bytes, size_t count, const std::byte* source, std::byte* destination,
                           size_t destination_stride) {
   const size_t segment_words = bytes / 2, word_stride = destination_stride / 2,
@@ -207,7 +212,7 @@ struct byte_shuffle {
   }
 };
 #ifdef __AVX512BW__
-// The same for elements of two bytes or more, in a wider vector.
+// Permutes the elements of a wider vector, for elements of two or more bytes.
 struct word_shuffle {
   static constexpr ptrdiff_t size = 64;
   __m512i indices;
@@ -224,59 +229,64 @@ struct word_shuffle {
 using word_shuffle = byte_shuffle;
 #endif
 
-// Shuffles as many rows at a time as a vector holds of both source and destination. Vectors never reach beyond the
-// memory of the rows, so some rows at both ends may have to be copied byte by byte. A store may write garbage after its
-// rows, which the next rows overwrite.
+// Permutes rows with vector shuffles. One shuffle handles as many rows as fit into a vector, both in the source and in
+// the destination. Vectors never access memory outside the rows, so some rows at both ends may be copied byte by byte.
+// A store may write invalid bytes after its rows, which the store for the next rows overwrites.
 template <class Shuffle>
-void permute_rows_with(const permuted_rows& p, const std::byte* source, std::byte* destination) {
-  const auto [min_offset, max_offset] = std::minmax_element(p.source_offsets, p.source_offsets + p.row_bytes);
-  const ptrdiff_t row_bytes = static_cast<ptrdiff_t>(p.row_bytes), rows = static_cast<ptrdiff_t>(p.rows),
-                  rows_per_load = 1 + (Shuffle::size - (*max_offset - *min_offset + 1)) / std::abs(p.source_row_stride),
+void permute_rows_with(const permuted_rows& permutation, const std::byte* source, std::byte* destination) {
+  const auto [min_offset, max_offset] =
+      std::minmax_element(permutation.source_offsets, permutation.source_offsets + permutation.row_bytes);
+  const ptrdiff_t row_bytes = static_cast<ptrdiff_t>(permutation.row_bytes),
+                  row_count = static_cast<ptrdiff_t>(permutation.row_count),
+                  rows_per_load =
+                      1 + (Shuffle::size - (*max_offset - *min_offset + 1)) / std::abs(permutation.source_row_stride),
                   rows_per_shuffle = std::min(Shuffle::size / row_bytes, rows_per_load),
-                  first_byte = *min_offset + std::min<ptrdiff_t>(0, (rows_per_shuffle - 1) * p.source_row_stride);
+                  first_byte =
+                      *min_offset + std::min<ptrdiff_t>(0, (rows_per_shuffle - 1) * permutation.source_row_stride);
   uint8_t byte_indices[Shuffle::size] = {};
   uint8_t* next_index = byte_indices;
   for (ptrdiff_t r = 0; r < rows_per_shuffle; ++r)
     for (ptrdiff_t i = 0; i < row_bytes; ++i)
-      *next_index++ = static_cast<uint8_t>(r * p.source_row_stride + p.source_offsets[i] - first_byte);
+      *next_index++ =
+          static_cast<uint8_t>(r * permutation.source_row_stride + permutation.source_offsets[i] - first_byte);
   const Shuffle shuffle(byte_indices);
-  const ptrdiff_t last_row_offset = (rows - 1) * p.source_row_stride,
+  const ptrdiff_t last_row_offset = (row_count - 1) * permutation.source_row_stride,
                   source_begin = *min_offset + std::min<ptrdiff_t>(0, last_row_offset),
                   source_end = *max_offset + 1 + std::max<ptrdiff_t>(0, last_row_offset);
-  // Returns how many shuffles fit from row r on.
+  // Returns the number of shuffles that are possible from row r on.
   const auto count_shuffles = [&](ptrdiff_t r) {
-    const ptrdiff_t load_offset = r * p.source_row_stride + first_byte,
-                    source_bytes_left =
-                        p.source_row_stride > 0 ? source_end - load_offset - Shuffle::size : load_offset - source_begin,
-                    destination_bytes_left = (rows - r) * row_bytes - Shuffle::size;
+    const ptrdiff_t load_offset = r * permutation.source_row_stride + first_byte,
+                    source_bytes_left = permutation.source_row_stride > 0 ? source_end - load_offset - Shuffle::size
+                                                                          : load_offset - source_begin,
+                    destination_bytes_left = (row_count - r) * row_bytes - Shuffle::size;
     if (source_bytes_left < 0 || destination_bytes_left < 0 || load_offset < source_begin ||
         source_end - load_offset < Shuffle::size)
       return ptrdiff_t{0};
-    return 1 + std::min(source_bytes_left / (rows_per_shuffle * std::abs(p.source_row_stride)),
+    return 1 + std::min(source_bytes_left / (rows_per_shuffle * std::abs(permutation.source_row_stride)),
                         destination_bytes_left / (rows_per_shuffle * row_bytes));
   };
-  // The rows before and after the shuffled ones are copied byte by byte.
+  // Number of rows before the shuffled ones, which are copied byte by byte.
   ptrdiff_t head_rows = 0, shuffle_count = 0;
-  while (head_rows < rows && (shuffle_count = count_shuffles(head_rows)) == 0) ++head_rows;
+  while (head_rows < row_count && (shuffle_count = count_shuffles(head_rows)) == 0) ++head_rows;
   const auto copy_bytewise = [&](ptrdiff_t r, ptrdiff_t end_row) {
     for (; r < end_row; ++r)
       for (ptrdiff_t i = 0; i < row_bytes; ++i)
-        destination[r * row_bytes + i] = source[r * p.source_row_stride + p.source_offsets[i]];
+        destination[r * row_bytes + i] = source[r * permutation.source_row_stride + permutation.source_offsets[i]];
   };
-  for (size_t batch = 0; batch < p.batch_count;
-       ++batch, source += p.source_batch_stride, destination += p.destination_batch_stride) {
+  for (size_t batch = 0; batch < permutation.batch_count;
+       ++batch, source += permutation.source_batch_stride, destination += permutation.destination_batch_stride) {
     copy_bytewise(0, head_rows);
-    const std::byte* input = source + head_rows * p.source_row_stride + first_byte;
+    const std::byte* input = source + head_rows * permutation.source_row_stride + first_byte;
     std::byte* output = destination + head_rows * row_bytes;
     for (ptrdiff_t i = 0; i < shuffle_count;
-         ++i, input += rows_per_shuffle * p.source_row_stride, output += rows_per_shuffle * row_bytes)
+         ++i, input += rows_per_shuffle * permutation.source_row_stride, output += rows_per_shuffle * row_bytes)
       shuffle.apply(input, output);
-    copy_bytewise(head_rows + shuffle_count * rows_per_shuffle, rows);
+    copy_bytewise(head_rows + shuffle_count * rows_per_shuffle, row_count);
   }
 }
 
 void permute_rows(const permuted_rows& rows, const std::byte* source, std::byte* destination) {
-  if (rows.rows == 0) return;
+  if (rows.row_count == 0) return;
   if (rows.element_bytes == 1) permute_rows_with<byte_shuffle>(rows, source, destination);
   else permute_rows_with<word_shuffle>(rows, source, destination);
 }

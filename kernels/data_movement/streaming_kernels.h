@@ -1,4 +1,4 @@
-// The copy with non-temporal stores, for each instruction set.
+// Table of the copies with non-temporal stores for each instruction set.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -7,12 +7,12 @@
 
 namespace velt {
 
-// Results of this size would evict everything else from a core's caches, and not stay there themselves.
+// A result of this size would evict all other data from a core's caches, and be evicted itself before it is read again.
 inline constexpr size_t cached_bytes_per_core = size_t{8} << 20;
 
 // Copies bytes with non-temporal stores. Incomplete cache lines at both ends are written with ordinary stores, because
-// other data may share them. Source and destination don't overlap. Other threads see the stores in order only after
-// _mm_sfence().
+// they may contain other data. Source and destination must not overlap. Other threads see the stores in order only
+// after _mm_sfence().
 using stream_kernel = void (*)(std::byte* to, const std::byte* from, size_t bytes);
 VELT_BUILDS(stream_kernel, stream_bytes);
 

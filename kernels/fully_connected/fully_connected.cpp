@@ -16,23 +16,29 @@
 namespace velt {
 namespace {
 
-// The general algorithm computes eight matrix products, one for each partial sum. Every eighth value of k belongs to
-// the same partial sum; these values are contiguous in a panel.
+// A sum consists of eight partial sums, to which the products are added in turn. `packed_panels` therefore computes
+// eight matrix products, one for each partial sum. In its panels, the values for a partial sum (every eighth value of
+// k) are contiguous.
 constexpr size_t panel_k = 8 * block_depth;
-constexpr size_t l2_panel_neurons = 256;             // of packed weights that stay in L2 for all rows
-constexpr size_t max_tile_neurons = 512, max_tile_rows = 128;  // of a tile with panels
-constexpr size_t max_unpacked_rows = 3;              // too few to pay for copying the weights
-constexpr size_t max_outer_product_neurons = 4096;   // of a tile
-// Of a tile whose weights aren't packed.
+// So many neurons of a packed panel stay in L2 for all rows of input.
+constexpr size_t l2_panel_neurons = 256;
+constexpr size_t max_tile_neurons = 512, max_tile_rows = 128;  // size of a tile whose weights are packed
+// For up to this number of rows, copying the weights takes too long.
+constexpr size_t max_unpacked_rows = 3;
+constexpr size_t max_outer_product_neurons = 4096;   // maximum size of a tile
+// Size of a tile whose weights aren't packed.
 constexpr size_t max_unpacked_sums = 3 * max_outer_product_neurons, max_unpacked_tile_rows = 32;
-// Of an operand that is converted to fp32 first.
+// Size of an operand that is converted to fp32 first.
 constexpr size_t max_converted_values = max_tile_rows * panel_k;
-constexpr size_t max_l2_weights = 1 << 15;           // that stay in L2 beside other data
-constexpr size_t max_warm_weights = 1 << 18;         // of a layer that may still be in L2 from the last call
-constexpr size_t max_exact_blocks = 8;               // int8: fp32 sums of so many blocks are exact
+constexpr size_t max_l2_weights = 1 << 15;           // so many weights stay in L2, together with other data
+// A layer with up to this number of weights may still be in L2 from the last call.
+constexpr size_t max_warm_weights = 1 << 18;
+// int8 products: fp32 sums over up to this number of blocks are exact.
+constexpr size_t max_exact_blocks = 8;
 
 struct panels {
-  // A cache line longer than the data: with a power of two, the eight partial sums would map to the same cache sets.
+  // The leading dimension is a cache line longer than the data. With a power of two, the eight partial sums would map
+  // to the same cache sets.
   static constexpr size_t ldc = max_tile_neurons + 16;
 
   alignas(64) float w[8][max_tile_neurons / micropanel_rows * micropanel_stride];
@@ -44,41 +50,44 @@ struct panels {
   alignas(64) float converted_values[max_converted_values];
 };
 
-// How weights are read. All algorithms add in the same order.
+// How the weights are read. All algorithms add products in the same order.
 enum class algorithm {
-  dot_products,                                      // in place, for contiguous neurons and few rows of input
-  neuron_lanes,                                      // several neurons in a register; read again for each row
-  outer_products,                                    // in place, for contiguous columns and up to 32 rows
-  packed_panels                                      // packed; supports all layers
+  // Reads contiguous weights of each neuron in place, for few rows of input.
+  dot_products,
+  // Computes several neurons in a register, and reads the weights again for each row.
+  neuron_lanes,
+  outer_products,                                    // reads columns of weights in place, for up to 32 rows of input
+  packed_panels                                      // packs weights and inputs; supports all layers
 };
 
 struct layer_args {
   size_t neurons, k, rows;
-  operand w, x;                                      // w: neurons by k; x: k by rows
-  matrix y, bias;                                    // y: neurons by rows; bias: neurons
+  operand w, x;                                      // shape of w: (neurons, k); shape of x: (k, rows)
+  matrix y, bias;                                    // shape of y: (neurons, rows); shape of bias: (neurons)
   const VELTActivation& activation;
-  VELTDataType integer_type = 0;                     // int8 or int16 if both operands have this type and are scaled at
-                                                     // the end
+  // int8 or int16, if both operands have this type and only the sums are scaled. Otherwise 0.
+  VELTDataType integer_type = 0;
   float scale = 1;
-  bool uniform_sums = false;                         // the same order of additions for all neurons
-  const weight_scales* scales = nullptr;             // of weights that are dequantized in registers
+  bool uniform_sums = false;                         // all neurons have the same order of additions
+  const weight_scales* scales = nullptr;             // scales of weights that are dequantized in registers, or null
   velt::algorithm algorithm = algorithm::packed_panels;
 
-  bool is_row_major() const { return w.stride[1] == 1; }             // the weights of a neuron are contiguous
-  // Whether k is too small for the registers of `dot_products` and the eight partial sums of `outer_products`, and
-  // there are too few rows to pay for panels. The more rows use the weights, the sooner it pays to transpose them.
+  bool is_row_major() const { return w.stride[1] == 1; }             // whether the weights of a neuron are contiguous
+  // Whether sums are so short that `neuron_lanes` is fastest. k is then too small for the registers of `dot_products`
+  // and for the eight partial sums of `outer_products`, and there are too few rows of input to pack the weights. The
+  // limit grows with the number of rows, because transposed weights are used for all of them.
   bool has_short_sums() const {
     return k < (is_row_major() && rows > 1 ? 24 + 4 * rows : 16) && rows <= max_outer_product_columns;
   }
   bool is_integer() const { return integer_type != 0; }
   bool is_int8() const { return integer_type == VELTDataTypeInt8; }
-  // The number of products that are added before the full groups of 8. For int16, the last K % 8 products are added
-  // after the groups instead.
-  size_t leading_products() const { return integer_type == VELTDataTypeInt16 ? 0 : k % 8; }
-  // Whether kernels can read an operand in place. Others are converted to fp32 first, one tile at a time.
+  // Returns how many products are added before the first full group of 8. For int16, the last K % 8 products are added
+  // after the last full group instead.
+  size_t leading_product_count() const { return integer_type == VELTDataTypeInt16 ? 0 : k % 8; }
+  // Whether kernels can read an operand in place. Other operands are converted to fp32 first, one tile at a time.
   bool can_read_in_place(const operand& source) const { return !source.table && (is_integer() || source.is_float()); }
-  // Whether `compute_dot_products` and `compute_neuron_lanes` can read the inputs in place, which requires contiguous
-  // rows.
+  // Whether `compute_dot_products` and `compute_neuron_lanes` can read the inputs in place. This requires that each row
+  // of input is contiguous.
   bool can_read_inputs_in_place() const {
     return x.stride[0] == 1 && (is_int8() || x.type_index == gemm_type_index(VELTDataTypeFloat32));
   }
@@ -89,14 +98,14 @@ struct layer_args {
 };
 
 bool suits_outer_products(const layer_args& layer) {
-  constexpr size_t min_contiguous_neurons = 64;      // fewer are too short a run
+  constexpr size_t min_contiguous_neurons = 64;      // reading fewer contiguous weights at a time is slow
   return layer.w.stride[0] == 1 && layer.rows <= max_outer_product_columns &&
          (layer.neurons >= min_contiguous_neurons || layer.is_integer());
 }
 
 bool suits_dot_products(const layer_args& layer) {
-  constexpr size_t max_small_layer_weights = 1 << 8;  // of integers: `dot_products` is fastest here for any number of
-                                                      // rows
+  // For integer layers with up to this number of weights, `dot_products` is fastest for any number of rows.
+  constexpr size_t max_small_layer_weights = 1 << 8;
   const fully_connected_kernels& kernels = for_this_processor(fully_connected_table);
   const size_t max_rows =
       layer.is_int8() && layer.neurons >= 16 ? kernels.max_int8_rows : 4 * kernels.max_dot_product_rows;
@@ -106,15 +115,17 @@ bool suits_dot_products(const layer_args& layer) {
          (layer.is_integer() && layer.k * layer.neurons <= max_small_layer_weights);
 }
 
-// This suits small layers, and layers with short sums, which are split into tiles of some neurons. Of the others, it
-// suits column-major weights of few rows, which are read in place in long runs.
+// Whether `neuron_lanes` is the fastest algorithm. This is the case for small layers, and for layers with short sums,
+// which are split into tiles of some neurons. It is also the case for few rows of input and column-major weights, which
+// are read in place in long runs.
 bool suits_neuron_lanes(const layer_args& layer) {
   const size_t weight_count = layer.k * layer.neurons;
   if (layer.is_integer()) return false;
   if (!layer.is_row_major() && suits_outer_products(layer) && !layer.has_short_sums())
     return layer.rows * weight_count <= 1 << 14;
   if (weight_count <= for_this_processor(fully_connected_table).max_neuron_lane_weights || layer.has_short_sums())
-    return !layer.is_row_major() ||  // transposing takes time, which doesn't pay for a single row with long sums
+    // Row-major weights must be transposed, which takes too long for a single row with long sums.
+    return !layer.is_row_major() ||
            (layer.rows * layer.neurons >= 2 * layer.k && (layer.rows > 1 || layer.has_short_sums())) ||
            !suits_dot_products(layer);
   return !layer.is_row_major() && layer.rows <= max_unpacked_rows && layer.w.stride[0] == 1 && layer.w.is_float() &&
@@ -128,7 +139,7 @@ algorithm choose_algorithm(const layer_args& layer) {
                                        : algorithm::packed_panels;
 }
 
-// Computes a tile of the output: some neurons, from a multiple of 16 on, for some rows of input.
+// Computes a tile of the output: some neurons for some rows of input. The first neuron is a multiple of 16.
 class tile_computation {
  public:
   tile_computation(const layer_args& layer, const matrix_tile& tile) : layer_(layer), tile_(tile) {}
@@ -150,13 +161,14 @@ class tile_computation {
     const unpacked_layer args = make_unpacked_layer();
     const size_t rows_per_pass = layer_.is_int8() ? 1 : kernels_.max_dot_product_rows,
                  pass_count = ceil_div(args.rows, rows_per_pass);
-    // Weights that are read in several passes have to stay in L2, and those that are converted for a single pass in L1.
-    const bool reads_once = layer_.can_read_in_place(layer_.w) && pass_count == 1;
+    // Weights that are read in several passes must stay in L2. Weights that are converted for a single pass must stay
+    // in L1.
+    const bool reads_weights_once = layer_.can_read_in_place(layer_.w) && pass_count == 1;
     const size_t max_weights = pass_count == 1 ? max_l2_weights / 4 : max_l2_weights,
-                 neurons_per_strip =
-                     reads_once ? tile_.height() : std::max<size_t>(max_weights / (layer_.k + 1) / 8 * 8, 8);
+                 neurons_per_block =
+                     reads_weights_once ? tile_.height() : std::max<size_t>(max_weights / (layer_.k + 1) / 8 * 8, 8);
     for (range neurons; neurons.end < tile_.height();) {
-      neurons = {neurons.end, std::min(neurons.end + neurons_per_strip, tile_.height())};
+      neurons = {neurons.end, std::min(neurons.end + neurons_per_block, tile_.height())};
       const matrix w =
           make_readable(layer_.w, {{tile_.rows.begin + neurons.begin, tile_.rows.begin + neurons.end}, {0, layer_.k}});
       for (size_t pass = 0; pass < pass_count; ++pass) {
@@ -196,8 +208,8 @@ class tile_computation {
       args.neurons = padded_neurons;
     }
     args.w = w.data, args.w_stride = w.stride[1];
-    // With fewer than 8 k there is only one partial sum, so this is a plain matrix product. Its kernel computes several
-    // rows at a time, in full registers.
+    // If k is less than 8, there is only one partial sum, so this is a plain matrix product. The kernel for matrix
+    // products computes several rows at a time in full registers.
     if (layer_.k > 0 && layer_.k < 8 && w.type_index == 0 && tile_.height() % 8 == 0)
       gemm_.accumulate({{.m = args.neurons,
                          .n = args.rows,
@@ -212,12 +224,12 @@ class tile_computation {
       kernels_.for_type[w.type_index].compute_neuron_lanes(args);
   }
 
-  // Returns arguments with the inputs, which are copied if the kernels can't read them in place. Sets `sums_`, where
-  // the kernels store contiguous rows of sums.
+  // Returns the arguments of a kernel, except for the weights. Copies the inputs if the kernel can't read them in
+  // place. Sets `sums_` to the memory where the kernel stores contiguous rows of sums.
   unpacked_layer make_unpacked_layer() {
     sums_ = panels_.unpacked_sums;
     ldc_ = tile_.height();
-    // Store the sums directly in y.
+    // The kernel can store the sums directly in y.
     if (layer_.y.type_index == 0 && layer_.y.stride[0] == 1 && layer_.y.stride[1] > 0 && ldc_ % 8 == 0) {
       sums_ = reinterpret_cast<float*>(layer_.y.element_ptr(tile_.rows.begin, tile_.columns.begin));
       ldc_ = static_cast<size_t>(layer_.y.stride[1]);
@@ -243,13 +255,15 @@ class tile_computation {
   void compute_partial_sums() {
     sums_ = panels_.partial_sums[0];
     ldc_ = panels::ldc;
-    const size_t leading = layer_.leading_products(), end = leading + (layer_.k - leading) / 8 * 8;
-    const size_t block_count = ceil_div(std::max<size_t>(end - leading, 1), panel_k - 8 * panel_offset_);
-    const size_t block_size = round_up(ceil_div(end - leading, block_count), 64);  // equal blocks, in full registers
+    const size_t leading_count = layer_.leading_product_count(),
+                 end = leading_count + (layer_.k - leading_count) / 8 * 8;
+    const size_t block_count = ceil_div(std::max<size_t>(end - leading_count, 1), panel_k - 8 * panel_offset_);
+    // Blocks of about equal size that fill registers.
+    const size_t block_size = round_up(ceil_div(end - leading_count, block_count), 64);
     for (size_t i = 0; i < block_count; ++i) {
-      const size_t k = std::min(leading + i * block_size, end),
+      const size_t k = std::min(leading_count + i * block_size, end),
                    block_in_sum = layer_.is_int8() ? i % max_exact_blocks : i;
-      accumulate_block({k, std::min(k + block_size, end)}, i == 0 ? leading : 0, block_in_sum > 0);
+      accumulate_block({k, std::min(k + block_size, end)}, i == 0 ? leading_count : 0, block_in_sum > 0);
       if (layer_.is_int8() && (block_in_sum + 1 == max_exact_blocks || i + 1 == block_count))
         accumulate_integers(i < max_exact_blocks);
     }
@@ -257,7 +271,7 @@ class tile_computation {
       if (layer_.is_int8()) kernels_.convert_to_floats(sums_ + offset, panels_.integer_sums + offset, n);
       else kernels_.add_partial_sums(sums_ + offset, part_stride, n);
     });
-    if (end < layer_.k) accumulate_block({end, layer_.k}, 0, true);  // the last k % 8 products of int16
+    if (end < layer_.k) accumulate_block({end, layer_.k}, 0, true);  // adds the last k % 8 products of int16
     if (layer_.algorithm != algorithm::outer_products) return;
     sums_ = panels_.partial_sums[1];
     ldc_ = round_up(tile_.height(), micropanel_rows);
@@ -266,8 +280,8 @@ class tile_computation {
 
   static constexpr size_t part_stride = sizeof(panels::partial_sums) / sizeof(float) / 8;
 
-  // Calls f(offset, n) for all elements of a partial sum: row by row, or at once if `outer_products` left the rows
-  // contiguous.
+  // Calls f(offset, n) for all elements of a partial sum. With `outer_products`, rows are contiguous and need a single
+  // call. Otherwise, there is a call for each row.
   template <class F> void for_each_run(F&& f) const {
     if (layer_.algorithm == algorithm::outer_products)
       return f(0, round_up(tile_.height(), micropanel_rows) * tile_.width());
@@ -280,26 +294,26 @@ class tile_computation {
     });
   }
 
-  // Adds the products for a range of k. Full groups of 8 k are added to the eight partial sums. The `leading` values of
-  // k before the range, and those of an incomplete group, are added to partial sum 0.
-  void accumulate_block(range k, size_t leading, bool accumulate) {
+  // Adds the products for a range of k to the eight partial sums, in groups of 8 values of k. Partial sum 0 also gets
+  // the products of the `leading_count` values before the range, and those of an incomplete group.
+  void accumulate_block(range k, size_t leading_count, bool accumulate) {
     const bool has_full_groups = (k.end - k.begin) % 8 == 0;
     const size_t group_count = has_full_groups ? (k.end - k.begin) / 8 : k.end - k.begin;
-    pack_inputs(k, leading, has_full_groups);
+    pack_inputs(k, leading_count, has_full_groups);
     if (layer_.algorithm == algorithm::outer_products) {
-      const matrix w = make_readable(layer_.w, {tile_.rows, {k.begin - leading, k.end}});
-      if (leading > 0)
-        accumulate_outer_products(w, {0, leading}, 1, panels_.x[0] + panel_offset_ - leading, panels_.partial_sums[0],
-                                  accumulate);
+      const matrix w = make_readable(layer_.w, {tile_.rows, {k.begin - leading_count, k.end}});
+      if (leading_count > 0)
+        accumulate_outer_products(w, {0, leading_count}, 1, panels_.x[0] + panel_offset_ - leading_count,
+                                  panels_.partial_sums[0], accumulate);
       for (size_t part = 0; part < (has_full_groups ? 8 : 1); ++part)
-        accumulate_outer_products(w, {leading + part, leading + k.end - k.begin}, has_full_groups ? 8 : 1,
+        accumulate_outer_products(w, {leading_count + part, leading_count + k.end - k.begin}, has_full_groups ? 8 : 1,
                                   panels_.x[part] + panel_offset_, panels_.partial_sums[part],
-                                  accumulate || (part == 0 && leading > 0));
+                                  accumulate || (part == 0 && leading_count > 0));
       return;
     }
-    pack_weights(k, leading, has_full_groups);
+    pack_weights(k, leading_count, has_full_groups);
     for (size_t part = 0; part < (has_full_groups ? 8 : 1); ++part) {
-      const size_t begin = panel_offset_ - (part == 0 ? leading : 0);
+      const size_t begin = panel_offset_ - (part == 0 ? leading_count : 0);
       for (size_t n = 0; n < tile_.height(); n += l2_panel_neurons)
         gemm_.accumulate({{.m = round_up(std::min(l2_panel_neurons, tile_.height() - n), 8),
                            .n = tile_.width(),
@@ -310,7 +324,7 @@ class tile_computation {
     }
   }
 
-  // Adds the products for every k_step-th k.
+  // Adds the products for every `k_step`-th k to `sums`.
   void accumulate_outer_products(const matrix& w, range k, size_t k_step, const float* inputs, float* sums,
                                  bool accumulate) const {
     gemm_.for_type[w.type_index].add_outer_products({{{.m = tile_.height(),
@@ -322,13 +336,14 @@ class tile_computation {
                                                       static_cast<ptrdiff_t>(k_step) * w.stride[1]}});
   }
 
-  // Packs all neurons at once, because memory is read fastest in long runs; fewer if they are converted to fp32 first.
-  void pack_weights(range k, size_t leading, bool has_full_groups) {
-    const size_t strip_neurons = layer_.can_read_in_place(layer_.w) ? max_tile_neurons : max_tile_rows;
+  // Packs the weights of a tile. Packs all neurons of a tile in one call, because memory is read fastest in long runs.
+  // If weights are converted to fp32 first, packs fewer neurons at a time.
+  void pack_weights(range k, size_t leading_count, bool has_full_groups) {
+    const size_t neurons_per_block = layer_.can_read_in_place(layer_.w) ? max_tile_neurons : max_tile_rows;
     const auto pack_range = [&](range k_range, float* out, size_t out_stride) {
       for (size_t n = tile_.rows.begin; n < tile_.rows.end;
-           n += strip_neurons, out += strip_neurons / micropanel_rows * micropanel_stride) {
-        const range neurons = {n, std::min(n + strip_neurons, tile_.rows.end)};
+           n += neurons_per_block, out += neurons_per_block / micropanel_rows * micropanel_stride) {
+        const range neurons = {n, std::min(n + neurons_per_block, tile_.rows.end)};
         pack(make_readable(layer_.w, {neurons, k_range}), {.columns = k_range.end - k_range.begin,
                                                            .rows = neurons.end - neurons.begin,
                                                            .out = out,
@@ -337,31 +352,31 @@ class tile_computation {
                                                            .out_block_stride = micropanel_rows});
       }
     };
-    if (leading > 0)
-      pack_range({k.begin - leading, k.begin}, panels_.w[0] + (panel_offset_ - leading) * micropanel_rows,
+    if (leading_count > 0)
+      pack_range({k.begin - leading_count, k.begin}, panels_.w[0] + (panel_offset_ - leading_count) * micropanel_rows,
                  micropanel_rows);
     pack_range(k, panels_.w[0] + panel_offset_ * micropanel_rows,
                has_full_groups ? sizeof panels_.w[0] / sizeof(float) : micropanel_rows);
   }
 
-  // Packs one row of input after the other. The values of a partial sum are contiguous in its panel.
-  void pack_inputs(range k, size_t leading, bool has_full_groups) {
-    const matrix x = make_readable(layer_.x, {{k.begin - leading, k.end}, tile_.columns});
+  // Packs the inputs of a tile, one row after the other. The values for a partial sum are contiguous in its panel.
+  void pack_inputs(range k, size_t leading_count, bool has_full_groups) {
+    const matrix x = make_readable(layer_.x, {{k.begin - leading_count, k.end}, tile_.columns});
     for (size_t row = 0; row < tile_.width(); ++row) {
       float* out = panels_.x[0] + row * block_depth + panel_offset_;
-      if (leading > 0) read_column(x, 0, row, leading, out - leading);
+      if (leading_count > 0) read_column(x, 0, row, leading_count, out - leading_count);
       if (!has_full_groups) {
         read_column(x, 0, row, k.end - k.begin, out);
         continue;
       }
-      matrix groups = x.submatrix(leading, row);
+      matrix groups = x.submatrix(leading_count, row);
       groups.stride[0] = 8 * x.stride[0], groups.stride[1] = x.stride[0];
       pack(groups, {.columns = 8, .rows = (k.end - k.begin) / 8, .out = out,
                    .out_stride = sizeof panels_.x[0] / sizeof(float)});
     }
   }
 
-  // Returns a tile of an operand: in place, or converted to fp32 in `converted_values`.
+  // Returns a tile of an operand that kernels can read: the operand itself, or an fp32 copy in `converted_values`.
   matrix make_readable(const operand& source, const matrix_tile& tile) const {
     return layer_.can_read_in_place(source) ? source.submatrix(tile.rows.begin, tile.columns.begin)
                                             : read_values(source, tile, panels_.converted_values);
@@ -369,10 +384,12 @@ class tile_computation {
 
   // --- The last neurons of the last rows --------------------------------------------------------------
 
-  // Computes neurons again whose sums consist of several interleaved sets of eight partial sums. They are in the last
-  // rows % 4 rows of input:
-  // - in a pair of rows, the last neuron if their number is odd (two sets);
-  // - in a single last row, the last odd pair of neurons (two sets), and the last odd neuron (four sets).
+  // Computes the last neurons of the last rows % 4 rows of input again. Their sums consist of several interleaved sets
+  // of eight partial sums:
+  //
+  // - in a pair of rows: two sets for the last neuron, if the number of neurons is odd
+  // - in a single last row: two sets for each neuron of the last pair, if the number of pairs is odd, and four sets for
+  //   the last neuron, if the number of neurons is odd
   void recompute_last_neurons() {
     if (tile_.rows.end != layer_.neurons) return;
     const size_t n = layer_.neurons, first_tail_row = layer_.rows / 4 * 4,
@@ -398,19 +415,20 @@ class tile_computation {
       }
       kernels_.for_type[layer_.w.type_index].multiply_accumulate(sum, set_count, layer_.w.element_ptr(neuron, k), x, n);
     };
-    const size_t leading = layer_.k % 8;
-    if (leading > 0) accumulate(0, leading);
-    for (size_t k = leading; k < layer_.k; k += max_terms) accumulate(k, std::min(max_terms, layer_.k - k));
-    float p[8];
+    const size_t leading_count = layer_.k % 8;
+    if (leading_count > 0) accumulate(0, leading_count);
+    for (size_t k = leading_count; k < layer_.k; k += max_terms) accumulate(k, std::min(max_terms, layer_.k - k));
+    float totals[8];
     for (size_t i = 0; i < 8; ++i)
-      p[i] = (sum.partial_sums[0][i] + sum.partial_sums[1][i]) + (sum.partial_sums[2][i] + sum.partial_sums[3][i]);
+      totals[i] = (sum.partial_sums[0][i] + sum.partial_sums[1][i]) + (sum.partial_sums[2][i] + sum.partial_sums[3][i]);
     sums_[(row - tile_.columns.begin) * ldc_ + (neuron - tile_.rows.begin)] =
-        ((p[0] + p[1]) + (p[2] + p[3])) + ((p[4] + p[5]) + (p[6] + p[7]));
+        ((totals[0] + totals[1]) + (totals[2] + totals[3])) + ((totals[4] + totals[5]) + (totals[6] + totals[7]));
   }
 
   // --- Scale, bias, activation, rounding --------------------------------------------------------------
 
-  // Applies scale, bias and activation, and stores y. Contiguous rows are processed together.
+  // Applies scale, bias and activation to the sums, and stores the results in y. Contiguous rows are processed in one
+  // call.
   void apply_epilogue() {
     const size_t n = tile_.height();
     const bool is_contiguous = ldc_ == n && layer_.y.stride[0] == 1 && layer_.y.stride[1] == static_cast<ptrdiff_t>(n);
@@ -434,10 +452,10 @@ class tile_computation {
   const fully_connected_kernels& kernels_ = for_this_processor(fully_connected_table);
   panels& panels_ = thread_scratch<panels>();
   const layer_args& layer_;
-  const matrix_tile tile_;                           // rows: neurons; columns: rows of input
-  // Floats at the start of each panel that are reserved for up to 7 leading products.
-  const size_t panel_offset_ = layer_.leading_products() > 0 ? 8 : 0;
-  float* sums_ = nullptr;                            // neuron n of row r at sums_[r * ldc_ + n]
+  const matrix_tile tile_;                           // `rows` are neurons, and `columns` are rows of input
+  // Each panel begins with this number of floats, which are reserved for up to 7 leading products.
+  const size_t panel_offset_ = layer_.leading_product_count() > 0 ? 8 : 0;
+  float* sums_ = nullptr;                            // the sum for neuron n and row r of input is sums_[r * ldc_ + n]
   size_t ldc_ = 0;
 };
 
@@ -458,7 +476,8 @@ void apply_softmax(const layer_args& layer, VELTDataType type) {
   }
 }
 
-// Returns 1 if the layer has fewer weights than the square of `limit`, which shrinks with the number of rows.
+// Returns the number of threads for a layer. It is 1 if the layer has fewer weights than the square of `limit`, which
+// shrinks with the number of rows.
 size_t choose_thread_count(size_t k, size_t neurons, size_t rows, threading_sizes sizes, size_t small_step) {
   const size_t max_threads = get_global_config().default_thread_count;
   if (max_threads == 1) return 1;
@@ -479,7 +498,7 @@ size_t choose_thread_count(const layer_args& layer) {
                          : choose_thread_count(layer.k, layer.neurons, layer.rows, config.int16_fully_connected, 32);
 }
 
-// The size of a tile: neurons by rows of input.
+// The size of a tile: number of neurons, and number of rows of input.
 struct tile_size { size_t neurons, rows; };
 tile_size max_tile_size(const layer_args& layer) {
   const auto neurons_for_sums = [&](size_t sums) {
@@ -489,7 +508,8 @@ tile_size max_tile_size(const layer_args& layer) {
     case algorithm::dot_products: return {max_unpacked_sums / max_unpacked_tile_rows, max_unpacked_tile_rows};
     case algorithm::neuron_lanes: {
       const size_t max_weights = for_this_processor(fully_connected_table).max_neuron_lane_weights,
-                   l1_neurons = round_up(max_weights / std::max<size_t>(layer.k, 1), 16),  // whose weights stay in L1
+                   // Number of neurons whose weights stay in L1.
+                   l1_neurons = round_up(max_weights / std::max<size_t>(layer.k, 1), 16),
                    max_neurons = layer.has_short_sums() ? std::min(neurons_for_sums(max_unpacked_sums), l1_neurons)
                                                         : max_outer_product_neurons,
                    neurons = std::min(layer.neurons, max_neurons);
@@ -506,7 +526,8 @@ tile_size max_tile_size(const layer_args& layer) {
   }
 }
 
-// Returns the number of neurons of a tile. There are enough tiles for all threads to end at about the same time.
+// Returns the number of neurons of a tile. It is small enough for several tiles per thread, so that all threads end at
+// about the same time.
 size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_tiles, size_t threads) {
   if (threads == 1 || layer.algorithm == algorithm::neuron_lanes) return max_neurons;
   const size_t min_neurons = layer.algorithm == algorithm::outer_products
@@ -515,7 +536,7 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
   return std::clamp(round_up(ceil_div(layer.neurons, ceil_div(4 * threads, row_tiles)), 16), min_neurons, max_neurons);
 }
 
-// Inlined, because a call would slow down small layers.
+// Inlined, because a function call would slow down small layers.
 [[gnu::always_inline]] inline int compute_layer(layer_args& layer, VELTDataType y_type, size_t threads) {
   if (!is_gemm_float(layer.y.type_index) || (layer.bias.data && !is_gemm_float(layer.bias.type_index))) return -1;
   if (!check_float_activation(layer.activation)) return -1;
@@ -527,7 +548,7 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
   const size_t tile_rows = max_tile.rows, row_tiles = ceil_div(layer.rows, tile_rows);
   const size_t tile_neurons = neurons_per_tile(layer, max_tile.neurons, row_tiles, threads),
                tile_count = row_tiles * ceil_div(layer.neurons, tile_neurons);
-  const auto compute = [&](size_t index, size_t) {
+  const auto compute_tile = [&](size_t index, size_t) {
     const size_t n = index / row_tiles * tile_neurons, row = index % row_tiles * tile_rows;
     tile_computation(layer,
                      {{n, std::min(n + tile_neurons, layer.neurons)}, {row, std::min(row + tile_rows, layer.rows)}})
@@ -535,9 +556,9 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
   };
   try {
     if (threads == 1)
-      for (size_t index = 0; index < tile_count; ++index) compute(index, 0);
+      for (size_t index = 0; index < tile_count; ++index) compute_tile(index, 0);
     else
-      parallel_apply(tile_count, threads, compute);
+      parallel_apply(tile_count, threads, compute_tile);
     if (is_softmax(layer.activation.function)) apply_softmax(layer, y_type);
   } catch (const std::bad_alloc&) {
     return refuse("VELT Fully Connected: no memory for panels");
@@ -573,16 +594,17 @@ bool check_float_activation(const VELTActivation& activation) {
 
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
                     size_t threads, bool uniform_sums) {
-  static constexpr loop_nest<3> once;
-  return fully_connected_batch(x, w, bias, y, activation, once, threads, uniform_sums);
+  static constexpr loop_nest<3> single_item;
+  return fully_connected_batch(x, w, bias, y, activation, single_item, threads, uniform_sums);
 }
 
-int fully_connected(const view& x, const view& codes, const weight_scales& scales, const view& bias, const view& y,
-                    const VELTActivation& activation, size_t threads) {
-  layer_args layer = make_layer_args(x, codes, bias, y, activation);
+int fully_connected(const view& x, const view& quantized_weights, const weight_scales& scales, const view& bias,
+                    const view& y, const VELTActivation& activation, size_t threads) {
+  layer_args layer = make_layer_args(x, quantized_weights, bias, y, activation);
   layer.scales = &scales;
-  const bool has_byte_codes = codes.data_type == VELTDataTypeInt8 || codes.data_type == VELTDataTypeUInt8;
-  if (!has_byte_codes || !layer.x.is_float() || !layer.is_row_major() || layer.rows != 1 ||
+  const bool has_8_bit_weights =
+      quantized_weights.data_type == VELTDataTypeInt8 || quantized_weights.data_type == VELTDataTypeUInt8;
+  if (!has_8_bit_weights || !layer.x.is_float() || !layer.is_row_major() || layer.rows != 1 ||
       !layer.can_buffer_inputs() || !can_multiply_codes(scales, layer.neurons, layer.k))
     return -1;
   return compute_layer(layer, y.data_type, threads);
@@ -608,7 +630,7 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
   }
   if (!layer.w.is_readable() || !layer.x.is_readable()) return -1;
 
-  const auto compute = [&](range batch_items, size_t max_threads) {
+  const auto compute_items = [&](range batch_items, size_t max_threads) {
     int status = 0;
     for_each_run(batch, batch_items, [&](const auto& offset, size_t) {
       layer_args item_layer = layer;
@@ -619,14 +641,15 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
     });
     return status;
   };
-  // Many small batch items are distributed among the threads; of a few items, each is split.
-  constexpr size_t min_parallel_macs = 1 << 20;      // fewer multiply-accumulates don't pay for waking threads
+  // If there are more batch items than threads, each item is computed by one thread. Otherwise, each item is split
+  // among the threads.
+  constexpr size_t min_parallel_macs = 1 << 20;      // for fewer multiply-accumulates, waking threads takes too long
   const size_t item_count = batch.run_count(), thread_count = thread_count_for(threads);
-  if (item_count < thread_count || thread_count == 1) return compute({0, item_count}, threads);
-  if (layer.k * layer.neurons * layer.rows * item_count < min_parallel_macs) return compute({0, item_count}, 1);
+  if (item_count < thread_count || thread_count == 1) return compute_items({0, item_count}, threads);
+  if (layer.k * layer.neurons * layer.rows * item_count < min_parallel_macs) return compute_items({0, item_count}, 1);
   std::atomic<int> status = 0;
   parallel_apply(item_count, thread_count, [&](size_t item, size_t) {
-    if (const int result = compute({item, item + 1}, 1)) status = result;
+    if (const int result = compute_items({item, item + 1}, 1)) status = result;
   });
   return status;
 }

@@ -14,22 +14,22 @@ template <class V> V sum_pairwise(const V (&p)[8]) {
   return ((p[0] + p[1]) + (p[2] + p[3])) + ((p[4] + p[5]) + (p[6] + p[7]));
 }
 
-template <class T> float element_value(T x) {
+template <class T> float to_fp32_value(T x) {
   if constexpr (std::is_integral_v<T>) return static_cast<float>(x);
   else return to_float(x);
 }
 
-// Whether the K % 8 products without a full group are added last, instead of first.
+// Whether the K % 8 products that don't fill a group are added last, instead of first.
 template <class Element> constexpr bool adds_remainder_last = std::is_same_v<typename Element::type, int16_t>;
 
 // --- Contiguous neurons -----------------------------------------------------------------------------
 
-// Four neurons are computed at a time, one from each quarter of the layer. So memory is read in four long streams,
-// which is as fast as a plain read. Four adjacent neurons would be many short streams.
+// Four neurons are computed at a time, one from each quarter of the layer. Memory is then read in four long streams,
+// which is as fast as a sequential read. Four adjacent neurons would lead to many short streams.
 size_t neurons_per_stream(const unpacked_layer& args) { return (args.neurons + 3) / 4; }
 
 template <class T> struct neuron_streams {
-  size_t neuron[4];                                  // indices past the end repeat the last neuron
+  size_t neuron[4];                                  // after the last neuron, the last one is repeated
   const T* w[4];
 
   neuron_streams(const unpacked_layer& args, size_t first_neuron) {
@@ -38,12 +38,12 @@ template <class T> struct neuron_streams {
       w[n] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(neuron[n]) * args.w_stride;
     }
   }
-  // Prefetches what stream n reads next, because hardware prefetchers stop at the end of each page.
+  // Prefetches the weights that stream n reads next, because hardware prefetchers stop at the end of each page.
   void prefetch(size_t n, size_t k) const { __builtin_prefetch(w[n] + k + 2048 / sizeof(T)); }
 };
 
-// A register holds the partial sums of one row of input, or of two rows with AVX-512. Up to `max_row_registers`
-// registers of rows fit beside the weights.
+// A register holds the partial sums for one row of input, or for two rows with AVX-512. Up to `max_row_registers` such
+// registers fit into the register file, together with the weights.
 #ifdef __AVX512F__
 using row_lanes = lane_pair;
 constexpr size_t max_row_registers = 4;
@@ -60,7 +60,7 @@ lanes load_rows(const float* const* x, size_t k) { return lanes::load(x[0] + k);
 constexpr size_t rows_per_register = lane_count<row_lanes> / 8;
 constexpr float first_lane[8] = {1};
 
-// Returns the sums of four neurons, from the eight partial sums of each.
+// Returns the sums of four neurons from their partial sums. Each register has the eight partial sums of one neuron.
 lanes reduce_partial_sums(const lanes (&p)[4]) {
   const lanes halves = add_adjacent(add_adjacent(p[0], p[1]), add_adjacent(p[2], p[3]));
   return lower_halves(halves, halves) + upper_halves(halves, halves);
@@ -75,8 +75,8 @@ void store_four_sums(const unpacked_layer& args, size_t r, const neuron_streams<
   for (size_t n = 0; n < 4; ++n) args.out[r * args.out_stride + streams.neuron[n]] = add_remainder(n, sums[n]);
 }
 
-// Computes four neurons for all rows of input. If the last register has more rows than there are, the last row is
-// repeated.
+// Computes four neurons for all rows of input. If there are fewer rows than the registers have space for, the last row
+// is repeated.
 template <class Element, size_t Registers, bool Prefetch>
 void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
   constexpr size_t row_count = Registers * rows_per_register;
@@ -87,13 +87,13 @@ void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
     x[r] = static_cast<const float*>(args.x) + static_cast<ptrdiff_t>(std::min(r, args.rows - 1)) * args.x_stride;
 
   const auto add_products = [&](size_t r, size_t n, size_t begin, size_t end, float sum) {
-    for (size_t k = begin; k < end; ++k) sum += element_value(w[n][k]) * x[r][k];
+    for (size_t k = begin; k < end; ++k) sum += to_fp32_value(w[n][k]) * x[r][k];
     return sum;
   };
   const size_t remainder = args.k % 8, leading = adds_remainder_last<Element> ? 0 : remainder,
                end = args.k - remainder + leading;
   row_lanes partial_sums[Registers][4];
-  // in registers: a loop would store them in memory
+  // Written in this form, so that the sums stay in registers; a loop would store them in memory.
   for (auto& [a, b, c, d] : partial_sums) a = b = c = d = row_lanes(0.0f);
   const auto accumulate = [&](size_t k, auto mask) {
     row_lanes rows[Registers];
@@ -121,15 +121,15 @@ lane_pair add_adjacent(lane_pair a, lane_pair b) {
   return _mm512_add_ps(_mm512_shuffle_ps(a.v, b.v, 0x88), _mm512_shuffle_ps(a.v, b.v, 0xdd));
 }
 
-// Adds the first `count` lanes of each half one by one, and stores the sum in its first lane. All other lanes are 0,
-// before and after.
+// Adds the first `count` lanes of each half of a register one by one. Stores the sum in the first lane of the half, and
+// 0 in all others. The lanes after the first `count` must be 0.
 void sum_leading_lanes(lane_pair (&p)[4], size_t count) {
   const __m512 low = _mm512_unpacklo_ps(p[0].v, p[1].v), high = _mm512_unpackhi_ps(p[0].v, p[1].v),
                other_low = _mm512_unpacklo_ps(p[2].v, p[3].v), other_high = _mm512_unpackhi_ps(p[2].v, p[3].v);
   const lane_pair columns[] = {_mm512_shuffle_ps(low, other_low, 0x44), _mm512_shuffle_ps(low, other_low, 0xee),
                                _mm512_shuffle_ps(high, other_high, 0x44), _mm512_shuffle_ps(high, other_high, 0xee)};
   lane_pair sums = columns[0] + columns[1] + columns[2] + columns[3];
-  if (count > 4) {                                   // the lanes from 4 on are in the second quarter of each half
+  if (count > 4) {                                   // lanes 4 to 7 are in the second quarter of each half
     sums = _mm512_shuffle_f32x4(sums.v, sums.v, 0xa0);
     for (const lane_pair& column : columns) sums = sums + column;
     sums = _mm512_shuffle_f32x4(sums.v, sums.v, 0xf5);
@@ -138,14 +138,14 @@ void sum_leading_lanes(lane_pair (&p)[4], size_t count) {
   p[2] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xaa), p[3] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xff);
 }
 
-// Returns the sums of eight neurons, from registers with the partial sums of two neurons each.
+// Returns the sums of eight neurons from their partial sums. Each register has the partial sums of two neurons.
 lanes reduce_partial_sums(const lane_pair (&p)[4]) {
   const lane_pair halves = add_adjacent(add_adjacent(p[0], p[1]), add_adjacent(p[2], p[3]));
   return (even_quarters(halves, halves) + odd_quarters(halves, halves)).lower();
 }
 
 // Returns the sums of eight neurons for a row of input. The weights of neuron n begin at w + w_offsets[n]. A register
-// holds two neurons; `leading_mask` keeps the first k % 8 products of both.
+// holds the products of two neurons, and `leading_mask` selects the first k % 8 products of both.
 template <class Element>
 lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w_offsets)[8], const float* x, size_t k,
                             lane_pair leading_mask) {
@@ -167,9 +167,9 @@ lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w
   return reduce_partial_sums(partial_sums);
 }
 
-// Computes a single row of input, with weights that are in a cache. Eight neurons are computed at a time, one from each
-// eighth of the layer, so that each stream continues where its last neuron ended. If the number of neurons isn't a
-// multiple of 8, the last eighths overlap.
+// Computes all neurons for a single row of input, if the weights are in a cache. Eight neurons are computed at a time,
+// one from each eighth of the layer. Each stream then continues at the address where its last neuron ended. If the
+// number of neurons isn't a multiple of 8, the last eighths overlap.
 template <class Element> void compute_single_row(const unpacked_layer& args) {
   static constexpr float lane_indices[8] = {0, 1, 2, 3, 4, 5, 6, 7};
   const lane_pair leading_mask = broadcast_to_rows(lanes::load(lane_indices) < lanes(static_cast<float>(args.k % 8)));
@@ -194,13 +194,13 @@ template <class Element, bool Prefetch> void compute_all_neurons(const unpacked_
   if (!Prefetch && args.rows == 1 && (!adds_remainder_last<Element> || args.k % 8 == 0))
     return compute_single_row<Element>(args);
 #endif
-  const auto compute = [&]<size_t... Registers>(std::index_sequence<Registers...>) {
+  const auto compute_with_register_count = [&]<size_t... Registers>(std::index_sequence<Registers...>) {
     const size_t register_count = (args.rows + rows_per_register - 1) / rows_per_register;
     for (size_t n = 0; n < neurons_per_stream(args); ++n)
       ((register_count == Registers + 1 && (compute_four_neurons<Element, Registers + 1, Prefetch>(args, n), true)) ||
        ...);
   };
-  compute(std::make_index_sequence<max_row_registers>{});
+  compute_with_register_count(std::make_index_sequence<max_row_registers>{});
 }
 
 template <class Element> void compute_dot_products(const unpacked_layer& args) {
@@ -208,8 +208,9 @@ template <class Element> void compute_dot_products(const unpacked_layer& args) {
   else compute_all_neurons<Element, true>(args);
 }
 
-// Loads 8 codes of the first neuron and, if registers hold two neurons, of the fifth one.
-template <class T> row_lanes load_codes(const T* const* codes, size_t k) {
+// Loads 8 quantized weights of the first neuron. If registers hold two neurons, also loads 8 weights of the fifth
+// neuron.
+template <class T> row_lanes load_quantized_weights(const T* const* codes, size_t k) {
 #ifdef __AVX512F__
   return codes_to_floats<T>(load_codes_of_two_rows(codes[0] + k, codes[4] + k));
 #else
@@ -217,7 +218,7 @@ template <class T> row_lanes load_codes(const T* const* codes, size_t k) {
 #endif
 }
 
-// Loads the scales or zero points of these neurons. Each is broadcast to all codes of its neuron.
+// Loads the scales or zero points of the same neurons. Each value is broadcast to all weights of its neuron.
 row_lanes load_scales(const float* const* scales, size_t n) {
 #ifdef __AVX512F__
   return {lanes(scales[0][n]), lanes(scales[4][n])};
@@ -226,20 +227,21 @@ row_lanes load_scales(const float* const* scales, size_t n) {
 #endif
 }
 
-// Multiplies int8 or uint8 weights by a row of floats. As many neurons as four registers hold are computed at a time,
-// each from another part of the layer, so that memory is read in long streams.
+// Computes the dot products of int8 or uint8 weights and a single row of floating-point inputs. Computes as many
+// neurons at a time as four registers hold. The neurons come from different parts of the layer, so that memory is read
+// in long streams.
 template <class T, bool has_zero, bool is_half>
-void multiply_codes(const unpacked_layer& args, const weight_scales& all_scales) {
+void multiply_quantized_weights(const unpacked_layer& args, const weight_scales& all_scales) {
   constexpr size_t stream_count = 4 * rows_per_register;
   const size_t stream_length = (args.neurons + stream_count - 1) / stream_count, leading = args.k % 8;
   const auto* const x = static_cast<const float*>(args.x);
-  const T* codes[stream_count];
+  const T* quantized_weights[stream_count];
   const float *scales[stream_count], *zeros[stream_count];
   float* out[stream_count];
   for (size_t i = 0; i < stream_count; ++i) {        // the last parts overlap
     const size_t begin = std::min(i * stream_length, args.neurons - stream_length);
     const weight_scales stream_scales = all_scales.from_row(begin, args.k);
-    codes[i] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(begin) * args.w_stride;
+    quantized_weights[i] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(begin) * args.w_stride;
     scales[i] = stream_scales.scale, zeros[i] = stream_scales.zero, out[i] = args.out + begin;
   }
   const row_lanes first_lane_mask = broadcast_to_rows(lanes(0.0f) < lanes::load(first_lane));
@@ -255,7 +257,8 @@ void multiply_codes(const unpacked_layer& args, const weight_scales& all_scales)
       const weight_dequantizer<row_lanes, has_zero, is_half> weights[] = {make_dequantizer(0), make_dequantizer(1),
                                                                           make_dequantizer(2), make_dequantizer(3)};
       const auto multiply = [&](size_t i, size_t offset) {
-        return weights[i](load_codes(codes + i, offset)) * broadcast_to_rows(lanes::load(x + offset));
+        return weights[i](load_quantized_weights(quantized_weights + i, offset)) *
+               broadcast_to_rows(lanes::load(x + offset));
       };
       const size_t end = k + all_scales.length;
       for (; k < leading; ++k)
@@ -265,15 +268,15 @@ void multiply_codes(const unpacked_layer& args, const weight_scales& all_scales)
     }
     float sums[8];
     reduce_partial_sums(partial_sums).store(sums);
-    for (size_t i = 0; i < stream_count; ++i) out[i][n] = sums[i], codes[i] += args.w_stride;
+    for (size_t i = 0; i < stream_count; ++i) out[i][n] = sums[i], quantized_weights[i] += args.w_stride;
   }
 }
 template <class T> void dequantizing_dot_products(const unpacked_layer& args, const weight_scales& scales) {
-  dispatch_weight_kind(scales,
-                       [&]<bool has_zero, bool is_half>() { multiply_codes<T, has_zero, is_half>(args, scales); });
+  dispatch_weight_kind(
+      scales, [&]<bool has_zero, bool is_half>() { multiply_quantized_weights<T, has_zero, is_half>(args, scales); });
 }
 
-// Returns sixteen products of int8 values, added up to four exact sums.
+// Multiplies sixteen pairs of int8 values, and adds the products to four exact int32 sums.
 __m128i multiply_int8(__m128i a, __m128i b) {
   const auto upper_half = [](__m128i x) { return _mm_cvtepi8_epi16(_mm_srli_si128(x, 8)); };
   return _mm_add_epi32(_mm_madd_epi16(_mm_cvtepi8_epi16(a), _mm_cvtepi8_epi16(b)),
@@ -313,7 +316,7 @@ void int8_dot_products(const unpacked_layer& args) {
 
 template <class Element, size_t SetCount>
 void accumulate_groups(interleaved_sum& sum, const typename Element::type* w, const float* x, size_t n) {
-  lanes partial_sums[SetCount];                      // copies that stay in registers
+  lanes partial_sums[SetCount];                      // a copy of `sum` that stays in registers
   for (size_t set = 0; set < SetCount; ++set) partial_sums[set] = lanes::load(sum.partial_sums[set]);
   const auto accumulate = [&](size_t set, size_t k) {
     partial_sums[set] = partial_sums[set] + Element::load(w + k) * lanes::load(x + k);
@@ -329,15 +332,15 @@ template <class Element>
 void multiply_accumulate(interleaved_sum& sum, size_t set_count, const void* weights, const float* x, size_t n) {
   const auto* w = static_cast<const typename Element::type*>(weights);
   if (n < 8)
-    for (size_t k = 0; k < n; ++k) sum.partial_sums[0][0] += element_value(w[k]) * x[k];
+    for (size_t k = 0; k < n; ++k) sum.partial_sums[0][0] += to_fp32_value(w[k]) * x[k];
   else if (set_count == 2) accumulate_groups<Element, 2>(sum, w, x, n);
   else accumulate_groups<Element, 4>(sum, w, x, n);
 }
 
 // --- Neurons in lanes -------------------------------------------------------------------------------
 
-// Returns the sums of the neurons in a register. load(k) returns their weights, and input(k) the inputs to multiply
-// them by.
+// Returns the sums of the neurons in a register. load(k) returns their weights for k, and input(k) returns the input
+// that they are multiplied by.
 template <class V, class Load, class Input> V sum_neuron_lanes(const unpacked_layer& args, Load load, Input input) {
   const size_t leading = args.k % 8;
   V p[8];
@@ -353,19 +356,20 @@ template <class V, class Load, class Input> V sum_neuron_lanes(const unpacked_la
 #ifdef __AVX512F__
 constexpr bool has_wide_neuron_lanes = true;
 #else
-constexpr bool has_wide_neuron_lanes = false;        // the eight partial sums of 16 neurons wouldn't fit into the
-                                                     // registers
+// The eight partial sums of 16 neurons wouldn't fit into the registers.
+constexpr bool has_wide_neuron_lanes = false;
 #endif
 
 template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) {
   using type = typename Element::type;
-  const unpacked_layer args = layer;                 // a copy, which stores can't alias, so that it stays in registers
+  // A local copy that no store can alias, so that it stays in registers.
+  const unpacked_layer args = layer;
   const auto* x = static_cast<const float*>(args.x);
   float* out = args.out;
   const auto* const w = static_cast<const type*>(args.w);
   size_t r = 0;
 #ifdef __AVX512F__
-  // Two rows share each load of weights, because these loads take the longest.
+  // Two rows of input share each load of weights, because these loads take the most time.
   for (; args.neurons == 8 && args.rows - r >= 2; r += 2, x += 2 * args.x_stride, out += 2 * args.out_stride) {
     const lane_pair sums = sum_neuron_lanes<lane_pair>(
         args, [&](size_t k) { return broadcast_to_rows(Element::load(w + static_cast<ptrdiff_t>(k) * args.w_stride)); },
@@ -444,7 +448,8 @@ void tiny_dot_products(const tiny_layer& layer) {
           tiny_dot_product(layer.w + n * layer.w_stride, layer.x + r * layer.x_stride, layer.k);
 }
 
-// Computes the sums of N registers of neurons. `load` reads a register of weights, or the last few of them.
+// Computes the sums of the neurons in N registers, beginning with neuron n. `load` reads a register of weights, or the
+// last few weights of a row.
 template <size_t N, class Load>
 void sum_tiny_neurons(const tiny_layer& layer, const float* x, size_t n, Load load, lanes (&sums)[N]) {
   for (lanes& s : sums) s = lanes(0.0f);

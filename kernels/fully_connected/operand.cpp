@@ -8,8 +8,9 @@
 namespace velt {
 namespace {
 
-// Converts n elements to fp32, from element `first_index` on. `stride` is their distance in elements.
-void read_strided(const operand& source, ptrdiff_t first_index, ptrdiff_t stride, size_t n, float* out) {
+// Converts n elements to fp32, beginning with element `first_index`. `stride` is the distance between them, in
+// elements.
+void read_strided_values(const operand& source, ptrdiff_t first_index, ptrdiff_t stride, size_t n, float* out) {
   if (source.table) {
     if (stride == 1) return source.table->read_elements(source.data, static_cast<size_t>(first_index), n, out);
     for (size_t i = 0; i < n; ++i)
@@ -17,12 +18,12 @@ void read_strided(const operand& source, ptrdiff_t first_index, ptrdiff_t stride
                                           static_cast<size_t>(first_index + static_cast<ptrdiff_t>(i) * stride));
     return;
   }
-  const size_t run = stride == 1 ? n : 1;
-  for (size_t i = 0; i < n; i += run) {
+  const size_t run_length = stride == 1 ? n : 1;
+  for (size_t i = 0; i < n; i += run_length) {
     const ptrdiff_t byte_offset =
         (first_index + static_cast<ptrdiff_t>(i) * stride) * static_cast<ptrdiff_t>(source.element_size);
-    convert_values(run, source.data_type, source.data + byte_offset, source.quantized, VELTDataTypeFloat32, out + i,
-                   {});
+    convert_values(run_length, source.data_type, source.data + byte_offset, source.quantized, VELTDataTypeFloat32,
+                   out + i, {});
   }
 }
 
@@ -61,7 +62,7 @@ value_table::value_table(const view& tensor, bool is_unscaled) {
 
 void value_table::read_elements(const char* data, size_t first, size_t n, float* out) const {
   const code_kernels& kernels = for_this_processor(code_kernel_table);
-  if (bits == 4) {                                   // these are looked up without unpacking them first
+  if (bits == 4) {                                   // 4-bit elements are looked up without unpacking them first
     static constexpr float zero = 0, one = 1;
     nibble_values table;
     std::copy_n(values, 16, table.values);
@@ -90,11 +91,11 @@ matrix read_values(const operand& source, const matrix_tile& tile, float* buffer
   const ptrdiff_t first_index = static_cast<ptrdiff_t>(tile.rows.begin) * source.stride[0] +
                                 static_cast<ptrdiff_t>(tile.columns.begin) * source.stride[1];
   if (stride == 1 && run_stride == static_cast<ptrdiff_t>(run_length))
-    read_strided(source, first_index, stride, run_count * run_length, buffer);
+    read_strided_values(source, first_index, stride, run_count * run_length, buffer);
   else
     for (size_t i = 0; i < run_count; ++i)
-      read_strided(source, first_index + static_cast<ptrdiff_t>(i) * run_stride, stride, run_length,
-                   buffer + i * run_length);
+      read_strided_values(source, first_index + static_cast<ptrdiff_t>(i) * run_stride, stride, run_length,
+                          buffer + i * run_length);
   matrix result;
   result.data = reinterpret_cast<char*>(buffer);
   result.stride[is_column_major] = static_cast<ptrdiff_t>(run_length);

@@ -1,4 +1,4 @@
-// Matrix operands of any element type, and their conversion to fp32.
+// Matrices with elements of any type, and their conversion to fp32.
 #pragma once
 
 #include "kernels/conversion/conversion.h"
@@ -6,13 +6,14 @@
 
 namespace velt {
 
-// The values that elements of up to 8 bits stand for: palette indices, and integers of less than 8 bits.
+// Lookup table with the values of palette indices, and of integers with less than 8 bits.
 struct value_table {
-  unsigned bits = 0;                                 // of an element; 0 if the type has no table or can't be read
+  // Size of an element; 0 if the type needs no table or isn't supported.
+  unsigned bits = 0;
   float values[256];
 
   value_table() = default;
-  // With `is_unscaled`, values are integers without data_scale and data_bias.
+  // If `is_unscaled`, the values are integers without data_scale and data_bias.
   value_table(const view& tensor, bool is_unscaled);
   static bool is_used_for(VELTDataType type) { return element_bits(type) < 8 || is_indexed(type); }
   static bool is_subbyte_integer(VELTDataType type);
@@ -21,11 +22,12 @@ struct value_table {
     const unsigned byte = static_cast<uint8_t>(data[index * bits / 8]);
     return values[byte >> (index * bits % 8) & ((1u << bits) - 1)];
   }
-  // Converts n contiguous elements, from element `first` on.
+  // Converts n contiguous elements, beginning with element `first`.
   void read_elements(const char* data, size_t first, size_t n, float* out) const;
 };
 
-// Whether a tensor can be converted to fp32. Elements of 3 or 6 bits can't, because they cross byte boundaries.
+// Whether a tensor can be converted to fp32. Elements of 3 or 6 bits aren't supported, because they cross byte
+// boundaries.
 bool is_readable(const view& tensor);
 
 struct operand : matrix {
@@ -41,8 +43,8 @@ struct operand : matrix {
   }
 };
 
-// Converts a tile of an operand to fp32, and stores it contiguously in `buffer`, in the order of the source if that is
-// row- or column-major. Element (0, 0) of the result is the first one of the tile.
+// Converts a tile of an operand to fp32 in `buffer`. The result is packed, and row- or column-major like the operand.
+// Returns a matrix whose element (0, 0) is the first element of the tile.
 matrix read_values(const operand& source, const matrix_tile& tile, float* buffer);
 
 }  // namespace velt

@@ -11,8 +11,8 @@ namespace {
 
 constexpr uint8_t multiply_by_2(uint8_t x) { return static_cast<uint8_t>(x << 1 ^ (x >> 7) * 0x1b); }
 
-// Computes the AES S-box: the inverse in GF(2^8), followed by an affine map. p runs through the powers of the generator
-// 3, and q through those of its inverse 0xf6.
+// Computes the S-box of AES, which consists of the inverse in GF(2^8), followed by an affine map. p takes the values of
+// all powers of the generator 3, and q is the inverse of p.
 constexpr std::array<uint8_t, 256> make_sbox() {
   std::array<uint8_t, 256> table{};
   uint8_t p = 1, q = 1;
@@ -52,7 +52,7 @@ void encrypt(const uint8_t (&round_keys)[11][16], uint8_t* block) {
   }
 }
 
-// Encrypts eight blocks in parallel, to hide the latency of the AES instruction.
+// Encrypts eight blocks in parallel, to hide the latency of the AES instructions.
 [[gnu::target("aes,sse4.1")]] void encrypt_counters_aesni(const uint8_t (&round_keys)[11][16], uint64_t first_counter,
                                                           size_t count, std::byte* out) {
   __m128i key[11];

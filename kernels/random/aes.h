@@ -1,4 +1,4 @@
-// AES-128 encryption, for a keystream in counter mode.
+// AES-128 encryption in counter mode, which generates a keystream.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,8 @@ class aes128 {
  public:
   explicit aes128(const uint64_t (&key)[2]);
 
-  // Encrypts the `count` integers from `first_counter` on, as 128-bit big-endian blocks. Writes 16 bytes for each.
+  // Encrypts the integers from `first_counter` to `first_counter + count - 1`, as big-endian blocks of 16 bytes. Writes
+  // 16 bytes for each integer.
   void encrypt_counters(uint64_t first_counter, size_t count, std::byte* out) const;
 
  private:

@@ -14,7 +14,7 @@ namespace {
 
 constexpr size_t stream_count = 16;
 
-// The process-wide states. Each word is replaced atomically, so concurrent calls get different states.
+// The process-wide states of the generator. Each word is replaced atomically, so concurrent calls get different states.
 struct gumbel_state {
   std::atomic<uint64_t> words[stream_count];
 
@@ -32,7 +32,7 @@ gumbel_state& state() {
   return platform::lazy_static<[] { return gumbel_state(); }>();
 }
 
-// Sixteen PCG32 streams, one for each element of a block of noise. All advance by one step per block.
+// Sixteen PCG32 streams, one for each element of a block of noise. Each block advances all streams by one step.
 class gumbel_streams {
  public:
   gumbel_streams(float alpha, float beta) : alpha_(alpha), beta_(beta), states_(next_gumbel_seeds()) {}
@@ -41,11 +41,11 @@ class gumbel_streams {
   }
   gumbel_streams(const gumbel_streams&) = delete;
 
-  void draw(float* noise, size_t n) {
+  void draw_noise(float* noise, size_t n) {
     uint32_t words[stream_count];
     for (size_t k = 0; k < stream_count; ++k)
       words[k] = pcg32::output_word(states_[k]), states_[k] = pcg32::advance(states_[k]);
-    for_this_processor(random_table).gumbel(words, n, alpha_, beta_, noise);
+    for_this_processor(random_table).fill_gumbel(words, n, alpha_, beta_, noise);
   }
   uint32_t draw_word() {
     const uint32_t word = pcg32::output_word(states_[0]);
@@ -58,7 +58,8 @@ class gumbel_streams {
   std::array<uint64_t, stream_count> states_;
 };
 
-// Finds the index of the largest value: first for each of sixteen interleaved groups, then among these.
+// Finds the index of the largest value. First finds the maximum of each of 16 interleaved groups, and then the largest
+// of these.
 struct running_argmax {
   float value[stream_count], index[stream_count];
 
@@ -102,12 +103,12 @@ std::array<uint64_t, stream_count> next_gumbel_seeds() {
 void fill_gumbel_noise(float* row, size_t n, float alpha, float beta) {
   if (n == 0 || !row) return;
   gumbel_streams streams(alpha, beta);
-  for (size_t i = 0; i < n; i += stream_count) streams.draw(row + i, std::min(stream_count, n - i));
+  for (size_t i = 0; i < n; i += stream_count) streams.draw_noise(row + i, std::min(stream_count, n - i));
 }
 
 void gumbel_max_rows(float* out, size_t sample_count, const float* logits, size_t class_count,
                      gumbel_noise_buffer buffer, float alpha, float beta) {
-  if (class_count == 0 && out) std::fill_n(out, sample_count, 0.0f);   // there is no valid index
+  if (class_count == 0 && out) std::fill_n(out, sample_count, 0.0f);   // without classes, there is no valid index
   if (sample_count == 0 || class_count == 0 || !logits || !out) return;
   gumbel_streams streams(alpha, beta);
   for (size_t sample = 0; sample < sample_count; ++sample) {
@@ -120,7 +121,7 @@ void gumbel_max_rows(float* out, size_t sample_count, const float* logits, size_
         continue;
       }
       float noise[stream_count];
-      streams.draw(noise, n);
+      streams.draw_noise(noise, n);
       argmax.update(logits + i, noise, i, n);
       if (n < stream_count || buffer.size == 0 || *buffer.filled_count >= buffer.size) continue;
       const size_t stored_count = std::min<size_t>(stream_count, buffer.size - *buffer.filled_count);

@@ -1,4 +1,5 @@
-// The random generator PCG32: `advance` returns the next state, and `output_word` the random word of a state.
+// The random generator PCG32. `advance` returns the state after a state, and `output_word` returns the random word for
+// a state.
 #pragma once
 
 #include <cstdint>

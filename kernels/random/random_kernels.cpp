@@ -22,7 +22,7 @@ void draw_pcg32(uint64_t* states, uint32_t* words, size_t groups) {
   std::copy_n(current_states, 16, states);
 }
 
-// Converts words to floats with a single rounding, since the conversions of both 16-bit halves are exact.
+// Converts 32-bit words to fp32. There is only one rounding, because the conversions of both 16-bit halves are exact.
 struct word_to_float {
   using type = uint32_t;
   static lanes load(const uint32_t* p) {
@@ -35,18 +35,18 @@ struct raw_word {
   static int_lanes load(const uint32_t* p) { return int_lanes::load(reinterpret_cast<const int32_t*>(p)); }
 };
 
-void uniform(const uint32_t* words, size_t n, float low, float scale, float* out) {
+void fill_uniform(const uint32_t* words, size_t n, float low, float scale, float* out) {
   transform_blocks<f32>(
       out, n, [&](lanes w) { return w * lanes(scale) + lanes(low); }, contiguous<word_to_float>{words});
 }
 
-void bernoulli(const uint32_t* words, size_t n, float probability, float* out) {
+void fill_bernoulli(const uint32_t* words, size_t n, float probability, float* out) {
   transform_blocks<f32>(out, n, [&](lanes w) { return (w * lanes(0x1p-32f) < lanes(probability)) & lanes(1.0f); },
                   contiguous<word_to_float>{words});
 }
 
-void drop(const uint32_t* words, size_t n, uint32_t threshold, float scale, float* x) {
-  // Flipping the sign bits makes a signed comparison equivalent to the unsigned one.
+void apply_dropout(const uint32_t* words, size_t n, uint32_t threshold, float scale, float* x) {
+  // With flipped sign bits, a signed comparison has the result of an unsigned one.
   const int_lanes sign_bit(std::numeric_limits<int32_t>::min()),
       signed_threshold(static_cast<int32_t>(threshold ^ 0x80000000u));
   transform_blocks<f32>(
@@ -55,7 +55,7 @@ void drop(const uint32_t* words, size_t n, uint32_t threshold, float scale, floa
       contiguous<raw_word>{words}, contiguous<f32>{x});
 }
 
-// Converts up to sixteen pairs of words to pairs of normally distributed values.
+// Box-Muller transform. Converts up to sixteen pairs of words to pairs of normally distributed values.
 template <class Logarithm>
 void box_muller(const uint32_t* words, size_t pair_count, float mean, float deviation, float* out,
                 Logarithm logarithm) {
@@ -65,9 +65,9 @@ void box_muller(const uint32_t* words, size_t pair_count, float mean, float devi
   for (size_t i = 0; i < pair_count; i += 8) {
     const lanes a = word_to_float::load(radii + i) * lanes(0x1p-32f),
                 half_turns = word_to_float::load(angles + i) * lanes(0x1p-31f);
-    // log(0) is replaced by log(2^-127).
+    // log(0) is replaced by log(2^-127)
     const lanes radius = sqrt(select(a == lanes(0.0f), lanes(-88.0296936f), logarithm(a)) * lanes(-2.0f));
-    // `nearest_half_turn` is 0, 1 or 2.
+    // 0, 1 or 2
     const lanes nearest_half_turn = nearest(half_turns), remainder = half_turns - nearest_half_turn;
     const lanes sign = (nearest_half_turn == lanes(1.0f)) & lanes(-0.0f);
     const auto transform = [&](lanes sine) { return radius * (sine ^ sign) * lanes(deviation) + lanes(mean); };
@@ -77,8 +77,8 @@ void box_muller(const uint32_t* words, size_t pair_count, float mean, float devi
   for (size_t i = 0; i < pair_count; ++i) out[2 * i] = first[i], out[2 * i + 1] = second[i];
 }
 
-// Blocks of 32 values use a faster logarithm than the last values.
-void normal(const uint32_t* words, size_t n, float mean, float deviation, float* out) {
+// Complete blocks of 32 values use a faster logarithm than the remaining values.
+void fill_normal(const uint32_t* words, size_t n, float mean, float deviation, float* out) {
   for (; n >= 32; n -= 32, words += 32, out += 32)
     box_muller(words, 16, mean, deviation, out, [](lanes a) { return log_core(a); });
   float tail[32];
@@ -86,12 +86,13 @@ void normal(const uint32_t* words, size_t n, float mean, float deviation, float*
   std::copy_n(tail, n, out);
 }
 
-// Returns a logarithm that is defined for all values. That of 0 is -88.03. For a negative x, the sign bit counts as a
-// part of the exponent, which makes the result smaller by log(2^256).
+// Returns a logarithm that is defined for all values. The logarithm of 0 is -88.03. The sign bit of a negative x counts
+// as a part of the exponent, which reduces the result by log(2^256).
 lanes gumbel_log(lanes x) { return log_core(x) - (has_sign(x) & lanes(256 * 0.6931472f)); }
 
-// The largest words would be rounded to 1. Their noise would be 88, and exceed all logits.
-void gumbel(const uint32_t* words, size_t n, float alpha, float beta, float* out) {
+// Limits words to the largest value below 1. Larger words would be rounded to 1, and their noise of 88 would exceed all
+// logits.
+void fill_gumbel(const uint32_t* words, size_t n, float alpha, float beta, float* out) {
   constexpr float max_below_1 = 0x1.fffffep30f;
   transform_blocks<f32>(out, n, [&](int_lanes w) {
     const lanes value = min(to_lanes(w & int_lanes(0x7fffffff)), lanes(max_below_1)),
@@ -100,8 +101,8 @@ void gumbel(const uint32_t* words, size_t n, float alpha, float beta, float* out
   }, contiguous<raw_word>{words});
 }
 
-// Uses eight interleaved partial sums.
-void sum_blocks(const float* weights, size_t n, double* sums) {
+// Sums each block of weights with eight interleaved partial sums.
+void sum_weight_blocks(const float* weights, size_t n, double* sums) {
   for (;; n -= weight_block_size, weights += weight_block_size, ++sums) {
     double partial_sums[8] = {};
     const size_t block_size = std::min(n, weight_block_size);
@@ -115,8 +116,8 @@ void sum_blocks(const float* weights, size_t n, double* sums) {
 }
 
 // --- Integers ------------------------------------------------------------------------------------------------------
-// Rejection sampling: takes as many random bits as the largest value has. If they exceed the range, takes the next
-// bits. So all values have the same probability.
+// Rejection sampling. Each integer takes as many random bits as the largest allowed value has. If the bits exceed the
+// range, the next bits are taken, so that all values have the same probability.
 
 // Draws `groups` groups of n integers. Each integer has its own random word, and a group takes further bits until all
 // of its integers are in range. Meanwhile, integers that are in range already may be replaced by other valid ones.
@@ -138,12 +139,12 @@ void draw_bounded_integers(random_stream& stream, size_t groups, W first, W last
           stream.draw(reinterpret_cast<uint32_t*>(words), available * sizeof(word[n]) / sizeof(uint32_t));
         }
         std::copy_n(words[used++], n, bit_buffer);
-        // The upper half is drawn first.
+        // 64-bit words are drawn with the upper half first
         if constexpr (n == 1 && bits == 64) bit_buffer[0] = std::rotl(bit_buffer[0], 32);
         remaining_bits = bits;
       }
       word any_pending = 0;
-#pragma GCC unroll 1                           // otherwise, GCC unrolls the loop into scalar code
+#pragma GCC unroll 1                           // without this, GCC unrolls the loop into scalar code
       for (size_t i = 0; i < n; ++i) {
         const word candidate = bit_buffer[i] & mask;
         const bool is_in_range = candidate <= last;
@@ -158,7 +159,8 @@ void draw_bounded_integers(random_stream& stream, size_t groups, W first, W last
   }
 }
 
-// Integers after the last full group of 64 bytes are drawn one by one, from words of at least 32 bits.
+// Draws n integers. Those after the last complete group of 64 bytes are drawn one by one, from words of at least 32
+// bits.
 template <class W> void draw_integers(random_stream& stream, size_t n, uint64_t low, uint64_t count, void* out) {
   constexpr size_t group_size = 64 / sizeof(W);
   const W first = static_cast<W>(low), last = static_cast<W>(count - 1);
@@ -171,7 +173,7 @@ template <class W> void draw_integers(random_stream& stream, size_t n, uint64_t 
 }  // namespace
 
 constinit const random_kernels random_table = {
-    draw_pcg32, uniform, bernoulli, drop, normal, gumbel, sum_blocks,
+    draw_pcg32, fill_uniform, fill_bernoulli, apply_dropout, fill_normal, fill_gumbel, sum_weight_blocks,
     {draw_integers<uint8_t>, draw_integers<uint16_t>, draw_integers<uint32_t>, draw_integers<uint64_t>}};
 
 }  // namespace velt::VELT_ISA

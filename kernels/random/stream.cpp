@@ -27,7 +27,7 @@ void pcg32_stream::draw(uint32_t* words, size_t count) {
   skip(tail_count);
 }
 
-// Combines `count` steps into one multiplication and one addition, by repeated squaring.
+// Combines `count` steps of the generator into one multiplication and one addition, by repeated squaring.
 void pcg32_stream::skip(uint64_t count) {
   uint64_t factor = 1, addend = 0, power = pcg32::multiplier, sum = pcg32::increment;
   for (; count > 0; count /= 2) {
@@ -45,7 +45,7 @@ void keystream::draw(const aes128& cipher, uint32_t* words, size_t count) {
   auto* out = reinterpret_cast<std::byte*>(words);
   uint64_t block_offset = position % 16, next_counter = counter + position / 16;
   size_t bytes = count * sizeof *words;
-  const auto copy_partial_block = [&] {        // copies a part of one cipher block
+  const auto copy_partial_block = [&] {        // copies the rest or the beginning of a cipher block
     std::byte cipher_block[16];
     cipher.encrypt_counters(next_counter++, 1, cipher_block);
     const size_t n = std::min<size_t>(16 - block_offset, bytes);
@@ -57,17 +57,17 @@ void keystream::draw(const aes128& cipher, uint32_t* words, size_t count) {
   next_counter += bytes / 16, out += bytes / 16 * 16, bytes %= 16;
   if (bytes != 0) copy_partial_block();
   position += count * sizeof *words;
-  // A position at the end of a block stays there, and isn't moved to the beginning of the next one.
-  const uint64_t blocks = (position - 1) / block;
-  counter += blocks * (block / 16), position -= blocks * block;
+  // At the end of a block, the position stays there instead of moving to the start of the next block.
+  const uint64_t blocks = (position - 1) / block_bytes;
+  counter += blocks * (block_bytes / 16), position -= blocks * block_bytes;
 }
 
 void keystream::skip(uint64_t count) {
   if (count == 0) return;
-  // Counts in units of 16 bytes, to avoid an overflow.
-  const uint64_t bytes = position + count % 4 * 4, units = count / 4 + bytes / 16, blocks = units / (block / 16);
-  counter += blocks * (block / 16);
-  position = units % (block / 16) * 16 + bytes % 16;
+  // Counts in units of 16 bytes, because the number of bytes could overflow.
+  const uint64_t bytes = position + count % 4 * 4, units = count / 4 + bytes / 16, blocks = units / (block_bytes / 16);
+  counter += blocks * (block_bytes / 16);
+  position = units % (block_bytes / 16) * 16 + bytes % 16;
 }
 
 // --- Both generators -------------------------------------------------------------------------------------------
@@ -81,7 +81,7 @@ bool random_stream::set_state(const void* state) {
   if (uses_pcg32_) return std::memcpy(&pcg32_, state, sizeof pcg32_), true;
   keystream new_state;
   std::memcpy(&new_state, state, sizeof new_state);
-  if (new_state.position > keystream::block) return false;
+  if (new_state.position > keystream::block_bytes) return false;
   keystream_ = new_state;
   cipher_ = aes128(new_state.key);
   return true;

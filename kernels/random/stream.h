@@ -1,5 +1,5 @@
-// Streams of random 32-bit words. A copy of a stream continues at the same position. `skip` reaches any position
-// without drawing the words before it.
+// Streams of random 32-bit words. A copy of a stream continues at the same position. `skip` advances a stream without
+// drawing words.
 #pragma once
 
 #include "kernels/random/aes.h"
@@ -20,19 +20,21 @@ struct pcg32_stream {
   void skip(uint64_t count);
 };
 
-// AES-128 in counter mode. The key consists of the seed, twice. Words are read from a block of 8192 bytes, which begins
-// with the cipher block `counter`; `position` is the number of bytes that were read.
+// AES-128 in counter mode. The key consists of the seed, repeated. Words are read from blocks of 8192 bytes. The
+// current block begins with the cipher block number `counter`, and `position` is the number of bytes that have been
+// read from it.
 struct keystream {
   uint64_t key[2];
   uint64_t counter = 0, reserved = 0, position = 0;
 
-  static constexpr uint64_t block = 8192;
+  static constexpr uint64_t block_bytes = 8192;
 
   explicit keystream(uint64_t seed = 0) : key{seed, seed} {}
   void draw(const aes128& cipher, uint32_t* words, size_t count);       // `cipher` must have the same key
   void skip(uint64_t count);
 };
-static_assert(sizeof(pcg32_stream) == 128 && sizeof(keystream) == 40);      // callers save these states
+// Callers save these states, so their sizes must not change.
+static_assert(sizeof(pcg32_stream) == 128 && sizeof(keystream) == 40);
 
 // A stream of either generator.
 class random_stream {
@@ -54,7 +56,7 @@ class random_stream {
   bool set_state(const void* state);           // returns false if the state is invalid
 
  private:
-  bool uses_pcg32_;                            // which of the next two members is used
+  bool uses_pcg32_;                            // whether `pcg32_` is used; otherwise `keystream_` and `cipher_`
   pcg32_stream pcg32_;
   keystream keystream_;
   aes128 cipher_;

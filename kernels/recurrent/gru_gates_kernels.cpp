@@ -11,7 +11,7 @@ namespace {
 
 // --- Activation functions of the gates ----------------------------------------------------------------
 
-// Returns about 0 for NaN. The last elements of a row are computed by the exact functions below instead.
+// Approximate sigmoid, which returns about 0 for NaN. The last elements of a row use the exact functions below instead.
 lanes gate_sigmoid(lanes x) {
   const lanes is_normal = (x & lanes(infinity)) != lanes(0.0f);
   x = min(max(x & is_normal, lanes(-88.72284f)), lanes(87.336555f));
@@ -42,7 +42,7 @@ struct forward {
     return {x[gates::state] * z + (e - z * e)};
   }
 };
-struct forward_fp32 : forward {                  // the last elements are combined by another formula
+struct forward_fp32 : forward {                  // the last elements of a row use another formula for the new state
   using forward::compute;
   static std::array<float, 1> compute(const float* x) {
     const auto [r, z, e] = compute_gates(x);
@@ -75,7 +75,7 @@ struct reset_backward {
 
 // --- Rows --------------------------------------------------------------------------------------------
 
-// Computes a pass. The last n % ScalarTail elements are computed one by one.
+// Computes a part of the cell for n elements. The last n % ScalarTail elements are computed one by one.
 template <class Pass, class Element, size_t ScalarTail>
 void compute_rows(void* const* out, const void* const* in, size_t n) {
   using type = typename Element::type;

@@ -43,8 +43,8 @@ int execute_elementwise(const OpCall& call, const velt_graph_activation_params& 
 
 // --- Parameters for each channel ---
 
-// Executes a function whose parameters are tensors with an element for each channel. The N operands are the result, x,
-// and one or two parameters.
+// Executes a function with one or two parameters for each channel. The parameters are tensors. The N operands are the
+// output, the input and the parameters.
 template <size_t N> int execute_channelwise(const OpCall& call, VELTActivationFunction function, bool single_thread) {
   constexpr size_t first_parameter = 2;
   const CachedPlan<nest_plan<N>> plan(call, [&](nest_plan<N>& result) {
@@ -56,7 +56,7 @@ template <size_t N> int execute_channelwise(const OpCall& call, VELTActivationFu
       if (get_tensor_byte_size(call.context, call.input(i)) != static_cast<int64_t>(parameter_bytes)) return false;
     if (element_count(tensors[0]) == 0) return result.nest.run_length = 0, true;
     std::array<view, N> operands;
-    operands.fill(make_channel_counter(tensors[0], 1, 1));
+    operands.fill(make_channel_index_view(tensors[0], 1, 1));
     std::ranges::copy(tensors, operands.begin());
     result = plan_activation<N>(operands, function, single_thread);
     return true;
@@ -81,44 +81,46 @@ int execute_channelwise(const OpCall& call, bool single_thread) {
 
 constexpr size_t softmax_chunk_elements = 0x10000;
 
-// Splits the work into up to 1024 chunks of about softmax_chunk_elements elements. Each chunk has a multiple of
-// `granularity` adjacent sets.
+// Splits a softmax into up to 1024 chunks of about `softmax_chunk_elements` elements for threads. Each chunk has a
+// multiple of `granularity` groups.
 void split_for_threads(softmax_plan<2, 1>& plan, size_t granularity) {
-  const size_t set_count = plan.set_count(), chunk_count = std::min(
-      {set_count * plan.set_length() / softmax_chunk_elements, set_count, size_t{1024}});
-  if (chunk_count > 1) plan.split_for_threads(((set_count - 1) / chunk_count / granularity + 1) * granularity);
+  const size_t group_count = plan.group_count(), chunk_count = std::min(
+        {group_count * plan.group_length() / softmax_chunk_elements, group_count, size_t{1024}});
+  if (chunk_count > 1) plan.split_for_threads(((group_count - 1) / chunk_count / granularity + 1) * granularity);
 }
 
-// `has_rows` chooses between kernels that round 16-bit types at different steps.
+// Computes a softmax. `has_rows` selects the kernels for rows instead of those for columns, because they round 16-bit
+// types at different steps.
 template <size_t C>
 int compute_softmax(const softmax_plan<2, C>& plan, VELTDataType type, bool is_log, bool has_rows, void* out,
                     void* in) {
   const softmax_kind kind = is_log ? softmax_kind::log_softmax : softmax_kind::softmax;
-  const auto axis_stride = [&](size_t i) { return plan.set.rank ? static_cast<size_t>(plan.set.stride[i][0]) : 0; };
-  const auto set_stride = [&](size_t i) { return static_cast<size_t>(plan.set_stride[i]); };
-  // All groups of columns are passed to the kernel in one call, so that it can combine narrow ones.
+  const auto axis_stride = [&](size_t i) { return plan.group.rank ? static_cast<size_t>(plan.group.stride[i][0]) : 0; };
+  const auto group_stride = [&](size_t i) { return static_cast<size_t>(plan.group_stride[i]); };
+  // Passes all blocks of columns to the kernel in one call, so that the kernel can combine narrow blocks.
   if (!has_rows && plan.has_columns() && plan.outer.rank <= 1) {
     const std::array<ptrdiff_t, 2> stride{plan.outer.stride[0][0], plan.outer.stride[1][0]};
-    for_each_chunk(plan.split, plan.adjacent_sets, 0, [&](range outer, size_t column, size_t n) {
-      const auto element = [&](void* data, size_t i) {
+    for_each_chunk(plan.split, plan.adjacent_groups, 0, [&](range outer, size_t column, size_t n) {
+      const auto element_at = [&](void* data, size_t i) {
         return element_ptr(data, type,
                            static_cast<ptrdiff_t>(outer.begin) * stride[i] + static_cast<ptrdiff_t>(column));
       };
-      softmax_columns(type, kind, element(out, 0), element(in, 1), plan.set_length(), n, axis_stride(0), axis_stride(1),
-                      {outer.end - outer.begin, stride[0], stride[1]});
+      softmax_columns(type, kind, element_at(out, 0), element_at(in, 1), plan.group_length(), n, axis_stride(0),
+                      axis_stride(1), {outer.end - outer.begin, stride[0], stride[1]});
     });
     return 0;
   }
   parallel_softmax(plan, 0, [&](const std::array<ptrdiff_t, 2>& first, size_t n, size_t) {
-    std::byte *const out_sets = element_ptr(out, type, first[0]), *const in_sets = element_ptr(in, type, first[1]);
+    std::byte *const out_groups = element_ptr(out, type, first[0]), *const in_groups = element_ptr(in, type, first[1]);
     if (has_rows)
-      return softmax_each_row(type, kind, {out_sets, set_stride(0)}, {in_sets, set_stride(1)}, n, plan.set_length());
+      return softmax_each_row(type, kind, {out_groups, group_stride(0)}, {in_groups, group_stride(1)}, n,
+                              plan.group_length());
     // Columns are only processed together if they are adjacent.
     const size_t columns = plan.has_columns() ? n : 1;
-    for (size_t set = 0; set < n; set += columns)
-      softmax_columns(type, kind, element_ptr(out_sets, type, set * set_stride(0)),
-                      element_ptr(in_sets, type, set * set_stride(1)), plan.set_length(), columns, axis_stride(0),
-                      axis_stride(1));
+    for (size_t group = 0; group < n; group += columns)
+      softmax_columns(type, kind, element_ptr(out_groups, type, group * group_stride(0)),
+                      element_ptr(in_groups, type, group * group_stride(1)), plan.group_length(), columns,
+                      axis_stride(0), axis_stride(1));
   });
   return 0;
 }

@@ -6,7 +6,7 @@
 
 namespace velt {
 
-// Returns the function with its parameters, also if these are inputs.
+// Returns the activation function of an operation with its parameters, which are in the record or in inputs.
 VELTActivation load_activation(const OpCall& call, const velt_graph_activation_params& record);
 
 int execute_elementwise_activation_op(const OpCall& call);

@@ -14,7 +14,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-VELTActivationFunction function_of_name(std::string_view name) {
+VELTActivationFunction find_function_by_name(std::string_view name) {
   for (const activation_function& entry : activation_functions)
     if (!name.empty() && entry.graph_name == name) return entry.code;
   return VELTActivationFunctionIdentity;
@@ -36,11 +36,11 @@ IR::gen::Operation make_activation_call(const Operation& op, const TensorMap& te
 
 // --- One function for all elements ---
 
-elementwise_activation::elementwise_activation(std::string_view name) : function(function_of_name(name)) {}
+elementwise_activation::elementwise_activation(std::string_view name) : function(find_function_by_name(name)) {}
 
 std::string elementwise_activation::to_string() const {
   const activation_function& function_info = *find_activation_function(function);
-  std::string text = describe(function_info.graph_name.empty() ? "undefined" : function_info.graph_name);
+  std::string text = format_call(function_info.graph_name.empty() ? "undefined" : function_info.graph_name);
   std::string parameters;
   if (function_info.parameters >= 1) parameters += ", alpha=" + decimal(alpha);
   if (function_info.parameters >= 2) parameters += ", beta=" + decimal(beta);
@@ -56,11 +56,11 @@ int elementwise_activation::validate() {
 }
 
 bool elementwise_activation::has_same_attributes(const Operation& other) const {
-  const auto& o = static_cast<const elementwise_activation&>(other);
-  if (kind != other.kind || function != o.function) return false;
+  const auto& other_op = static_cast<const elementwise_activation&>(other);
+  if (kind != other.kind || function != other_op.function) return false;
   const uint8_t parameter_count = find_activation_function(function)->parameters;
-  return !has_parameter_inputs() && (parameter_count < 1 || alpha == o.alpha) &&
-         (parameter_count < 2 || beta == o.beta);
+  return !has_parameter_inputs() && (parameter_count < 1 || alpha == other_op.alpha) &&
+         (parameter_count < 2 || beta == other_op.beta);
 }
 
 int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
@@ -73,7 +73,7 @@ int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
     call.kernel_id = KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
     record.runs.use_dispatch = !single_thread;
   } else {
-    record.runs = store_runs(plan_activation<2>({view_of(*out), view_of(*in)}, function, single_thread));
+    record.runs = make_runs_record(plan_activation<2>({view_of(*out), view_of(*in)}, function, single_thread));
   }
   call.set_parameters(record);
   builder.add_operation(std::move(call));
@@ -109,7 +109,7 @@ int channelwise_activation::validate() {
   return check_shape(*this, error, result, *output("output"));
 }
 
-// Parameters must be contiguous.
+// `alpha` and `beta` must be contiguous, so they can't be strided views.
 bool channelwise_activation::can_use_view(const Tensor& tensor, const Tensor& view) const {
   return (&tensor != input("alpha") && &tensor != find_input("beta")) || view.is_contiguous();
 }
@@ -130,7 +130,7 @@ int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
       std::copy_n(result.stride + 2, result.rank, result.stride);
       return result;
     };
-    record.runs = store_runs(plan_activation<2>({spatial_view(out), spatial_view(in)}, function, single_thread));
+    record.runs = make_runs_record(plan_activation<2>({spatial_view(out), spatial_view(in)}, function, single_thread));
     for (size_t d = 0; d < 2; ++d) {
       const size_t dimension = record.runs.non_contig_rank + d;
       record.runs.non_contig_size[dimension] = in->shape[d];
@@ -159,11 +159,11 @@ int softmax::validate() {
   return check_same_shape(*this);
 }
 
-// Fuses a logarithm that follows the softmax.
+// Finds a logarithm of the softmax, which can be computed in the same operation.
 bool softmax::find_fusion() {
   const auto* log = dynamic_cast<const unary_arithmetic*>(sole_user(output("output")));
   return !log_softmax && log && log->function == VELTArithmeticLogWithEps &&
-         log->epsilon <= std::numeric_limits<float>::min();    // a larger epsilon would affect the result
+         log->epsilon <= std::numeric_limits<float>::min();    // a larger epsilon would change the result
 }
 
 bool softmax::apply_fusion() {

@@ -1,4 +1,4 @@
-// Activation functions as operations of a graph.
+// Operations that apply activation functions or softmax.
 #pragma once
 
 #include "ops/arithmetic/elementwise_op.h"
@@ -11,10 +11,11 @@ class elementwise_activation : public elementwise_op {
  public:
   explicit elementwise_activation(std::string_view name);
 
-  VELTActivationFunction function;       // the identity if the name is unknown
-  float alpha = 0, beta = 0;             // are inputs, too, if weights are stored separately from the graph
+  VELTActivationFunction function;       // the identity if the operator's name is unknown
+  // Inputs with these names replace the values, if weights are stored separately from the graph.
+  float alpha = 0, beta = 0;
 
-  // An operation that absorbs an activation only supports parameters that are constants of the operation.
+  // Whether the parameters are inputs. Operations that fuse an activation only support constant parameters.
   bool has_parameter_inputs() const { return find_input("alpha") || find_input("beta"); }
   VELTActivation to_activation() const { return {function, alpha, beta, {}}; }
 
@@ -24,7 +25,7 @@ class elementwise_activation : public elementwise_op {
   bool has_same_attributes(const Operation& other) const override;
 };
 
-// An activation whose parameters are tensors with one value for each channel (dimension 1).
+// Applies an activation function with different parameters for each channel (dimension 1). The parameters are tensors.
 class channelwise_activation : public Operation {
  public:
   explicit channelwise_activation(std::string_view name);
@@ -39,7 +40,7 @@ class channelwise_activation : public Operation {
 
 class softmax : public Operation {
  public:
-  uint64_t axis = 0;                     // 0 is the outermost
+  uint64_t axis = 0;                     // dimension of the input; 0 is the outermost
   bool log_softmax = false;
 
   std::string to_string() const override;

@@ -1,4 +1,4 @@
-// Kernel rows of activations and softmax, and the checks of their records.
+// Kernel rows of activations and softmax, and functions that verify their records.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "ops/activation/activation_exec.h"
@@ -13,7 +13,7 @@ bool has_one_floating_type(const Operands& operands) {
   return operands.output_count() == 1 && is_floating(type) && type == operands.type_of(operands.input());
 }
 
-// Whether all parameter tensors have a floating-point type and at least `min_elements` elements.
+// Whether all parameters that are inputs have a floating-point type and at least `min_elements` elements.
 bool are_parameters_valid(const Operands& operands, uint64_t min_elements) {
   for (size_t i = 1; i < operands.input_count(); ++i) {
     const IR::SerializedTensor& tensor = operands.input(i);
@@ -25,7 +25,8 @@ bool are_parameters_valid(const Operands& operands, uint64_t min_elements) {
   return true;
 }
 
-// PReLU per channel is a channelwise function, whatever the kernel id.
+// Whether the function has parameters for each channel. PReLU per channel may also have the kernel id of an elementwise
+// function.
 bool is_channelwise(const velt_graph_activation_params& record, uint32_t kernel_id) {
   return kernel_id == KERNEL_CHANNELWISE_ACTIVATION || kernel_id == KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC ||
          record.function == VELTActivationFunctionPReLUPerChannel;
@@ -53,7 +54,8 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
   if (!operands.is_static(operands.output()) || !operands.is_static(operands.input())) return false;
   const uint64_t size = element_bytes(record.data_type);
   if (!channelwise) return are_parameters_valid(operands, 1) && verify_runs<2>(record.runs, operands, {size, size}, {});
-  // Checks the batch and channel dimensions, which are stored beyond the rank, like the others.
+  // `runs` has the dimensions of batch and channels after its last regular dimension. They are verified like the
+  // others.
   elementwise_runs<2> runs = record.runs;
   if (runs.contig_size == 0) return true;
   if (runs.non_contig_rank > 6) return false;
@@ -104,18 +106,18 @@ std::optional<velt_graph_softmax_params> make_softmax_record(const view& output,
   if (is_row_softmax(output, input, axis)) {
     if (outer.rank > 0) return std::nullopt;
     record.inner_size = input.size[axis];
-    // A single row has the strides of a packed tensor.
+    // a single row gets the strides of a packed tensor
     const auto packed_stride = static_cast<ptrdiff_t>(record.inner_size);
-    if (plan.adjacent_sets == 1) store_outer(1, packed_stride, packed_stride);
-    else store_outer(plan.adjacent_sets, plan.set_stride[0], plan.set_stride[1]);
+    if (plan.adjacent_groups == 1) store_outer(1, packed_stride, packed_stride);
+    else store_outer(plan.adjacent_groups, plan.group_stride[0], plan.group_stride[1]);
     return record;
   }
   record.axis_size = input.size[axis];
   record.out_axis_stride = static_cast<uint64_t>(output.stride[axis]);
   record.in_axis_stride = static_cast<uint64_t>(input.stride[axis]);
-  record.inner_size = plan.has_columns() ? plan.adjacent_sets : 1;
+  record.inner_size = plan.has_columns() ? plan.adjacent_groups : 1;
   if (outer.rank > (plan.has_columns() ? 1 : 0)) return std::nullopt;
-  if (!plan.has_columns()) store_outer(plan.adjacent_sets, plan.set_stride[0], plan.set_stride[1]);
+  if (!plan.has_columns()) store_outer(plan.adjacent_groups, plan.group_stride[0], plan.group_stride[1]);
   else if (outer.rank == 0) store_outer(1, 0, 0);
   else store_outer(outer.size[0], outer.stride[0][0], outer.stride[1][0]);
   return record;

@@ -1,4 +1,4 @@
-// Records of activations and softmax in serialized graphs.
+// Records of activations and softmax: their parameters in serialized graphs.
 #pragma once
 
 #include "ops/activation/softmax.h"
@@ -17,18 +17,20 @@ enum : uint32_t {
   KERNEL_SOFTMAX_DYNAMIC
 };
 
-// For dynamic shapes, only the fields before `runs` and `runs.use_dispatch` are used, which allows several threads. For
-// channelwise functions, `runs` has the batch and the channel dimension after the others, beyond its rank.
+// The parameters of an activation. If a shape is dynamic, `runs` is unused, except for `runs.use_dispatch`, which
+// allows several threads. For functions with parameters per channel, the lists in `runs` have the dimensions of batch
+// and channels after the first `non_contig_rank` dimensions.
 struct velt_graph_activation_params {
   VELTDataType data_type;
   VELTActivationFunction function;
-  float alpha, beta;                     // 0 if the value is an input
+  float alpha, beta;                     // 0 if an input supplies the value
   elementwise_runs<2> runs;
 };
 static_assert(sizeof(velt_graph_activation_params) == 256);
 
-// A softmax over rows has axis_size 0, and outer_size rows of inner_size contiguous elements. Otherwise, there are
-// outer_size groups of inner_size adjacent columns, each with axis_size elements.
+// The parameters of a softmax. If `axis_size` is 0, it covers the elements of rows: there are `outer_size` rows of
+// `inner_size` contiguous elements. Otherwise, it covers the elements of columns: there are `outer_size` blocks of
+// `inner_size` adjacent columns, which have `axis_size` elements.
 struct velt_graph_softmax_params {
   uint8_t log_softmax, multithreaded, reserved[2];
   VELTDataType compute_type;
@@ -39,7 +41,7 @@ static_assert(sizeof(velt_graph_softmax_params) == 64);
 
 struct velt_graph_softmax_dynamic_params {
   uint8_t log_softmax, reserved[3];
-  uint32_t axis;                         // 0 is the outermost
+  uint32_t axis;                         // dimension of the input; 0 is the outermost
 };
 static_assert(sizeof(velt_graph_softmax_dynamic_params) == 8);
 
@@ -47,19 +49,19 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
 bool verify(const velt_graph_softmax_params& record, const Operands& operands);
 bool verify(const velt_graph_softmax_dynamic_params& record, const Operands& operands);
 
-// Whether a softmax uses the kernels for rows: its axis is the innermost dimension, except for dimensions of size 1,
-// and contiguous. Kernels for rows and for columns round 16-bit types at different steps.
+// Whether a softmax uses the kernels for rows. This requires that the axis is contiguous, and that all dimensions after
+// it have size 1. The kernels for rows and for columns round 16-bit types at different steps.
 inline bool is_row_softmax(const view& output, const view& input, size_t axis) {
   const bool is_innermost =
       std::all_of(output.size + axis + 1, output.size + output.rank, [](size_t size) { return size == 1; });
   return is_innermost && output.stride[axis] == 1 && input.stride[axis] == 1;
 }
 
-// Returns the record of a softmax along `axis`, or nullopt if the other dimensions can't be merged into those of a
-// record.
+// Returns the record of a softmax along `axis`. Returns nullopt if the other dimensions can't be merged into the few
+// that a record has.
 std::optional<velt_graph_softmax_params> make_softmax_record(const view& output, const view& input, size_t axis);
 
-// Returns the plan that a record describes.
+// Converts a record to a plan.
 inline softmax_plan<2, 1> read_softmax_record(const velt_graph_softmax_params& record) {
   softmax_plan<2, 1> plan;
   const auto make_strides = [](uint64_t out, uint64_t in) {
@@ -67,16 +69,16 @@ inline softmax_plan<2, 1> read_softmax_record(const velt_graph_softmax_params& r
   };
   const std::array<ptrdiff_t, 2> outer_strides = make_strides(record.out_outer_stride, record.in_outer_stride);
   if (record.axis_size == 0) {
-    plan.set.add(record.inner_size, {1, 1});
-    plan.adjacent_sets = record.outer_size;
-    plan.set_stride = outer_strides;
+    plan.group.add(record.inner_size, {1, 1});
+    plan.adjacent_groups = record.outer_size;
+    plan.group_stride = outer_strides;
   } else {
-    plan.set.add(record.axis_size, make_strides(record.out_axis_stride, record.in_axis_stride));
-    plan.adjacent_sets = record.inner_size;
-    plan.set_stride = {1, 1};
+    plan.group.add(record.axis_size, make_strides(record.out_axis_stride, record.in_axis_stride));
+    plan.adjacent_groups = record.inner_size;
+    plan.group_stride = {1, 1};
     if (record.outer_size != 1) plan.outer.add(record.outer_size, outer_strides);
   }
-  plan.split = undivided(plan.outer.run_count(), plan.adjacent_sets);
+  plan.split = undivided(plan.outer.run_count(), plan.adjacent_groups);
   return plan;
 }
 

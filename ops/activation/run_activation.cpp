@@ -9,7 +9,7 @@
 
 namespace velt {
 
-// Converts a block of elements to fp32, applies the function, and converts the results.
+// Converts the elements to fp32 in blocks, applies the function, and converts the results.
 void apply_with_conversion(const VELTActivation& activation, const activation_operand& out,
                            const activation_operand& in, size_t n) {
   if (activation.function == VELTActivationFunctionIdentity) {
@@ -27,8 +27,8 @@ void apply_with_conversion(const VELTActivation& activation, const activation_op
   }
 }
 
-// Processes short runs with the given strides. Copies several runs at a time to a contiguous buffer, and their results
-// back.
+// Applies the function to short runs with the given strides. Copies several runs at a time to a contiguous buffer, and
+// copies the results back.
 static void apply_to_strided_runs(const VELTActivation& activation, activation_operand out, activation_operand in,
                                   const std::array<ptrdiff_t, 2>& strides, size_t run_length, size_t run_count) {
   constexpr size_t max_elements = 1024;
@@ -61,7 +61,7 @@ void run_activation(const VELTActivation& activation, const nest_plan<2>& plan, 
     return parallel_inner_loops(plan, [&](const auto& offset, const auto& strides, size_t n, size_t run_count) {
       apply_to_strided_runs(activation, out.offset_by(offset[0]), in.offset_by(offset[1]), strides, n, run_count);
     }, threads);
-  // Results in place are in the cache already, so streaming stores wouldn't pay.
+  // If the output overwrites the input, its memory is already in the cache, so streaming stores don't pay.
   const bool uses_streaming_stores = !out.descriptor && out.data != in.data &&
                                      exceeds_caches(plan.elements() * element_size, plan.is_parallel() ? threads : 1);
   parallel_elementwise(

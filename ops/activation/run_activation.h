@@ -1,5 +1,5 @@
-// Executes activations, for graphs and classic layers. Plans come from `plan_elementwise`: results don't depend on the
-// length of the runs.
+// Executes activations, for graphs and classic layers. `plan_activation` and `plan_classic_activation` create plans.
+// Results don't depend on the length of runs.
 //
 //   const nest_plan<2> plan = plan_activation<2>({y, x}, relu.function, false);
 //   run_activation(relu, plan, {y.data, y.data_type}, {x.data, x.data_type});
@@ -15,8 +15,8 @@ namespace velt {
 
 inline bool is_transcendental(VELTActivationFunction function) { return !find_activation_function(function)->cheap; }
 
-// Returns the plan for a graph. Transcendental functions are split into chunks of about 65536 elements, and other
-// functions aren't split.
+// Returns the plan for a graph. Only transcendental functions are split into chunks for threads, of about 65536
+// elements.
 template <size_t N>
 nest_plan<N> plan_activation(const std::array<view, N>& operands, VELTActivationFunction function, bool single_thread) {
   nest_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
@@ -40,13 +40,13 @@ nest_plan<N> plan_classic_activation(const std::array<view, N>& operands, VELTAc
 struct activation_operand {
   void* data;
   VELTDataType type;
-  const VELTNDArrayDescriptor* descriptor = nullptr;  // scale, bias and palette; null for both operands if they have
-                                                      // the same floating-point type
+  // Scale, bias and palette. Null for both operands if they have the same floating-point type.
+  const VELTNDArrayDescriptor* descriptor = nullptr;
 
   activation_operand offset_by(ptrdiff_t i) const { return {element_ptr(data, type, i), type, descriptor}; }
 };
 
-// Store out[i] = f(in[i]) for i < n. The elements may have different types.
+// Compute out[i] = f(in[i]) for n elements. The types of input and output may differ.
 void apply_with_conversion(const VELTActivation& activation, const activation_operand& out,
                            const activation_operand& in, size_t n);
 inline void apply_activation(const VELTActivation& activation, const activation_operand& out,
@@ -57,32 +57,32 @@ inline void apply_activation(const VELTActivation& activation, const activation_
 
 // --- Slopes for each channel ---------------------------------------------------------------------------------
 
-// Returns the function for one channel. If `slopes` is null, this is `activation`.
+// Returns the activation with the slope of one channel. If `slopes` is null, returns `activation`.
 inline VELTActivation with_channel_slope(VELTActivation activation, const float* slopes, size_t channel) {
   if (slopes) activation.function = VELTActivationFunctionLeakyReLU, activation.alpha = slopes[channel];
   return activation;
 }
 
-// If each run belongs to one channel, the last operand of a plan counts channels. Its stride is 2, because a stride of
-// 1 would allow runs to cross channels, so the index of a channel is half the offset.
+// For slopes per channel, plans have a further operand without data, whose offsets tell the channel of each run.
+// Offsets are 2 * channel: with a stride of 1, a run could extend over several channels.
 constexpr ptrdiff_t channel_step = 2;
-// Returns this operand for the given channel dimension. If this is the rank, all elements belong to channel 0.
-inline view make_channel_counter(const view& output, size_t dimension, ptrdiff_t stride = channel_step) {
-  view counter;
-  counter.rank = output.rank;
-  std::copy_n(output.size, output.rank, counter.size);
-  if (dimension < output.rank) counter.stride[dimension] = stride;
-  return counter;
+// Returns this operand. `dimension` is the dimension of the channels, or the rank if all elements belong to channel 0.
+inline view make_channel_index_view(const view& output, size_t dimension, ptrdiff_t stride = channel_step) {
+  view channel_indices;
+  channel_indices.rank = output.rank;
+  std::copy_n(output.size, output.rank, channel_indices.size);
+  if (dimension < output.rank) channel_indices.stride[dimension] = stride;
+  return channel_indices;
 }
 constexpr size_t channel_of_offset(ptrdiff_t offset) { return static_cast<size_t>(offset / channel_step); }
 
-// If there are several runs of at most this length, they are copied to a contiguous buffer first. Longer runs fill even
-// the widest registers.
+// Runs of up to this length are copied to a contiguous buffer first, if there are several. Longer runs fill even the
+// widest registers.
 inline constexpr size_t max_packed_run_length = 63;
 
 // --- The runner ----------------------------------------------------------------------------------------------
 
-// The plan has two operands. Uses up to `threads` threads, 0 for all cores.
+// Applies an activation as `plan` describes, on up to `threads` threads (0: all cores).
 void run_activation(const VELTActivation& activation, const nest_plan<2>& plan, const activation_operand& out,
                     const activation_operand& in, size_t threads = 0);
 

@@ -11,16 +11,16 @@
 namespace velt {
 namespace {
 
-// Loads the addresses of the operands. Returns false if one has no data.
-template <size_t N> bool load_data(const OpCall& call, kernel_operands<N>& operands) {
+// Stores the addresses of the call's operands. Returns false if an operand has no data.
+template <size_t N> bool load_data_pointers(const OpCall& call, kernel_operands<N>& operands) {
   for (size_t i = 0; i < N; ++i)
     if (!(operands.data[i] = call.data(i))) return false;
   return true;
 }
 
-// Callers may place the output in the memory of an input with a dynamic size. If this input is broadcast, its elements
-// are needed again after results have overwritten them. So this function copies such inputs, and changes `operands` to
-// read the copies, which must outlive the execution.
+// Copies inputs that the output would overwrite too early. The output may share the memory of an input with a dynamic
+// size. If this input is broadcast, its elements are needed again after the first results have been written. `operands`
+// then refers to the copies, which must outlive the execution.
 template <size_t N>
 std::array<std::vector<std::byte>, N> copy_overwritten_inputs(const OpCall& call, size_t output_elements,
                                                               kernel_operands<N>& operands) {
@@ -37,13 +37,13 @@ std::array<std::vector<std::byte>, N> copy_overwritten_inputs(const OpCall& call
 }
 
 template <size_t N, class Plan>
-void run_kernel(const OpCall& call, const arithmetic_kernel& kernel, const Plan& plan,
-                const kernel_operands<N>& operands) {
+void run_or_cache_kernel(const OpCall& call, const arithmetic_kernel& kernel, const Plan& plan,
+                         const kernel_operands<N>& operands) {
   const size_t n = plan.elements();
   if (is_single_run(plan) && !exceeds_caches(n * element_bytes(operands.type[0]), 1)) {       // the usual case
     const auto run = kernel.run[broadcast_mask_of(plan.broadcast)];
     run(operands.data[0], &operands.data[1], n);
-    // Constants are on the stack of this call, so that it can't be repeated with them.
+    // The constants are on the stack of this function, so the call can't be cached.
     const bool has_constants = N < 4 && operands.data[N];
     if (!has_constants) call.cache_call(run, operands.data, n);
   } else if constexpr (requires { plan.load(); }) {
@@ -56,9 +56,10 @@ void run_kernel(const OpCall& call, const arithmetic_kernel& kernel, const Plan&
 }
 
 // Loads the shapes of the operands, with the output first. If an input can't be broadcast to the output, logs errors
-// that begin with `message_prefix`, and returns false.
+// that begin with `message_prefix` and returns false.
 template <size_t N>
-bool load_operands(const OpCall& call, std::array<view, N>& operands, const char* message_prefix = "VELT Arithmetic") {
+bool load_broadcast_shapes(const OpCall& call, std::array<view, N>& operands,
+                           const char* message_prefix = "VELT Arithmetic") {
   if (!load_shapes(call, operands)) return false;
   const view& output = operands[0];
   for (size_t i = 1; i < N; ++i) {
@@ -81,29 +82,30 @@ constexpr char no_sme_message[] = "Arithmetic: Attempting to use SME kernel in O
 
 // --- One input ---
 
-constexpr bool has_constants(uint32_t function) { return function >= VELTArithmeticInverseWithEps; }
+constexpr bool uses_constants(uint32_t function) { return function >= VELTArithmeticInverseWithEps; }
 
-// Returns a constant, which is an input or part of the record.
+// Returns the value of input number `input`, or `record_value` if there is no such input.
 float load_constant(const OpCall& call, size_t input, float record_value) {
   return input < call.input_count() ? get_tensor_scalar_as_float(call.context, call.input(input)).value_or(record_value)
                                     : record_value;
 }
 
-// An epsilon that protects a logarithm or a quotient from 0 must not be rounded to 0.
+// Prevents small constants from being rounded to 0 in fp16. An epsilon that protects a logarithm or a quotient from 0
+// would have no effect otherwise.
 float avoid_underflow(VELTDataType type, float x) {
-  constexpr float smallest = 0x1p-24f;                    // smallest positive fp16 number
-  return type == VELTDataTypeFloat16 && x != 0 && std::abs(x) < smallest ? std::copysign(smallest, x) : x;
+  constexpr float min_magnitude = 0x1p-24f;               // smallest positive fp16 number
+  return type == VELTDataTypeFloat16 && x != 0 && std::abs(x) < min_magnitude ? std::copysign(min_magnitude, x) : x;
 }
 
 template <class Record, class Plan> int execute_unary(const OpCall& call, const Record& record, const Plan& plan) {
   if (plan.elements() == 0) return 0;
   kernel_operands<2> operands(record.data_type);
-  if (!load_data(call, operands)) return -1;
+  if (!load_data_pointers(call, operands)) return -1;
   unary_function function = find_unary_function(call);
   if (!function.kernel) return -1;
-  if (has_constants(record.function))
+  if (uses_constants(record.function))
     operands.data[2] = &function.constants[0], operands.data[3] = &function.constants[1];
-  run_kernel(call, *function.kernel, plan, operands);
+  run_or_cache_kernel(call, *function.kernel, plan, operands);
   return 0;
 }
 
@@ -122,18 +124,18 @@ stored_plan<3> stored_plan_of(const velt_graph_arithmetic_binary_params& record)
 template <class Record, class Plan> int execute_binary(const OpCall& call, const Record& record, const Plan& plan) {
   if (plan.elements() == 0) return 0;
   kernel_operands<3> operands(record.data_type);
-  if (!load_data(call, operands))
+  if (!load_data_pointers(call, operands))
     return call.fail(
         error, "VELT Binary Arithmetic received null pointer for either one of the operands or results data.");
   const arithmetic_kernel* kernel = find_binary_kernel(call, record.data_type, record.function);
   if (!kernel) return -1;
-  run_kernel(call, *kernel, plan, operands);
+  run_or_cache_kernel(call, *kernel, plan, operands);
   return 0;
 }
 
 bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_params& record, nest_plan<3>& plan) {
   std::array<view, 3> operands;
-  if (!load_operands(call, operands)) return false;
+  if (!load_broadcast_shapes(call, operands)) return false;
   plan = plan_elementwise<3>(operands, run_rule::last_first, is_transcendental_arithmetic_function(record.function),
                              record.single_thread);
   if (plan.nest.run_length == 0) return true;
@@ -154,22 +156,23 @@ template <class Record, class Plan> int execute_ternary(const OpCall& call, cons
   if (plan.elements() == 0) return 0;
   kernel_operands<4> operands(record.data_type);
   operands.type[1] = VELTDataTypeBoolean;
-  if (!load_data(call, operands)) return -1;
+  if (!load_data_pointers(call, operands)) return -1;
   if (record.function != VELTArithmeticSelect)
     return call.fail(error, "Ternary function not implemented in VELTGraph.");
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
   if (!kernel) return -1;
-  run_kernel(call, *kernel, plan, operands);
+  run_or_cache_kernel(call, *kernel, plan, operands);
   return 0;
 }
 
 // --- Comparisons ---
 
-// Results don't depend on the runs, so these are as long as possible.
+// Executes a comparison. Its results are exact and don't depend on the length of runs, so dimensions are merged to runs
+// as long as possible.
 int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thread) {
   const CachedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& result) {
     std::array<view, 3> operands;
-    if (!load_operands(call, operands, "VELT Compare")) return false;
+    if (!load_broadcast_shapes(call, operands, "VELT Compare")) return false;
     result = plan_elementwise<3>(operands, run_rule::longest, false, single_thread);
     return true;
   });
@@ -179,18 +182,18 @@ int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thre
   kernel_operands<3> operands(type);
   operands.type[0] = VELTDataTypeBoolean;
   const arithmetic_kernel* kernel = get_comparison_kernel(type, comparison);
-  if (!kernel || !load_data(call, operands)) return -1;
-  run_kernel(call, *kernel, *plan, operands);
+  if (!kernel || !load_data_pointers(call, operands)) return -1;
+  run_or_cache_kernel(call, *kernel, *plan, operands);
   return 0;
 }
 
 }  // namespace
 
 unary_function find_unary_function(const OpCall& call) {
-  // Records for static shapes begin with the same fields.
+  // Records for static shapes begin with the fields of this record.
   const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
   const VELTDataType type = record.data_type;
-  if (!has_constants(record.function)) return {get_unary_arithmetic_kernel(type, record.function), {}};
+  if (!uses_constants(record.function)) return {get_unary_arithmetic_kernel(type, record.function), {}};
   const bool uses_epsilon = record.function <= VELTArithmeticLogWithEps;
   const float first_constant = load_constant(call, 1, uses_epsilon ? record.epsilon : record.alpha);
   return {get_constant_arithmetic_kernel(type, record.function),
@@ -232,10 +235,10 @@ int execute_arithmetic_upconvert_add_op(const OpCall& call) {
   kernel_operands<3> operands;
   auto& type = operands.type;
   for (size_t i = 0; i < 3; ++i) type[i] = get_tensor_data_type(call.context, get_op_tensor(call.context, call.op, i));
-  if (!load_data(call, operands)) return -1;
+  if (!load_data_pointers(call, operands)) return -1;
   const arithmetic_kernel* kernel = get_mixed_add_kernel(type[0], type[1], type[2]);
   if (!kernel) return -1;
-  run_kernel(call, *kernel, stored_plan_of(record), operands);
+  run_or_cache_kernel(call, *kernel, stored_plan_of(record), operands);
   return 0;
 }
 
@@ -265,8 +268,8 @@ int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_ternary_dynamic_params>(call);
   const CachedPlan<nest_plan<4>> plan(call, [&](nest_plan<4>& result) {
     std::array<view, 4> operands;
-    if (!load_operands(call, operands)) return false;
-    // The results of a selection don't depend on the runs.
+    if (!load_broadcast_shapes(call, operands)) return false;
+    // A selection is exact, so its results don't depend on the length of runs.
     result = plan_elementwise<4>(operands, run_rule::longest, false, record.single_thread);
     return true;
   });

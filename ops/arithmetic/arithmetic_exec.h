@@ -18,8 +18,8 @@ int execute_arithmetic_ternary_dynamic_op(const OpCall& call);
 int execute_relational_op(const OpCall& call);
 int execute_relational_dynamic_op(const OpCall& call);
 
-// The kernel of an operation with one input, and the constants that follow this input. The kernel is null if the
-// function isn't supported.
+// The kernel of a function with one input, and the constants that the kernel reads after the input. The kernel is null
+// if the function isn't supported.
 struct unary_function {
   const arithmetic_kernel* kernel = nullptr;
   element_constant constants[2];

@@ -27,7 +27,7 @@ constexpr NamedCode relational_names[] = {
     {"logical_not", VELTComparisonLogicalNot}, {"logical_nand", VELTComparisonLogicalNand},
     {"logical_nor", VELTComparisonLogicalNor}, {"logical_xor", VELTComparisonLogicalXor}};
 
-bool is_arithmetic(VELTDataType type) {
+bool is_arithmetic_type(VELTDataType type) {
   return is_floating(type) || type == VELTDataTypeInt32;
 }
 
@@ -42,21 +42,21 @@ uint32_t dynamic_kernel_id(const target_hardware& hardware, TargetUnit unit) {
 
 binary_arithmetic::binary_arithmetic(std::string_view name) : function(code_of_name(binary_names, name)) {}
 
-std::string binary_arithmetic::to_string() const { return describe(find_name(binary_names, function)); }
+std::string binary_arithmetic::to_string() const { return format_call(find_name(binary_names, function)); }
 
 int binary_arithmetic::validate() {
   const char* type_message = "binary_arithmetic only supports int32, bf16, fp16 and fp32 operands";
   const char* mismatch_message = "binary_arithmetic requires input operands to have same type";
   for (const auto& [name, tensor] : inputs())
-    if (!is_arithmetic(tensor->data_type)) return reject(*this, MessageLevel::unsupported, type_message);
+    if (!is_arithmetic_type(tensor->data_type)) return reject(*this, MessageLevel::unsupported, type_message);
   const Tensor *a = input("input0"), *b = input("input1"), *out = output("output");
   if (check_same_type(*a, *b, mismatch_message) != 0) return 1;
-  if (!is_arithmetic(out->data_type)) return reject(*this, MessageLevel::unsupported, type_message);
+  if (!is_arithmetic_type(out->data_type)) return reject(*this, MessageLevel::unsupported, type_message);
   return check_same_type(*a, *out, mismatch_message) != 0 ? 1 : check_broadcast();
 }
 
 bool binary_arithmetic::can_constexpr_replace() const {
-  return can_fold_binary(function) && is_arithmetic(output("output")->data_type);
+  return can_fold_binary(function) && is_arithmetic_type(output("output")->data_type);
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> binary_arithmetic::constexpr_replace_op() const {
@@ -94,12 +94,13 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
     const nest_plan<3> plan = plan_elementwise<3>(
         std::array{view_of(*output("output")), view_of(*input("input0")), view_of(*input("input1"))},
         run_rule::longest, is_transcendental_arithmetic_function(function), single_thread);
-    const bool scalar0 = plan.nest.run_length == 0 || plan.broadcast[1],
-               scalar1 = plan.nest.run_length == 0 || plan.broadcast[2];
+    const bool is_scalar0 = plan.nest.run_length == 0 || plan.broadcast[1],
+               is_scalar1 = plan.nest.run_length == 0 || plan.broadcast[2];
     if (mixed_precision) call.kernel_id = KERNEL_ARITHMETIC_UPCONVERT_ADD;
     else if (unit == TargetUnit::Default) call.kernel_id = KERNEL_ARITHMETIC_BINARY;
     else call.kernel_id = arithmetic_binary_device_kernel_id(dynamic_record, plan, unit);
-    call.set_parameters(velt_graph_arithmetic_binary_params{type, function, {scalar0, scalar1}, {}, store_runs(plan)});
+    call.set_parameters(
+        velt_graph_arithmetic_binary_params{type, function, {is_scalar0, is_scalar1}, {}, make_runs_record(plan)});
   }
   builder.add_operation(std::move(call));
   return 0;
@@ -113,9 +114,9 @@ bool is_static_fp16(const Tensor& tensor) {
   return tensor.data_type == VELTDataTypeFloat16 && !tensor.has_dynamic_shape() && !tensor.has_dynamic_strides();
 }
 
-// If an fp32 input was converted from fp16, and no other operation reads it, returns the fp16 tensor. Otherwise returns
-// null.
-Tensor* find_fp16_source(const Tensor* tensor, const Subgraph& subgraph) {
+// Returns the fp16 tensor that a cast converts to the fp32 input `tensor`. Returns null if there is no such cast, or if
+// another operation reads its result.
+Tensor* find_fp16_cast_input(const Tensor* tensor, const Subgraph& subgraph) {
   if (tensor->data_type != VELTDataTypeFloat32 || !subgraph.users_of(tensor).has_exactly(1)) return nullptr;
   const auto* cast = dynamic_cast<const copy*>(subgraph.sole_producer_of(tensor));
   if (!cast || !cast->is_cast()) return nullptr;
@@ -123,7 +124,7 @@ Tensor* find_fp16_source(const Tensor* tensor, const Subgraph& subgraph) {
   return is_static_fp16(*source) ? source : nullptr;
 }
 
-Tensor* find_fp16_result(const Tensor* tensor) {
+Tensor* find_fp16_cast_output(const Tensor* tensor) {
   if (tensor->data_type != VELTDataTypeFloat32) return nullptr;
   const copy* cast = find_consuming_copy(tensor);
   if (!cast || !cast->is_cast()) return nullptr;
@@ -131,7 +132,7 @@ Tensor* find_fp16_result(const Tensor* tensor) {
   return is_static_fp16(*result) ? result : nullptr;
 }
 
-// Whether the tensor is the constant 2.
+// Whether a tensor is the constant 2.
 bool is_two(const Tensor* tensor) {
   const auto* constant = dynamic_cast<const TensorConstant*>(tensor);
   if (!constant) return false;
@@ -141,12 +142,12 @@ bool is_two(const Tensor* tensor) {
          value == 2;
 }
 
-// Returns the value of a scalar constant that is stored in the graph itself.
-std::optional<float> inline_scalar(const Tensor* tensor) {
+// Returns the value of a scalar constant that is stored in the graph, and not in a separate file.
+std::optional<float> inline_scalar_value(const Tensor* tensor) {
   return tensor->is_inline_constant() ? scalar_constant(tensor) : std::nullopt;
 }
 
-// The pattern x * clip(x + 3, 0, 6) / 6, where the division is a multiplication. It is found from its addition.
+// Hard swish as a model may write it: x * clip(x + 3, 0, 6) * (1 / 6). The search begins with the addition.
 struct hard_swish {
   Tensor *x = nullptr, *result = nullptr;
 };
@@ -166,9 +167,9 @@ std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
   const Tensor* sum = add.output("output");
   const VELTDataType type = sum->data_type;
   if (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16) return std::nullopt;
-  const bool is_second = inline_scalar(add.input("input1")) == 3.0f;
-  if (!is_second && inline_scalar(add.input("input0")) != 3.0f) return std::nullopt;
-  Tensor* x = add.input(is_second ? "input0" : "input1");
+  const bool is_constant_second = inline_scalar_value(add.input("input1")) == 3.0f;
+  if (!is_constant_second && inline_scalar_value(add.input("input0")) != 3.0f) return std::nullopt;
+  Tensor* x = add.input(is_constant_second ? "input0" : "input1");
   const auto* clip = dynamic_cast<const unary_arithmetic*>(sole_user(sum, "clip"));
   if (!clip || clip->function != VELTArithmeticClip || clip->alpha != 0 || clip->beta != 6) return std::nullopt;
   const Tensor* clipped = clip->output("output");
@@ -177,10 +178,10 @@ std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
   const Tensor* product = times_x->output("output");
   const binary_arithmetic* times_sixth = find_multiplication(product);
   if (!times_sixth) return std::nullopt;
-  const std::optional<float> sixth = inline_scalar(other_input(*times_sixth, product));
+  const std::optional<float> sixth = inline_scalar_value(other_input(*times_sixth, product));
   Tensor* result = times_sixth->output("output");
   const double tolerance = type == VELTDataTypeFloat16 ? 0.001 : 1e-6;
-  // A constant with a higher rank would add dimensions to the result.
+  // If the constant had a higher rank, the result would have more dimensions than x.
   if (!sixth || std::abs(*sixth - 1.0 / 6) > tolerance || result->rank() != x->rank()) return std::nullopt;
   return hard_swish{x, result};
 }
@@ -199,12 +200,13 @@ bool binary_arithmetic::replace_by_hard_swish() {
   return true;
 }
 
-// If the operands of an addition are converted from or to fp16, it can read and write fp16 itself. With `apply`,
-// changes the addition, but returns false, since the pass still has the same operation.
+// Removes casts of an addition's operands from or to fp16, since the addition can read and write fp16 itself. Unless
+// `apply` is set, only returns whether this is possible. Returns false after the change, because the operation still
+// exists.
 bool binary_arithmetic::absorb_casts(bool apply) {
   if (function != VELTArithmeticAdd) return false;
-  Tensor* sources[2] = {find_fp16_source(input("input0"), *owner), find_fp16_source(input("input1"), *owner)};
-  Tensor* result = find_fp16_result(output("output"));
+  Tensor* sources[2] = {find_fp16_cast_input(input("input0"), *owner), find_fp16_cast_input(input("input1"), *owner)};
+  Tensor* result = find_fp16_cast_output(output("output"));
   if ((!sources[0] && !sources[1] && !result) || has_dynamic_operand(*this)) return false;
   if (!apply) return true;
   if (sources[0]) set_input("input0", sources[0]);
@@ -214,7 +216,8 @@ bool binary_arithmetic::absorb_casts(bool apply) {
   return false;
 }
 
-// Whether the operation is x * x or x ^ 2. A constant with a higher rank would add dimensions to the result.
+// Whether the operation is x * x or x ^ 2. If the exponent has a higher rank than x, the result has more dimensions
+// than x, so it isn't a square.
 static bool is_square(const binary_arithmetic& op) {
   const Tensor* x = op.input("input0");
   if (op.function == VELTArithmeticMul) return x == op.input("input1") && (x->data_type & 0x10000);
@@ -239,7 +242,7 @@ bool binary_arithmetic::apply_fusion() {
 
 binary_relational::binary_relational(std::string_view name) : comparison(code_of_name(relational_names, name)) {}
 
-std::string binary_relational::to_string() const { return describe(find_name(relational_names, comparison)); }
+std::string binary_relational::to_string() const { return format_call(find_name(relational_names, comparison)); }
 
 int binary_relational::validate() {
   const VELTDataType a = input("input0")->data_type, b = input("input1")->data_type,

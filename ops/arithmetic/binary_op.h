@@ -1,4 +1,4 @@
-// Arithmetic and comparisons with two tensors.
+// Operations that compute or compare the elements of two tensors.
 #pragma once
 
 #include "ops/arithmetic/elementwise_op.h"
@@ -11,8 +11,8 @@ class binary_arithmetic : public elementwise_op {
  public:
   explicit binary_arithmetic(std::string_view name);
 
-  uint32_t function;               // of arithmetic_functions, or no_code
-  bool mixed_precision = false;    // an addition with fp16 and fp32 operands
+  uint32_t function;               // a VELTArithmeticFunctionCode, or `no_code`
+  bool mixed_precision = false;    // an addition of fp16 and fp32 operands
 
   std::string to_string() const override;
   int validate() override;
@@ -33,12 +33,12 @@ class binary_arithmetic : public elementwise_op {
   bool replace_by_hard_swish();
 };
 
-// Compares two tensors, or applies a logical function to two boolean tensors.
+// Compares the elements of two tensors, or applies a logical function to the elements of two boolean tensors.
 class binary_relational : public elementwise_op {
  public:
   explicit binary_relational(std::string_view name);
 
-  uint32_t comparison;             // a VELTComparisonOperator, or no_code
+  uint32_t comparison;             // a VELTComparisonOperator, or `no_code`
 
   std::string to_string() const override;
   int validate() override;

@@ -9,16 +9,17 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Returns how long the memory of an input is in use, compared to the other inputs and the output.
-uint8_t input_lifetime(const Tensor& input, const Operation& op, bool can_overwrite_dynamic) {
+// Returns the `OperandUse` of an input, which tells whether the output may take the input's memory.
+uint8_t find_input_use(const Tensor& input, const Operation& op, bool can_overwrite_dynamic) {
   const Tensor& output = *op.output("output");
   const bool is_dynamic = input.has_dynamic_shape() || output.has_dynamic_shape();
   if (element_bits(input.data_type) != element_bits(output.data_type) || (is_dynamic && !can_overwrite_dynamic))
     return IR::in_use_throughout;
   if (!input.has_dynamic_shape())
     return input.data_size_in_bytes() == output.data_size_in_bytes() ? IR::in_use_during : IR::in_use_throughout;
-  // Dynamic sizes must be equal. If another input can be larger, this is only known at run time.
-  uint8_t lifetime = IR::in_use_during;
+  // The output can take the memory if all dynamic sizes of input and output are equal. If another input can be larger,
+  // this is only known at run time.
+  uint8_t use = IR::in_use_during;
   for (size_t axis_from_end = 1; axis_from_end <= output.rank(); ++axis_from_end) {
     const auto size = [&](const Tensor& tensor) {
       return axis_from_end > tensor.rank() ? 0 : tensor.shape[tensor.rank() - axis_from_end];
@@ -29,9 +30,9 @@ uint8_t input_lifetime(const Tensor& input, const Operation& op, bool can_overwr
     }
     if (size(input) >= 0) return IR::in_use_throughout;
     for (const auto& [name, other] : op.inputs())
-      if (other != &input && (size(*other) < 0 || size(*other) > 1)) lifetime = IR::in_use_by_size;
+      if (other != &input && (size(*other) < 0 || size(*other) > 1)) use = IR::in_use_by_size;
   }
-  return lifetime;
+  return use;
 }
 
 }  // namespace
@@ -47,8 +48,8 @@ std::string_view elementwise_op::find_name(std::span<const NamedCode> table, uin
   return "undefined";
 }
 
-std::string elementwise_op::describe(std::string_view name) const {
-  std::string text = output("output")->name() + " = " + std::string(name) + "(";
+std::string elementwise_op::format_call(std::string_view operator_name) const {
+  std::string text = output("output")->name() + " = " + std::string(operator_name) + "(";
   const char* separator = "";
   for (const auto& [binding, tensor] : inputs())
     if (binding.starts_with("input")) text += std::exchange(separator, ", ") + tensor->name();
@@ -76,7 +77,7 @@ IR::gen::Operation elementwise_op::make_elementwise_call(const TensorMap& tensor
   call.layout_flags[tensors.at(output("output"))] = IR::in_use_after;
   for (const std::string_view name : inputs)
     call.layout_flags.emplace(tensors.at(input(name)),
-                              input_lifetime(*input(name), *this, can_overwrite_dynamic_inputs()));
+                              find_input_use(*input(name), *this, can_overwrite_dynamic_inputs()));
   return call;
 }
 

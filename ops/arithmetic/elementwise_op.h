@@ -1,4 +1,4 @@
-// Operations that compute each element of the output from the corresponding elements of their inputs.
+// Base class of operations that compute each output element from the corresponding elements of their inputs.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -15,17 +15,17 @@ class elementwise_op : public Operation {
   bool can_overwrite_input(std::string_view input) const override;
 
  protected:
-  // Returns the name of an operator, or "undefined".
+  // Returns the name of an operator from its code, or "undefined".
   static std::string_view find_name(std::span<const NamedCode> table, uint32_t code);
-  // Returns "out = name(a, b)", with the inputs in the order of their names.
-  std::string describe(std::string_view name) const;
-  // Returns 0 if both tensors have the same type. Otherwise reports `message` with both types, and returns 1.
+  // Returns "out = operator_name(a, b)", with the inputs in the order of their names.
+  std::string format_call(std::string_view operator_name) const;
+  // Returns 0 if both tensors have the same type. Otherwise logs `message` with both types, and returns 1.
   int check_same_type(const Tensor& a, const Tensor& b, const char* message) const;
-  // Returns 0 if the output has the broadcast shape of the inputs. Otherwise reports an error, and returns 1.
+  // Returns 0 if the output has the broadcast shape of the inputs. Otherwise logs an error, and returns 1.
   int check_broadcast() const;
   // Whether the output may overwrite an input whose size is only known at run time.
   virtual bool can_overwrite_dynamic_inputs() const { return false; }
-  // Creates the call, with the lifetimes of its operands: the output may overwrite inputs of the same size.
+  // Creates the serialized operation, and marks inputs whose memory the output may take.
   IR::gen::Operation make_elementwise_call(const TensorMap& tensors, uint32_t kernel_id,
                                            std::initializer_list<std::string_view> inputs) const;
 };

@@ -11,15 +11,16 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Returns views of the output and the inputs.
+// Returns views of the output and of the inputs.
 template <size_t N>
-std::array<view, N> views_of(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs) {
+std::array<view, N> make_operand_views(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs) {
   std::array<view, N> views{view_of(output)};
   for (size_t i = 1; i < N; ++i) views[i] = view_of(inputs[i - 1]);
   return views;
 }
 
-// Calls f(offset) for every element of the output, with the offsets of the elements in all operands.
+// Calls f(offset) for each element of the output. `offset` has the offsets of the corresponding elements in all
+// operands.
 template <size_t N, class F> void for_each_element(const std::array<view, N>& operands, F&& f) {
   const nest_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
   parallel_elementwise(plan, [&](std::array<ptrdiff_t, N> offset, size_t n) {
@@ -67,7 +68,7 @@ binary_function find_binary_function(uint32_t function) {
   }
 }
 
-// For NaN and for sums of 16-bit types, these functions differ from the kernels.
+// Functions with constants. Their results differ from those of the kernels for NaN, and for sums in 16-bit types.
 using function_with_constants = float (*)(float x, const elementwise_generator& constants);
 function_with_constants find_function_with_constants(uint32_t function) {
   using constants = const elementwise_generator&;
@@ -97,7 +98,7 @@ bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescr
                  const GeneratorRecord* record) {
   const binary_function function = find_binary_function(static_cast<const elementwise_generator*>(record)->function);
   if (!function) return false;
-  for_each_element<3>(views_of<3>(output, inputs), [&](const auto& offset) {
+  for_each_element<3>(make_operand_views<3>(output, inputs), [&](const auto& offset) {
     write_double(output, offset[0], function(read_double(inputs[0], offset[1]), read_double(inputs[1], offset[2])));
   });
   return true;
@@ -106,7 +107,7 @@ bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescr
 bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                 const GeneratorRecord* record) {
   const auto& constants = *static_cast<const elementwise_generator*>(record);
-  const std::array<view, 2> operands = views_of<2>(output, inputs);
+  const std::array<view, 2> operands = make_operand_views<2>(output, inputs);
   if (const function_with_constants function = find_function_with_constants(constants.function)) {
     for_each_element<2>(operands, [&](const auto& offset) {
       write_double(output, offset[0], function(static_cast<float>(read_double(inputs[0], offset[1])), constants));
@@ -118,7 +119,7 @@ bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescri
   const kernel_operands<2> elements(operands);
   for_each_element<2>(operands, [&](const auto& offset) {
     const void* x = elements.element_at(1, offset[1]);
-    // Kernels are exact for single elements, but may use approximations for longer runs.
+    // Kernels compute single elements exactly, but may use approximations for longer runs.
     kernel->run[1](elements.element_at(0, offset[0]), &x, 1);
   });
   return true;
@@ -129,7 +130,7 @@ bool fold_select(const ConstantDescriptor& output, std::span<const ConstantDescr
   const uint32_t function = static_cast<const elementwise_generator*>(record)->function;
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(output.data_type, function);
   if (!kernel) return false;
-  const std::array<view, 4> operands = views_of<4>(output, inputs);
+  const std::array<view, 4> operands = make_operand_views<4>(output, inputs);
   run_kernel(*kernel, plan_elementwise<4>(operands, run_rule::longest), kernel_operands<4>(operands));
   return true;
 }

@@ -15,14 +15,14 @@ struct elementwise_generator final : ComparableRecord<elementwise_generator> {
   uint64_t hash() const override { return function; }
 };
 
-// Whether a function can be folded. For other functions, the functions below return false.
+// Whether an operation with this function can be folded. If not, the `fold_...` functions return false.
 bool can_fold_binary(uint32_t function);
 bool can_fold_unary(uint32_t function, VELTDataType type);
 
-// Computes in double precision, and rounds once. Integers saturate.
+// Computes in double precision, and rounds the result once. Integer results saturate.
 bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                  const GeneratorRecord* record);
-// Computes each element separately, in fp32.
+// Computes each element on its own, in fp32.
 bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                 const GeneratorRecord* record);
 bool fold_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,

@@ -1,7 +1,9 @@
-// Fusion of successive casts, functions, activations and binary arithmetic, such as the normalization of an image, or
-// an activation that consists of several operations. Each block of elements passes through all operations while it is
-// in L1, and intermediate results aren't written to memory. Fusion doesn't change any bit of the results: those of
-// basic arithmetic don't depend on the length of runs, and other functions never get short runs.
+// Fuses successive elementwise operations when a graph runs: casts, functions, activations and binary arithmetic.
+// Examples are the normalization of an image, or an activation that a model expresses by several operations. Each block
+// of elements passes through all operations while it is in L1, and intermediate results aren't written to memory.
+//
+// Results are the same as without fusion. Those of basic arithmetic don't depend on the length of runs. For other
+// functions, which compute short runs differently, fusion avoids short runs.
 #include "ops/fused.h"
 
 #include "kernels/conversion/conversion.h"
@@ -20,10 +22,11 @@
 namespace velt {
 namespace {
 
-constexpr int64_t min_fused_bytes = int64_t{1} << 20;  // size of a result; smaller ones stay in the caches anyway
+// Size of an intermediate result in bytes; smaller results stay in the caches without fusion, too.
+constexpr int64_t min_fused_bytes = int64_t{1} << 20;
 constexpr size_t max_steps = 8, block_length = input_packer::max_elements;
-constexpr size_t max_short_run_length = 64;            // shorter runs are packed
-constexpr size_t min_run_length = 16;                  // for functions other than basic arithmetic
+constexpr size_t max_short_run_length = 64;            // elements; shorter runs are packed
+constexpr size_t min_run_length = 16;                  // elements, for functions other than basic arithmetic
 
 bool is_cast(uint32_t kernel) { return kernel == KERNEL_CAST_GENERIC || kernel == KERNEL_CAST_DYNAMIC; }
 bool is_activation(uint32_t kernel) {
@@ -37,24 +40,25 @@ bool can_be_fused(uint32_t kernel) {
          kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
 }
 
-// An operation that computes new values from those of the previous step, and maybe from another operand.
+// One of the fused operations. Its input is the output of the previous step. Binary operations have another input, too.
 class fused_step {
  public:
-  // `input` is the index of the operand with the previous values. Returns false if the operation can't be fused.
-  bool init(const OpCall& call, size_t input) {
+  // Prepares the step. `input_index` is the number of the input that the previous step computes. Returns false if the
+  // operation can't be fused.
+  bool init(const OpCall& call, size_t input_index) {
     if (is_cast(call.op.kernel_id)) return init_cast(call);
-    if (is_activation(call.op.kernel_id)) return input == 0 && init_activation(call);
-    if (is_unary(call.op.kernel_id)) return input == 0 && init_unary(call);
+    if (is_activation(call.op.kernel_id)) return input_index == 0 && init_activation(call);
+    if (is_unary(call.op.kernel_id)) return input_index == 0 && init_unary(call);
     if (call.op.kernel_id == KERNEL_ARITHMETIC_BINARY) {
       const auto& record = op_params<velt_graph_arithmetic_binary_params>(call);
-      return init_binary(call, input, record.function, record.runs.single_thread);
+      return init_binary(call, input_index, record.function, record.runs.single_thread);
     }
     const auto& record = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
-    return init_binary(call, input, record.function, record.single_thread);
+    return init_binary(call, input_index, record.function, record.single_thread);
   }
 
   const view& input() const { return input_; }
-  const view& other_input() const { return other_input_; }  // has no data if it is missing
+  const view& other_input() const { return other_input_; }  // has no data if the operation has a single input
   const view& out() const { return out_; }
   bool single_thread() const { return single_thread_; }
   bool has_short_runs() const { return other_input_.data && velt::has_short_runs(plan_.nest, max_short_run_length); }
@@ -62,7 +66,8 @@ class fused_step {
     packer.load(plan_.nest, 1, plan_.broadcast[1], other_input_.data, element_bytes(other_input_.data_type));
   }
 
-  // Computes n values from element `first` on. If runs are short, `packer` must have loaded them.
+  // Computes n elements, beginning with element `first`. If the other input has short runs, `packer` must have loaded
+  // them.
   void compute(void* out, const void* in, size_t first, size_t n, input_packer* packer) const {
     if (!kernel_) return function_(out, in, n);
     const void* inputs[3] = {in, in};
@@ -74,14 +79,14 @@ class fused_step {
     if (other_input_.data && has_short_runs()) inputs[1 - input_index_] = packer->at(first, n);
     if (!other_input_.data || has_short_runs()) return kernel_->run[0](out, inputs, n);
     const size_t length = plan_.nest.run_length, element_size = element_bytes(out_.data_type);
-    size_t done = 0;
+    size_t done_count = 0;
     for_each_run(plan_.nest, {first / length, (first + n - 1) / length + 1}, [&](const auto& offset, size_t) {
-      const size_t column = (first + done) % length, count = std::min(length - column, n - done);
-      inputs[input_index_] = static_cast<const std::byte*>(in) + done * element_size;
+      const size_t column = (first + done_count) % length, count = std::min(length - column, n - done_count);
+      inputs[input_index_] = static_cast<const std::byte*>(in) + done_count * element_size;
       inputs[1 - input_index_] =
           element_ptr(other_input_, offset[1] + (plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(column)));
-      kernel_->run[broadcast_mask](static_cast<std::byte*>(out) + done * element_size, inputs, count);
-      done += count;
+      kernel_->run[broadcast_mask](static_cast<std::byte*>(out) + done_count * element_size, inputs, count);
+      done_count += count;
     });
   }
 
@@ -130,25 +135,25 @@ class fused_step {
     out_ = operands[0], input_ = operands[1];
     return is_packed(out_) && is_packed(input_) && same_sizes(out_, input_);
   }
-  // With dynamic shapes, a dimension of size 1 ends a run. Without fusion, such an operation may compute elements one
-  // by one, with other results.
+  // Whether runs have more than three elements. For dynamic shapes, a dimension of size 1 ends a run. Without fusion,
+  // the operation might then compute single elements, with slightly different results.
   bool has_long_runs(const OpCall& call) const {
     const uint32_t kernel = call.op.kernel_id;
     const bool is_dynamic = kernel == KERNEL_ARITHMETIC_UNARY_DYNAMIC || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
     return !is_dynamic || plan_elementwise<2>(std::array{out_, input_}, run_rule::last_first).nest.run_length > 3;
   }
 
-  bool init_binary(const OpCall& call, size_t input, uint32_t function, bool single_thread) {
+  bool init_binary(const OpCall& call, size_t input_index, uint32_t function, bool single_thread) {
     const bool is_basic = function == VELTArithmeticAdd || function == VELTArithmeticSub ||
                           function == VELTArithmeticMul || function == VELTArithmeticDiv;
     std::array<view, 3> operands;
     if (!load_views(call, operands)) return false;
-    out_ = operands[0], input_ = operands[1 + input], input_index_ = input, single_thread_ = single_thread;
+    out_ = operands[0], input_ = operands[1 + input_index], input_index_ = input_index, single_thread_ = single_thread;
     kernel_ = get_binary_arithmetic_kernel(out_.data_type, function);
     if (!kernel_ || !is_packed(out_) || !is_packed(input_) || !same_sizes(out_, input_)) return false;
     if (!is_basic && !has_long_runs(call)) return false;
     if (call.input().id == call.input(1).id) return true;
-    other_input_ = operands[2 - input];
+    other_input_ = operands[2 - input_index];
     if (find_mismatched_axis(other_input_, out_) || may_overlap(other_input_, input_)) return false;
     plan_ = plan_elementwise<3>(std::array{out_, other_input_, other_input_}, run_rule::longest);
     if (!is_basic) return plan_.nest.rank == 0 && element_bytes(out_.data_type) >= sizeof(float);
@@ -157,15 +162,15 @@ class fused_step {
 
   view input_, other_input_, out_;
   bool single_thread_ = false;
-  std::function<void(void* out, const void* in, size_t n)> function_;          // if there is no kernel
+  std::function<void(void* out, const void* in, size_t n)> function_;          // used if `kernel_` is null
   const arithmetic_kernel* kernel_ = nullptr;
-  size_t input_index_ = 0;                             // index of the operand with the previous values
-  nest_plan<3> plan_;                                   // for the output and, twice, the other operand
+  size_t input_index_ = 0;                             // number of the input that the previous step computes
+  nest_plan<3> plan_;                                   // operands are the output, and twice the other input
 };
 
 class fused_steps {
  public:
-  // Finds the operations that can be fused with `first`.
+  // Finds the operations after `first` that can be fused with it.
   fused_steps(const OpCall& first, following_operations following) {
     for (size_t input = 0; input < first.input_count() && count_ == 0; ++input)
       count_ = (steps_[0] = {}).init(first, input);
@@ -173,13 +178,13 @@ class fused_steps {
     for (const IR::SerializedOperationV3& op : following.first(std::min(following.size(), max_steps - 1))) {
       const OpCall next{first.context, op, first.scratch};
       const IR::SerializedTensor& value = get_op_tensor(first.context, *last_operation, 0);
-      size_t input = 0;
-      while (input < next.input_count() && next.input(input).id != value.id) ++input;
-      // x * x is allowed, although it reads the value twice. If the other operand is a part of the value, both overlap,
-      // and the operation can't be fused.
-      if (count_ == 0 || !can_be_fused(op.kernel_id) || input == next.input_count() ||
+      size_t input_index = 0;
+      while (input_index < next.input_count() && next.input(input_index).id != value.id) ++input_index;
+      // The operation may read the previous result twice, as in x * x. If it reads a part of the previous result as its
+      // other input, `init` returns false, because both overlap.
+      if (count_ == 0 || !can_be_fused(op.kernel_id) || input_index == next.input_count() ||
           value.id.storage() != IR::Storage::workspace || is_used_elsewhere(first.context, value, *last_operation, 2) ||
-          !steps_[count_].init(next, input))
+          !steps_[count_].init(next, input_index))
         break;
       ++count_, last_operation = &op;
     }
@@ -214,7 +219,7 @@ class fused_steps {
     return std::any_of(steps_.begin(), steps_.begin() + count_, [&](const fused_step& s) { return std::invoke(f, s); });
   }
 
-  // Whether no operand is overwritten before it is read.
+  // Whether every operand is read before the output overwrites it.
   bool is_aliasing_safe() const {
     const view& out = last().out();
     const auto is_safe = [&](const view& operand) {
@@ -232,13 +237,14 @@ class fused_steps {
   void compute_blocks(void* out, size_t first, size_t length, std::vector<input_packer>& packers) const {
     alignas(64) std::byte buffers[2][block_length * sizeof(uint64_t)];
     const size_t element_size = element_bytes(last().out().data_type);
-    for (size_t done = 0, n; done < length; done += n) {
-      n = std::min(block_length, length - done);
-      if (const size_t remaining = length - done - n; remaining > 0 && remaining < min_run_length) n -= min_run_length;
-      const void* in = element_ptr(steps_[0].input(), static_cast<ptrdiff_t>(first + done));
+    for (size_t done_count = 0, n; done_count < length; done_count += n) {
+      n = std::min(block_length, length - done_count);
+      if (const size_t remaining = length - done_count - n; remaining > 0 && remaining < min_run_length)
+        n -= min_run_length;
+      const void* in = element_ptr(steps_[0].input(), static_cast<ptrdiff_t>(first + done_count));
       for (size_t i = 0; i < count_; ++i) {
-        void* const result = i + 1 < count_ ? buffers[i % 2] : static_cast<std::byte*>(out) + done * element_size;
-        steps_[i].compute(result, in, first + done, n, &packers[i]);
+        void* const result = i + 1 < count_ ? buffers[i % 2] : static_cast<std::byte*>(out) + done_count * element_size;
+        steps_[i].compute(result, in, first + done_count, n, &packers[i]);
         in = result;
       }
     }
@@ -253,7 +259,7 @@ class fused_steps {
 bool may_fuse_arithmetic(const OpCall& call, following_operations following) {
   if (following.empty() || !can_be_fused(following[0].kernel_id)) return false;
   const auto operands = get_op_operands(call.context, following[0]).subspan(following[0].output_count);
-  // fp16 elements take longer to compute than to copy.
+  // For fp16, the arithmetic takes longer than the memory accesses that fusion saves, so results must be larger.
   const bool has_32_bits = element_bytes(get_tensor_data_type(call.context, call.output())) >= sizeof(float);
   return std::ranges::count(operands, call.output().id) != 0 &&
          get_tensor_byte_size(call.context, call.output()) >= (has_32_bits ? min_fused_bytes / 2 : min_fused_bytes);

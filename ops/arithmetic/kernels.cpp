@@ -1,4 +1,4 @@
-// Kernel rows of elementwise operations, and the checks of their records.
+// Kernel rows of elementwise operations, and functions that verify their records.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/arithmetic/arithmetic_exec.h"
@@ -14,9 +14,9 @@ bool is_supported_type(VELTDataType type) {
   return is_floating(type) || type == VELTDataTypeInt32;
 }
 
-// Returns the element sizes of the first N operands in bytes, or nullopt if an element has no whole number of bytes, or
-// if a shape is dynamic.
-template <size_t N> std::optional<std::array<uint64_t, N>> element_sizes(const Operands& operands) {
+// Returns the element sizes of the first N operands in bytes. Returns nullopt if a shape is dynamic, or if elements of
+// an operand have less than 8 bits.
+template <size_t N> std::optional<std::array<uint64_t, N>> find_static_element_sizes(const Operands& operands) {
   std::array<uint64_t, N> sizes;
   for (size_t i = 0; i < N; ++i) {
     sizes[i] = element_bytes(operands.type_of(i));
@@ -25,13 +25,13 @@ template <size_t N> std::optional<std::array<uint64_t, N>> element_sizes(const O
   return sizes;
 }
 
-bool have_type(const Operands& operands, VELTDataType type, size_t count) {
+bool all_have_type(const Operands& operands, VELTDataType type, size_t count) {
   for (size_t i = 0; i < count; ++i)
     if (operands.type_of(i) != type) return false;
   return true;
 }
 
-// Whether all constants that are inputs have at least one element.
+// Whether each constant that is an input has a static shape and at least one element.
 bool are_constants_valid(const Operands& operands) {
   for (size_t i = 1; i < operands.input_count(); ++i)
     if (!operands.is_static(operands.input(i)) || operands.extent_bytes(operands.input(i)) < 2) return false;
@@ -47,23 +47,23 @@ bool have_supported_ranks(const Operands& operands, size_t count) {
 }  // namespace
 
 bool verify(const velt_graph_arithmetic_unary_params& record, const Operands& operands) {
-  const auto sizes = element_sizes<2>(operands);
-  return sizes && is_supported_type(record.data_type) && have_type(operands, record.data_type, 2) &&
+  const auto sizes = find_static_element_sizes<2>(operands);
+  return sizes && is_supported_type(record.data_type) && all_have_type(operands, record.data_type, 2) &&
          are_constants_valid(operands) && verify_runs<2>(record.runs, operands, *sizes, {});
 }
 
 bool verify(const velt_graph_arithmetic_unary_dynamic_params& record, const Operands& operands) {
-  return is_supported_type(record.data_type) && have_type(operands, record.data_type, 2) &&
+  return is_supported_type(record.data_type) && all_have_type(operands, record.data_type, 2) &&
          are_constants_valid(operands) && have_supported_ranks(operands, 2);
 }
 
 bool verify(const velt_graph_arithmetic_binary_params& record, const Operands& operands) {
-  const auto sizes = element_sizes<3>(operands);
+  const auto sizes = find_static_element_sizes<3>(operands);
   if (!sizes || !is_supported_type(record.data_type)) return false;
   if (operands.op.kernel_id == KERNEL_ARITHMETIC_UPCONVERT_ADD) {
     for (size_t i = 0; i < 3; ++i)
       if (!is_one_of(operands.type_of(i), {VELTDataTypeFloat16, VELTDataTypeFloat32})) return false;
-  } else if (!have_type(operands, record.data_type, 3)) {
+  } else if (!all_have_type(operands, record.data_type, 3)) {
     return false;
   }
   return verify_runs<3>(record.runs, operands, *sizes,
@@ -71,12 +71,12 @@ bool verify(const velt_graph_arithmetic_binary_params& record, const Operands& o
 }
 
 bool verify(const velt_graph_arithmetic_binary_dynamic_params& record, const Operands& operands) {
-  return is_supported_type(record.data_type) && have_type(operands, record.data_type, 3) &&
+  return is_supported_type(record.data_type) && all_have_type(operands, record.data_type, 3) &&
          have_supported_ranks(operands, 3);
 }
 
 bool verify(const velt_graph_arithmetic_ternary_params& record, const Operands& operands) {
-  const auto sizes = element_sizes<4>(operands);
+  const auto sizes = find_static_element_sizes<4>(operands);
   if (!sizes || operands.type_of(1) != VELTDataTypeBoolean) return false;
   for (const size_t i : {0, 2, 3})
     if (operands.type_of(i) != record.data_type) return false;
@@ -92,7 +92,7 @@ bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Op
          have_supported_ranks(operands, 4);
 }
 
-// The executor only reads the head of the record, and uses the shapes and strides of the operands.
+// The executor ignores the shapes in the record, and uses those of the operands.
 bool verify(const velt_graph_relational_params& record, const Operands& operands) {
   return verify(record.head, operands);
 }
@@ -115,8 +115,8 @@ uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_d
     return plan.broadcast[1] ? first + 2 : first + plan.broadcast[2];
   }
   if (generation < 2) return generic_kernel;
-  // Kernels for generation 3. The ids for generation 2 are lower by 1. If the second input is a scalar, the id is
-  // vectors + scalar_second_offset.
+  // Kernel ids for VXA generation 3. Those for generation 2 are less by 1. If the second input is a scalar, the id is
+  // `vectors` + `scalar_second_offset`.
   struct device_kernels { VELTDataType type; bool is_add; uint32_t scalar_first, vectors, scalar_second_offset; };
   static constexpr device_kernels table[] = {
       {VELTDataTypeFloat32, true, KERNEL_ARITHMETIC_SVADD_FP32_VXA3, KERNEL_ARITHMETIC_VADD_FP32_VXA3, 2},

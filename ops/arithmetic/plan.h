@@ -1,5 +1,5 @@
-// Plans for elementwise operations: how to iterate over the operands. Used for records in graphs, for dynamic shapes,
-// for constant folding and for classic layers. run_kernel.h executes these plans.
+// Plans for elementwise operations, which determine how to iterate over the operands. They are used for records in
+// graphs, for dynamic shapes, for constant folding and for classic layers. run_kernel.h executes plans.
 //
 //   const std::array<view, 3> operands{sum, a, b};                      // the output first
 //   const nest_plan<3> plan = plan_elementwise<3>(operands, run_rule::longest);
@@ -14,16 +14,20 @@
 
 namespace velt {
 
-// How elements are grouped into runs. Many functions compute single elements in another way than longer runs, so the
-// last bits of results depend on this rule. Each caller must keep the rule that it has.
+// How elements are grouped into runs. Many kernels compute single elements differently from longer runs, so the last
+// bits of results depend on this rule. To keep results stable, callers must not change their rule.
 enum class run_rule : uint8_t {
-  longest,     // merges dimensions in any order: graphs with static shapes, and functions that don't depend on runs
-  last_first,  // from the last dimension on, in order; a dimension of size 1 ends a run: graphs with dynamic shapes
-  first_first  // from the first dimension on, in order: classic layers
+  // Merges dimensions in any order. For graphs with static shapes, and for functions whose results don't depend on
+  // runs.
+  longest,
+  // Merges dimensions from the last one on, in order. A dimension of size 1 ends a run. For graphs with dynamic shapes.
+  last_first,
+  // Merges dimensions from the first one on, in order. For classic layers.
+  first_first
 };
 
-// Returns the first axis of the input whose size is neither 1 nor that of the output. Axes are matched from the last
-// one on. If the input has more axes than the output, returns 0.
+// Returns the first axis of the input whose size is neither 1 nor that of the output, or nullopt if there is none. Axes
+// are matched from the last one on. If the input has more axes than the output, returns 0.
 inline std::optional<size_t> find_mismatched_axis(const view& input, const view& output) {
   if (input.rank > output.rank) return 0;
   const size_t missing_axes = output.rank - input.rank;
@@ -32,8 +36,8 @@ inline std::optional<size_t> find_mismatched_axis(const view& input, const view&
   return std::nullopt;
 }
 
-// Returns the plan for an output, and inputs that can be broadcast to it. `transcendental` and `single_thread`
-// determine the split for graphs. Other callers replace the split.
+// Returns the plan for an output (operand 0) and inputs that can be broadcast to it. `transcendental` and
+// `single_thread` determine how the work is split for threads in graphs. Other callers set `split` themselves.
 template <size_t N>
 nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, bool transcendental = false,
                              bool single_thread = true) {
@@ -45,7 +49,8 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
     std::array<ptrdiff_t, N> strides{output.stride[k]};
     for (size_t j = 1; j < N; ++j) {
       const view& input = operands[j];
-      // Axes are matched from the innermost one on. If the input lacks an outer axis, the subtraction wraps around.
+      // Axes are matched from the innermost one on. If the input has fewer axes, the subtraction wraps around to a
+      // large number.
       const size_t input_axis = rule == run_rule::first_first ? k : k - (output.rank - input.rank);
       const bool is_broadcast = input_axis >= input.rank ||
                                 (input.size[input_axis] == 1 && (output.size[k] > 1 || rule == run_rule::last_first));
@@ -62,7 +67,7 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
     sort_by_output(nest);
   }
   merge(nest);
-  // Functions with one input are only broadcast in classic layers.
+  // Functions with one input support broadcasting only in classic layers.
   const bool allows_broadcast = N > 2 || rule == run_rule::first_first;
   const bool is_last_broadcast = nest.rank > 0 && nest.stride[N - 1][0] == 0;
   plan.broadcast = split_off_run(nest, allows_broadcast);
@@ -75,7 +80,7 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
   return plan;
 }
 
-// Whether one thread computes all elements in one call, as in most operations of small models.
+// Whether a single kernel call on one thread can compute all elements, as in most operations of small models.
 template <size_t N> bool is_single_run(const nest_plan<N>& plan) {
   const bool is_small = !plan.split.parallel && plan.nest.run_length < min_parallel_elements;
   return plan.nest.rank == 0 && (is_small || !plan.is_parallel());

@@ -1,4 +1,4 @@
-// Records of elementwise operations in serialized graphs.
+// Records of elementwise operations: their parameters in serialized graphs.
 #pragma once
 
 #include "foundation/target.h"
@@ -24,7 +24,7 @@ enum : uint32_t {
   KERNEL_ARITHMETIC_UPCONVERT_ADD,
   KERNEL_RELATIONAL = 0xf00,
   KERNEL_RELATIONAL_DYNAMIC,
-  // Kernels of devices, for two vectors (V), or for a vector and a scalar (S) in either order.
+  // Kernels of accelerators. V is a vector and S a scalar: VSADD adds a scalar to a vector.
   KERNEL_ARITHMETIC_VADD_FP32_SME2 = 0x100000, KERNEL_ARITHMETIC_VSADD_FP32_SME2, KERNEL_ARITHMETIC_SVADD_FP32_SME2,
   KERNEL_ARITHMETIC_VMUL_FP32_SME2, KERNEL_ARITHMETIC_VSMUL_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_FP32_SME2,
   KERNEL_ARITHMETIC_VADD_BF16_SME2, KERNEL_ARITHMETIC_VSADD_BF16_SME2, KERNEL_ARITHMETIC_SVADD_BF16_SME2,
@@ -48,20 +48,20 @@ enum : uint32_t {
   KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3
 };
 
-// The stored form of a plan for N operands, with the output first.
+// A plan in a record, for N operands with the output first.
 template <size_t N> struct elementwise_runs {
-  uint64_t contig_size;                  // length of a run; 0: nothing to compute
+  uint64_t contig_size;                  // length of a run in elements; 0 if there is nothing to compute
   uint64_t non_contig_rank;
   uint64_t non_contig_size[8];           // innermost dimension first
   uint64_t non_contig_stride[N][8];
-  uint8_t use_dispatch, single_thread, reserved[6];      // if both are 0, the work is small, and the executor may
-                                                         // choose
+  // Both flags are 0 for small operations: the executor may choose the threads.
+  uint8_t use_dispatch, single_thread, reserved[6];
   uint64_t num_contiguous_regions, regions_per_block, elements_per_block;
 };
 static_assert(sizeof(elementwise_runs<2>) == 240 && sizeof(elementwise_runs<3>) == 304 &&
               sizeof(elementwise_runs<4>) == 368);
 
-template <size_t N> elementwise_runs<N> store_runs(const nest_plan<N>& plan) {
+template <size_t N> elementwise_runs<N> make_runs_record(const nest_plan<N>& plan) {
   elementwise_runs<N> runs{};
   runs.contig_size = plan.nest.run_length;
   runs.non_contig_rank = plan.nest.rank;
@@ -75,7 +75,7 @@ template <size_t N> elementwise_runs<N> store_runs(const nest_plan<N>& plan) {
   return runs;
 }
 
-// Reads a plan directly from its record. Most operations are a single run, so there is no loop nest to load.
+// Reads a plan from a record. Most operations are a single run, for which no loop nest has to be loaded.
 template <size_t N> struct stored_plan {
   const elementwise_runs<N>& runs;
   std::array<bool, N> broadcast{};
@@ -102,7 +102,7 @@ template <size_t N> struct stored_plan {
   }
 };
 
-// Whether all runs are inside of the operands. `element_size` is in bytes.
+// Whether all runs lie inside the operands. `element_size` is in bytes.
 template <size_t N>
 bool verify_runs(const elementwise_runs<N>& runs, const Operands& operands, const std::array<uint64_t, N>& element_size,
                  const std::array<bool, N>& broadcast) {
@@ -119,7 +119,7 @@ bool verify_runs(const elementwise_runs<N>& runs, const Operands& operands, cons
 struct velt_graph_arithmetic_unary_params {
   VELTDataType data_type;
   uint32_t function;
-  float epsilon, alpha, beta;            // 0 if the value is an input
+  float epsilon, alpha, beta;            // 0 if an input supplies the value
   uint32_t reserved;
   elementwise_runs<2> runs;
 };
@@ -163,7 +163,7 @@ struct velt_graph_arithmetic_ternary_dynamic_params {
 };
 static_assert(sizeof(velt_graph_arithmetic_ternary_dynamic_params) == 12);
 
-// The first fields of a comparison. For dynamic shapes, they are the whole record.
+// The parameters of a comparison for dynamic shapes. For static shapes, the record continues with the shapes.
 struct velt_graph_relational_dynamic_params {
   VELTDataType input_type, output_type;
   uint32_t comparison;
@@ -173,7 +173,7 @@ static_assert(sizeof(velt_graph_relational_dynamic_params) == 16);
 
 struct velt_graph_relational_params {
   velt_graph_relational_dynamic_params head;
-  uint64_t rank[3];                      // of the inputs, and then of the output
+  uint64_t rank[3];                      // ranks of the inputs, followed by the rank of the output
   uint64_t size[3][8], stride[3][8];     // outermost dimension first
 };
 static_assert(sizeof(velt_graph_relational_params) == 424);
@@ -187,9 +187,9 @@ bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Op
 bool verify(const velt_graph_relational_params& record, const Operands& operands);
 bool verify(const velt_graph_relational_dynamic_params& record, const Operands& operands);
 
-// Returns the kernel of a binary operation that is assigned to the VXA or the matrix extension of another processor, or
-// the generic kernel if that unit has none for it. For dynamic shapes, the kernel is chosen at execution. All
-// operations of a system with a VXA count as assigned to it then.
+// Returns the kernel id of a binary operation that is assigned to the VXA or SME accelerator of the target, or the
+// generic kernel if the accelerator has none for it. For dynamic shapes, the executor calls this function. It then
+// assumes the VXA for all operations of a target that has one.
 uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& record,
                                             const nest_plan<3>& plan, TargetUnit unit);
 

@@ -1,4 +1,4 @@
-// Executes arithmetic kernels according to a plan (see plan.h).
+// Executes arithmetic kernels as a plan describes (see plan.h).
 #pragma once
 
 #include "foundation/element.h"
@@ -15,8 +15,8 @@
 
 namespace velt {
 
-// The types and addresses of a kernel's operands, with the output first. `data` also has the constants of functions
-// with constants, after the operands.
+// The types and addresses of a kernel's operands, with the output first. If the function has constants, `data` has
+// their addresses after the operands.
 template <size_t N> struct kernel_operands {
   std::array<VELTDataType, N> type{};
   std::array<void*, 4> data{};
@@ -30,36 +30,38 @@ template <size_t N> struct kernel_operands {
   void* element_at(size_t i, ptrdiff_t element) const { return element_ptr(data[i], type[i], element); }
 };
 
-// Returns the index in arithmetic_kernel::run: bit j is set if input j is broadcast.
+// Returns the index of a kernel in `arithmetic_kernel::run`: bit j is set if input j is broadcast.
 template <size_t N> unsigned broadcast_mask_of(const std::array<bool, N>& broadcast) {
   unsigned mask = 0;
   for (size_t i = 1; i < N; ++i) mask |= unsigned{broadcast[i]} << (i - 1);
   return mask;
 }
 
-// Executes a plan in one of three ways, which `run_kernel` chooses.
+// Executes a plan. `run_kernel` chooses one of three algorithms: `run_packed`, `run_in_place` or `run_single_elements`.
 template <size_t N> class kernel_runner {
  public:
   kernel_runner(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const kernel_operands<N>& operands,
                 size_t threads, const VELTActivation* activation)
       : kernel_(kernel), plan_(plan), operands_(operands), threads_(threads), activation_(activation),
         output_element_size_(element_bytes(operands.type[0])) {
-    const auto& data = operands.data;                // results in place are in the cache already
+    // If the output overwrites an input, its memory is already in the cache, so streaming stores don't pay.
+    const auto& data = operands.data;
     uses_streaming_stores_ = std::find(data.begin() + 1, data.end(), data[0]) == data.end() &&
                              exceeds_caches(plan.elements() * output_element_size_, plan.is_parallel() ? threads : 1);
   }
 
   bool has_short_runs() const {
-    constexpr size_t max_short_run_bytes = 128;      // for the widest element type
+    constexpr size_t max_short_run_bytes = 128;      // in bytes, for the operand with the largest elements
     size_t max_element_size = output_element_size_;
     for (const VELTDataType type : operands_.type) max_element_size = std::max(max_element_size, element_bytes(type));
-    // Kernels with one input compute runs of up to three fp16 elements in another way than longer runs.
+    // Kernels with one input compute runs of up to three fp16 elements differently from longer runs, so they aren't
+    // packed.
     const bool are_all_broadcast = broadcast_mask_of(plan_.broadcast) + 1 == 1u << (N - 1);
     if (!velt::has_short_runs(plan_.nest, max_short_run_bytes / max_element_size) || are_all_broadcast ||
         (N == 2 && plan_.nest.run_length <= 3))
       return false;
-    // If runs are whole vectors, reading two inputs in place takes less time than copying one of them for each block.
-    // With an activation, short runs would take longer, though.
+    // If runs consist of complete vectors, reading both inputs in place is faster than packing one of them for each
+    // block. With an activation, packing is faster, because it applies the activation to longer runs.
     const bool may_read_in_place = N == 3 && !activation_ && plan_.nest.run_length % 8 == 0 &&
                                    plan_.nest.run_length * max_element_size > 32;
     for (size_t i = 1; may_read_in_place && i < N; ++i)
@@ -75,9 +77,9 @@ template <size_t N> class kernel_runner {
       input_packer inputs[N - 1];
       for (size_t i = 1; i < N; ++i)
         inputs[i - 1].load(plan_.nest, i, plan_.broadcast[i], operands_.data[i], element_bytes(operands_.type[i]));
-      compute(0, static_cast<std::byte*>(operands_.data[0]) + begin * output_element_size_,
-              (rows.end - rows.begin) * run_length, input_packer::max_elements,
-              [&](size_t i, size_t first, size_t count) { return inputs[i - 1].at(begin + first, count); });
+      compute_in_blocks(0, static_cast<std::byte*>(operands_.data[0]) + begin * output_element_size_,
+                        (rows.end - rows.begin) * run_length, input_packer::max_elements,
+                        [&](size_t i, size_t first, size_t count) { return inputs[i - 1].at(begin + first, count); });
     });
   }
 
@@ -96,14 +98,14 @@ template <size_t N> class kernel_runner {
         });
       }, threads_);
     parallel_elementwise(plan_, [&](const auto& offset, size_t n) {
-      compute(broadcast_mask, operands_.element_at(0, offset[0]), n, activation_ ? 4096 : n + 1,
-              [&](size_t i, size_t first, size_t) {
-        return operands_.element_at(i, offset[i] + (plan_.broadcast[i] ? 0 : static_cast<ptrdiff_t>(first)));
-      });
+      compute_in_blocks(broadcast_mask, operands_.element_at(0, offset[0]), n, activation_ ? 4096 : n + 1,
+                        [&](size_t i, size_t first, size_t) {
+                  return operands_.element_at(i, offset[i] + (plan_.broadcast[i] ? 0 : static_cast<ptrdiff_t>(first)));
+                });
     }, threads_);
   }
 
-  // Computes runs of one element, with a whole dimension in each call.
+  // Computes runs of a single element. Each kernel call handles a whole dimension.
   void run_single_elements() const {
     loop_nest<N> outer = plan_.nest;
     const size_t inner_axis = find_inner_dimension(outer), n = outer.size[inner_axis];
@@ -137,18 +139,19 @@ template <size_t N> class kernel_runner {
     return strides;
   }
 
-  // Computes n results in blocks of at most `max_block_length` elements, and applies the activation to each block.
-  // find_input(input, first, count) returns the address of an input's elements.
+  // Computes n output elements in blocks of at most `max_block_length` elements, and applies the activation to each
+  // block. find_input(input, first, count) returns the address of `count` elements of an input.
   template <class F>
-  void compute(unsigned broadcast_mask, void* out, size_t n, size_t max_block_length, const F& find_input) const {
+  void compute_in_blocks(unsigned broadcast_mask, void* out, size_t n, size_t max_block_length,
+                         const F& find_input) const {
     const auto compute_blocks = [&](void* results, size_t first, size_t length) {
       const void* in[3];
       for (size_t i = N; i < 4; ++i) in[i - 1] = operands_.data[i];
-      for (size_t done = 0, count; done < length; done += count) {
-        // Blocks are never short, because some functions compute a few elements in another way than many.
-        count = length - done < max_block_length ? length - done : max_block_length / 2;
-        for (size_t i = 1; i < N; ++i) in[i - 1] = find_input(i, first + done, count);
-        void* const block = static_cast<std::byte*>(results) + done * output_element_size_;
+      for (size_t done_count = 0, count; done_count < length; done_count += count) {
+        // Splits the rest so that no block is short, because some kernels compute few elements differently.
+        count = length - done_count < max_block_length ? length - done_count : max_block_length / 2;
+        for (size_t i = 1; i < N; ++i) in[i - 1] = find_input(i, first + done_count, count);
+        void* const block = static_cast<std::byte*>(results) + done_count * output_element_size_;
         kernel_.run[broadcast_mask](block, in, count);
         if (activation_) apply_bias_and_activation(operands_.type[0], block, block, *activation_, count, 0);
       }
@@ -166,8 +169,8 @@ template <size_t N> class kernel_runner {
   bool uses_streaming_stores_;
 };
 
-// Executes a kernel on up to `threads` threads, 0 for all cores. If runs have more than one element, an activation can
-// be applied to each block while it is in L1.
+// Executes a kernel on up to `threads` threads (0: all cores). If there is an activation, it is applied to each block
+// while the block is in L1. In this case, runs must have more than one element.
 template <size_t N>
 void run_kernel(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const kernel_operands<N>& operands,
                 size_t threads = 0, const VELTActivation* activation = nullptr) {
@@ -176,7 +179,8 @@ void run_kernel(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const
       !exceeds_caches(nest.run_length * element_bytes(operands.type[0]), 1))
     return kernel.run[broadcast_mask_of(plan.broadcast)](operands.data[0], &operands.data[1], nest.run_length);
   const kernel_runner<N> runner(kernel, plan, operands, threads, activation);
-  // If the only input is broadcast, the run is filled with a single result, which tanh computes in another way.
+  // If the only input is broadcast, the kernel fills the run with a single result. tanh computes this result
+  // differently from other elements, so runs of one element must use the same kernel.
   const bool is_fill = N == 2 && plan.broadcast[1];
   if (runner.has_short_runs()) runner.run_packed();
   else if (nest.run_length != 1 || nest.rank == 0 || is_fill) runner.run_in_place();

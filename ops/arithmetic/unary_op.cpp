@@ -25,7 +25,7 @@ constexpr NamedCode unary_names[] = {
     {"sqrt", VELTArithmeticSqrt},     {"square", VELTArithmeticSquare}, {"tan", VELTArithmeticTan},
     {"tanh", VELTArithmeticTanh},     {"threshold", VELTArithmeticThreshold}};
 
-// Whether int32 elements have this function.
+// Whether a function supports int32 elements.
 bool supports_integers(uint32_t function) {
   static constexpr uint32_t functions[] = {VELTArithmeticExp2, VELTArithmeticAbs, VELTArithmeticSign,
                                            VELTArithmeticSquare, VELTArithmeticThreshold};
@@ -37,7 +37,7 @@ bool supports_integers(uint32_t function) {
 unary_arithmetic::unary_arithmetic(std::string_view name) : function(code_of_name(unary_names, name, 0)) {}
 
 std::string unary_arithmetic::to_string() const {
-  std::string text = describe(find_name(unary_names, function));
+  std::string text = format_call(find_name(unary_names, function));
   if (function == VELTArithmeticLogWithEps) text.insert(text.size() - 1, ", epsilon=" + decimal(epsilon));
   return text;
 }
@@ -59,11 +59,12 @@ bool unary_arithmetic::has_parameter_inputs() const {
 }
 
 bool unary_arithmetic::has_same_attributes(const Operation& other) const {
-  const auto& o = static_cast<const unary_arithmetic&>(other);
-  return kind == other.kind && !has_parameter_inputs() && epsilon == o.epsilon && alpha == o.alpha && beta == o.beta;
+  const auto& other_op = static_cast<const unary_arithmetic&>(other);
+  return kind == other.kind && !has_parameter_inputs() && epsilon == other_op.epsilon && alpha == other_op.alpha &&
+         beta == other_op.beta;
 }
 
-// If `abs` is a part of x / (1 + |x|), returns the division. Otherwise returns null.
+// Returns the division of x / (1 + |x|), if `abs` is part of such an expression. Otherwise returns null.
 static Operation* find_soft_sign(const unary_arithmetic& abs) {
   const Tensor* x = abs.input("input");
   const Tensor* magnitude = abs.output("output");
@@ -118,7 +119,7 @@ int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& te
         plan_elementwise<2>(std::array{view_of(*output("output")), view_of(*input("input"))}, run_rule::longest,
                             is_transcendental_arithmetic_function(function), single_thread);
     if (plan.nest.run_length == 0) log_when_dumping("VELT, Warning, Trying to generate IR for a zero-sized input");
-    call.set_parameters(velt_graph_arithmetic_unary_params{type, function, e, a, b, 0, store_runs(plan)});
+    call.set_parameters(velt_graph_arithmetic_unary_params{type, function, e, a, b, 0, make_runs_record(plan)});
   }
   builder.add_operation(std::move(call));
   return 0;
@@ -130,7 +131,7 @@ ternary_arithmetic::ternary_arithmetic(std::string_view name)
     : function(name == "select" ? uint32_t{VELTArithmeticSelect} : no_code) {}
 
 std::string ternary_arithmetic::to_string() const {
-  return describe(function == VELTArithmeticSelect ? "select" : "undefined");
+  return format_call(function == VELTArithmeticSelect ? "select" : "undefined");
 }
 
 int ternary_arithmetic::validate() {
@@ -166,7 +167,7 @@ int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& 
     std::array<view, 4> views;
     std::ranges::transform(operands, views.begin(), [](const Tensor* tensor) { return view_of(*tensor); });
     const nest_plan<4> plan = plan_elementwise<4>(views, run_rule::longest, false, is_single_threaded(*this));
-    velt_graph_arithmetic_ternary_params record{operands[0]->data_type, {}, function, {}, 0, store_runs(plan)};
+    velt_graph_arithmetic_ternary_params record{operands[0]->data_type, {}, function, {}, 0, make_runs_record(plan)};
     for (size_t i = 0; i < 3; ++i) {
       record.input_type[i] = operands[i + 1]->data_type;
       record.input_is_scalar[i] = plan.nest.run_length == 0 || plan.broadcast[i + 1];

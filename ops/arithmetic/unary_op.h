@@ -1,4 +1,4 @@
-// Functions with one input, and selection.
+// Operations that apply a function to each element, and the selection between two tensors.
 #pragma once
 
 #include "ops/arithmetic/elementwise_op.h"
@@ -11,8 +11,9 @@ class unary_arithmetic : public elementwise_op {
  public:
   explicit unary_arithmetic(std::string_view name);
 
-  uint32_t function;               // of arithmetic_functions; 0 if the name is unknown
-  float epsilon = 0, alpha = 0, beta = 0;   // are inputs, too, if weights are stored separately from the graph
+  uint32_t function;               // a VELTArithmeticFunctionCode; 0 if the name is unknown
+  // Inputs with these names replace the values, if weights are stored separately from the graph.
+  float epsilon = 0, alpha = 0, beta = 0;
 
   bool has_parameter_inputs() const;
 
@@ -29,12 +30,12 @@ class unary_arithmetic : public elementwise_op {
   bool has_same_attributes(const Operation& other) const override;
 };
 
-// Selects "input1" if "input0" is true, and otherwise "input2".
+// Selects an element of "input1" where "input0" is true, and of "input2" elsewhere.
 class ternary_arithmetic : public elementwise_op {
  public:
   explicit ternary_arithmetic(std::string_view name);
 
-  uint32_t function;               // select, or no_code
+  uint32_t function;               // VELTArithmeticSelect, or `no_code`
 
   std::string to_string() const override;
   int validate() override;

@@ -98,7 +98,7 @@ class attention_item {
   // Computes the queries, keys, values and gates of some rows.
   void project(size_t first, size_t count) const {
     load_input(first, count);
-    kernels_.normalise(x_, b_.features(), b_.norm_scale, b_.params.norm_epsilon);
+    kernels_.rms_normalize_rows(x_, b_.features(), b_.norm_scale, b_.params.norm_epsilon);
     size_t column = 0;
     const auto project_columns = [&](half* out, size_t columns, uint64_t rotation, float scale) {
       fill_panel(b_.bias + column, columns, y_);
@@ -120,8 +120,8 @@ class attention_item {
   void rotate(size_t first, size_t count, float scale) const {
     const size_t head_dim = b_.params.head_dim;
     for (size_t head = 0; head < b_.params.heads; ++head)
-      kernels_.rotate(y_ + head * head_dim * panel_rows, head_dim, b_.cos + first * head_dim, b_.sin + first * head_dim,
-                      count, scale);
+      kernels_.rotate_rows(y_ + head * head_dim * panel_rows, head_dim, b_.cos + first * head_dim,
+                           b_.sin + first * head_dim, count, scale);
   }
 
   void attend(size_t first, size_t count) const {
@@ -131,12 +131,12 @@ class attention_item {
       float* const head_output = y_ + column * panel_rows;
       load_panel(queries_ + first * b_.width() + column, width(), count, head_dim, x_);
       multiply_panel(x_, head_dim, right_matrix::unpacked(keys_ + column, 1, width()), b_.rows(), scores_, false);
-      kernels_.softmax(scores_, b_.rows(), nullptr);
+      kernels_.softmax_rows(scores_, b_.rows(), nullptr);
       multiply_panel(scores_, b_.rows(), right_matrix::unpacked(values_ + column, width(), 1), head_dim, head_output,
                      false);
       if (b_.gate_count()) {
         load_panel(gates_ + first * b_.gate_count() + head, static_cast<ptrdiff_t>(b_.gate_count()), count, 1, x_);
-        kernels_.gate(head_output, head_dim, x_);
+        kernels_.scale_rows_by_gates(head_output, head_dim, x_);
       }
     }
     // Project the heads, and add the input.
@@ -145,7 +145,7 @@ class attention_item {
     multiply_panel(y_, b_.width(), right_matrix::packed_weights(b_.out_weights, b_.width(), b_.features()),
                    b_.features(), projected, true);
     load_input(first, count);
-    kernels_.add(x_, projected, panel_rows * b_.features());
+    kernels_.add_values(x_, projected, panel_rows * b_.features());
     const ptrdiff_t row_stride = b_.out.stride[b_.out.rank - 2];
     const matrix out_matrix(output_, b_.out.data_type, row_stride, 1);
     store_panel(x_, count, b_.features(), b_.out.data_type, out_matrix.element_ptr(first, 0), row_stride, buffer_);

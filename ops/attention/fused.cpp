@@ -300,7 +300,7 @@ class fused_attention {
                                           .divides_by_scale = steps_.divides_by_scale,
                                           .boolean_mask = find_mask_rows(t, steps_.boolean_mask, boolean_rows),
                                           .fill_value = steps_.fill_value.data,
-                                          .filled_value = steps_.filled_value,
+                                          .fills_where_true = steps_.filled_value,
                                           .additive_mask = find_mask_rows(t, steps_.additive_mask, additive_rows)},
                                          t.factors);
   }
@@ -326,7 +326,7 @@ class fused_attention {
   void multiply_by_values(const tile& t, size_t first, size_t count, size_t columns) const {
     for (size_t b = 0; b < key_block_count(); ++b) {
       float* const weights = t.scores + b * score_block_stride() + first * keys_per_score_block;
-      softmax_.normalise(weights, count, keys_in_block(b), t.factors + first);
+      softmax_.scale_scores(weights, count, keys_in_block(b), t.factors + first);
       gemm_panel_batch product = values_.make_product(t.values, b, 0, steps_.output_matmul.columns);
       if (reads_values_in_place_) {
         const matrix values = value_matrix(heads_[t.head].values);

@@ -30,7 +30,7 @@ void multiply_panel(const float* panel, size_t depth, const right_matrix& factor
                           micropanel_rows,
                           panel_rows});
     }
-  for_this_processor(panel_table).round(sums, panel_rows * columns);
+  for_this_processor(panel_table).round_values(sums, panel_rows * columns);
 }
 
 void load_panel(const half* in, ptrdiff_t row_stride, size_t rows, size_t columns, float* panel) {

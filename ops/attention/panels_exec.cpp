@@ -1,5 +1,5 @@
-// Computes output = softmax(queries x transposed keys, scaled or masked) x values in fp16. Each thread processes 64
-// queries at a time, with its own slot of the scratch tensor, so the number of slots limits the number of threads.
+// Computes output = softmax_rows(queries x transposed keys, scaled or masked) x values in fp16. Each thread processes
+// 64 queries at a time, with its own slot of the scratch tensor, so the number of slots limits the number of threads.
 #include "foundation/loop_nest.h"
 #include "foundation/thread_scratch.h"
 #include "ops/attention/executors.h"
@@ -68,7 +68,7 @@ void compute_queries(const attention_operands& o, const std::array<ptrdiff_t, 5>
   if (o.mask()) load_panel(first_row(o.mask_or_scale, 4), row_stride(o.mask_or_scale), query_count, keys, scores);
   multiply_panel(queries, depth, right_matrix::unpacked(matrix_data(o.keys, 2), row_stride(o.keys), 1), keys, scores,
                  o.mask());
-  for_this_processor(panel_table).softmax(scores, keys, scale);
+  for_this_processor(panel_table).softmax_rows(scores, keys, scale);
   multiply_panel(scores, keys, right_matrix::unpacked(matrix_data(o.values, 3), row_stride(o.values), 1), depth,
                  queries, false);
   store_panel(queries, query_count, depth, VELTDataTypeFloat16, first_row(o.out, 0), row_stride(o.out), buffer);

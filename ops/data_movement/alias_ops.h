@@ -1,5 +1,5 @@
-// Operations that connect two tensors that share memory. They do nothing at run time, but make the compiler order the
-// operation that writes one tensor before those that read the other.
+// No-ops that link a view to the tensor whose memory the view shares. Without them, the compiler wouldn't know that an
+// operation that writes one of the two tensors must run before operations that read the other.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -8,13 +8,13 @@ namespace velt::graph_compiler {
 
 namespace op {
 
-// "output" is a view of "input".
+// States that "output" is a view of "input".
 class alias_view_of : public nop {
  public:
   std::string to_string() const override;
 };
 
-// "input" is a view of "output".
+// States that "input" is a view of "output".
 class alias_target_of : public nop {
  public:
   std::string to_string() const override;
@@ -22,9 +22,9 @@ class alias_target_of : public nop {
 
 }  // namespace op
 
-// Inserts the operation that connects `view` to `target`, the tensor whose memory it shares. If `view_is_output`, the
-// view reads what the target holds, otherwise the target receives what is written to the view. Messages give the
-// location of `origin` in the model.
+// Inserts a no-op that links `view` to `target`, the tensor whose memory the view shares. If `view_is_output`, data is
+// written to the target and read through the view. Otherwise, data is written through the view and read from the
+// target. Messages name the location of `origin` in the model.
 Operation* insert_alias_op(const Operation& origin, Tensor* target, Tensor* view, bool view_is_output);
 
 }  // namespace velt::graph_compiler

@@ -8,12 +8,13 @@
 namespace velt {
 namespace {
 
-// Multiplies without signed overflow. The strides of a tensor without elements may be anything, and are never used.
+// Returns the product without signed overflow, which is undefined behaviour. Tensors without elements may have any
+// strides, so their products can overflow, but are never used.
 ptrdiff_t wrapping_multiply(int64_t count, ptrdiff_t stride) {
   return static_cast<ptrdiff_t>(static_cast<size_t>(count) * static_cast<size_t>(stride));
 }
 
-// Returns a view of a packed tensor's elements that has the sizes of `target`.
+// Returns a packed view that has the elements of `packed` and the sizes of `target`.
 view reshape_packed(const view& packed, const view& target) {
   view result = packed;
   result.rank = target.rank;
@@ -40,44 +41,44 @@ ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices) {
   return static_cast<ptrdiff_t>(offset);
 }
 
-ptrdiff_t reverse(view& tensor, uint32_t axes) {
+ptrdiff_t reverse(view& tensor, uint32_t axis_mask) {
   ptrdiff_t offset = 0;
   for (size_t k = 0; k < tensor.rank; ++k) {
-    if (!(axes >> k & 1) || tensor.size[k] < 2) continue;
+    if (!(axis_mask >> k & 1) || tensor.size[k] < 2) continue;
     offset += wrapping_multiply(static_cast<int64_t>(tensor.size[k] - 1), tensor.stride[k]);
     tensor.stride[k] = -tensor.stride[k];
   }
   return offset;
 }
 
-ptrdiff_t narrow(view& tensor, size_t axis, size_t first, size_t count) {
+ptrdiff_t slice_axis(view& tensor, size_t axis, size_t first, size_t count) {
   tensor.size[axis] = count;
   return wrapping_multiply(static_cast<int64_t>(first), tensor.stride[axis]);
 }
 
 ptrdiff_t select_index(view& tensor, size_t axis, size_t index) {
-  const ptrdiff_t offset = narrow(tensor, axis, index, 1);
+  const ptrdiff_t offset = slice_axis(tensor, axis, index, 1);
   std::copy(tensor.size + axis + 1, tensor.size + tensor.rank, tensor.size + axis);
   std::copy(tensor.stride + axis + 1, tensor.stride + tensor.rank, tensor.stride + axis);
   --tensor.rank;
   return offset;
 }
 
-void permute(view& tensor, std::span<const uint64_t> order) {
+void permute(view& tensor, std::span<const uint64_t> target_axes) {
   const view original = tensor;
   for (size_t k = 0; k < tensor.rank; ++k) {
-    tensor.size[order[k]] = original.size[k];
-    tensor.stride[order[k]] = original.stride[k];
+    tensor.size[target_axes[k]] = original.size[k];
+    tensor.stride[target_axes[k]] = original.stride[k];
   }
 }
 
-void unfold_windows(view& tensor, size_t axis, size_t size, size_t step) {
+void unfold_windows(view& tensor, size_t axis, size_t window_size, size_t step) {
   std::copy_backward(tensor.size + axis, tensor.size + tensor.rank, tensor.size + tensor.rank + 1);
   std::copy_backward(tensor.stride + axis, tensor.stride + tensor.rank, tensor.stride + tensor.rank + 1);
   ++tensor.rank;
-  tensor.size[axis] = (tensor.size[axis] - size) / step + 1;
+  tensor.size[axis] = (tensor.size[axis] - window_size) / step + 1;
   tensor.stride[axis] = wrapping_multiply(static_cast<int64_t>(step), tensor.stride[axis]);
-  tensor.size[axis + 1] = size;
+  tensor.size[axis + 1] = window_size;
 }
 
 void advance(view& tensor, ptrdiff_t elements) { tensor.data = element_ptr(tensor, elements); }

@@ -11,7 +11,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Returns a view with the output's strides and the input's sizes.
+// Returns a view with the strides of `output` and the sizes of `input`.
 view output_slice(const Tensor& output, const Tensor& input) {
   view slice = view_of(output);
   std::copy(input.shape.begin(), input.shape.end(), slice.size);
@@ -20,14 +20,15 @@ view output_slice(const Tensor& output, const Tensor& input) {
 
 }  // namespace
 
-std::string describe_concatenation(const Operation& op, std::string_view name, int64_t axis) {
-  std::string text = op.output("output")->name() + " = " + std::string(name) + "(values=[";
+std::string describe_concatenation(const Operation& op, std::string_view operator_name, int64_t axis) {
+  std::string text = op.output("output")->name() + " = " + std::string(operator_name) + "(values=[";
   for (const auto& [binding, tensor] : op.inputs()) text += (text.back() == '[' ? "" : ",") + tensor->name();
   return text + "], axis=" + std::to_string(axis) + ")";
 }
 
 bool can_alias_inputs(const Operation& op) {
-  if (op.inputs().size() > 1024) return false;           // removing an input moves all later ones
+  // Removing an input moves all later inputs, which would take quadratic time.
+  if (op.inputs().size() > 1024) return false;
   std::set<const Tensor*> distinct;
   for (const auto& [name, input] : op.inputs()) distinct.insert(input);
   return distinct.size() == op.inputs().size();
@@ -76,7 +77,7 @@ int64_t concat::axis_offset(std::string_view input) const {
 
 // --- Rewrites -------------------------------------------------------------------------------------------------------
 
-// Whether the only input already equals the result.
+// Whether the output can be replaced by the only input, because both have the same type, shape and strides.
 bool concat::is_redundant() const {
   Tensor* out = output("output");
   if (inputs().size() != 1 || storage_root(out)->is_function_output || owner->is_visible_outside(out)) return false;
@@ -84,8 +85,8 @@ bool concat::is_redundant() const {
   return in->data_type == out->data_type && in->shape == out->shape && in->strides == out->strides;
 }
 
-// Other inputs without elements have to stay if their size along the axis isn't 0, because the result's size includes
-// it.
+// Whether an input contributes nothing to the output. If it has no elements, but a size along `axis`, it can't be
+// removed, because that size is part of the output's size.
 bool concat::is_empty_along_axis(const Tensor* tensor) const {
   return tensor->num_elements() == 0 && tensor->shape[size_t(axis)] == 0;
 }
@@ -115,7 +116,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> concat::constexpr
     const auto* source = static_cast<const TensorConstant*>(static_cast<const Tensor*>(input));
     copies.push_back({source, plan_static_copy(output_slice(*out, *source), view_of(*source)),
                       axis_offset(name) * out->strides[size_t(axis)]});
-    for (const char* attribute : {"VELT_pruned", "qef_sparse_bitmap"})       // keep what is known about the weights
+    // The output has these properties of the weights, too.
+    for (const char* attribute : {"VELT_pruned", "qef_sparse_bitmap"})
       if (source->attribute_strings->contains(attribute)) constant->attribute_strings.edit().insert(attribute);
   }
   set_copy_generator(*constant, copies);
@@ -128,7 +130,7 @@ int concat::alias_kind() const {
   const Tensor* out = output("output");
   const bool is_layout_final =
       !out->has_dynamic_shape() || (!owner->options()->shape_bounding && owner->options()->shared_io.empty());
-  // Each input is a contiguous part of the result.
+  // Each input is a contiguous part of the output.
   const bool is_contiguous_input =
       std::all_of(out->shape.begin(), out->shape.begin() + axis, [](int64_t n) { return n == 1; });
   return is_contiguous_input && is_layout_final && can_alias_inputs(*this) ? inputs_in_output : no_sharing;
@@ -151,9 +153,9 @@ void concat::commit_alias(Tensor* tensor, Tensor*, TensorView* view) {
 }
 
 Operation::ShapeDeduction concat::make_shape_deduce_op() const {
-  ShapeDeduction companion{std::make_unique<shape_deduce_concat>(axis), {}};
-  for (const auto& [name, input] : inputs()) companion.inputs[name] = "shape_of_" + name;
-  return companion;
+  ShapeDeduction deduction{std::make_unique<shape_deduce_concat>(axis), {}};
+  for (const auto& [name, input] : inputs()) deduction.inputs[name] = "shape_of_" + name;
+  return deduction;
 }
 
 // --- Code generation ------------------------------------------------------------------------------------------------

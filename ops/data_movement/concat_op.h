@@ -1,18 +1,20 @@
-// The concatenation of tensors.
+// The operation `concat`.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// Concatenates the inputs along one dimension of "output", in the order of their names. If all dimensions before `axis`
-// have size 1, inputs can be views of the output: they are computed in place, and not copied.
+// Concatenates the inputs along dimension `axis` of "output", ordered by the names of the inputs. If all dimensions
+// before `axis` have size 1, each input is a contiguous part of the output. Then producers can write their results
+// directly to the output, and nothing is copied.
 class concat : public Operation {
  public:
   int64_t axis = 0;
   bool interleave = false;           // interleaves the elements of all inputs, which must have equal shapes
 
-  // Returns the name of an input. Numbers are padded with zeros, so that names sort like indices.
+  // Returns the name of input `index` of `count` inputs. Numbers are padded with zeros, so that names sort like
+  // indices.
   static std::string input_name(size_t index, size_t count);
   static size_t input_index(std::string_view name);
 
@@ -35,23 +37,26 @@ class concat : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  int64_t axis_offset(std::string_view input) const;     // of an input in "output"
+  int64_t axis_offset(std::string_view input) const;     // start of an input along `axis` of "output"
   bool is_redundant() const;
   bool is_empty_along_axis(const Tensor* tensor) const;
 
-  // cached, since inputs that are computed in place are removed
+  // Cached, because inputs that become views of the output are removed.
   mutable std::map<std::string, int64_t, std::less<>> input_offsets_;
-  std::vector<const Tensor*> aliased_inputs_;                            // views of an output with a dynamic shape
+  // Inputs that are views of an output with a dynamic shape.
+  std::vector<const Tensor*> aliased_inputs_;
 };
 
-// For `concat`, `stack` and similar operations. `describe_concatenation` returns "out = name(values=[a,b], axis=...)".
-// `can_alias_inputs` returns whether every input can be a view of the output. `find_input_name` returns the name under
-// which the operation has a tensor as its input.
-std::string describe_concatenation(const Operation& op, std::string_view name, int64_t axis);
+// Functions for `concat`, `stack` and similar operations:
+//
+// - `describe_concatenation` returns "out = operator_name(values=[a,b], axis=...)".
+// - `can_alias_inputs` returns whether every input could be a view of the output.
+// - `find_input_name` returns the name under which `input` is an input of the operation.
+std::string describe_concatenation(const Operation& op, std::string_view operator_name, int64_t axis);
 bool can_alias_inputs(const Operation& op);
 std::string_view find_input_name(const Operation& op, const Tensor* input);
 
-// Computes the shape of a concatenation from the shapes of its inputs, as an int32 vector.
+// Computes the shape of a concatenation at run time, as an int32 vector, from the shapes of the concatenated tensors.
 class shape_deduce_concat : public Operation {
  public:
   explicit shape_deduce_concat(int64_t axis);

@@ -1,4 +1,4 @@
-// Executors of operations that copy all elements of their input, with converted types, other strides, or neither.
+// Executors of operations that copy an input to the output. The copy can convert types and change strides.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -6,21 +6,23 @@
 
 namespace velt {
 
-// The planned copy of an input to the output. Offsets are those of the first elements on both sides, in elements.
+// A planned copy from an input to the output. `out_offset` and `in_offset` are the positions of the first copied
+// elements, in elements from the start of each tensor.
 struct input_copy {
   loop_nest<2> nest;
   VELTDataType out_type = 0, in_type = 0;
   ptrdiff_t out_offset = 0, in_offset = 0;
 };
 
-// Returns nullopt if `plan_copy` rejects the shapes.
+// Plans a copy from `in` to `out`. Returns nullopt if `plan_copy` rejects the shapes.
 inline std::optional<input_copy> plan_input_copy(const view& out, const view& in, ptrdiff_t in_offset = 0,
                                                  ptrdiff_t out_offset = 0) {
   const std::optional<loop_nest<2>> nest = plan_copy(out, in);
   return nest ? std::optional(input_copy{*nest, out.data_type, in.data_type, out_offset, in_offset}) : std::nullopt;
 }
-// Returns 0, or -1 if an operand has no data or the types can't be converted.
-inline int run_input_copy(const OpCall& call, size_t input, const input_copy& copy, bool single_thread) {
+// Copies input number `input_index` to the output. Returns 0, or -1 if an operand has no data or the types can't be
+// converted.
+inline int run_input_copy(const OpCall& call, size_t input_index, const input_copy& copy, bool single_thread) {
   if (copy.nest.run_count() == 0) return 0;
   const auto first_element = [&](const IR::SerializedTensor& tensor, ptrdiff_t offset,
                                  VELTDataType type) -> std::byte* {
@@ -28,32 +30,32 @@ inline int run_input_copy(const OpCall& call, size_t input, const input_copy& co
     return data ? element_ptr(data, type, offset) : nullptr;
   };
   std::byte* const out = first_element(call.output(), copy.out_offset, copy.out_type);
-  const std::byte* const in = first_element(call.input(input), copy.in_offset, copy.in_type);
+  const std::byte* const in = first_element(call.input(input_index), copy.in_offset, copy.in_type);
   return out && in ? run_copy(copy.nest, single_thread, out, copy.out_type, in, copy.in_type) : -1;
 }
 
-// Executes an operation that copies its only input. `plan(out, in)` gets both tensors as views without data, may change
-// the view of the input, and returns an optional `input_copy`. The plan is cached until the shapes change, unless it
-// `depends_on_values`, too. `plan` isn't called if the output has no elements.
+// Executes an operation that copies its only input. `plan_for_views(out, in)` receives views without data pointers, may
+// change the view of the input, and returns an optional `input_copy`. It isn't called if the output has no elements.
+// The plan is cached until the shapes change, except if it `depends_on_values` of other inputs.
 template <class Plan>
-int copy_input(const OpCall& call, bool single_thread, Plan&& plan, bool depends_on_values = false) {
-  const auto make_plan = [&](input_copy& result) {
+int copy_input(const OpCall& call, bool single_thread, Plan&& plan_for_views, bool depends_on_values = false) {
+  const auto plan_if_sizes_known = [&](input_copy& result) {
     if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) return false;
     const view out = make_tensor_shape_view(call.context, call.output());
-    // Not from `load_shapes`: the operation may have several outputs before its input.
+    // `load_shapes` would return a second output instead of the input, if the operation has one.
     view in = make_tensor_shape_view(call.context, call.input());
     result.nest.run_length = 0;
-    const auto planned = element_count(out) ? plan(out, in) : std::optional(result);
-    return planned && (result = *planned, true);
+    const auto planned_copy = element_count(out) ? plan_for_views(out, in) : std::optional(result);
+    return planned_copy && (result = *planned_copy, true);
   };
   if (input_copy result; depends_on_values)
-    return make_plan(result) ? run_input_copy(call, 0, result, single_thread) : -1;
-  const CachedPlan<input_copy> copy(call, make_plan);
+    return plan_if_sizes_known(result) ? run_input_copy(call, 0, result, single_thread) : -1;
+  const CachedPlan<input_copy> copy(call, plan_if_sizes_known);
   return copy ? run_input_copy(call, 0, *copy, single_thread) : -1;
 }
 
 int execute_copy_op(const OpCall& call);
-// called by `execute_with_views`
+// Called through `execute_with_views`.
 int execute_copy_interleave_dynamic_op(const OpCall& call, const view& out, const view& in);
 
 }  // namespace velt

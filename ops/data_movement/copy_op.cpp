@@ -47,7 +47,7 @@ int copy::validate() {
   if (is_sub_byte && !(in->is_contiguous() && out->is_contiguous()))
     return reject(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts"), -1;
 
-  if (has_dynamic_operand(*this)) return 0;      // checked at run time
+  if (has_dynamic_operand(*this)) return 0;      // dynamic shapes are checked at run time
   QEF::shape declared = shape_of(*out);
   const std::string error_text = QEF::shape_rules::squeeze(shape_of(*in), {}, declared);
   return check_shape(*this, error_text, declared, *out) ? -1 : 0;
@@ -55,30 +55,31 @@ int copy::validate() {
 
 // --- Rewrites -------------------------------------------------------------------------------------------------------
 
-// Returns a consumer that should run before this cast:
-// - a slice, so that fewer elements are converted;
-// - a permutation, if the cast makes integers larger, as for the colors of images: smaller elements are moved faster;
-// - in small graphs, which store casts of constants as operations: a gather, so that only the rows that it looks up are
-//   converted, and any permutation, which can then be folded into the constant.
+// Returns a consumer of the cast that runs faster before the cast, or null:
+//
+// - a slice, so that the cast converts fewer elements
+// - a permutation, if the cast widens integers, such as the colors of images: it moves fewer bytes
+// - if casts of constants remain operations, to keep the graph small: a gather, so that the cast only converts the
+//   gathered rows, or any permutation, which can be folded into the constant
 Operation* copy::find_consumer_to_swap() const {
   const Tensor *in = input("input"), *out = output("output");
   if (!is_cast() || in->shape != out->shape) return nullptr;
   const bool is_widened_integer =
                  !is_floating(in->data_type) && element_bytes(in->data_type) < element_bytes(out->data_type),
-             is_stored = in->is_constant() && owner->options()->wants_small_graph();
+             keeps_stored_type = in->is_constant() && owner->options()->wants_small_graph();
   const auto can_swap = [&](const Operation* user, bool allows_permute) {
     return user->find_input("input") == out &&
-           (dynamic_cast<const slice*>(user) || (is_stored && dynamic_cast<const gather*>(user)) ||
+           (dynamic_cast<const slice*>(user) || (keeps_stored_type && dynamic_cast<const gather*>(user)) ||
             (allows_permute && dynamic_cast<const permute*>(user)));
   };
-  if (Operation* user = sole_user(out)) return can_swap(user, is_widened_integer || is_stored) ? user : nullptr;
-  if (is_stored)
+  if (Operation* user = sole_user(out)) return can_swap(user, is_widened_integer || keeps_stored_type) ? user : nullptr;
+  if (keeps_stored_type)
     for (Operation* user : owner->users_of(out))
       if (can_swap(user, false)) return user;
   return nullptr;
 }
 
-// Returns the producer of "input" if it can write its result directly to "output", so that this copy isn't needed.
+// Returns the producer of "input" if it can write its result directly to "output" and make this copy unnecessary.
 Operation* copy::find_producer_to_redirect() const {
   Tensor *in = input("input"), *out = output("output");
   if (no_alias || owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN) return nullptr;
@@ -88,10 +89,10 @@ Operation* copy::find_producer_to_redirect() const {
   Operation* producer = owner->sole_producer_of(in);
   const bool can_redirect =
       producer && producer->carried_tensors().empty() && producer->can_use_view(*in, TensorView(*out, out));
-  return can_redirect && !can_fold(*producer) ? producer : nullptr;  // folding it into a constant is better
+  return can_redirect && !can_fold(*producer) ? producer : nullptr;  // folding the producer into a constant is better
 }
 
-// Returns the only consumer, if that converts fp16 values that this cast has converted to fp32 back to fp16.
+// Returns the only consumer, if this operation casts fp16 to fp32 and the consumer casts the result back to fp16.
 copy* copy::find_inverse_cast() const {
   if (input("input")->data_type != VELTDataTypeFloat16 || output("output")->data_type != VELTDataTypeFloat32)
     return nullptr;
@@ -104,7 +105,8 @@ bool copy::find_fusion() { return find_consumer_to_swap() || find_producer_to_re
 bool copy::apply_fusion() {
   Tensor *in = input("input"), *out = output("output");
   if (Operation* consumer = find_consumer_to_swap()) {
-    for (; consumer; consumer = find_consumer_to_swap()) {  // all at once: there may be thousands
+    // Handles all consumers in one call, since there may be thousands.
+    for (; consumer; consumer = find_consumer_to_swap()) {
       Tensor* result = consumer->output("output");
       Tensor* unconverted = add_tensor_like(*owner, *result, "cast_input_slice(" + in->name() + ")", in->data_type);
       unconverted->qef_name = in->name();
@@ -126,13 +128,14 @@ bool copy::apply_fusion() {
 
 bool copy::can_constexpr_replace() const {
   const Tensor& out = *output("output");
-  // A copy to a state must remain an operation, so that it runs after those that read the state's previous value.
+  // A copy to a state must remain an operation, because it has to run after the operations that read the state's old
+  // value.
   return !out.has_dynamic_shape() && !storage_root(&out)->as_mutable();
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> copy::constexpr_replace_op() const {
-  return replaced_by_copy(*this, plan_static_copy(view_of(*output("output")), view_of(*input("input"))), 0,
-                          "cast_literal(of:");
+  return fold_copy_to_constant(*this, plan_static_copy(view_of(*output("output")), view_of(*input("input"))), 0,
+                               "cast_literal(of:");
 }
 
 // --- Sharing memory ------------------------------------------------------------------------------------------------
@@ -142,8 +145,8 @@ int copy::alias_kind() const {
   return output("output")->has_dynamic_shape() ? view_of_input : both_directions;
 }
 
-// Returns a view with the shape of `tensor` and the memory of `target`. Their shapes differ at most by dimensions of
-// size 1.
+// Returns a view that has the shape of `tensor` and shares the memory of `target`. The shapes differ at most by
+// dimensions of size 1.
 std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target) {
   auto view = TensorView::make_view_of(*tensor, target);
   if (view->rank() == target->rank()) {
@@ -159,7 +162,7 @@ std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target
     if (target_axis < target->rank() && target->shape[target_axis] == view->shape[i])
       view->strides[i] = target->strides[target_axis++];
   }
-  int64_t packed_stride = 1;                     // for dimensions that `target` doesn't have
+  int64_t packed_stride = 1;                     // sets the strides of dimensions that `target` doesn't have
   for (size_t i = view->rank(); i-- > 0;) {
     if (view->strides[i] == 0 && view->shape[i] == 1) view->strides[i] = packed_stride;
     const int64_t stride = view->strides[i], size = view->shape[i];
@@ -199,8 +202,8 @@ int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
   const VELTDataType in_type = in->data_type, out_type = out->data_type;
   const bool single_thread = is_single_threaded(*this);
   IR::gen::Operation call = make_call(*this, tensors, 0, {"output"}, {"input"});
-  // The output may get the input's memory. A copy then has nothing to do. A cast to elements that aren't larger reads
-  // each element before it overwrites it.
+  // The output may share the input's memory. Then a copy has nothing to do. A cast is safe on a single thread if the
+  // output's elements aren't larger than the input's: it reads each element before it overwrites the element's memory.
   const bool can_overlap = !is_cast() || (single_thread && element_bytes(in_type) >= element_bytes(out_type));
   if (can_overlap && !in->is_buffer() && !out->is_buffer())
     call.layout_flags = {{tensors.at(out), IR::in_use_after}, {tensors.at(in), IR::in_use_during}};
@@ -240,10 +243,11 @@ Tensor* find_16_bit_weights(const Operation& op, const char* input_name) {
       !op.owner->options()->wants_small_graph() || !get_target_hardware(target_of(op)).host)
     return nullptr;
   const auto* cast = dynamic_cast<const copy*>(op.owner->sole_producer_of(weights));
-  Tensor* stored = cast ? cast->input("input") : nullptr;
-  const bool has_same_layout = stored && stored->is_constant() && is_floating(stored->data_type) &&
-                               stored->shape == weights->shape && stored->strides == weights->strides;
-  return has_same_layout ? stored : nullptr;
+  Tensor* stored_weights = cast ? cast->input("input") : nullptr;
+  const bool has_same_layout = stored_weights && stored_weights->is_constant() &&
+                               is_floating(stored_weights->data_type) && stored_weights->shape == weights->shape &&
+                               stored_weights->strides == weights->strides;
+  return has_same_layout ? stored_weights : nullptr;
 }
 
 }  // namespace op

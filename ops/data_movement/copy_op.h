@@ -1,11 +1,11 @@
-// The compiler's operation for copies of a tensor. If the types differ, it is a cast.
+// The compiler's copy operation. It is a cast if the types of input and output differ.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler {
 
-// Whether "input" and "output" have equal types and shapes.
+// Whether "input" and "output" have the same type and shape.
 bool input_output_tensors_match(const Operation& op);
 
 namespace op {
@@ -13,12 +13,13 @@ namespace op {
 // Copies "input" to "output". Their shapes differ at most by dimensions of size 1.
 class copy : public Operation {
  public:
-  bool dynamic_alias_only = false;   // shares memory at run time, once the shapes are known
+  // Copies nothing: "output" becomes a view of "input" at run time, once shapes are known.
+  bool dynamic_alias_only = false;
   bool no_alias = false;             // input and output must not share memory
   uint8_t dropped_axes = 0;          // bit k: dimension k of "input" is removed; only used for dynamic dimensions
 
   bool is_cast() const { return input("input")->data_type != output("output")->data_type; }
-  bool is_fp16_bf16_cast() const;    // a cast between fp16 and bf16, which is only possible by way of fp32
+  bool is_fp16_bf16_cast() const;    // a cast between fp16 and bf16, which has to go through fp32
 
   std::string to_string() const override;
   int validate() override;
@@ -47,13 +48,13 @@ class copy : public Operation {
   copy* find_inverse_cast() const;
 };
 
-// Returns the copy that is the only consumer of a tensor, or null. Copies that have to run after other operations, such
-// as writes to a state, don't count, because they can't be moved ahead.
+// Returns the copy operation that is the only consumer of `tensor`, or null. Ignores copies with control dependencies,
+// such as writes to a state, because they must not run earlier.
 copy* find_consuming_copy(const Tensor* tensor);
 
-// Returns the fp16 or bf16 constant that a cast converts to fp32 for an input of `op`, if the graph should be small and
-// is compiled for this processor: its matrix products and recurrent layers read such weights directly. Returns null
-// otherwise, or if `op` has no such input.
+// Finds 16-bit weights that are cast to fp32 for input `input_name` of `op`. Returns the fp16 or bf16 constant, which
+// matrix products and recurrent layers can read directly, or null if there is none. Also returns null unless the
+// options ask for a small graph, and the graph is compiled for this processor.
 Tensor* find_16_bit_weights(const Operation& op, const char* input_name);
 
 }  // namespace op

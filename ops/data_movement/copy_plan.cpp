@@ -20,14 +20,15 @@ const std::byte* element_address(const void* data, ptrdiff_t index, size_t eleme
   return static_cast<const std::byte*>(data) + index * static_cast<ptrdiff_t>(element_size);
 }
 
-// Returns the number of successive runs that are added to the same output elements. Chunks must not divide them.
-size_t accumulated_run_count(const loop_nest<2>& nest) {
+// Returns the number of successive runs that are added to the same output elements. They must stay in one chunk, since
+// threads would write to the same elements otherwise.
+size_t count_runs_per_output(const loop_nest<2>& nest) {
   size_t run_count = 1;
   for (size_t k = 0; k < nest.rank && nest.stride[0][k] == 0; ++k) run_count *= nest.size[k];
   return run_count;
 }
 
-void round_up_chunk(size_t& chunk_size, size_t multiple) {
+void round_up_to_multiple(size_t& chunk_size, size_t multiple) {
   chunk_size = (chunk_size + multiple - 1) / multiple * multiple;
 }
 
@@ -35,9 +36,10 @@ void round_up_chunk(size_t& chunk_size, size_t multiple) {
 
 struct transpose_nest {
   loop_nest<2> batches;
-  size_t width, height;                          // sizes of the axes that are contiguous in the input, and in the
-                                                 // output
-  size_t in_stride, out_stride;
+  // `width` is the size of the axis that is contiguous in the input, and `height` that of the axis that is contiguous
+  // in the output.
+  size_t width, height;
+  size_t in_row_stride, out_row_stride;
 };
 
 std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const element_conversion& conversion) {
@@ -49,8 +51,8 @@ std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const el
   };
   const size_t in_axis = contiguous_axis(1), out_axis = contiguous_axis(0);
   if (in_axis == nest.rank || out_axis == nest.rank || in_axis == out_axis) return std::nullopt;
-  // Both sides need rows of at least 16 bytes. The exception are images with up to four channels, whose pixels are
-  // contiguous on one side.
+  // Transposes pay if the rows of both input and output have at least 16 bytes. Images with up to four channels are an
+  // exception, if the channels of a pixel are contiguous.
   const size_t element_size = conversion.source_size(), width = nest.size[in_axis], height = nest.size[out_axis];
   const size_t longer_side = std::max(width, height), min_pixels = 8;
   const auto is_pixel_matrix = [&](size_t channels, ptrdiff_t stride) {
@@ -62,7 +64,7 @@ std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const el
       !is_pixel_matrix(height, nest.stride[0][in_axis]))
     return std::nullopt;
   if (nest.stride[1][out_axis] < 0 || nest.stride[0][in_axis] <= 0) return std::nullopt;
-  // The copy of one element to many is faster as an inner loop.
+  // Copying one element to many outputs is faster with an inner loop along the output.
   if (nest.stride[1][out_axis] == 0 && height >= 8) return std::nullopt;
   transpose_nest transpose{nest, width, height, static_cast<size_t>(nest.stride[1][out_axis]),
                            static_cast<size_t>(nest.stride[0][in_axis])};
@@ -71,9 +73,9 @@ std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const el
   return transpose;
 }
 
-// Returns tiles for results that exceed the caches. They are high, so that each writes long runs of the output, but
-// there are still about 32 tasks.
-tile_split split_large_tiles(size_t batches, size_t width, size_t height) {
+// Returns the tiles of a transpose whose output exceeds the caches. Tiles are high, because their height is the length
+// of contiguous writes. About 32 tasks remain for the threads.
+tile_split split_into_large_tiles(size_t batches, size_t width, size_t height) {
   constexpr size_t tile_width = 512, min_tile_height = 1024, task_count = 32;
   const size_t tiles_across = (width - 1) / tile_width + 1, tiles_down = task_count / (tiles_across * batches) + 1;
   return {true, 1, tile_width, std::max(min_tile_height, align_up((height - 1) / tiles_down + 1, size_t{64}))};
@@ -86,27 +88,28 @@ void transpose_matrices(const transpose_nest& transpose, size_t threads, void* o
   const bool uses_streaming =
       conversion.is_plain_copy() && row_bytes >= 1024 && batches * transpose.width * row_bytes >= cached_bytes_per_core;
   tile_split split = uses_streaming && threads != 1
-                         ? split_large_tiles(batches, transpose.width, transpose.height)
+                         ? split_into_large_tiles(batches, transpose.width, transpose.height)
                          : split_tiles(batches, transpose.width, transpose.height, threads == 1);
-  round_up_chunk(split.batches_per_block, accumulated_run_count(transpose.batches));
-  // If the output has short rows at strides of a multiple of 2 KB, these map to few cache sets. They would be evicted
-  // from L1 before the next matrix continues their cache lines. So only some rows at a time are written, for all
-  // matrices.
+  round_up_to_multiple(split.batches_per_block, count_runs_per_output(transpose.batches));
+  // If output rows are short and a multiple of 2 KB apart, they map to few cache sets. L1 would then evict their cache
+  // lines before the next matrix of the batch fills the rest of the same lines. So the loop writes only some rows at a
+  // time, for all matrices.
   const bool has_cache_conflicts = batches > 1 && transpose.width > 16 && row_bytes <= 64 &&
-                                   transpose.out_stride * conversion.destination_size() % 2048 == 0;
+                                   transpose.out_row_stride * conversion.destination_size() % 2048 == 0;
   const auto transpose_tiles = [&](range batch_range, size_t x, size_t y) {
     const size_t end = std::min(transpose.width, x + split.tile_rows),
                  height = std::min(split.tile_cols, transpose.height - y);
     for (size_t width; x < end; x += width) {
       width = has_cache_conflicts ? std::min(end - x, 32 / conversion.source_size()) : end - x;
       for_each_run(transpose.batches, batch_range, [&](const auto& offset, size_t) {
-        conversion.convert_transposed(width, height,
-                                      element_address(in, offset[1] + static_cast<ptrdiff_t>(y * transpose.in_stride + x),
-                                                      conversion.source_size()),
-                                      transpose.in_stride,
-                                      element_address(out, offset[0] + static_cast<ptrdiff_t>(x * transpose.out_stride + y),
-                                                      conversion.destination_size()),
-                                      transpose.out_stride, uses_streaming);
+        conversion.convert_transposed(
+            width, height,
+            element_address(in, offset[1] + static_cast<ptrdiff_t>(y * transpose.in_row_stride + x),
+                            conversion.source_size()),
+            transpose.in_row_stride,
+            element_address(out, offset[0] + static_cast<ptrdiff_t>(x * transpose.out_row_stride + y),
+                            conversion.destination_size()),
+            transpose.out_row_stride, uses_streaming);
       });
     }
   };
@@ -126,12 +129,12 @@ size_t longest_axis(const loop_nest<2>& nest) {
   return static_cast<size_t>(std::max_element(nest.size.begin(), nest.size.begin() + nest.rank) - nest.size.begin());
 }
 
-struct short_runs {
+struct short_run_copier {
   static constexpr size_t max_runs = 2048;
   size_t run_length;                             // in elements
   const element_conversion& conversion;
 
-  // Copies `count` runs. Strides are in elements.
+  // Copies `count` runs of `run_length` elements. Strides are in elements.
   void copy_inner_loop(size_t count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
                        ptrdiff_t in_stride) const {
     const size_t in_size = conversion.source_size(), out_size = conversion.destination_size();
@@ -154,41 +157,43 @@ struct short_runs {
     }
   }
 
-  // Copies the runs of a nest with dimension k as the inner loop. `loops` is the range of inner loops to execute, in
-  // the order of the other dimensions.
-  void copy_inner_loops(const loop_nest<2>& nest, size_t k, range loops, std::byte* out, const std::byte* in) const {
+  // Copies the runs of a nest with `inner_axis` as the innermost loop. `loop_range` selects some of these loops, which
+  // are numbered in the order of the other dimensions.
+  void copy_inner_loops(const loop_nest<2>& nest, size_t inner_axis, range loop_range, std::byte* out,
+                        const std::byte* in) const {
     const auto out_size = static_cast<ptrdiff_t>(conversion.destination_size()),
                in_size = static_cast<ptrdiff_t>(conversion.source_size());
     loop_nest<2> outer_nest = nest;
-    outer_nest.remove(k);
+    outer_nest.remove(inner_axis);
     const segment_copy_kernels& kernels = for_this_processor(segment_copy_table);
-    for_each_inner_loop(outer_nest, loops, [&](const auto& offset, size_t loop_count) {
+    for_each_inner_loop(outer_nest, loop_range, [&](const auto& offset, size_t loop_count) {
       std::byte* const loop_out = out + offset[0] * out_size;
       const std::byte* const loop_in = in + offset[1] * in_size;
       const ptrdiff_t out_row_stride = outer_nest.stride[0][0], in_row_stride = outer_nest.stride[1][0];
       if (conversion.is_plain_copy())
-        return kernels.copy_rows({run_length * conversion.source_size(), nest.size[k], loop_count,
-                          {nest.stride[1][k] * in_size, in_row_stride * in_size},
-                          {nest.stride[0][k] * out_size, out_row_stride * out_size}},
+        return kernels.copy_rows({run_length * conversion.source_size(), nest.size[inner_axis], loop_count,
+                          {nest.stride[1][inner_axis] * in_size, in_row_stride * in_size},
+                          {nest.stride[0][inner_axis] * out_size, out_row_stride * out_size}},
                                  loop_in, loop_out);
       for (size_t r = 0; r < loop_count; ++r)
-        copy_inner_loop(nest.size[k], loop_out + static_cast<ptrdiff_t>(r) * out_row_stride * out_size,
-                        nest.stride[0][k], loop_in + static_cast<ptrdiff_t>(r) * in_row_stride * in_size,
-                        nest.stride[1][k]);
+        copy_inner_loop(nest.size[inner_axis], loop_out + static_cast<ptrdiff_t>(r) * out_row_stride * out_size,
+                        nest.stride[0][inner_axis], loop_in + static_cast<ptrdiff_t>(r) * in_row_stride * in_size,
+                        nest.stride[1][inner_axis]);
     });
   }
 
-  // Whether strides are multiples of 2 KB, so that many cache lines map to few cache sets.
+  // Whether a stride is a multiple of 2 KB, so that many cache lines map to few cache sets.
   bool has_cache_conflicts(const loop_nest<2>& nest) const {
-    const auto size = static_cast<ptrdiff_t>(conversion.source_size());
+    const auto element_size = static_cast<ptrdiff_t>(conversion.source_size());
     for (size_t k = 0; k < nest.rank; ++k)
-      if (nest.size[k] >= 8 && (nest.stride[0][k] * size % 2048 == 0 || nest.stride[1][k] * size % 2048 == 0))
+      if (nest.size[k] >= 8 &&
+          (nest.stride[0][k] * element_size % 2048 == 0 || nest.stride[1][k] * element_size % 2048 == 0))
         return true;
     return false;
   }
 
-  // Copies elements by way of a buffer, which is written in the input's order and read in the output's. Otherwise,
-  // cache lines that map to the same set would evict each other.
+  // Copies elements in two steps, to avoid cache conflicts between input and output: first to a small buffer in the
+  // order of the input's memory, then from there in the order of the output's memory.
   void copy_through_buffer(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
     alignas(64) std::byte buffer[max_runs * sizeof(uint64_t)];
     loop_nest<2> read_nest = nest, write_nest = nest;
@@ -203,13 +208,13 @@ struct short_runs {
     split_off_run(write_nest, false);
     if (write_nest.rank == 0)
       return static_cast<void>(std::memcpy(out, buffer, write_nest.run_length * conversion.source_size()));
-    short_runs{write_nest.run_length, conversion}.copy_inner_loops(
+    short_run_copier{write_nest.run_length, conversion}.copy_inner_loops(
         write_nest, 0, {0, write_nest.run_count() / write_nest.size[0]}, out, buffer);
   }
 
-  // Halves the longest axis until all cache lines of a part fit into L1, whatever the strides of input and output are.
-  // Then copies the parts.
-  void copy_halves(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
+  // Splits the longest axis in halves, recursively, until a part fits into L1 for any strides of input and output. Then
+  // copies the part.
+  void copy_recursively(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
     const size_t k = longest_axis(nest);
     if (nest.run_count() <= max_runs) {
       if (run_length == 1 && conversion.is_plain_copy() && has_cache_conflicts(nest))
@@ -220,39 +225,42 @@ struct short_runs {
     const auto half_offset = static_cast<ptrdiff_t>(half);
     loop_nest<2> half_nest = nest;
     half_nest.size[k] = half;
-    copy_halves(half_nest, out, in);
+    copy_recursively(half_nest, out, in);
     half_nest.size[k] = nest.size[k] - half;
-    copy_halves(half_nest, element_address(out, nest.stride[0][k] * half_offset, conversion.destination_size()),
-                element_address(in, nest.stride[1][k] * half_offset, conversion.source_size()));
+    copy_recursively(half_nest, element_address(out, nest.stride[0][k] * half_offset, conversion.destination_size()),
+                     element_address(in, nest.stride[1][k] * half_offset, conversion.source_size()));
   }
 };
 
-// Whether the output's order is fast for the input, too, and inner loops are long enough.
+// Whether a loop in the order of the output's memory also reads the input efficiently, and its innermost dimension is
+// long enough.
 bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& conversion) {
   const auto in_stride = [&](size_t k) { return std::abs(nest.stride[1][k]); };
   const size_t run_bytes = conversion.is_plain_copy() ? nest.run_length * conversion.source_size() : 0;
-  const bool has_long_runs = run_bytes >= 16, has_cache_lines = run_bytes >= 128;  // then the order hardly matters
+  // Runs of 128 bytes fill cache lines, so their order hardly matters.
+  const bool has_long_runs = run_bytes >= 16, has_full_cache_lines = run_bytes >= 128;
   for (size_t k = 1; k < nest.rank; ++k)
-    if (in_stride(k) < in_stride(0) && !has_cache_lines) return false;
+    if (in_stride(k) < in_stride(0) && !has_full_cache_lines) return false;
   return nest.rank == 1 || nest.size[0] >= (has_long_runs ? 4 : 16);
 }
 
 void copy_short_runs(const loop_nest<2>& nest, work_split split, bool in_output_order, size_t threads, void* out,
                      const void* in, const element_conversion& conversion) {
-  const short_runs runs{nest.run_length, conversion};
+  const short_run_copier copier{nest.run_length, conversion};
   const size_t in_size = conversion.source_size(), out_size = conversion.destination_size(), inner_size = nest.size[0];
-  if (in_output_order && nest.rank > 1 && inner_size * nest.run_length < 0x1000) {    // chunks of whole inner loops
-    round_up_chunk(split.rows_per_chunk, inner_size);
+  // Each chunk consists of whole inner loops.
+  if (in_output_order && nest.rank > 1 && inner_size * nest.run_length < 0x1000) {
+    round_up_to_multiple(split.rows_per_chunk, inner_size);
     return for_each_chunk(split, nest.run_length, threads, [&](range chunk, size_t, size_t) {
-      runs.copy_inner_loops(nest, 0, {chunk.begin / inner_size, chunk.end / inner_size},
-                            element_address(out, 0, out_size), element_address(in, 0, in_size));
+      copier.copy_inner_loops(nest, 0, {chunk.begin / inner_size, chunk.end / inner_size},
+                              element_address(out, 0, out_size), element_address(in, 0, in_size));
     });
   }
   if (in_output_order)
     return for_each_chunk(split, nest.run_length, threads, [&](range chunk, size_t, size_t) {
       for_each_inner_loop(nest, chunk, [&](const auto& offset, size_t count) {
-        runs.copy_inner_loop(count, element_address(out, offset[0], out_size), nest.stride[0][0],
-                             element_address(in, offset[1], in_size), nest.stride[1][0]);
+        copier.copy_inner_loop(count, element_address(out, offset[0], out_size), nest.stride[0][0],
+                               element_address(in, offset[1], in_size), nest.stride[1][0]);
       });
     });
 
@@ -265,23 +273,23 @@ void copy_short_runs(const loop_nest<2>& nest, work_split split, bool in_output_
     const auto offset = static_cast<ptrdiff_t>(chunk.begin);
     loop_nest<2> chunk_nest = nest;
     chunk_nest.size[k] = chunk.end - chunk.begin;
-    runs.copy_halves(chunk_nest, element_address(out, nest.stride[0][k] * offset, out_size),
-                     element_address(in, nest.stride[1][k] * offset, in_size));
+    copier.copy_recursively(chunk_nest, element_address(out, nest.stride[0][k] * offset, out_size),
+                            element_address(in, nest.stride[1][k] * offset, in_size));
   });
 }
 
 // --- Permutations of the bytes in short rows ------------------------------------------------------------------------
 
 struct permutation_nest {
-  loop_nest<2> nest;                             // over rows, which are contiguous in the output
+  loop_nest<2> nest;                             // loops over rows that are contiguous in the output
   permuted_rows rows;
 };
 
-// Finds copies that `permute_rows` supports. A row consists of a run and of all dimensions that continue it in the
-// output, as long as it doesn't exceed `max_permuted_row_bytes`. Strided copies of single words are excluded, because
-// `copy_segments` has faster loops for them.
+// Returns a nest for copies that `permute_rows` supports. A row of the output consists of a run, and of further
+// dimensions that are contiguous in the output, up to `max_permuted_row_bytes`. Copies of strided single words are
+// excluded, because `copy_segments` has faster loops for them.
 std::optional<permutation_nest> match_permutation(const loop_nest<2>& nest, const element_conversion& conversion) {
-  constexpr size_t min_runs = 64;                // for fewer, this search would take too long
+  constexpr size_t min_runs = 64;                // shorter copies take less time than this function
   const size_t element_size = conversion.source_size();
   if (!conversion.is_plain_copy() || nest.rank == 0 || nest.run_length * element_size > max_permuted_row_bytes ||
       nest.run_count() < min_runs)
@@ -299,10 +307,10 @@ std::optional<permutation_nest> match_permutation(const loop_nest<2>& nest, cons
     outer_nest.remove(0);
   }
   outer_nest.run_length = rows.row_bytes / element_size;
-  rows.rows = outer_nest.size[0], rows.source_row_stride = outer_nest.stride[1][0] * signed_size;
+  rows.row_count = outer_nest.size[0], rows.source_row_stride = outer_nest.stride[1][0] * signed_size;
   const bool is_packed = outer_nest.stride[0][0] * signed_size == static_cast<ptrdiff_t>(rows.row_bytes),
              is_strided_word = outer_nest.run_length == 1 && element_size > 1;
-  return is_packed && !is_strided_word && rows.is_applicable() ? std::optional(result) : std::nullopt;
+  return is_packed && !is_strided_word && rows.can_shuffle_rows() ? std::optional(result) : std::nullopt;
 }
 
 void permute_elements(const permutation_nest& permutation, size_t threads, void* out, const void* in,
@@ -310,17 +318,17 @@ void permute_elements(const permutation_nest& permutation, size_t threads, void*
   const size_t row_length = permutation.nest.run_length, inner_size = permutation.nest.size[0];
   const auto permute_rows = for_this_processor(segment_copy_table).permute_rows;
   work_split split = refined(split_runs(permutation.nest.run_count(), row_length, threads == 1), row_length);
-  // Chunks consist of whole inner loops.
-  const bool has_whole_loops = permutation.nest.rank > 1 && inner_size * row_length < 0x1000;
-  if (has_whole_loops) round_up_chunk(split.rows_per_chunk, inner_size);
+  // Each chunk consists of whole inner loops.
+  const bool has_short_inner_loops = permutation.nest.rank > 1 && inner_size * row_length < 0x1000;
+  if (has_short_inner_loops) round_up_to_multiple(split.rows_per_chunk, inner_size);
   loop_nest<2> outer_nest = permutation.nest;
-  if (has_whole_loops) outer_nest.remove(0);
+  if (has_short_inner_loops) outer_nest.remove(0);
   for_each_chunk(split, row_length, threads, [&](range chunk, size_t, size_t) {
-    if (has_whole_loops) chunk = {chunk.begin / inner_size, chunk.end / inner_size};
+    if (has_short_inner_loops) chunk = {chunk.begin / inner_size, chunk.end / inner_size};
     for_each_inner_loop(outer_nest, chunk, [&](const auto& offset, size_t count) {
       permuted_rows rows = permutation.rows;
-      rows.rows = has_whole_loops ? inner_size : count;
-      if (has_whole_loops)
+      rows.row_count = has_short_inner_loops ? inner_size : count;
+      if (has_short_inner_loops)
         rows.batch_count = count,
         rows.destination_batch_stride = outer_nest.stride[0][0] * static_cast<ptrdiff_t>(element_size),
         rows.source_batch_stride = outer_nest.stride[1][0] * static_cast<ptrdiff_t>(element_size);
@@ -329,8 +337,8 @@ void permute_elements(const permutation_nest& permutation, size_t threads, void*
   });
 }
 
-// If runs are as long as a 2, 4 or 8 byte word, and all strides are multiples of it, makes each run a single element of
-// that size. Returns the conversion for it.
+// Merges each run into a single element, if runs have 2, 4 or 8 bytes and all strides are multiples of the run length.
+// Returns a conversion that copies such elements, or nullopt if runs can't be merged.
 std::optional<element_conversion> merge_runs_into_words(loop_nest<2>& nest, const element_conversion& conversion) {
   const size_t run_bytes = nest.run_length * conversion.source_size();
   if (nest.run_length == 1 || !conversion.is_plain_copy() || (run_bytes != 2 && run_bytes != 4 && run_bytes != 8))
@@ -369,7 +377,7 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
               const element_conversion& conversion) {
   const size_t run_count = nest.run_count();
   if (run_count == 0) return;
-  // The searches below would take longer than this copy.
+  // For so few elements, the choice of an algorithm would take longer than the copy.
   if (nest.rank == 0 && nest.run_length <= 256) return conversion.convert(nest.run_length, in, out);
   loop_nest<2> word_nest = nest;
   if (const auto words = merge_runs_into_words(word_nest, conversion))
@@ -379,23 +387,24 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
   if (const auto permutation = match_permutation(nest, conversion); permutation && out != in)
     return permute_elements(*permutation, threads, out, in, conversion.source_size());
 
-  const size_t accumulated_runs = accumulated_run_count(nest), in_size = conversion.source_size(),
+  const size_t runs_per_output = count_runs_per_output(nest), in_size = conversion.source_size(),
                out_size = conversion.destination_size();
   work_split split = split_runs(run_count, nest.run_length, threads == 1);
-  split.single_thread = threads == 1 || out == in;       // a conversion in place depends on the order
+  split.single_thread = threads == 1 || out == in;       // threads could overwrite input that others haven't read yet
   split = refined(split, nest.run_length);
-  round_up_chunk(split.rows_per_chunk, accumulated_runs);
+  round_up_to_multiple(split.rows_per_chunk, runs_per_output);
   const bool in_output_order = nest.rank != 0 && is_output_order_fast(nest, conversion);
-  // in bytes
-  const size_t max_short_run = conversion.is_plain_copy() && in_output_order ? max_short_segment : 64;
-  if (accumulated_runs == 1 && nest.rank != 0 && nest.run_length * std::max(in_size, out_size) <= max_short_run &&
+  const size_t max_short_run_bytes = conversion.is_plain_copy() && in_output_order ? max_short_segment : 64;
+  if (runs_per_output == 1 && nest.rank != 0 && nest.run_length * std::max(in_size, out_size) <= max_short_run_bytes &&
       out != in)
     return copy_short_runs(nest, split, in_output_order, threads, out, in, conversion);
 
-  constexpr size_t min_streamed_run = size_t{1} << 16;  // in bytes; shorter runs lose more at their ends than streaming
-                                                        // saves
+  // Streaming pays only for runs of at least this many bytes. Shorter runs lose more time at their ends than streaming
+  // saves.
+  constexpr size_t min_streamed_run_bytes = size_t{1} << 16;
   const bool uses_streaming = exceeds_caches(run_count * nest.run_length * out_size, split.parallel ? threads : 1) &&
-                              out != in && nest.run_length * out_size >= min_streamed_run && !conversion.accumulates();
+                              out != in && nest.run_length * out_size >= min_streamed_run_bytes &&
+                              !conversion.accumulates();
   parallel_runs(nest_plan<2>{nest, {}, split}, [&](const auto& offset, size_t n) {
     const std::byte* const run_in = element_address(in, offset[1], in_size);
     std::byte* const destination = element_address(out, offset[0], out_size);

@@ -1,5 +1,6 @@
-// The strided copy behind all operations that move elements, in graphs and in classic layers. They list the axes to
-// iterate over, and these functions choose the fastest algorithm.
+// Strided copies, which all operations that move elements use, in graphs and in classic layers. Callers list the axes
+// to iterate over. `plan_copy` converts the axes to a loop nest, and `run_copy` chooses the fastest algorithm for the
+// nest.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -9,27 +10,28 @@
 
 namespace velt {
 
-// Strides are in elements of the respective tensor. `in_stride` may be negative or 0.
+// An axis to iterate over. Strides are in elements of the output and of the input. `in_stride` may be negative or 0.
 struct copy_axis { size_t size = 1; ptrdiff_t out_stride = 0, in_stride = 0; };
 
-// Plans a copy with as few and as long runs as both sides allow, in the order of the output's memory. Takes up to 9
-// axes. If one has size 0, the nest is empty. Axes with an output stride of 0 become the innermost loops, and keep
-// their order.
+// Returns the loop nest of a copy along up to 9 axes. Contiguous elements are merged into runs, and loops are ordered
+// like the output's memory. The nest is empty if an axis has size 0. Axes with an output stride of 0, which sum up
+// elements, become the innermost loops and keep their order.
 loop_nest<2> plan_copy(std::span<const copy_axis> axes);
 
-// Copies the elements of a loop nest. If the types differ, it converts as `convert_elements` does. Large copies use
-// several threads, unless `single_thread` is set. No other elements of the output are written.
+// Copies all elements of a loop nest from `in` to `out`. If the types differ, elements are converted like in
+// `convert_elements`. Large copies use several threads, unless `single_thread` is set. Output elements outside the nest
+// aren't written.
 //
-// Input and output must not overlap, with one exception: on a single thread they may start at the same address with
-// equal strides, if the output's elements aren't larger than the input's. Elements of less than 8 bits are copied as
-// packed bits, and must be a single run.
+// Input and output must not overlap, with one exception: on a single thread, they may start at the same address if
+// their strides are equal and the output's elements aren't larger than the input's. Elements of less than 8 bits are
+// copied as packed bits, and must be a single run.
 //
-// Returns 0, or -1 if the types can't be copied or converted. Then nothing is written.
+// Returns 0. If the types can't be copied or converted, returns -1 and writes nothing.
 int run_copy(const loop_nest<2>& nest, bool single_thread, void* out, VELTDataType out_type, const void* in,
              VELTDataType in_type);
 
-// The same with a given conversion, on at most `threads` threads (0: all). Here, axes may have an output stride of 0:
-// if the conversion accumulates, their elements are summed up in order.
+// Copies with the given conversion, on at most `threads` threads (0: all). In this function, axes may have an output
+// stride of 0: if the conversion accumulates, the elements along such an axis are summed up in order.
 void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* in,
               const element_conversion& conversion);
 

@@ -19,7 +19,8 @@ namespace {
 using QEF::shape;
 namespace rules = QEF::shape_rules;
 
-// Sets the size of a reshape's scratch tensor, which is empty unless neither input nor output is packed.
+// Sets the size of the scratch tensor of a reshape. Only reshapes between tensors that aren't packed need one; for
+// others, it is empty.
 int deduce_scratch_size(const ShapeCall& call) {
   if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) {
     if (call.op.output_count > 1) call.output_sizes(1).set(0, IR::dynamic_size);
@@ -44,13 +45,14 @@ bool is_size_type(VELTDataType type) {
   return type == VELTDataTypeInt32 || type == VELTDataTypeInt16 || type == VELTDataTypeInt8;
 }
 
-// An int vector that another operation computed, with at most as many elements as a tensor can have dimensions.
+// A vector of integers, such as a shape, that an operation has computed. It has at most as many elements as a tensor
+// can have dimensions.
 struct int_vector {
   std::array<int64_t, shape::capacity> values{};
   size_t count = 0;
   std::span<const int64_t> as_span() const { return std::span(values).first(count); }
 };
-std::optional<int_vector> read_vector(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+std::optional<int_vector> read_int_vector(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const TensorShape vector_shape = get_tensor_shape(context, tensor);
   if (vector_shape.rank != 1 || vector_shape.sizes[0] < 0 ||
       vector_shape.sizes[0] > static_cast<int64_t>(shape::capacity))
@@ -98,9 +100,9 @@ bool is_view_of(const Operands& operands, const IR::SerializedTensor& tensor, co
 
 namespace {
 
-// Calls f(output dimension, input dimension) for corresponding dimensions. Dimensions that the copy adds have none in
-// the input, and `dropped_axes` have none in the output. If `dropped_axes` is 0, the declared shapes tell which
-// dimensions of size 1 are removed.
+// Calls f(output dimension, input dimension) for all dimensions that exist on both sides of a copy. `dropped_axes` is a
+// mask of input dimensions that the output doesn't have. If it is 0, the declared shapes tell which dimensions of size
+// 1 are removed or added.
 void for_each_matching_axis(const ShapeCall& call, uint8_t dropped_axes, auto&& f) {
   const TensorShape output = get_tensor_declared_shape(call.context, call.output());
   const TensorShape input = get_tensor_declared_shape(call.context, call.input());
@@ -116,7 +118,7 @@ void for_each_matching_axis(const ShapeCall& call, uint8_t dropped_axes, auto&& 
   }
 }
 
-int deduce_matching_sizes(const ShapeCall& call, uint8_t dropped_axes) {
+int copy_matching_sizes(const ShapeCall& call, uint8_t dropped_axes) {
   const int64_t* in_sizes = get_tensor_sizes(call.context, call.input());
   SizeWriter sizes = call.output_sizes();
   for_each_matching_axis(call, dropped_axes, [&](size_t i, size_t j) { sizes.set(i, in_sizes[j]); });
@@ -126,13 +128,13 @@ int deduce_matching_sizes(const ShapeCall& call, uint8_t dropped_axes) {
 }  // namespace
 
 int deduce_copy_shape(const ShapeCall& call) {
-  return deduce_matching_sizes(call, op_params<copy_dynamic_params>(call).dropped);
+  return copy_matching_sizes(call, op_params<copy_dynamic_params>(call).dropped);
 }
-int deduce_cast_shape(const ShapeCall& call) { return deduce_matching_sizes(call, 0); }
+int deduce_cast_shape(const ShapeCall& call) { return copy_matching_sizes(call, 0); }
 
 int deduce_copy_alias_shape(const ShapeCall& call) {
   const uint8_t dropped_axes = op_params<copy_dynamic_params>(call).dropped;
-  deduce_matching_sizes(call, dropped_axes);
+  copy_matching_sizes(call, dropped_axes);
   const view in = make_tensor_shape_view(call.context, call.input());
   view layout = make_tensor_shape_view(call.context, call.output());
   for_each_matching_axis(call, dropped_axes, [&](size_t i, size_t j) { layout.stride[i] = in.stride[j]; });
@@ -168,7 +170,8 @@ int deduce_reshape_alias_shape(const ShapeCall& call) {
   return are_packed ? set_view_layout(call, call.output(), layout, 0) : -1;
 }
 
-// The result has the sizes begin[i] to end[i] (or to the last one) of reference tensor i, which is input 4 + i.
+// Concatenates sizes of reference tensors to the output's shape. Reference tensor i is input 4 + i. It contributes
+// dimensions begin[i] to end[i] - 1, or all from begin[i] on if end_masks[i] is set.
 int deduce_reshape_like_shape(const ShapeCall& call) {
   for (size_t i = 1; i < call.op.input_count; ++i)
     if (i < 4 ? !call.has_input_values(i) : has_unknown_size(call.context, call.input(i)))
@@ -181,11 +184,11 @@ int deduce_reshape_like_shape(const ShapeCall& call) {
     return -1;
   shape result;
   for (size_t i = 0; i < reference_count; ++i) {
-    const shape reference = input_sizes(call, 4 + i);
-    const int64_t end_axis = end_masks[i] ? reference.rank : end[i];
-    if (begin[i] < 0 || end_axis > reference.rank) return fail();
+    const shape reference_shape = input_sizes(call, 4 + i);
+    const int64_t end_axis = end_masks[i] ? reference_shape.rank : end[i];
+    if (begin[i] < 0 || end_axis > reference_shape.rank) return fail();
     for (int64_t k = begin[i]; k < end_axis; ++k)
-      if (!result.add(reference[size_t(k)])) return fail();
+      if (!result.add(reference_shape[size_t(k)])) return fail();
   }
   if (result.rank != call.output().rank) return fail();
   return write_reshape_sizes(call, rules::reshape_like(input_sizes(call), result), result);
@@ -236,8 +239,8 @@ int deduce_sliding_windows_shape(const ShapeCall& call) {
 // --- Shapes as values -----------------------------------------------------------------------------------------------
 
 int execute_shape_deduce_reshape_op(const OpCall& call) {
-  const auto in_shape = read_vector(call.context, call.input(0)),
-             target_shape = read_vector(call.context, call.input(1));
+  const auto in_shape = read_int_vector(call.context, call.input(0)),
+             target_shape = read_int_vector(call.context, call.input(1));
   if (!in_shape || !target_shape) return -1;
   shape result;
   const std::string error_text = rules::reshape(shape::of(in_shape->as_span()), target_shape->as_span(), result);
@@ -247,7 +250,7 @@ int execute_shape_deduce_reshape_op(const OpCall& call) {
 int execute_shape_deduce_concat_op(const OpCall& call) {
   std::vector<shape> inputs;
   for (size_t i = 0; i < call.input_count(); ++i) {
-    const auto sizes = read_vector(call.context, call.input(i));
+    const auto sizes = read_int_vector(call.context, call.input(i));
     if (!sizes) return -1;
     inputs.push_back(shape::of(sizes->as_span()));
   }

@@ -1,5 +1,5 @@
-// Shape inference at run time for operations that copy whole tensors, and offsets and strides of views that alias
-// others.
+// Shape inference at run time for copies, casts, permutations, reshapes and concatenations, and functions that set the
+// strides and offsets of views at run time.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -19,19 +19,21 @@ int deduce_concat_shape(const ShapeCall& call);
 int deduce_stack_shape(const ShapeCall& call);
 int deduce_sliding_windows_shape(const ShapeCall& call);
 
-// Executors that compute the shape of a result from the shapes of the operands, as int32 vectors.
+// Execute operations that return the shape of a reshaped or concatenated tensor, as an int32 vector. Their inputs are
+// the shapes of the operands, which are int32 vectors, too.
 int execute_shape_deduce_reshape_op(const OpCall& call);
 int execute_shape_deduce_concat_op(const OpCall& call);
 
-// Sets the strides of a view to those of `layout`, and its start to `offset` elements after the start of the tensor
-// that it aliases. The view's sizes must be final. Returns 0, or -1 if the view would exceed that tensor.
+// Sets the strides of the view `tensor` to those of `layout`, and its start to `offset` elements after the start of the
+// tensor that the view aliases. The view's sizes must be final. Returns 0, or -1 if the view would exceed the aliased
+// tensor.
 int set_view_layout(const ShapeCall& call, const IR::SerializedTensor& tensor, const view& layout, ptrdiff_t offset);
 
-// Whether a tensor is a view of `target` whose strides and offset can be set at run time. Operations that alias
-// operands instead of copying require this.
+// Whether `tensor` is a view of `target` whose strides and offset can be set at run time. Operations that create views
+// instead of copying require this.
 bool is_view_of(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target);
-// Returns the kernel row of such an operation. Its output is a view of the first input, or, if `aliases_input`, its
-// second input is a view of the output.
+// Returns the kernel row of an operation that creates a view instead of copying. The output becomes a view of the first
+// input, or, if `aliases_input`, the second input becomes a view of the output.
 template <class Record, bool aliases_input = false>
 constexpr KernelRow alias_kernel(KernelName name, uint8_t inputs, int (*deduce_shape)(const ShapeCall&)) {
   KernelRow row = kernel<Record>(name, 1, inputs, [](const OpCall&) { return 0; }, deduce_shape);

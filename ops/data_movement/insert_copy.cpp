@@ -9,7 +9,7 @@ Operation* insert_copy(Subgraph& subgraph, const copy_description& description, 
   const bool is_interleaved_input = op::copy_interleave::is_interleaved(*input);
   const bool is_interleaved_output = op::copy_interleave::is_interleaved(*output);
   if (input->data_type != output->data_type && (is_interleaved_input || is_interleaved_output)) {
-    // Copies with an interleaved side can't convert types.
+    // `copy_interleave` can't convert types, so a second copy converts them.
     Tensor* intermediate =
         add_tensor_like(subgraph, *output, output->name() + (is_interleaved_input ? "_from_groups" : "_for_groups"),
                         is_interleaved_input ? input->data_type : output->data_type);
@@ -28,14 +28,14 @@ Operation* insert_copy(Subgraph& subgraph, const copy_description& description, 
 }
 
 Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape,
-                          const std::string& name, bool reads_new_tensor) {
-  Tensor* added = add_tensor_like(subgraph, *tensor, name);
-  added->set_shape(std::move(shape));
-  const std::string kind = reads_new_tensor ? "expand_dims" : "squeeze";
-  insert_copy(subgraph, {kind, "internal." + kind, op.location}, reads_new_tensor ? added : tensor,
-              reads_new_tensor ? tensor : added)
+                          const std::string& name, bool new_tensor_is_input) {
+  Tensor* new_tensor = add_tensor_like(subgraph, *tensor, name);
+  new_tensor->set_shape(std::move(shape));
+  const std::string kind = new_tensor_is_input ? "expand_dims" : "squeeze";
+  insert_copy(subgraph, {kind, "internal." + kind, op.location}, new_tensor_is_input ? new_tensor : tensor,
+              new_tensor_is_input ? tensor : new_tensor)
       ->attributes = op.attributes;
-  return added;
+  return new_tensor;
 }
 
 }  // namespace velt::graph_compiler

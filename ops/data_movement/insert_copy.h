@@ -1,19 +1,20 @@
-// Functions with which passes and rewrites insert copies.
+// Functions that insert copy operations into the compiler's graph.
 #pragma once
 
 #include "graph/compiler/rewrite.h"
 
 namespace velt::graph_compiler {
 
-// Inserts a copy between tensors of any layouts, or a cast if the types differ. Returns the operation that writes the
-// output.
+// Inserts a copy from `input` to `output`, which may have different layouts, or a cast if their types differ. Returns
+// the operation that writes `output`. `description` has the kind, type and location of the new operation.
 struct copy_description { std::string kind, type, location; };
 Operation* insert_copy(Subgraph& subgraph, const copy_description& description, Tensor* input, Tensor* output);
 
-// Adds a tensor with the elements of `tensor` and another shape, which may only differ by dimensions of size 1, and a
-// copy between both. The copy reads the new tensor if `reads_new_tensor`, and writes it otherwise. It costs nothing,
-// since both share their memory. Messages give the location of `op` in the model.
+// Adds a tensor that has the elements of `tensor` in another shape, and a copy between the two tensors. The shapes may
+// only differ by dimensions of size 1. The copy reads the new tensor if `new_tensor_is_input`, and writes it otherwise.
+// It takes no time when the graph runs, since both tensors share memory. Messages name the location of `op` in the
+// model.
 Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape,
-                          const std::string& name, bool reads_new_tensor);
+                          const std::string& name, bool new_tensor_is_input);
 
 }  // namespace velt::graph_compiler

@@ -1,5 +1,5 @@
-// Copies from and to memory with an interleaved layout: groups of elements along one dimension are contiguous, and the
-// dimension's stride is the distance between groups.
+// Copies from and to interleaved layouts: along one dimension, groups of elements are contiguous, and the stride of the
+// dimension is the distance between groups.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -7,12 +7,12 @@
 namespace velt::graph_compiler::op {
 
 // Copies between the layouts of "input" and "output", one of which is a buffer or a state. The optional input "strides"
-// holds the strides that the model asks for. If one of them is -1, or if they depend on dynamic sizes, the operation
-// overwrites them with the actual strides of the output.
+// holds the output strides that the model requests. The operation overwrites it with the actual strides if one of the
+// requested strides is -1, or if the strides depend on dynamic sizes.
 class copy_interleave : public Operation {
  public:
-  uint64_t row_alignment = 0;                    // in bytes; 0 if the model doesn't ask for one
-  static bool is_interleaved(const Tensor& tensor);  // with groups of more than one element
+  uint64_t row_alignment = 0;                    // alignment of rows that the model requests, in bytes; 0 if none
+  static bool is_interleaved(const Tensor& tensor);  // whether a dimension has groups of several elements
 
   std::string to_string() const override;
   int validate() override;
@@ -21,7 +21,7 @@ class copy_interleave : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  // Returns the number of elements in a group for each dimension, which is 1 for dimensions without groups.
+  // Returns the group size for each dimension. It is 1 if the dimension isn't interleaved.
   static std::vector<uint64_t> interleave_factors(const Tensor& tensor);
 };
 

@@ -1,4 +1,5 @@
-// Kernel rows of the operations that copy all elements of their inputs: checks of their records, and executors.
+// Executors and kernel rows of the operations that copy all elements of their inputs, with functions that verify their
+// records.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/data_movement/segment_copy.h"
@@ -16,7 +17,7 @@
 
 namespace velt {
 
-// These records need no check, because types, sizes and strides are read from the operands.
+// Any values of these records are safe, because executors read types, sizes and strides from the operands.
 static bool verify(const copy_dynamic_params&, const Operands&) { return true; }
 static bool verify(const cast_dynamic_params&, const Operands&) { return true; }
 static bool verify(const flatten2d_params&, const Operands&) { return true; }
@@ -45,7 +46,7 @@ static bool verify(const velt_graph_concat_and_slice_params& record, const Opera
   const auto has_same_rank_and_type = [&](const IR::SerializedTensor& tensor) {
     return tensor.rank == rank && operands.type_of(tensor) == type;
   };
-  const uint64_t limit = uint64_t{1} << 62;        // so that sums don't overflow
+  const uint64_t limit = uint64_t{1} << 62;        // sums of two such values don't overflow
   return rank != 0 && rank <= max_rank && element_bytes(type) != 0 && has_same_rank_and_type(operands.output(1)) &&
          has_same_rank_and_type(operands.input()) && has_same_rank_and_type(operands.input(1)) &&
          record.slice_count0 < limit && record.slice_start0 < limit && record.slice_count1 < limit &&
@@ -60,8 +61,8 @@ static bool verify(const velt_graph_sliding_windows_params& record, const Operan
   return record.axis < operands.input().rank && record.size > 0 && record.stride > 0;
 }
 
-// The factors must be those of the operands' layouts. If both sides group a dimension, the groups must have equal
-// sizes.
+// The factors in the record must match the layouts of the operands. If input and output are both interleaved along a
+// dimension, their groups must have the same size.
 static bool verify(const velt_graph_interleave_params& record, const Operands& operands) {
   const auto interleave_factor = [&](const IR::SerializedTensor& tensor, size_t k) -> uint64_t {
     const uint16_t* factors = get_tensor_interleave_factors(operands.graph, tensor);
@@ -94,7 +95,8 @@ static bool verify(const concat_dynamic_params& record, const Operands& operands
 
 int execute_copy_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_copy_params>(call);
-  return run_input_copy(call, 0, {copy_nest(record), record.dest_type ? record.dest_type : record.type, record.type},
+  return run_input_copy(call, 0,
+                        {make_copy_nest(record), record.dest_type ? record.dest_type : record.type, record.type},
                         record.single_thread);
 }
 
@@ -102,11 +104,12 @@ namespace {
 
 constexpr auto plan_full_copy = [](const view& out, const view& in) { return plan_input_copy(out, in); };
 
-// Copies each input to its slice of the output. `select_slice(slice, i, in)` gets a view of the whole output and
-// restricts it to the slice of input i. It returns the slice's offset in elements, or nullopt if the input doesn't fit.
+// Copies each input to a slice of the output. `select_slice(slice, i, in)` receives a view of the whole output as
+// `slice`, and restricts it to the slice for input i. It returns the offset of this slice in elements, or nullopt if
+// the input doesn't fit.
 template <class SelectSlice>
 int copy_inputs_into_output(const OpCall& call, bool single_thread, SelectSlice&& select_slice) {
-  const auto plan = [&](size_t i, input_copy& copy) {
+  const auto plan_input = [&](size_t i, input_copy& copy) {
     std::array<view, 1> slice;
     if (!load_shapes(call, slice) || has_unknown_size(call.context, call.input(i))) return false;
     copy.nest.run_length = 0;
@@ -118,27 +121,28 @@ int copy_inputs_into_output(const OpCall& call, bool single_thread, SelectSlice&
   };
   constexpr size_t max_cached_copies = 8;
   using copies = std::array<input_copy, max_cached_copies>;
-  const size_t count = call.input_count();
-  if (count > max_cached_copies) {
-    for (size_t i = 0; i < count; ++i)
-      if (input_copy copy; !plan(i, copy) || run_input_copy(call, i, copy, single_thread) != 0) return -1;
+  const size_t input_count = call.input_count();
+  if (input_count > max_cached_copies) {
+    for (size_t i = 0; i < input_count; ++i)
+      if (input_copy copy; !plan_input(i, copy) || run_input_copy(call, i, copy, single_thread) != 0) return -1;
     return 0;
   }
-  const CachedPlan<copies> plans(call, [&](copies& result) {
-    for (size_t i = 0; i < count; ++i)
-      if (!plan(i, result[i])) return false;
+  const CachedPlan<copies> cached_copies(call, [&](copies& result) {
+    for (size_t i = 0; i < input_count; ++i)
+      if (!plan_input(i, result[i])) return false;
     return true;
   });
-  for (size_t i = 0; plans && i < count; ++i)
-    if (run_input_copy(call, i, (*plans)[i], single_thread) != 0) return -1;
-  return plans ? 0 : -1;
+  for (size_t i = 0; cached_copies && i < input_count; ++i)
+    if (run_input_copy(call, i, (*cached_copies)[i], single_thread) != 0) return -1;
+  return cached_copies ? 0 : -1;
 }
 
 QEF::shape shape_of(const view& tensor) { return QEF::shape::of(std::span(tensor.size, tensor.rank)); }
 
-// If neither side is packed, copies the elements twice, by way of the second output, a scratch tensor.
+// Copies elements in row-major order between tensors of different shapes. If neither tensor is packed, copies to a
+// packed scratch tensor first, which is the second output.
 int copy_reshaped(const OpCall& call, const view& out, const view& in, bool single_thread) {
-  const auto copy = [&](const view& destination, const view& source) {
+  const auto copy_elements = [&](const view& destination, const view& source) {
     const auto nest = plan_reshape(destination, source);
     if (!nest) {
       QEF::shape target_shape = shape_of(destination);
@@ -149,11 +153,11 @@ int copy_reshaped(const OpCall& call, const view& out, const view& in, bool sing
                ? run_copy(*nest, single_thread, destination.data, destination.data_type, source.data, source.data_type)
                : -1;
   };
-  if (is_packed(out) || is_packed(in)) return copy(out, in);
+  if (is_packed(out) || is_packed(in)) return copy_elements(out, in);
   if (call.output_count() < 2)
     return call.fail(error, "Dynamic Reshape: Found no scratch space, which is necessary for non-contiguous outputs.");
   const view scratch = make_tensor_view(call.context, call.output(1));
-  if (copy(scratch, in) != 0 || copy(out, scratch) != 0)
+  if (copy_elements(scratch, in) != 0 || copy_elements(out, scratch) != 0)
     return call.fail(
         error, "Dynamic Reshape: An error occurred while copying from non-contiguous input to contiguous scratch.");
   return 0;
@@ -166,10 +170,10 @@ constexpr auto execute_copy_dynamic_op = execute_full_copy<copy_dynamic_params>;
 constexpr auto execute_cast_dynamic_op = execute_full_copy<cast_dynamic_params>;
 
 loop_nest<2> make_transpose_nest(const velt_graph_transpose_params& record) {
-  loop_nest<2> nest = copy_nest(record);
-  drop_units(nest);                    // a matrix with one row or column is a plain copy
+  loop_nest<2> nest = make_copy_nest(record);
+  drop_units(nest);                    // a matrix with a single row or column is copied, not transposed
   sort_by_output(nest);
-  merge(nest);                         // merges planes of 7 x 7 to rows of 49
+  merge(nest);                         // merges dimensions, for example planes of 7 x 7 elements to rows of 49
   split_off_run(nest, false);
   return nest;
 }
@@ -210,7 +214,7 @@ int execute_concat_dynamic_op(const OpCall& call) {
     if (axis >= slice.rank || in.rank != slice.rank) return std::nullopt;
     const size_t remaining = slice.size[axis] - axis_offset, count = in.size[axis];
     if (count > remaining || (i + 1 == call.input_count() && count != remaining)) return std::nullopt;
-    return narrow(slice, axis, std::exchange(axis_offset, axis_offset + count), count);
+    return slice_axis(slice, axis, std::exchange(axis_offset, axis_offset + count), count);
   };
   return copy_inputs_into_output(call, record.single_thread, select_slice) == 0
              ? 0
@@ -231,11 +235,11 @@ int execute_concat_and_slice_op(const OpCall& call) {
              slice = make_tensor_view(call.context, call.output(1)),
              inputs[] = {make_tensor_view(call.context, call.input()), make_tensor_view(call.context, call.input(1))};
   const size_t last_axis = concatenated.rank - 1, element_size = element_bytes(concatenated.data_type);
-  // Copies `count` elements of every row.
+  // Copies `count` columns, from `in_column` of the input to `out_column` of the output.
   const auto copy_columns = [&](view out, size_t out_column, view in, size_t in_column, size_t count) {
     if (out_column + count > out.size[last_axis] || in_column + count > in.size[last_axis]) return false;
-    advance(out, narrow(out, last_axis, out_column, count));
-    advance(in, narrow(in, last_axis, in_column, count));
+    advance(out, slice_axis(out, last_axis, out_column, count));
+    advance(in, slice_axis(in, last_axis, in_column, count));
     const auto nest = plan_copy(out, in);
     return nest &&
            (nest->run_count() == 0 ||
@@ -262,10 +266,10 @@ int execute_sliding_windows_dynamic_op(const OpCall& call) {
 
 // --- Reversed sequences ---------------------------------------------------------------------------------------------
 
-// The steps of a sequence. Strides are in bytes.
+// The elements of one sequence, which consists of `step_count` steps. Strides are in bytes.
 struct sequence_layout { size_t step_bytes, step_count; ptrdiff_t out_stride, in_stride; };
 
-// Reverses the order of n words.
+// Copies n words in reverse order.
 template <class Word, size_t n> void reverse_words(std::byte* out, const std::byte* in) {
   Word words[n], reversed[n];
   std::memcpy(words, in, sizeof words);
@@ -273,8 +277,9 @@ template <class Word, size_t n> void reverse_words(std::byte* out, const std::by
   std::memcpy(out, reversed, sizeof reversed);
 }
 
-// Reverses the first `length` steps of a sequence and copies the others. The steps are contiguous words. Reverses
-// blocks of 16 bytes, of which the last may overlap the previous one, because most sequences are short.
+// Reverses the first `length` steps of a sequence, and copies the remaining steps. Steps are single words without gaps.
+// The loop reverses 16 bytes at a time, and the last 16 bytes may overlap the previous ones. For short sequences, this
+// is faster than a loop over single words.
 template <class Word>
 void reverse_packed_sequence(const sequence_layout& layout, std::byte* out, const std::byte* in, size_t length) {
   constexpr size_t word_size = sizeof(Word), block_words = 16 / word_size;
@@ -288,7 +293,7 @@ void reverse_packed_sequence(const sequence_layout& layout, std::byte* out, cons
   reverse_words<Word, block_words>(out + (length - block_words) * word_size, in);
 }
 
-// The same for steps of any size and stride.
+// Does the same as `reverse_packed_sequence` for steps of any size and stride.
 void reverse_strided_sequence(const sequence_layout& layout, std::byte* out, const std::byte* in, size_t length) {
   const auto signed_length = static_cast<ptrdiff_t>(length);
   if (length != 0)
@@ -316,7 +321,8 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
   const view lengths = make_tensor_view(call.context, call.input(1));
   const auto batch_axis = static_cast<size_t>(record.batch_axis), seq_axis = static_cast<size_t>(record.seq_axis);
   if (!lengths.data || lengths.size[0] != in.size[batch_axis] || !same_sizes(out, in)) return -1;
-  // Iterates over all sequences and their lengths. Adjacent sequences with a common length are reversed as one.
+  // The nest iterates over all sequences and their lengths. Contiguous sequences with a common length are merged, and
+  // reversed as one sequence with larger steps.
   loop_nest<3> sequences;
   for (size_t k = out.rank; k-- > 0;)
     if (k != seq_axis)
@@ -333,7 +339,7 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
   const sequence_layout layout{sequences.run_length * static_cast<size_t>(element_size), out.size[seq_axis],
                                out.stride[seq_axis] * element_size, in.stride[seq_axis] * element_size};
   const auto reverse_kernel = choose_reverse_kernel(layout);
-  int result = 1;                                // positive until the type of the lengths is found
+  int result = 1;                                // stays positive if the type of `lengths` isn't supported
   const auto reverse_with_lengths = [&]<class T>(std::type_identity<T>) {
     if constexpr (std::signed_integral<T> && sizeof(T) <= sizeof(int32_t)) {
       result = 0;
@@ -432,10 +438,11 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-// Fuses a permutation with a cast that is its only consumer into one copy, unless the cast can be fused with
-// arithmetic.
+// Executes a permutation and the cast that follows it as one copy, if the cast is the permutation's only consumer.
+// Returns the number of executed operations: 2, or 0 if they can't be fused. If the cast can be fused with arithmetic
+// after it, leaves it for that.
 size_t run_fused_permutation(const OpCall& call, following_operations next_operations) {
-  constexpr int64_t min_bytes = 1 << 14;         // smaller ones aren't worth the search
+  constexpr int64_t min_bytes = 1 << 14;         // smaller tensors aren't worth the time of this search
   const IR::SerializedTensor& intermediate = call.output();
   if (next_operations.empty() ||
       (next_operations[0].kernel_id != KERNEL_CAST_GENERIC && next_operations[0].kernel_id != KERNEL_CAST_DYNAMIC))
@@ -450,21 +457,22 @@ size_t run_fused_permutation(const OpCall& call, following_operations next_opera
   if (!out.data || !in.data || !same_sizes(out, permuted) || !is_packed(out) || !is_packed(permuted) ||
       may_overlap(out, in))
     return 0;
-  const auto run_fused = [&](const loop_nest<2>& nest, bool single_thread) -> size_t {
-    size_t end = nest.run_length;                       // the record was only checked against its own output
-    for (size_t k = 0; k < nest.rank; ++k) end += (nest.size[k] - 1) * static_cast<size_t>(nest.stride[0][k]);
-    const bool succeeded = end <= element_count(out) &&
+  const auto permute_and_cast = [&](const loop_nest<2>& nest, bool single_thread) -> size_t {
+    // The record was only verified against the permutation's output, not against the cast's.
+    size_t output_end = nest.run_length;
+    for (size_t k = 0; k < nest.rank; ++k) output_end += (nest.size[k] - 1) * static_cast<size_t>(nest.stride[0][k]);
+    const bool succeeded = output_end <= element_count(out) &&
                            run_copy(nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
     return succeeded ? 2 : 0;
   };
   if (call.op.kernel_id == KERNEL_TRANSPOSE2D_GENERIC) {
     const auto& record = op_params<velt_graph_transpose_params>(call);
-    return run_fused(make_transpose_nest(record), record.single_thread);
+    return permute_and_cast(make_transpose_nest(record), record.single_thread);
   }
   const auto& record = op_params<velt_graph_permute_params>(call);
   permute(in, record.output_axis);
   const auto nest = plan_copy(out, in);
-  return nest ? run_fused(*nest, record.single_thread) : 0;
+  return nest ? permute_and_cast(*nest, record.single_thread) : 0;
 }
 
 extern const std::span<const KernelRow> data_movement_kernels = rows;

@@ -8,10 +8,10 @@
 
 namespace velt {
 
-packed_floats::packed_floats(const view& source, VELTDataType precision, bool single_thread)
+packed_floats::packed_floats(const view& source, VELTDataType rounding_type, bool single_thread)
     : tensor_(source) {
-  if (precision == source.data_type) precision = 0;
-  if (source.data_type == VELTDataTypeFloat32 && is_packed(source) && !precision) return;
+  if (rounding_type == source.data_type) rounding_type = 0;
+  if (source.data_type == VELTDataTypeFloat32 && is_packed(source) && !rounding_type) return;
   const size_t n = element_count(source);
   copy_.reset(new float[n]);
   tensor_.data = copy_.get();
@@ -20,10 +20,10 @@ packed_floats::packed_floats(const view& source, VELTDataType precision, bool si
     tensor_.stride[k] = static_cast<ptrdiff_t>(stride);
   run_copy(*plan_copy(tensor_, source), single_thread, tensor_.data, tensor_.data_type, source.data, source.data_type);
   std::array<uint16_t, 512> rounded;
-  for (size_t i = 0; precision && i < n; i += rounded.size()) {
+  for (size_t i = 0; rounding_type && i < n; i += rounded.size()) {
     const size_t count = std::min(rounded.size(), n - i);
-    convert_elements(count, VELTDataTypeFloat32, data() + i, precision, rounded.data());
-    convert_elements(count, precision, rounded.data(), VELTDataTypeFloat32, data() + i);
+    convert_elements(count, VELTDataTypeFloat32, data() + i, rounding_type, rounded.data());
+    convert_elements(count, rounding_type, rounded.data(), VELTDataTypeFloat32, data() + i);
   }
 }
 

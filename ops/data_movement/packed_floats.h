@@ -1,4 +1,4 @@
-// Conversion of strided floating-point tensors for kernels that read packed fp32, or accumulate in fp32.
+// Conversion of strided floating-point tensors for kernels that read packed fp32 values, or accumulate in fp32.
 #pragma once
 
 #include "ops/data_movement/arrange.h"
@@ -11,11 +11,12 @@
 
 namespace velt {
 
-// The values of a tensor as packed fp32. Copies them only if the tensor has another type or other strides.
+// The values of a tensor as packed fp32. The values are only copied if the tensor isn't packed fp32 already, or if they
+// have to be rounded.
 class packed_floats {
  public:
-  // If `precision` isn't 0, values are rounded to this 16-bit type. Throws std::bad_alloc.
-  packed_floats(const view& source, VELTDataType precision, bool single_thread);
+  // Rounds the values to the 16-bit type `rounding_type`, unless it is 0. Throws std::bad_alloc.
+  packed_floats(const view& source, VELTDataType rounding_type, bool single_thread);
   float* data() const { return static_cast<float*>(tensor_.data); }
   const view& tensor() const { return tensor_; }
 
@@ -24,9 +25,9 @@ class packed_floats {
   std::unique_ptr<float[]> copy_;
 };
 
-// Calls f with an fp32 view that holds the values of `tensor`, and to which f may add. The results are stored in
-// `tensor`, rounded once: sums in fp16 or bf16 would soon stop growing. The view has the dimension order of the
-// tensor's memory.
+// Calls f with an fp32 view of the values of `tensor`. f may add to the values of the view, which are then rounded to
+// the type of `tensor` and stored there. Rounding each sum to fp16 or bf16 in between would lose small terms. The view
+// has the dimension order of the tensor's memory.
 template <class F> void accumulate_in_fp32(const view& tensor, F&& f) {
   if (tensor.data_type == VELTDataTypeFloat32) return f(tensor);
   std::vector<uint64_t> axis_order(tensor.rank);   // dimensions by descending stride

@@ -10,8 +10,8 @@ namespace {
 
 using op::concat, op::concat_and_slice, op::slice;
 
-// Returns the first slice of a concatenation's result, or null. Both are fused, as in models that append new values to
-// a state and read a part of it back.
+// Returns the first slice of a concatenated tensor, or null. Concatenation and slice are fused into one operation.
+// Models use both to append new values to a state, and to read a part of the state.
 slice* find_slice_to_fuse(const Tensor& concatenated) {
   const OperationList& consumers = concatenated.owner->users_of(&concatenated);
   const auto consumer = std::ranges::find_if(
@@ -19,7 +19,7 @@ slice* find_slice_to_fuse(const Tensor& concatenated) {
   return consumer == consumers.end() ? nullptr : dynamic_cast<slice*>(*consumer);
 }
 
-// Whether only the outermost dimensions are dynamic, and the slice isn't empty.
+// Whether all dimensions except the first are static, and the slice isn't empty.
 bool has_static_rows(const concat_and_slice& fused) {
   const auto is_static = [](const auto& entry) {
     return std::all_of(entry.second->shape.begin() + 1, entry.second->shape.end(), [](int64_t n) { return n >= 0; });
@@ -32,21 +32,21 @@ bool has_static_rows(const concat_and_slice& fused) {
 
 PatternPointer make_concat_and_slice_pattern() {
   const auto has_fusible_slice = [](const Tensor& concatenated, PatternMatchResult& match) {
-    slice* sliced = find_slice_to_fuse(concatenated);
-    const auto* concatenation = producer_of<concat>(&concatenated);
-    const auto fused = sliced && concatenation ? concat_and_slice::make(*concatenation, *sliced) : nullptr;
+    slice* slice_op = find_slice_to_fuse(concatenated);
+    const auto* concat_op = producer_of<concat>(&concatenated);
+    const auto fused = slice_op && concat_op ? concat_and_slice::make(*concat_op, *slice_op) : nullptr;
     if (!fused || !has_static_rows(*fused)) return false;
-    match.operations.push_back(sliced);
-    match.record("slice_output", sliced->output("output"));
+    match.operations.push_back(slice_op);
+    match.record("slice_output", slice_op->output("output"));
     return true;
   };
   return produced_by("concat", {}, {.predicate = has_fusible_slice});
 }
 
 bool rewrite_concat_and_slice(const PatternMatchResult& match) {
-  auto* sliced = producer_of<slice>(match["slice_output"]);
-  auto fused = concat_and_slice::make(*producer_of<concat>(match.root), *sliced);
-  sliced->owner->drop_operation(sliced);
+  auto* slice_op = producer_of<slice>(match["slice_output"]);
+  auto fused = concat_and_slice::make(*producer_of<concat>(match.root), *slice_op);
+  slice_op->owner->drop_operation(slice_op);
   replace_root_producer(match, std::move(fused), "concat_and_slice");
   return true;
 }

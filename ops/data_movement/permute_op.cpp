@@ -34,7 +34,7 @@ std::vector<uint64_t> permute::output_axes() const {
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> permute::constexpr_replace_op() const {
   view in = view_of(*input("input"));
   velt::permute(in, output_axes());
-  return replaced_by_copy(*this, plan_static_copy(view_of(*output("output")), in));
+  return fold_copy_to_constant(*this, plan_static_copy(view_of(*output("output")), in));
 }
 
 SupportedUnits permute::supported_target_units() const {
@@ -44,7 +44,7 @@ SupportedUnits permute::supported_target_units() const {
   uint32_t units = hardware.matrix_extension && !keeps_last_axis() ? SupportedUnits::SME : 0u;
   if (hardware.vxa_generation > 0) {
     const size_t last = perm.size() - 1;
-    const auto is_large = [&] {
+    const auto has_large_matrices = [&] {
       const int64_t k = perm.back();
       return in->has_dynamic_shape() ||
              ((in->shape[size_t(k)] - 1) * in->strides[size_t(k)] + in->shape[last]) *
@@ -57,7 +57,7 @@ SupportedUnits permute::supported_target_units() const {
     };
     const unsigned bits = element_bits(out->data_type);
     if (keeps_last_axis() ||
-        (is_large() && (bits >= 16 || (bits == 8 && hardware.vxa_generation != 1 && has_aligned_rows()))))
+        (has_large_matrices() && (bits >= 16 || (bits == 8 && hardware.vxa_generation != 1 && has_aligned_rows()))))
       units |= SupportedUnits::VXA;
   }
   const bool is_small = !in->has_dynamic_shape() && in->num_elements() < 8192;
@@ -65,8 +65,9 @@ SupportedUnits permute::supported_target_units() const {
   return {units, true};
 }
 
-// Transposes matrices that consist of the input's last dimension and the one that becomes the output's last. All other
-// dimensions are batches. Returns 1 if these have contiguous runs, since a plain copy is faster then.
+// Generates a batched transpose. Its matrices consist of the last dimension of the input and the dimension that becomes
+// the last one of the output. Returns 1, and generates nothing, if the other dimensions have contiguous runs, because a
+// plain copy is faster then.
 int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) const {
   const Tensor *in = input("input"), *out = output("output");
   const std::vector<uint64_t> order = output_axes();
@@ -151,7 +152,7 @@ uint32_t reverse::axis_mask() const {
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reverse::constexpr_replace_op() const {
   view in = view_of(*input("input"));
   const ptrdiff_t offset = velt::reverse(in, axis_mask());
-  return replaced_by_copy(*this, plan_static_copy(view_of(*output("output")), in), offset);
+  return fold_copy_to_constant(*this, plan_static_copy(view_of(*output("output")), in), offset);
 }
 
 int reverse::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

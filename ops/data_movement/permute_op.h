@@ -1,11 +1,11 @@
-// Permutations and reversals of a tensor's elements.
+// Operations that permute the dimensions of a tensor, or reverse the order of elements along dimensions.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// Makes dimension perm[k] of "input" dimension k of "output".
+// Permutes dimensions: dimension perm[k] of "input" becomes dimension k of "output".
 class permute : public Operation {
  public:
   std::vector<int64_t> perm;
@@ -19,16 +19,16 @@ class permute : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  std::vector<uint64_t> output_axes() const;       // element k: where dimension k of "input" goes
+  std::vector<uint64_t> output_axes() const;       // dimension k of "input" becomes dimension output_axes()[k]
   bool keeps_last_axis() const { return perm.empty() || perm.back() + 1 == int64_t(perm.size()); }
   int generate_transpose(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) const;
 };
 
-// Reverses the order of the elements along `axes`, which may be empty.
+// Reverses the order of the elements along the dimensions `axes`. The list may be empty.
 class reverse : public Operation {
  public:
   std::vector<int32_t> axes;
-  bool replaces_slice = false;         // replaces a slice with a negative step, so it supports bf16 like slices
+  bool replaces_slice = false;         // made from a slice with a negative step; supports bf16, like slices
 
   std::string to_string() const override;
   int validate() override;
@@ -44,7 +44,7 @@ class reverse : public Operation {
   uint32_t axis_mask() const;
 };
 
-// Reverses the first lengths[b] elements along `seq_axis`, for each index b of `batch_axis`.
+// Reverses the first lengths[b] elements along dimension `seq_axis`, for each index b of dimension `batch_axis`.
 class reverse_sequence : public Operation {
  public:
   int32_t seq_axis = 0, batch_axis = 0;
@@ -56,10 +56,12 @@ class reverse_sequence : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Adds a transpose of the last two dimensions of `matrices` for `op`, and returns its result.
+// Adds an operation that transposes the last two dimensions of `matrices`, and returns the transposed tensor. Messages
+// name the location of `op` in the model.
 Tensor* add_transpose(Subgraph& subgraph, const Operation& op, Tensor* matrices, std::string name);
 
-// Inserts the reversal of `in` that writes `out`, for a slice with negative steps.
+// Inserts an operation that reverses `in` along `axes` and writes the result to `out`. It replaces a slice with
+// negative steps.
 Operation* insert_reverse(Subgraph& subgraph, std::vector<int32_t> axes, Tensor* in, Tensor* out);
 
 }  // namespace velt::graph_compiler::op

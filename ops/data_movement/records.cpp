@@ -9,7 +9,7 @@
 namespace velt {
 namespace {
 
-velt_graph_copy_params make_params(const loop_nest<2>& nest, VELTDataType type, VELTDataType dest_type) {
+velt_graph_copy_params make_copy_record(const loop_nest<2>& nest, VELTDataType type, VELTDataType dest_type) {
   assert(nest.rank <= 8);
   velt_graph_copy_params record{};
   record.type = type;
@@ -39,20 +39,20 @@ bool is_element_type(VELTDataType type) { return type == 1 || find_element(type)
 }  // namespace
 
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type) {
-  velt_graph_copy_params record = make_params(nest, type, 0);
-  // smaller elements are copied as one block of bytes
+  velt_graph_copy_params record = make_copy_record(nest, type, 0);
+  // Elements of less than 8 bits are copied as one block of bytes.
   if (element_bytes(type) != 0) split_copy_work(record, single_thread);
   return record;
 }
 
 velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type,
                                         VELTDataType dest_type) {
-  velt_graph_copy_params record = make_params(nest, type, dest_type);
+  velt_graph_copy_params record = make_copy_record(nest, type, dest_type);
   split_copy_work(record, single_thread);
   return record;
 }
 
-loop_nest<2> copy_nest(const velt_graph_copy_params& record) {
+loop_nest<2> make_copy_nest(const velt_graph_copy_params& record) {
   loop_nest<2> nest;
   nest.run_length = record.contig_size;
   for (size_t k = 0; k < record.non_contig_rank; ++k)
@@ -61,51 +61,53 @@ loop_nest<2> copy_nest(const velt_graph_copy_params& record) {
   return nest;
 }
 
-// Checks a copy against the sizes of its operands.
-static bool verify_copy(const velt_graph_copy_params& r, VELTDataType dest_type, uint64_t output_bytes,
+// Whether a copy is valid and stays within `output_bytes` and `input_bytes`.
+static bool verify_copy(const velt_graph_copy_params& record, VELTDataType dest_type, uint64_t output_bytes,
                         uint64_t input_bytes) {
-  if (r.non_contig_rank > 8 || !is_element_type(r.type) || !is_element_type(dest_type)) return false;
-  const loop_nest<2> nest = copy_nest(r);
-  if (count_runs(nest) != r.num_contiguous_regions) return false;
+  if (record.non_contig_rank > 8 || !is_element_type(record.type) || !is_element_type(dest_type)) return false;
+  const loop_nest<2> nest = make_copy_nest(record);
+  if (count_runs(nest) != record.num_contiguous_regions) return false;
   if (nest.run_count() == 0) return true;
-  return (!r.use_dispatch || (r.regions_per_block != 0 && r.elements_per_block != 0)) &&
-         is_nest_in_bounds<2>(nest, {{{output_bytes, element_bits(dest_type)}, {input_bytes, element_bits(r.type)}}});
+  return (!record.use_dispatch || (record.regions_per_block != 0 && record.elements_per_block != 0)) &&
+         is_nest_in_bounds<2>(nest,
+                              {{{output_bytes, element_bits(dest_type)}, {input_bytes, element_bits(record.type)}}});
 }
 
-bool verify(const velt_graph_copy_params& r, const Operands& operands) {
-  return verify_copy(r, r.dest_type == 0 ? r.type : r.dest_type, operands.reachable_bytes(operands.output()),
-                     operands.reachable_bytes(operands.input()));
+bool verify(const velt_graph_copy_params& record, const Operands& operands) {
+  return verify_copy(record, record.dest_type == 0 ? record.type : record.dest_type,
+                     operands.reachable_bytes(operands.output()), operands.reachable_bytes(operands.input()));
 }
 
-bool fits_output(const velt_graph_copy_params& r, uint64_t offset, uint64_t output_bytes) {
-  const loop_nest<2> nest = copy_nest(r);
-  const auto begin = checked_mul<uint64_t>(offset, element_bytes(r.type));
+bool is_output_in_bounds(const velt_graph_copy_params& record, uint64_t offset, uint64_t output_bytes) {
+  const loop_nest<2> nest = make_copy_nest(record);
+  const auto begin = checked_mul<uint64_t>(offset, element_bytes(record.type));
   return nest.run_count() == 0 ||
          (begin && *begin <= output_bytes &&
-          is_operand_in_bounds(nest, 0, {output_bytes - *begin, element_bits(r.type)}));
+          is_operand_in_bounds(nest, 0, {output_bytes - *begin, element_bits(record.type)}));
 }
 
-// If there is a third input, the offset is only known, and checked, at run time.
-bool verify(const velt_graph_slice_update_params& r, const Operands& operands) {
-  const VELTDataType type = r.update_copy.type;
+// With a third input, the offset of the slice is only known at run time. `execute_slice_update_op` checks it then.
+bool verify(const velt_graph_slice_update_params& record, const Operands& operands) {
+  const VELTDataType type = record.update_copy.type;
   const uint64_t output_bytes = operands.reachable_bytes(operands.output());
-  return type == r.input_copy.type && element_bytes(type) != 0 &&
-         verify_copy(r.input_copy, type, output_bytes, operands.reachable_bytes(operands.input(0))) &&
-         verify_copy(r.update_copy, type, output_bytes, operands.reachable_bytes(operands.input(1))) &&
-         fits_output(r.update_copy, operands.input_count() < 3 ? r.update_copy.dest_type : 0, output_bytes);
+  return type == record.input_copy.type && element_bytes(type) != 0 &&
+         verify_copy(record.input_copy, type, output_bytes, operands.reachable_bytes(operands.input(0))) &&
+         verify_copy(record.update_copy, type, output_bytes, operands.reachable_bytes(operands.input(1))) &&
+         is_output_in_bounds(record.update_copy, operands.input_count() < 3 ? record.update_copy.dest_type : 0,
+                             output_bytes);
 }
 
-bool verify(const velt_graph_slice_grad_params& r, const Operands& operands) {
+bool verify(const velt_graph_slice_grad_params& record, const Operands& operands) {
   const uint64_t output_bytes = operands.reachable_bytes(operands.output());
-  return element_bytes(r.copy.type) != 0 &&
-         verify_copy(r.copy, r.copy.type, output_bytes, operands.reachable_bytes(operands.input())) &&
-         fits_output(r.copy, r.dest_offset, output_bytes);
+  return element_bytes(record.copy.type) != 0 &&
+         verify_copy(record.copy, record.copy.type, output_bytes, operands.reachable_bytes(operands.input())) &&
+         is_output_in_bounds(record.copy, record.dest_offset, output_bytes);
 }
 
 void dump_copy_params(const std::byte* record, std::FILE* out) {
   const auto& r = *reinterpret_cast<const velt_graph_copy_params*>(record);
   const auto to_printable = [](uint64_t x) { return static_cast<unsigned long long>(x); };
-  const auto list = [&](const char* name, const uint64_t* values) {
+  const auto print_list = [&](const char* name, const uint64_t* values) {
     std::fprintf(out, "%s = {", name);
     for (uint64_t k = 0; k < r.non_contig_rank; ++k)
       std::fprintf(out, "%s%llu", k == 0 ? "" : ",", to_printable(values[k]));
@@ -118,43 +120,43 @@ void dump_copy_params(const std::byte* record, std::FILE* out) {
       to_printable(r.elements_per_block));
   std::fprintf(out, "    .type = %s, .contig_size = %llu, .non_contig_rank = %llu,\n", element_name(r.type).data(),
                to_printable(r.contig_size), to_printable(r.non_contig_rank));
-  list("    .non_contig_size", r.non_contig_size);
-  list("}, .non_contig_dest_stride", r.non_contig_dest_stride);
-  list("}, .non_contig_src_stride", r.non_contig_src_stride);
+  print_list("    .non_contig_size", r.non_contig_size);
+  print_list("}, .non_contig_dest_stride", r.non_contig_dest_stride);
+  print_list("}, .non_contig_src_stride", r.non_contig_src_stride);
   std::fprintf(out, "}\n  }\n");
 }
 
-void split_transpose_work(velt_graph_transpose_params& r, bool single_thread) {
-  r.batch_count = 1;
-  for (uint64_t k = 0; k < r.batch_rank; ++k) r.batch_count *= r.batch_sizes[k];
-  const tile_split split = split_tiles(r.batch_count, r.rows, r.cols, single_thread);
-  r.use_dispatch = split.parallel;
-  r.single_thread = single_thread;
-  r.batches_per_block = split.batches_per_block;
-  r.tile_rows = split.tile_rows;
-  r.tile_cols = split.tile_cols;
+void split_transpose_work(velt_graph_transpose_params& record, bool single_thread) {
+  record.batch_count = 1;
+  for (uint64_t k = 0; k < record.batch_rank; ++k) record.batch_count *= record.batch_sizes[k];
+  const tile_split split = split_tiles(record.batch_count, record.rows, record.cols, single_thread);
+  record.use_dispatch = split.parallel;
+  record.single_thread = single_thread;
+  record.batches_per_block = split.batches_per_block;
+  record.tile_rows = split.tile_rows;
+  record.tile_cols = split.tile_cols;
 }
 
-loop_nest<2> copy_nest(const velt_graph_transpose_params& r) {
+loop_nest<2> make_copy_nest(const velt_graph_transpose_params& record) {
   loop_nest<2> nest;
-  nest.add(r.cols, {1, static_cast<ptrdiff_t>(r.src_col_stride)});
-  nest.add(r.rows, {static_cast<ptrdiff_t>(r.dst_row_stride), 1});
-  for (size_t k = 0; k < r.batch_rank; ++k)
-    nest.add(r.batch_sizes[k],
-             {static_cast<ptrdiff_t>(r.dst_batch_strides[k]), static_cast<ptrdiff_t>(r.src_batch_strides[k])});
+  nest.add(record.cols, {1, static_cast<ptrdiff_t>(record.src_col_stride)});
+  nest.add(record.rows, {static_cast<ptrdiff_t>(record.dst_row_stride), 1});
+  for (size_t k = 0; k < record.batch_rank; ++k)
+    nest.add(record.batch_sizes[k], {static_cast<ptrdiff_t>(record.dst_batch_strides[k]),
+                                     static_cast<ptrdiff_t>(record.src_batch_strides[k])});
   return nest;
 }
 
-bool verify(const velt_graph_transpose_params& r, const Operands& operands) {
-  if (r.batch_rank > 6 || !is_element_type(r.data_type) || element_bytes(r.data_type) == 0) return false;
-  const loop_nest<2> nest = copy_nest(r);
+bool verify(const velt_graph_transpose_params& record, const Operands& operands) {
+  if (record.batch_rank > 6 || !is_element_type(record.data_type) || element_bytes(record.data_type) == 0) return false;
+  const loop_nest<2> nest = make_copy_nest(record);
   const auto runs = count_runs(nest);
   if (!runs) return false;
   if (*runs == 0) return true;
-  return r.batch_count == *runs / (r.rows * r.cols) &&
-         (!r.use_dispatch || (r.batches_per_block != 0 && r.tile_rows != 0 && r.tile_cols != 0)) &&
-         is_nest_in_bounds<2>(nest, {{{operands.reachable_bytes(operands.output()), element_bits(r.data_type)},
-                                      {operands.reachable_bytes(operands.input()), element_bits(r.data_type)}}});
+  return record.batch_count == *runs / (record.rows * record.cols) &&
+         (!record.use_dispatch || (record.batches_per_block != 0 && record.tile_rows != 0 && record.tile_cols != 0)) &&
+         is_nest_in_bounds<2>(nest, {{{operands.reachable_bytes(operands.output()), element_bits(record.data_type)},
+                                      {operands.reachable_bytes(operands.input()), element_bits(record.data_type)}}});
 }
 
 }  // namespace velt

@@ -1,4 +1,5 @@
-// Records of the operations that move data. The compiler's operations write them, and executors read them.
+// Records, which are the serialized parameters of operations, for all operations that move data. The compiler writes
+// records, and executors read them.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -55,10 +56,12 @@ enum : uint32_t {
   KERNEL_SHAPE_DEDUCE_CONCAT
 };
 
-// A copy, or a cast if `dest_type` isn't 0. It has runs of `contig_size` contiguous elements, and a loop nest of up to
-// 8 dimensions over them, innermost first. Strides are in elements of the respective tensor.
+// Copies a tensor, or casts it if `dest_type` isn't 0. The copy consists of runs of `contig_size` contiguous elements,
+// and a loop nest of up to 8 dimensions over the runs, innermost dimension first. Strides are in elements of the source
+// or the destination.
 struct velt_graph_copy_params {
-  uint8_t use_dispatch, single_thread, padding[6];       // both flags 0: the copy is small, and the executor may choose
+  // Both flags are 0 for small copies: the executor may choose the threads.
+  uint8_t use_dispatch, single_thread, padding[6];
   uint64_t num_contiguous_regions;
   uint64_t regions_per_block, elements_per_block;
   VELTDataType type, dest_type;
@@ -68,17 +71,18 @@ struct velt_graph_copy_params {
 static_assert(sizeof(velt_graph_copy_params) == 248 && offsetof(velt_graph_copy_params, type) == 32 &&
               offsetof(velt_graph_copy_params, non_contig_size) == 56);
 
-// Convert a planned copy of at most 8 dimensions to a record, and back.
+// `copy_make_params` and `cast_make_params` convert a loop nest of at most 8 dimensions to a record. `make_copy_nest`
+// converts the record back.
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type);
 velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type,
                                         VELTDataType dest_type);
-loop_nest<2> copy_nest(const velt_graph_copy_params& record);
+loop_nest<2> make_copy_nest(const velt_graph_copy_params& record);
 
 bool verify(const velt_graph_copy_params& record, const Operands& operands);
 void dump_copy_params(const std::byte* record, std::FILE* out);
 
-// Transposes a batch of matrices. `rows` is the size of the dimension that is contiguous in the source, and `cols` that
-// of the one that is contiguous in the destination.
+// Transposes a batch of matrices. `rows` is the size of the dimension that is contiguous in the source. `cols` is the
+// size of the dimension that is contiguous in the destination.
 struct velt_graph_transpose_params {
   uint8_t use_dispatch, single_thread, padding[6];
   uint64_t batch_count, batches_per_block;
@@ -92,15 +96,15 @@ struct velt_graph_transpose_params {
 };
 static_assert(sizeof(velt_graph_transpose_params) == 280 && offsetof(velt_graph_transpose_params, batch_sizes) == 88);
 
-// Sets the batch count and the tiles of a record whose other fields are set.
+// Sets the number of matrices, the tile sizes and the flags for threads. The other fields must be set.
 void split_transpose_work(velt_graph_transpose_params& record, bool single_thread);
-loop_nest<2> copy_nest(const velt_graph_transpose_params& record);
+loop_nest<2> make_copy_nest(const velt_graph_transpose_params& record);
 bool verify(const velt_graph_transpose_params& record, const Operands& operands);
 
-// For dynamic shapes: sizes and strides are read from the operands at run time.
+// Copies tensors with dynamic shapes. Executors read sizes and strides from the operands at run time.
 struct copy_dynamic_params {
   uint8_t single_thread, matrix_unit_generation, sme_kind;
-  uint8_t dropped; // for copies; bit k: dimension k of the input, which is dynamic, is removed
+  uint8_t dropped; // for copies; bit k: the dynamic dimension k of the input is removed
   VELTDataType type;
 };
 static_assert(sizeof(copy_dynamic_params) == 8);
@@ -115,16 +119,17 @@ struct flatten2d_params { int32_t axis; };
 
 struct velt_graph_permute_params {
   uint8_t single_thread, padding[7];
-  uint64_t output_axis[8];                       // element k: where dimension k of the input goes
+  uint64_t output_axis[8];                       // dimension k of the input becomes dimension output_axis[k]
 };
 static_assert(sizeof(velt_graph_permute_params) == 72);
 
-struct reverse_params { uint8_t axes, single_thread, reserved[2]; };      // bit k of `axes`: dimension k
+struct reverse_params { uint8_t axes, single_thread, reserved[2]; };      // bit k of `axes`: reverses dimension k
 
 struct velt_graph_reverse_sequence_params { int32_t seq_axis, batch_axis; };
 static_assert(sizeof(velt_graph_reverse_sequence_params) == 8);
 
-// If `in_place` is set, the record is followed by a byte per input: 1 if the input is a view of the output.
+// Concatenates tensors with dynamic shapes. If `in_place` is set, the record is followed by one byte per input, which
+// is 1 if the input is a view of the output.
 struct concat_dynamic_params {
   uint32_t axis;
   uint8_t padding, single_thread, matrix_unit_generation, in_place;
@@ -134,18 +139,20 @@ static_assert(sizeof(concat_dynamic_params) == 8);
 
 struct shape_concat_params { uint32_t axis; };
 
-// Concatenates two inputs along the last dimension, and a slice of each. Counts, starts and steps are in bytes.
+// Concatenates two inputs along the last dimension, and writes a slice of the result to a second output. The slice
+// consists of `slice_count0` bytes of each row of input 0, and `slice_count1` bytes of each row of input 1. All counts,
+// starts and steps are in bytes.
 struct velt_graph_concat_and_slice_params {
   uint64_t padding[5], rank;
   uint64_t slice_row_step, concat_row_step, input0_row_step, input0_row, input1_row_step, input1_row;
   uint64_t slice_count0, slice_start0, slice_count1, slice_start1;
-  uint64_t rows_per_index;                       // rows in an index of the outermost dimension
+  uint64_t rows_per_index;                       // rows for each index of the outermost dimension
 };
 static_assert(sizeof(velt_graph_concat_and_slice_params) == 136);
 
 struct velt_graph_stack_params {
   uint8_t single_thread, padding[7];
-  uint64_t axis, input_count;                    // the new dimension of the output, and its size
+  uint64_t axis, input_count;                    // number of the new dimension of the output, and its size
 };
 static_assert(sizeof(velt_graph_stack_params) == 24);
 
@@ -156,48 +163,58 @@ struct velt_graph_sliding_windows_params {
 };
 static_assert(sizeof(velt_graph_sliding_windows_params) == 24);
 
-// Factors are the group sizes of the operands' interleaved layouts: 0 or 1 for dimensions without groups.
+// Copies from or to an interleaved layout. The factors are the group sizes for each dimension; 0 and 1 mean that the
+// dimension isn't interleaved.
 struct velt_graph_interleave_params {
   uint8_t single_thread;
-  uint8_t to_layout;                             // the output is interleaved, not the input
-  uint8_t recompute_strides;                     // always overwrites the second input with the output's strides
+  uint8_t to_layout;                             // 1: the output is interleaved; 0: the input is interleaved
+  // Overwrites the second input with the output's strides, even if no stride is -1.
+  uint8_t recompute_strides;
   uint8_t padding;
   VELTDataType type;
   uint64_t input_factors[8], output_factors[8];
 };
 static_assert(sizeof(velt_graph_interleave_params) == 136);
 
-// If a bound isn't constant, it is read from a further input. These inputs have the order of the fields.
+// Selects a slice by the indices of its bounds. Bounds that aren't constant are read from further inputs, which have
+// the order of the `..._is_constant` fields.
 struct velt_graph_slice_by_index_params {
   uint8_t single_thread;
   uint8_t begin_is_constant, end_is_constant, stride_is_constant, begin_mask_is_constant, end_mask_is_constant;
   uint8_t begin_mask[8], end_mask[8], squeeze_mask[8];
   uint8_t padding[2];
   int32_t begin[8], end[8], stride[8];
-  int32_t split_axis, split_index, split_count;  // slice `split_index` of `split_count` equal ones; -1, -1, 0 if unused
+  // Selects part `split_index` of `split_count` equal parts; -1, -1, 0 if unused.
+  int32_t split_axis, split_index, split_count;
 };
 static_assert(sizeof(velt_graph_slice_by_index_params) == 140 &&
               offsetof(velt_graph_slice_by_index_params, begin) == 32);
 
-// The kinds of bounds in a slice expression. An omitted bound is the start or the end of the axis. Bounds from another
-// input are its element or its size with the number in `begin` or `end`. As an end, `squeeze` keeps only the element at
-// `begin`, and removes the axis.
+// How a slice expression defines a bound of an axis. v is the value in `begin` or `end`.
+//
+// - `constant`: the index v
+// - `omitted`: the start or the end of the axis
+// - `input_element`: element v of another input
+// - `input_size`: the size of dimension v of another input
+// - `squeeze`, only for ends: selects only the element at `begin`, and removes the axis
 enum class slice_bound_kind : uint8_t { constant, omitted, input_element, input_size, squeeze };
 
 struct velt_graph_slice_expr_params {
   uint8_t single_thread, padding;
-  uint16_t begin_kind[8], end_kind[8];           // kind in the upper byte, number of the input in the lower one
+  // Upper byte: `slice_bound_kind`; lower byte: number of the input that supplies the bound.
+  uint16_t begin_kind[8], end_kind[8];
   uint8_t padding2[6];
   int64_t begin[8], end[8], stride[8];
 };
 static_assert(sizeof(velt_graph_slice_expr_params) == 232 && offsetof(velt_graph_slice_expr_params, begin) == 40);
 
-// `update_copy` writes to a slice of the output, which begins at element `update_copy.dest_type`.
+// `input_copy` copies the input to the output. `update_copy` copies the update to a slice of the output, which begins
+// at element `update_copy.dest_type`: the field holds an offset here, not a type.
 struct velt_graph_slice_update_params { velt_graph_copy_params update_copy, input_copy; };
 static_assert(sizeof(velt_graph_slice_update_params) == 496);
 bool verify(const velt_graph_slice_update_params& record, const Operands& operands);
-// Whether a copy stays inside the output if it begins at `offset`, in elements.
-bool fits_output(const velt_graph_copy_params& record, uint64_t offset, uint64_t output_bytes);
+// Whether a copy to element `offset` and the following ones stays within an output of `output_bytes` bytes.
+bool is_output_in_bounds(const velt_graph_copy_params& record, uint64_t offset, uint64_t output_bytes);
 
 struct velt_graph_slice_grad_params {
   velt_graph_copy_params copy;
@@ -215,7 +232,7 @@ static_assert(sizeof(velt_graph_slice_update_dynamic_params) == 148);
 
 struct velt_graph_slice_by_size_params {
   uint8_t single_thread, begin_is_constant, size_is_constant, matrix_unit_generation;
-  int32_t begin[8], size[8];                     // a size of -1 extends to the end
+  int32_t begin[8], size[8];                     // size -1: all elements from `begin` to the end of the axis
 };
 static_assert(sizeof(velt_graph_slice_by_size_params) == 68);
 

@@ -28,7 +28,7 @@ int reshape_base::validate() {
 // --- Constants -----------------------------------------------------------------------------------------------------
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reshape_base::constexpr_replace_op() const {
-  return replaced_by_copy(*this, plan_static_reshape(*output("output"), *input("input")));
+  return fold_copy_to_constant(*this, plan_static_reshape(*output("output"), *input("input")));
 }
 
 // --- Sharing memory ------------------------------------------------------------------------------------------------
@@ -56,7 +56,7 @@ SupportedUnits reshape_base::supported_target_units() const {
   const size_t run_length = is_single_copy ? plan_static_reshape(*out, *in).run_length
                                            : std::max(plan_static_reshape(*scratch, *in).run_length,
                                                       plan_static_reshape(*out, *scratch).run_length);
-  return {units_for_run(*this, run_length).mask, true};
+  return {accelerators_for_run(*this, run_length).mask, true};
 }
 
 bool reshape_base::needs_scratch() const {
@@ -77,18 +77,18 @@ int reshape_base::finalize_kernel(TargetUnit) {
 int reshape_base::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output"), *scratch = find_output("scratch");
   if (dynamic_alias_only || has_dynamic_operand(*this)) return generate_dynamic_ir(builder, tensors);
-  const auto copy = [&](const Tensor& destination, const Tensor& source) {
+  const auto emit_reshaping_copy = [&](const Tensor& destination, const Tensor& source) {
     const loop_nest<2> nest = plan_static_reshape(destination, source);
     emit_copy(builder, *this, unit, nest, out->data_type, tensors.at(&destination), tensors.at(&source),
               nest.run_length >= min_accelerator_run);
   };
-  if (in->is_contiguous() || out->is_contiguous()) return copy(*out, *in), 0;
+  if (in->is_contiguous() || out->is_contiguous()) return emit_reshaping_copy(*out, *in), 0;
   if (!scratch)
     return reject(*this, error,
                  "An error occurred while generating ir for reshapes with non-contiguous inputs and outputs."),
            -1;
-  copy(*scratch, *in);
-  copy(*out, *scratch);
+  emit_reshaping_copy(*scratch, *in);
+  emit_reshaping_copy(*out, *scratch);
   return 0;
 }
 
@@ -115,22 +115,22 @@ int reshape::check_sizes() {
   return out->has_dynamic_shape() ? 0 : check_shape(*this, error_text, declared, *out);
 }
 
-// Returns the reshape that produces "input", if this one can do the work of both: it must be the only consumer, and
-// must not copy sizes from its input.
+// Returns the reshape that produces "input", if this reshape can replace both. This requires that no other operation
+// uses the intermediate tensor, and that no size in "shape" is 0, which would copy a size of the intermediate tensor.
 reshape* reshape::find_previous_reshape() const {
   Tensor* intermediate = input("input");
-  auto* previous =
+  auto* previous_reshape =
       sole_user(intermediate) == this ? dynamic_cast<reshape*>(owner->sole_producer_of(intermediate)) : nullptr;
-  if (!previous) return nullptr;
+  if (!previous_reshape) return nullptr;
   if (const Tensor* shape = find_input("shape")) {
     const auto sizes = constant_ints(shape);
-    return sizes && std::ranges::count(*sizes, 0) == 0 ? previous : nullptr;
+    return sizes && std::ranges::count(*sizes, 0) == 0 ? previous_reshape : nullptr;
   }
-  return previous->find_input("shape") ? nullptr : previous;
+  return previous_reshape->find_input("shape") ? nullptr : previous_reshape;
 }
 
-// Returns the `fill` that produces "input", if it can produce the new shape directly: the shape must be constant, and
-// this operation the only consumer.
+// Returns the `fill` that produces "input", if the `fill` can produce the new shape directly. This requires that the
+// new shape is constant, and that no other operation uses the tensor.
 fill* reshape::find_producing_fill() const {
   Tensor* fill_output = input("input");
   const Tensor* shape = find_input("shape");
@@ -143,27 +143,27 @@ fill* reshape::find_producing_fill() const {
 bool reshape::find_fusion() { return find_previous_reshape() || find_producing_fill(); }
 
 bool reshape::apply_fusion() {
-  if (fill* producer = find_producing_fill()) {
+  if (fill* producing_fill = find_producing_fill()) {
     const std::vector<int64_t> sizes = constant_ints(input("shape")).value();
-    producer->shape.assign(sizes.begin(), sizes.end());
-    if (producer->find_input("shape")) producer->remove_input("shape");
+    producing_fill->shape.assign(sizes.begin(), sizes.end());
+    if (producing_fill->find_input("shape")) producing_fill->remove_input("shape");
     Tensor* result = output("output");
     owner->drop_operation(this);
-    producer->set_output("output", result);
+    producing_fill->set_output("output", result);
     return true;
   }
-  reshape* previous = find_previous_reshape();
-  set_input("input", previous->input("input"));
-  owner->drop_operation(previous);
+  reshape* previous_reshape = find_previous_reshape();
+  set_input("input", previous_reshape->input("input"));
+  owner->drop_operation(previous_reshape);
   return true;
 }
 
 Operation::ShapeDeduction reshape::make_shape_deduce_op() const {
   Tensor* shape = find_input("shape");
   if (!shape) return {};
-  auto companion = std::make_unique<shape_deduce_reshape>();
-  companion->set_input("shape", shape);
-  return {std::move(companion), {{"input", "shape_of_input"}}};
+  auto shape_op = std::make_unique<shape_deduce_reshape>();
+  shape_op->set_input("shape", shape);
+  return {std::move(shape_op), {{"input", "shape_of_input"}}};
 }
 
 int reshape::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {

@@ -7,11 +7,13 @@ namespace velt::graph_compiler::op {
 
 class fill;
 
-// Reshapes "input" to "output". If one can be a view of the other, nothing is copied. If neither is contiguous, the
-// elements are copied twice, by way of a second output "scratch".
+// Base class of operations that reshape "input" to "output". Nothing is copied if one tensor can be a view of the
+// other. If neither tensor is contiguous, the elements are first copied to a second output, "scratch", which is
+// contiguous.
 class reshape_base : public Operation {
  public:
-  bool dynamic_alias_only = false;   // shares memory at run time, once the shapes are known
+  // Copies nothing: "output" becomes a view of "input" at run time, once shapes are known.
+  bool dynamic_alias_only = false;
 
   int validate() override;
   bool forwards_elements() const override { return true; }
@@ -33,15 +35,16 @@ class reshape_base : public Operation {
 
  protected:
   bool needs_scratch() const;
-  // Messages for unsupported types, and for an input and output of different types.
+  // Error messages for unsupported types, and for different types of input and output.
   struct type_messages { const char *unsupported, *mismatch; };
   virtual type_messages type_error_messages() const = 0;
-  virtual int check_sizes() = 0;                 // returns 0, or 1 after it has logged an error
+  virtual int check_sizes() = 0;                 // returns 0, or logs an error and returns 1
   virtual int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) = 0;
 };
 
-// Reshapes to the output's static shape, or to the one in the int32 vector "shape" at run time. There, -1 is inferred
-// from the number of elements, and 0 copies a size of the input. Dimensions correspond from the last one backwards.
+// Reshapes "input" to the static shape of "output", or, at run time, to the sizes in the int32 vector "shape". In this
+// vector, -1 is replaced by the size that keeps the number of elements. 0 is replaced by the size of the corresponding
+// dimension of "input", where dimensions are counted from the last one.
 class reshape : public reshape_base {
  public:
   std::string to_string() const override;
@@ -59,7 +62,8 @@ class reshape : public reshape_base {
   fill* find_producing_fill() const;
 };
 
-// Reshapes to a matrix: merges the dimensions before `axis`, and those from `axis` on.
+// Reshapes to a matrix. The dimensions before `axis` are merged into its first dimension, and all others into its
+// second.
 class flatten2d : public reshape_base {
  public:
   int32_t axis = 1;
@@ -71,8 +75,9 @@ class flatten2d : public reshape_base {
   int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) override;
 };
 
-// Reshapes to sizes of other tensors: dimensions begins[i] to ends[i] of each "ref_tensor<i>", or to its last dimension
-// if end_masks[i] is set. These inputs exist only for dynamic shapes.
+// Reshapes to a shape that consists of sizes of other tensors. Each "ref_tensor<i>" contributes its dimensions from
+// begins[i] up to, but not including ends[i]; if end_masks[i] is set, up to the last one. These inputs exist only for
+// dynamic shapes.
 class reshape_like : public reshape_base {
  public:
   std::string to_string() const override;
@@ -84,7 +89,8 @@ class reshape_like : public reshape_base {
   int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) override;
 };
 
-// Computes the shape of a reshape's result from "shape" and the input's shape, "shape_of_input", as an int32 vector.
+// Computes the shape of a reshaped tensor at run time, as an int32 vector. The input "shape" has the requested sizes,
+// and "shape_of_input" the sizes before the reshape.
 class shape_deduce_reshape : public Operation {
  public:
   shape_deduce_reshape();

@@ -8,8 +8,9 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Returns a new operation that replaces `op`, but reads the shape of a reference tensor instead of a shape vector.
-template <class LikeOp> std::unique_ptr<LikeOp> make_reference_op(const Operation& op, const std::string& kind) {
+// Returns a new operation to replace `op`. The new operation takes the output's shape from a reference tensor instead
+// of a shape vector.
+template <class LikeOp> std::unique_ptr<LikeOp> make_like_op(const Operation& op, const std::string& kind) {
   auto result = std::make_unique<LikeOp>();
   result->kind = kind;
   result->type = "internal." + kind;
@@ -19,7 +20,7 @@ template <class LikeOp> std::unique_ptr<LikeOp> make_reference_op(const Operatio
 }
 
 void replace_by_fill_like(const fill& fill_op, Tensor* reference) {
-  auto replacement = make_reference_op<fill_like>(fill_op, "fill_like");
+  auto replacement = make_like_op<fill_like>(fill_op, "fill_like");
   replacement->value = fill_op.value;
   replacement->set_input("input", reference);
   if (!fill_op.value) replacement->set_input("value", fill_op.input("value"));
@@ -28,7 +29,7 @@ void replace_by_fill_like(const fill& fill_op, Tensor* reference) {
 
 void replace_by_reshape_like(const Operation& reshape_op, Tensor* reference) {
   Subgraph& block = *reshape_op.owner;
-  auto replacement = make_reference_op<reshape_like>(reshape_op, "reshape_like");
+  auto replacement = make_like_op<reshape_like>(reshape_op, "reshape_like");
   replacement->set_input("input", reshape_op.input("input"));
   replacement->set_input("ref_tensor0", reference);
   const int32_t zero[] = {0};
@@ -53,7 +54,7 @@ bool shape::can_constexpr_replace() const {
   return !in->has_dynamic_shape() && !in->has_dynamic_strides();
 }
 
-std::unique_ptr<TensorConstant> shape::make_size_constant(const Tensor& tensor, const Tensor& result) {
+std::unique_ptr<TensorConstant> shape::make_shape_constant(const Tensor& tensor, const Tensor& result) {
   const std::vector<int32_t> values(tensor.shape.begin(), tensor.shape.end());
   auto constant = std::make_unique<TensorConstant>(result);
   constant->set_constant_from_bytes(std::as_bytes(std::span(values)));
@@ -61,7 +62,7 @@ std::unique_ptr<TensorConstant> shape::make_size_constant(const Tensor& tensor, 
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> shape::constexpr_replace_op() const {
-  std::unique_ptr<TensorConstant> constant = make_size_constant(*input("input"), *output("output"));
+  std::unique_ptr<TensorConstant> constant = make_shape_constant(*input("input"), *output("output"));
   constant->set_name("constexpr_replaced(" + constant->name() + ")");
   return fold_to_constant(*this, std::move(constant));
 }

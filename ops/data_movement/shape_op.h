@@ -1,26 +1,27 @@
-// The shape of a tensor as an int32 vector.
+// The operation `shape`, which returns the shape of a tensor.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// Writes the shape of "input" to "output". Doesn't read the input's data.
+// Writes the shape of "input" to the int32 vector "output". Doesn't read the elements of "input".
 class shape : public Operation {
  public:
   std::string to_string() const override;
   int validate() override;
-  // Replaces `fill` and `reshape` operations that use this shape by ones that read it from the tensor itself.
+  // Replaces `fill` and `reshape` operations that use this shape by `fill_like` and `reshape_like`, which take the
+  // shape directly from "input".
   bool find_fusion() override { return !find_shape_consumers().empty(); }
   bool apply_fusion() override;
-  // A static shape is a constant, even if the input's data isn't.
+  // A static shape is constant, even if the elements of the input aren't.
   bool can_constexpr_replace() const override;
   bool must_constexpr_replace() const override { return can_constexpr_replace(); }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
-  // Returns the static shape of a tensor, as a constant that replaces `result`.
-  static std::unique_ptr<TensorConstant> make_size_constant(const Tensor& tensor, const Tensor& result);
+  // Returns the static shape of `tensor` as a constant with the name and type of `result`.
+  static std::unique_ptr<TensorConstant> make_shape_constant(const Tensor& tensor, const Tensor& result);
 
  private:
   std::vector<Operation*> find_shape_consumers() const;

@@ -25,7 +25,7 @@ int stack::validate() {
   return check_result_shape(*this, *out, QEF::shape_rules::stack, shapes, axis);
 }
 
-// The number in an input's name stays its index, even if other inputs were removed.
+// The number in an input's name is the index along `axis`, even after other inputs were removed.
 stack::slot stack::slot_of(std::string_view input) const {
   slot result{view_of(*output("output")), 0};
   result.offset = select_index(result.layout, size_t(axis), concat::input_index(input));

@@ -1,4 +1,4 @@
-// The stack operation, which concatenates tensors along a new dimension.
+// The operation `stack`.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,8 +6,8 @@
 
 namespace velt::graph_compiler::op {
 
-// Stacks the inputs along a new dimension `axis` of "output". Inputs are named like those of `concat`, and can be
-// computed in place as views of the output.
+// Stacks the inputs along a new dimension `axis` of "output". Inputs are named as in `concat`. They can be views of the
+// output, so that their producers write directly to the output.
 class stack : public Operation {
  public:
   int64_t axis = 0;
@@ -24,7 +24,8 @@ class stack : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  // The part of the output that an input becomes: its sizes and strides, and its offset in elements.
+  // The slice of the output that receives an input: its sizes and strides, and its offset from the start of the output,
+  // in elements.
   struct slot { view layout; ptrdiff_t offset; };
   slot slot_of(std::string_view input) const;
 };

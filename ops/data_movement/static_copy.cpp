@@ -21,7 +21,7 @@ uint32_t select_kernel(const Operation& op, TargetUnit unit, const device_kernel
   if (unit == TargetUnit::SME && hardware.matrix_extension) return kernels.sme;
   if (unit != TargetUnit::VXA || hardware.vxa_generation < 1) return kernels.generic;
   const int generation = std::min(hardware.vxa_generation, 3);
-  if (kernels.marks_function)
+  if (kernels.adds_function_attribute)
     builder.add_function_attribute(
         IR::FunctionAttribute(uint32_t(IR::FunctionAttribute::arm64) + uint32_t(generation)));
   return kernels.vxa[generation - 1];
@@ -38,7 +38,7 @@ bool is_faster_on_accelerator(const Operation& op, uint64_t bytes) {
   return static_cast<double>(bytes >> 5) > static_cast<double>((bytes >> shift) + 910) * 1.2;
 }
 
-SupportedUnits units_for_run(const Operation& op, size_t run_length) {
+SupportedUnits accelerators_for_run(const Operation& op, size_t run_length) {
   const uint32_t units = available_accelerators(op);
   return run_length < min_accelerator_run || !units ? SupportedUnits{} : SupportedUnits{units, true};
 }
@@ -62,11 +62,11 @@ IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& tensors
   ir.data_type = tensor.data_type;
   ir.sizes.assign(layout.size, layout.size + layout.rank);
   ir.set_strides(size_list(layout.stride, layout.stride + layout.rank));
-  const auto* whole_view = dynamic_cast<const TensorView*>(&tensor);
+  const auto* tensor_view = dynamic_cast<const TensorView*>(&tensor);
   ir.sd_available = tensor.sd_available;
-  ir.target = tensors.at(whole_view ? whole_view->target : &tensor);
+  ir.target = tensors.at(tensor_view ? tensor_view->target : &tensor);
   ir.data_offset =
-      (whole_view ? whole_view->byte_offset : 0) + static_cast<uint64_t>(offset) * element_bytes(tensor.data_type);
+      (tensor_view ? tensor_view->byte_offset : 0) + static_cast<uint64_t>(offset) * element_bytes(tensor.data_type);
   return builder.add_tensor(std::move(ir));
 }
 
@@ -92,7 +92,7 @@ struct copy_generator final : ComparableRecord<copy_generator> {
     ptrdiff_t out_offset, in_offset;
     friend bool operator==(const copy&, const copy&) = default;
   };
-  std::vector<copy> copies;              // one for each input
+  std::vector<copy> copies;              // copies[i] reads input i
   bool operator==(const copy_generator&) const = default;
   uint64_t hash() const override {
     return copies.empty() ? 0 : copies[0].nest.run_length * 31 + static_cast<uint64_t>(copies[0].in_offset);
@@ -125,7 +125,7 @@ void set_copy_generator(TensorConstant& constant, const std::vector<constant_cop
   constant.set_generator(generate_copies, std::move(sources), std::move(record));
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by_copy(
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_copy_to_constant(
     const Operation& op, const loop_nest<2>& nest, ptrdiff_t in_offset, const char* name) {
   auto constant = std::make_unique<TensorConstant>(*op.output("output"));
   constant->set_name(name + constant->name() + ")");

@@ -1,5 +1,5 @@
 // Functions for operations that copy between tensors with static shapes: they plan copies, write records, choose
-// kernels, and fold copies of constants.
+// kernels, and fold copies of constants at compile time.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -8,17 +8,19 @@
 
 namespace velt::graph_compiler {
 
-// Plans a copy with `plan_copy`. Throws std::bad_optional_access for shapes that it rejects, which validation excludes.
+// Returns the loop nest of a copy. Throws std::bad_optional_access if `plan_copy` rejects the shapes, which can't
+// happen after an operation was validated.
 loop_nest<2> plan_static_copy(const view& out, const view& in);
 
-// Whether reshapes, slices and permutations support a type: fp16, fp32, bf16, bool, and integers of 8 to 32 bits except
+// Whether reshapes, slices and permutations support `type`: fp16, fp32, bf16, bool, and integers of 8 to 32 bits except
 // uint32.
 bool is_movable_type(VELTDataType type);
 
-// The kernel ids of an operation for the processor and for each kind of matrix accelerator.
+// Kernel ids of an operation: `generic` for the processor, `vxa` for each generation of the matrix accelerator VXA, and
+// `sme` for the matrix extension SME.
 struct device_kernels {
   uint32_t generic, vxa[3], sme;
-  bool marks_function = true;                  // an attribute of the graph's function states the required VXA
+  bool adds_function_attribute = true;         // marks the graph's function as one that requires the VXA
 };
 inline constexpr device_kernels copy_kernels{
     KERNEL_COPY_GENERIC, {KERNEL_COPY_VXA1, KERNEL_COPY_VXA2, KERNEL_COPY_VXA3}, KERNEL_COPY_SME2_0};
@@ -38,39 +40,42 @@ inline constexpr device_kernels dynamic_transpose_kernels{
     KERNEL_TRANSPOSE2D_SME2_DYNAMIC, false};
 uint32_t select_kernel(const Operation& op, TargetUnit unit, const device_kernels& kernels, IR::gen::Builder& builder);
 
-// Returns the accelerators of the compile target as a mask of `SupportedUnits`.
+// Returns the matrix accelerators of the compile target, as a mask of `SupportedUnits`.
 uint32_t available_accelerators(const Operation& op);
-// Whether copying this many bytes on an accelerator saves more time than the transfer costs.
+// Whether an accelerator copies `bytes` bytes faster than the processor, including the cost of the transfer to it.
 bool is_faster_on_accelerator(const Operation& op, uint64_t bytes);
-// in elements; copies with runs of at least this length always use an accelerator
+// In elements; copies with runs of at least this length use an accelerator if there is one.
 inline constexpr size_t min_accelerator_run = 512;
-SupportedUnits units_for_run(const Operation& op, size_t run_length);
+SupportedUnits accelerators_for_run(const Operation& op, size_t run_length);
 
-// Adds a copy operation to the graph. With `on_accelerator`, it uses the kernel of `unit`, if that has one.
+// Adds a copy operation to the serialized graph. If `on_accelerator`, the operation uses the kernel for `unit`, or the
+// generic kernel if `unit` has none.
 void emit_copy(IR::gen::Builder& builder, const Operation& op, TargetUnit unit, const loop_nest<2>& nest,
                VELTDataType type, IR::gen::Tensor* out, IR::gen::Tensor* in, bool on_accelerator);
 
-// Adds a view of a part of `tensor`, which has the sizes and strides of `layout`, and begins `offset` elements after
-// the tensor's start.
+// Adds a view of a part of `tensor` to the serialized graph. The part has the sizes and strides of `layout`, and begins
+// `offset` elements after the start of `tensor`.
 IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& tensors, const Tensor& tensor,
                              const view& layout, ptrdiff_t offset);
 
-// Copies an input to its part of "output", which `layout` and `offset` describe as in `add_subview`.
+// Adds an operation that copies `input` to a part of "output". `layout` and `offset` describe the part as in
+// `add_subview`.
 void emit_copy_into_output(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, TargetUnit unit,
                            const Tensor& input, const view& layout, ptrdiff_t offset);
 
-// A copy from the constant `source` into another constant, which is made when the graph is written. Types may differ.
+// A copy from the constant `source` into another constant. The copy runs when the graph is written. Types may differ.
 struct constant_copy {
   const TensorConstant* source;
   loop_nest<2> nest;
-  ptrdiff_t out_offset = 0, in_offset = 0;     // of the first elements copied, in elements
+  // Positions of the first copied elements, in elements from the start of each constant.
+  ptrdiff_t out_offset = 0, in_offset = 0;
 };
-// Makes the contents of a constant the result of these copies.
+// Makes `constant` the result of `copies`, which run when the graph is written.
 void set_copy_generator(TensorConstant& constant, const std::vector<constant_copy>& copies);
 
-// Returns the replacement for `constexpr_replace_op` if "output" is a copy of the constant "input", from element
-// `in_offset` on.
-std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> replaced_by_copy(
+// Folds an operation that copies its constant "input", from element `in_offset` on. Returns the constant that replaces
+// "output", in the form that `constexpr_replace_op` returns.
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_copy_to_constant(
     const Operation& op, const loop_nest<2>& nest, ptrdiff_t in_offset = 0, const char* name = "constexpr_replaced(");
 
 }  // namespace velt::graph_compiler

@@ -1,12 +1,12 @@
-// Sliding windows over a tensor.
+// The operation `sliding_windows`.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// Splits dimension `axis` of "input" into windows of `size` elements, which begin `stride` elements apart and may
-// overlap. It is replaced by two dimensions: the windows, and the elements of a window.
+// Splits dimension `axis` of "input" into windows of `size` elements. Windows begin `stride` elements apart and may
+// overlap. Two dimensions replace `axis` in "output": the number of the window, and the position in the window.
 class sliding_windows : public Operation {
  public:
   int64_t axis = 0;

@@ -37,8 +37,8 @@ class concat_product_fusion {
   bool run() const {
     const size_t uncopied = uncopied_rows(), remaining = first_part_.size[row_dimension_] - uncopied;
     view in = in_, out = first_part_;
-    advance(in, narrow(in, row_dimension_, uncopied, remaining));
-    advance(out, narrow(out, row_dimension_, uncopied, remaining));
+    advance(in, slice_axis(in, row_dimension_, uncopied, remaining));
+    advance(out, slice_axis(out, row_dimension_, uncopied, remaining));
     return multiply(in_, {0, uncopied}) == 0 &&
            (remaining == 0 || run_copy(*plan_copy(out, in), params_.single_thread, out.data, out.data_type, in.data,
                                        in.data_type) == 0) &&
@@ -63,7 +63,7 @@ class concat_product_fusion {
   bool copies_same_shape() const {
     const auto plan = plan_copy(first_part_, in_);
     return same_sizes(first_part_, in_) && in_.stride[row_dimension_ + 1] == 1 && plan &&
-           copy_nest(op_params<velt_graph_copy_params>(first_)) == *plan;
+           make_copy_nest(op_params<velt_graph_copy_params>(first_)) == *plan;
   }
   // Whether the product reads the whole matrix, with its other dimensions as a batch.
   bool multiplies_whole_matrix() {

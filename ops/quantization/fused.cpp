@@ -187,7 +187,7 @@ bool multiply_matrices(const compressed_weights& weights, const OpCall& product)
 // rows, directly to the output. Returns false if this isn't possible; then some rows may have been written.
 bool gather_rows(const compressed_weights& weights, const OpCall& gather) {
   const view& table = weights.decompressed;
-  const indexed_operands operands = read_gather(gather);
+  const indexed_operands operands = load_gather_operands(gather);
   if (!operands.access || !operands.gathered.data || !operands.indices.data ||
       operands.gathered.data_type != table.data_type ||
       element_count(operands.indices) > std::max(table.size[0] / 4, element_count(table) / elements_per_lookup))

@@ -1,4 +1,5 @@
-// Samples from categorical distributions, by comparing uniform random values with cumulative sums of the weights.
+// Samples from categorical distributions. Compares uniformly distributed values with the cumulative sums of the
+// weights.
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/message.h"
@@ -15,7 +16,7 @@ namespace {
 
 bool is_sized_array(VELTDataLayout layout) { return layout == VELTDataLayoutVector || (layout & 0xfffe) == 0x8000; }
 
-// Returns a view whose dimension 0 has the classes or samples.
+// Converts a descriptor to a view. Dimension 0 has the classes or the samples.
 bool load_view(const VELTNDArrayDescriptor& descriptor, view& tensor) {
   return (is_sized_array(descriptor.layout) && ndarray_to_last_major(descriptor, tensor) == 0) ||
          log_error("VELT Random: Invalid descriptor");
@@ -26,8 +27,9 @@ bool have_matching_rows(const view& a, const view& b) {
          std::equal(a.size + 1, a.size + std::max<size_t>(a.rank, 1), b.size + 1);
 }
 
-// Finds the class in whose part of the cumulative sum a value falls. Sums are in double precision, so that rare classes
-// aren't lost beside frequent ones. Classes with weight 0 are never chosen.
+// Draws classes with probabilities that are proportional to `weights`. A class is drawn if a random value falls into
+// its part of the cumulative sum. Sums are in double precision, so that classes with small weights keep their
+// probability. Classes with weight 0 are never drawn.
 class categorical_sampler {
  public:
   static constexpr size_t block_size = weight_block_size;
@@ -37,7 +39,7 @@ class categorical_sampler {
 
   categorical_sampler(const float* weights, size_t count, double* block_sums)
       : weights_(weights), count_(count), block_sums_(block_sums) {
-    for_this_processor(random_table).sum_blocks(weights, count, block_sums);
+    for_this_processor(random_table).sum_weight_blocks(weights, count, block_sums);
     for (size_t i = 1; i < count_blocks(count); ++i) block_sums[i] += block_sums[i - 1];
   }
 
@@ -60,15 +62,15 @@ class categorical_sampler {
     for (size_t i = 0; i < n; ++i) class_sums_[i] = sum += weights_[first + i];
     padded_size_ = align_up(n, size_t{4});
     std::fill(class_sums_ + n, class_sums_ + padded_size_, std::numeric_limits<double>::infinity());
-    // Because of rounding, a target can lie between the sums of two blocks. It then belongs to the last class of the
-    // block that has a weight.
+    // Because of rounding, a random value can lie between the sums of two blocks. It is then moved to the last class of
+    // the block that has a weight.
     max_target_ = std::nextafter(sum, -1.0);
   }
 
   const float* weights_;
   size_t count_;
   const double* block_sums_;             // cumulative sums at the end of each block
-  double class_sums_[block_size], max_target_ = 0;  // cumulative sums inside the block that was used last
+  double class_sums_[block_size], max_target_ = 0;  // cumulative sums of the classes in the block that was used last
   size_t loaded_block_ = ~size_t{0}, padded_size_ = 0;
 };
 

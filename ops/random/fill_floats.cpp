@@ -12,10 +12,10 @@ namespace {
 
 struct float_filler {
   random_distribution kind;
-  float first, second;                         // low and (high - low) / 2^32; mean and standard deviation; or
-                                               // probability
-  bool is_halved;                              // high - low overflows, so values are drawn from half of the range and
-                                               // doubled
+  // Depends on `kind`: low and (high - low) / 2^32, or mean and standard deviation, or the probability.
+  float first, second;
+  // If high - low overflows, values are drawn from half of the range, and doubled.
+  bool is_halved;
   VELTDataType type;
   static constexpr bool must_run_in_order = false;
 
@@ -31,17 +31,17 @@ struct float_filler {
       void* const chunk_out = element_ptr(out, type, begin);
       float* const result = type == VELTDataTypeFloat32 ? static_cast<float*>(chunk_out) : values;
       stream.draw(words, count_words(chunk_size));
-      compute(words, chunk_size, result);
+      fill_from_words(words, chunk_size, result);
       if (result == values) from_fp32.convert(chunk_size, values, chunk_out);
     }
   }
 
-  void compute(const uint32_t* words, size_t n, float* out) const {
+  void fill_from_words(const uint32_t* words, size_t n, float* out) const {
     const random_kernels& kernels = for_this_processor(random_table);
     switch (kind) {
-      case random_distribution::normal: return kernels.normal(words, n, first, second, out);
-      case random_distribution::bernoulli: return kernels.bernoulli(words, n, first, out);
-      default: kernels.uniform(words, n, first, second, out);
+      case random_distribution::normal: return kernels.fill_normal(words, n, first, second, out);
+      case random_distribution::bernoulli: return kernels.fill_bernoulli(words, n, first, out);
+      default: kernels.fill_uniform(words, n, first, second, out);
     }
     if (is_halved)
       for (size_t i = 0; i < n; ++i) out[i] *= 2;
@@ -56,7 +56,7 @@ float round_to_type(VELTDataType type, float value) {
   }
 }
 
-// Texts for messages.
+// Names of a distribution and of its parameters, for messages.
 struct distribution_names { const char *name, *parameters; };
 distribution_names get_distribution_names(random_distribution kind) {
   switch (kind) {

@@ -1,4 +1,4 @@
-// Fills tensors with random values, on several threads. Each chunk skips to the words that it would get on a single
+// Fills tensors with random values on several threads. Each chunk of a tensor uses the same random words as on a single
 // thread, so results don't depend on the number of threads.
 #pragma once
 
@@ -11,8 +11,8 @@
 
 namespace velt {
 
-// Returns a nest over the rows of a tensor, which are its contiguous runs. The last of the other dimensions is the
-// innermost one.
+// Returns a loop nest over the contiguous runs of a tensor, which are called rows here. The last dimension is the
+// innermost loop.
 inline loop_nest<1> make_row_nest(const view& out) {
   loop_nest<1> nest = canonical_split_contiguous(out);
   std::reverse(nest.size.begin(), nest.size.begin() + nest.rank);
@@ -20,8 +20,9 @@ inline loop_nest<1> make_row_nest(const view& out) {
   return nest;
 }
 
-// Fills all rows of a tensor. `filler.count_words(n)` returns how many words the first n elements of a row use, and
-// `filler.fill` writes elements. Rows are split at multiples of 64 elements, unless `must_run_in_order` is set.
+// Fills all rows of a tensor, and advances `stream`. `filler.count_words(n)` returns how many random words the first n
+// elements of a row use. `filler.fill` writes elements. Rows are split at multiples of 64 elements, unless
+// `must_run_in_order` is set.
 template <class Filler> void fill_rows(random_stream& stream, const view& out, size_t threads, const Filler& filler) {
   constexpr size_t default_chunk_size = 16384;
   const loop_nest<1> nest = make_row_nest(out);

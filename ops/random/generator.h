@@ -1,4 +1,4 @@
-// Random generators of callers, and functions that fill tensors with random values.
+// Random generators that callers create, and functions that fill tensors with random values.
 #pragma once
 
 #include "foundation/memory.h"
@@ -14,25 +14,26 @@ namespace velt {
 struct random_generator {
   random_stream stream;
   kept_filter_parameters parameters;
-  std::mutex lock;                             // locked by all calls that use the stream
+  std::mutex lock;                             // locked while a call uses the stream
 };
 
-// Logs an error and returns null on failure.
+// Creates a generator. Logs an error and returns null if the method is invalid or memory is exhausted.
 random_generator* create_random_generator(VELTRandomGeneratorMethod method, uint64_t seed,
                                           const filter_parameters* parameters);
 void destroy_random_generator(random_generator* generator);          // ignores null
 int get_random_state(random_generator& generator, size_t size, void* state);
 int set_random_state(random_generator& generator, size_t size, const void* state);
 
-// The values are stored in records of operations.
+// Distributions. Records of operations contain these values, so they must not change.
 enum class random_distribution : uint8_t { uniform, normal, categorical, bernoulli, undefined };
 
-// The functions that fill tensors return 0. On an error, they log it and return -1, without writing values or advancing
-// the stream.
+// The parameters of a distribution. The functions below fill a tensor and return 0. If an argument is invalid, they log
+// an error and return -1, without writing values or advancing the stream.
 struct float_distribution {
   random_distribution kind;
-  float first = 0, second = 0;                 // low and high; mean and standard deviation; or probability
-  bool allows_constant = false;                // allows low == high and a standard deviation of 0
+  float first = 0, second = 0;                 // low and high, or mean and standard deviation, or the probability
+  // Allows low == high and a standard deviation of 0, which make all values equal.
+  bool allows_constant = false;
 };
 int random_fill_float(random_generator& generator, const VELTNDArrayDescriptor& out,
                       const float_distribution& distribution);
@@ -40,8 +41,8 @@ int random_fill_uniform_int(random_generator& generator, const VELTNDArrayDescri
 int random_fill_categorical(random_generator& generator, const VELTNDArrayDescriptor& out,
                             const VELTNDArrayDescriptor& probabilities, bool are_logits);
 
-// Do the same for views, with a stream that isn't shared. For `fill_categorical`, dimension 0 has the samples of `out`
-// and the classes of `probabilities`.
+// Fill views, from a stream that isn't shared. For `fill_categorical`, dimension 0 of `out` has the samples, and
+// dimension 0 of `probabilities` has the classes.
 int fill_floats(random_stream& stream, const view& out, size_t threads, const float_distribution& distribution);
 int fill_categorical(random_stream& stream, const view& out, const view& probabilities, bool are_logits,
                      const filter_parameters& parameters);

@@ -11,7 +11,7 @@ std::string gumbelmax::to_string() const {
 Tensor* gumbelmax::get_persistent_memory() const {
   if (!memory_) {
     memory_ = std::make_unique<Tensor>("persistent_memory(for:" + output("output")->name() + ")");
-    memory_->data_type = 1;                     // bytes
+    memory_->data_type = 1;                     // elements are bytes
     memory_->set_shape({static_cast<int64_t>(gumbel_memory_bytes(gumbel_buffer_size))});
   }
   return memory_.get();

@@ -1,13 +1,13 @@
-// Sampling from one row of logits with the Gumbel-max trick: adds Gumbel noise to the logits, and returns the index of
-// the largest sum.
+// Samples from a categorical distribution with the Gumbel-max trick: adds Gumbel noise to the logits, and returns the
+// index of the largest sum.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// "input" is a single row of logits, of any shape. Each element of "output" is a sample. Both are fp32. The noise is
-// cached in persistent memory, and reused by later executions.
+// Draws a sample from the logits "input" for each element of "output". Both tensors are fp32. "input" may have any
+// shape, and is a single row of logits. The noise is cached in persistent memory, and reused by later executions.
 class gumbelmax : public Operation {
  public:
   std::string to_string() const override;
@@ -17,7 +17,7 @@ class gumbelmax : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  mutable std::unique_ptr<Tensor> memory_;       // allocated by the first call of get_persistent_memory
+  mutable std::unique_ptr<Tensor> memory_;       // created by the first call of `get_persistent_memory`
   uint64_t offset_ = IR::none;
 };
 

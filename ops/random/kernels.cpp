@@ -1,4 +1,4 @@
-// Graph kernels that generate random values.
+// Executors, shape inference and kernel rows of operations that generate random values.
 #include "foundation/config.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/random/gumbel.h"
@@ -34,7 +34,7 @@ int execute_random_op(const OpCall& call) {
     if (!probabilities.data || probabilities.rank != out.rank ||
         !std::equal(out.size, out.size + last_dim, probabilities.size) || !is_dense(out) || !is_dense(probabilities))
       return -1;
-    // `fill_categorical` expects samples and classes in dimension 0.
+    // `fill_categorical` expects samples and classes in dimension 0
     return fill_categorical(stream, reversed(out), reversed(probabilities), record.are_logits(), {});
   }
   float_distribution distribution = {kind, std::bit_cast<float>(record.first), std::bit_cast<float>(record.second),
@@ -51,8 +51,9 @@ int execute_random_op(const OpCall& call) {
   return fill_floats(stream, out, record.single_thread ? 1 : thread_count_for(0), distribution);
 }
 
-// The output has the shape of an input, or the sizes in the input vector. For categorical distributions, it has the
-// input's shape with the number of samples as its last size.
+// Infers the shape of the output. It is the shape of the input "shaped_like", or consists of the sizes in the input
+// "shape". For categorical distributions, it is the shape of the probabilities, with the number of samples as the last
+// size.
 int deduce_random_shape(const ShapeCall& call) {
   const auto& record = op_params<random_op_params>(call);
   const auto kind = static_cast<random_distribution>(record.distribution);
@@ -98,7 +99,7 @@ static bool verify(const random_op_params& record, const Operands& operands) {
 
 namespace {
 
-// Returns the operation's noise cache, or an empty one if the context has no persistent memory for it.
+// Returns the operation's cache for noise. Returns an empty cache if the context has no persistent memory for it.
 gumbel_noise_buffer get_noise_buffer(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const uint64_t size = op_params<gumbelmax_params>(context, op).buffer_size, offset = op.persistent_offset,
                  memory_size = context.persistent_memory_size;

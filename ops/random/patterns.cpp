@@ -1,4 +1,5 @@
-// Recognizes samples from a log-softmax that consists of several operations, and replaces them by gumbelmax.
+// Finds categorical sampling from a log-softmax that a model expresses by several operations, and replaces the
+// operations by `gumbelmax`.
 #include "graph/compiler/fusion.h"
 #include "ops/data_movement/insert_copy.h"
 #include "ops/random/gumbelmax_op.h"
@@ -9,7 +10,7 @@ namespace {
 
 bool is_scalar(const Tensor& tensor, PatternMatchResult&) { return tensor.num_elements() == 1; }
 
-// Whether the logits are a single row.
+// Whether samples are drawn from a single row of logits.
 bool is_choice_from_single_row(const Tensor& choices, PatternMatchResult& match) {
   const auto& op = *producer_of<op::random>(&choices);
   const Tensor& logits = *op.input("input");
@@ -17,7 +18,8 @@ bool is_choice_from_single_row(const Tensor& choices, PatternMatchResult& match)
          logits.num_elements() == logits.shape.back() && is_floating(match["input"]->data_type);
 }
 
-// In models that were converted to fp16 or bf16, the logits are cast to fp32 first.
+// Matches the sampling operation. In models that were converted to fp16 or bf16, a cast converts the logits to fp32
+// first.
 PatternPointer make_choice_pattern(PatternPointer logits, bool has_cast) {
   if (has_cast) logits = produced_by("cast", {{"input", std::move(logits)}});
   return produced_by("random_categorical", {{"input", std::move(logits)}}, {.predicate = is_choice_from_single_row});
@@ -26,7 +28,7 @@ PatternPointer make_difference_pattern(PatternPointer x, PatternPointer y) {
   return produced_by("sub", {{"input0", std::move(x)}, {"input1", std::move(y)}});
 }
 
-// Matches x - log(sum(exp(x))), followed by a reshape.
+// Matches samples from x - log(sum(exp(x))), with a reshape before the sampling.
 PatternPointer make_gumbelmax_pattern(const PatternPointer& x, PatternPointer log_sum, bool has_cast) {
   return make_choice_pattern(produced_by("reshape", {{"input", make_difference_pattern(x, std::move(log_sum))}}),
                              has_cast);
@@ -37,7 +39,7 @@ PatternPointer make_plain_pattern(bool has_cast) {
                                 has_cast);
 }
 
-// Matches the same formula with x - max(x) in the exponent, for numerical stability.
+// Matches the same formula with exp(x - max(x)), which is numerically stable.
 PatternPointer make_centered_pattern(bool has_cast) {
   const auto x = make_any_pattern("input");
   const auto max_logit = produced_by("reduce_max", {{"input", x}}, {.predicate = is_scalar});
@@ -47,7 +49,7 @@ PatternPointer make_centered_pattern(bool has_cast) {
       x, produced_by("add", {{"input0", max_logit}, {"input1", centered_log_sum}}, {.any_order = true}), has_cast);
 }
 
-// Matches c - log(sum(exp(c))), where c = x - max(x), with separate operations for log, sum and exp.
+// Matches c - log(sum(exp(c))), where c = x - max(x), if log, sum and exp are separate operations.
 PatternPointer make_written_out_pattern(bool has_cast) {
   const auto x = make_any_pattern("input");
   const auto centered = make_difference_pattern(x, produced_by("reduce_max", {{"input", x}}, {.predicate = is_scalar}));
@@ -56,7 +58,7 @@ PatternPointer make_written_out_pattern(bool has_cast) {
   return make_choice_pattern(make_difference_pattern(centered, produced_by("log", {{"input", sum}})), has_cast);
 }
 
-// Inserts casts to and from fp32, if necessary.
+// Replaces the matched operations by `gumbelmax`, which only supports fp32. Adds casts if necessary.
 bool rewrite_gumbelmax(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   Operation& choice = *block.sole_producer_of(match.root);

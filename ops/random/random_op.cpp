@@ -13,25 +13,26 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-constexpr std::array<const char*, 5> names = {"random_uniform", "random_normal", "random_categorical",
-                                              "random_bernoulli", "undefined"};
+constexpr std::array<const char*, 5> operator_names = {"random_uniform", "random_normal", "random_categorical",
+                                                       "random_bernoulli", "undefined"};
 
 }  // namespace
 
 random::random(const std::string& name)
-    : distribution{static_cast<uint8_t>(std::ranges::find(names.begin(), names.end() - 1, name) - names.begin())} {}
+    : distribution{static_cast<uint8_t>(std::ranges::find(operator_names.begin(), operator_names.end() - 1, name) -
+                                        operator_names.begin())} {}
 
 std::string random::to_string() const {
   const std::string input_name =
       distribution == random_distribution::categorical ? std::string(input("input")->name()) : "";
-  return output("output")->name() + " = " + names[static_cast<size_t>(distribution)] + "(" + input_name + ")";
+  return output("output")->name() + " = " + operator_names[static_cast<size_t>(distribution)] + "(" + input_name + ")";
 }
 
 int random::validate() {
   const VELTDataType type = output("output")->data_type;
   if (!is_floating(type))
     return reject(*this, unsupported, "random op only supports fp16, fp32, and bf16 output operands"), -1;
-  // Reports an error for invalid parameters, and a warning if all values would be equal.
+  // Logs an error if a parameter is invalid, and a warning if all values would be equal.
   const auto check_parameter = [&](bool is_invalid, bool is_constant, const char* name, const char* requirement) {
     if (is_invalid)
       return reject(*this, unsupported, std::string(name) + " random op requires valid " + requirement), -1;
@@ -58,7 +59,8 @@ int random::validate() {
   return 0;
 }
 
-// Rounds the parameters to the type of the output, since `fill_floats` rejects others.
+// Rounds the parameters to the type of the output, because `fill_floats` rejects parameters that this type can't
+// represent.
 void random::set_precision(VELTDataType type) {
   for (float* parameter : {&low, &high, &mean, &stddev, &prob})
     *parameter = type == VELTDataTypeFloat16    ? to_float(to_half(*parameter))

@@ -1,4 +1,4 @@
-// The operation that generates a tensor of random values. With the same seed, each execution generates the same values.
+// The operation that fills a tensor with random values. With the same seed, each execution generates the same values.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,13 +6,15 @@
 
 namespace velt::graph_compiler::op {
 
-// The output has its declared shape. Dynamic sizes are those in the input "shape", or of the input "shaped_like". If
-// the seed is an input, the other parameters are inputs, too.
+// Fills "output" with random values. If its shape is dynamic, the sizes are given by the input "shape", or are those of
+// the input "shaped_like". If the seed is an input, the other parameters are inputs, too.
 class random : public Operation {
  public:
   const random_distribution distribution;
-  bool logits = true;                          // categorical: whether the input has logits or probabilities
-  int32_t size = 1;                            // categorical: number of samples from each row
+  // Only for categorical distributions: whether "input" has logits; otherwise, it has probabilities.
+  bool logits = true;
+  // Only for categorical distributions: number of samples for each row of "input".
+  int32_t size = 1;
   int32_t seed = 0;
   float low = 0, high = 1, mean = 0, stddev = 1, prob = 0.5f;
 
@@ -23,7 +25,7 @@ class random : public Operation {
   bool apply_fusion() override;
   int validate() override;
   void set_precision(VELTDataType type) override;
-  // The output has indices of classes, and fp16 can't represent all integers above 2048.
+  // A categorical distribution generates class indices, and fp16 can't represent all integers above 2048.
   bool requires_fp32(std::string_view, VELTDataType) const override {
     return distribution == random_distribution::categorical;
   }
@@ -32,9 +34,9 @@ class random : public Operation {
 
  private:
   bool has_seed_input() const { return find_input("seed"); }
-  bool is_constant() const;                    // all values are equal
-  Operation* shape_from_shape_op() const;      // returns the operation that computes the input "shape" from another
-                                               // tensor, or null
+  bool is_constant() const;                    // whether all values are equal
+  // Returns the `shape` operation that computes the input "shape" from another tensor, or null.
+  Operation* shape_from_shape_op() const;
   void replace_with_fill();
 };
 

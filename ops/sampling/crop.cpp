@@ -269,9 +269,9 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
   for (size_t first_channel = 0; first_channel < channels && status == 0; first_channel += max_channels) {
     view in = in_delta, out = out_delta;
     const size_t count = std::min(max_channels, channels - first_channel);
-    advance(in, narrow(in, 1, first_channel, count)), advance(out, narrow(out, rank - 3, first_channel, count));
-    advance(in, narrow(in, 2, rows.begin, rows.end - rows.begin));
-    advance(in, narrow(in, 3, columns.begin, columns.end - columns.begin));
+    advance(in, slice_axis(in, 1, first_channel, count)), advance(out, slice_axis(out, rank - 3, first_channel, count));
+    advance(in, slice_axis(in, 2, rows.begin, rows.end - rows.begin));
+    advance(in, slice_axis(in, 3, columns.begin, columns.end - columns.begin));
     accumulate_in_fp32(in, [&](view sums) {
       // Positions of boxes refer to the whole image.
       advance(sums, -static_cast<ptrdiff_t>(rows.begin) * sums.stride[2] -

@@ -18,7 +18,7 @@ template <size_t N> elementwise_runs<N> plan_one_run() {
   nest_plan<N> plan;
   plan.nest.run_length = elements;
   plan.split = undivided(1, elements);
-  return store_runs(plan);
+  return make_runs_record(plan);
 }
 
 // relu(relu(...))

@@ -22,7 +22,7 @@ bool check_gumbel(const VELTActivation& activation) {
              "VELT Activation Init: beta can't be +/-inf or Nan or zero or negative for Gumbel or Gumbel Max");
 }
 
-// Whether the descriptor is valid and the size of its data doesn't overflow.
+// Whether a descriptor is valid, and the size of its data doesn't overflow.
 bool is_valid_descriptor(const VELTNDArrayDescriptor& d) {
   return validate_ndarray_descriptor(d) == 0 && ndarray_data_size(d) != ~uint64_t{0};
 }
@@ -34,7 +34,8 @@ bool check_sizes(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& o
   return true;
 }
 
-// Returns `packed_size`, which is 0 for functions that distinguish dimensions: softmax, and slopes per channel.
+// Returns the value of `packed_size`. It is 0 for functions that treat dimensions differently: softmax, and PReLU with
+// a slope per channel.
 size_t find_packed_size(const activation_layer_parameters& layer) {
   view in, out;
   switch (layer.activation.function) {
@@ -50,8 +51,8 @@ size_t find_packed_size(const activation_layer_parameters& layer) {
   return plan.nest.rank == 0 ? plan.nest.run_length : 0;
 }
 
-// Initializes a filter. Logs an error and returns false, with nothing allocated, if the layer is invalid or memory is
-// exhausted.
+// Initializes a layer. If the parameters are invalid or memory is exhausted, logs an error, returns false and allocates
+// nothing.
 bool init_activation_filter(activation_filter& filter, const activation_layer_parameters& layer,
                             const filter_parameters* parameters) {
   if (!check_activation_layer(layer)) return false;
@@ -66,7 +67,7 @@ bool init_activation_filter(activation_filter& filter, const activation_layer_pa
   return true;
 }
 
-VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget target) {
+VELTNDArrayDescriptor get_parameter_pointer(filter_record& record, VELTPointerTarget target) {
   auto& filter = static_cast<activation_filter&>(record);
   VELTNDArrayDescriptor pointer{};
   if (target != VELTPointerTargetAlpha && target != VELTPointerTargetBeta)
@@ -84,7 +85,8 @@ VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget targe
 
 // --- Traces --------------------------------------------------------------------------------------------------
 
-void dump(const activation_layer_parameters& layer, const filter_parameters& parameters, const filter_call& call) {
+void dump_activation(const activation_layer_parameters& layer, const filter_parameters& parameters,
+                     const filter_call& call) {
   text<256> line("VELT ACTIVATION PARAMETERS: %s%s", describe_planes("-I", layer.input_desc).c_str(),
                  describe_planes("-O", layer.output_desc).c_str());
   line.append("-ID %s -OD %s", element_name(layer.input_desc.data_type).data(),
@@ -114,9 +116,9 @@ const filter_family activation_family = {
       return activation_filter_apply_backward_batch(as_activation(f), call, g);
     },
     .destroy = [](filter_record* f) { destroy_activation_filter(static_cast<activation_filter*>(f)); },
-    .pointer = get_pointer,
+    .pointer = get_parameter_pointer,
     .dump = [](const filter_record& f, const filter_call& call,
-               const char*) { dump(as_activation(f).layer, as_activation(f).parameters, call); },
+               const char*) { dump_activation(as_activation(f).layer, as_activation(f).parameters, call); },
 };
 
 bool check_activation_layer(const activation_layer_parameters& layer) {
@@ -176,7 +178,7 @@ void destroy_activation_filter(activation_filter* filter) {
 int direct_apply_activation_batch(const activation_layer_parameters& layer, const filter_parameters* parameters,
                                   size_t batch_size, size_t in_stride, size_t out_stride) {
   const filter_call call{batch_size, layer.input_desc.data, in_stride, layer.output_desc.data, out_stride};
-  if (get_global_config().parameter_dumps) dump(layer, copy_filter_parameters(parameters), call);
+  if (get_global_config().parameter_dumps) dump_activation(layer, copy_filter_parameters(parameters), call);
   activation_filter filter{};
   if (!init_activation_filter(filter, layer, parameters))
     return refuse_with_errno("VELT Activation: Failed to init filter");

@@ -1,4 +1,4 @@
-// The classic activation layer: applies a function to a tensor of any shape and type, and computes gradients.
+// The classic activation layer. It applies a function to a tensor of any shape and type, and computes gradients.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,12 +8,13 @@
 
 namespace velt {
 
-// Calls don't modify a filter, so several threads may use it at the same time.
+// An activation layer. Calls don't modify it, so several threads may use it at the same time.
 struct activation_filter : filter_record {
   activation_layer_parameters layer;  // with default strides and scales filled in
-  float* channel_slopes;              // for VELTActivationFunctionPReLUPerChannel, one for each channel
+  float* channel_slopes;              // for VELTActivationFunctionPReLUPerChannel: one slope for each channel
   kept_filter_parameters parameters;
-  size_t packed_size;                 // elements of a batch item if they are a single run in both tensors, otherwise 0
+  // Number of elements of a batch item, if they are contiguous in both tensors; otherwise 0.
+  size_t packed_size;
 
   size_t channel_count() const { return layer.input_desc.size[2]; }
   size_t thread_count() const { return thread_count_of(parameters); }
@@ -21,19 +22,20 @@ struct activation_filter : filter_record {
 
 extern const filter_family activation_family;
 
-// Logs an error and returns false if the layer is invalid.
+// Checks the parameters of a layer. Logs an error and returns false if they are invalid.
 bool check_activation_layer(const activation_layer_parameters& layer);
 
-// Logs an error and returns null if the layer is invalid or memory is exhausted. Also returns null, without an error,
-// if preallocated memory is only measured.
+// Create a layer. Log an error and return null if the parameters are invalid or memory is exhausted. Also return null,
+// without an error, if the caller only measures how much preallocated memory is needed.
 activation_filter* create_activation_filter(const activation_layer_parameters& layer,
                                             const filter_parameters* parameters);
 activation_filter* create_vector_activation_filter(const vector_descriptor& in, const vector_descriptor& out,
                                                    const VELTActivation& activation,
                                                    const filter_parameters* parameters);
-void destroy_activation_filter(activation_filter* filter);  // null is ignored
+void destroy_activation_filter(activation_filter* filter);  // ignores null
 
-// Return 0, or log an error and return -1, with nothing written.
+// These functions return 0. If the arguments are invalid or memory is exhausted, they log an error, return -1 and write
+// nothing.
 int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call);
 int activation_filter_apply_backward_batch(const activation_filter& filter, const filter_call& call,
                                            const filter_gradients& gradients);

@@ -3,7 +3,7 @@
 #include "foundation/layout.h"
 #include "kernels/conversion/descriptor_conversion.h"
 #include "ops/activation/classic/activation_filter.h"
-#include "ops/activation/classic/softmax_sets.h"
+#include "ops/activation/classic/softmax_groups.h"
 #include "ops/activation/run_activation.h"
 
 #include <cmath>
@@ -13,8 +13,8 @@ namespace {
 
 // --- Softmax -------------------------------------------------------------------------------------------------
 
-// Returns the dimensions of the view that a softmax covers.
-uint32_t default_axes(VELTDataLayout layout, const view& tensor) {
+// Returns the dimensions of the view that a softmax covers, as a mask.
+uint32_t default_softmax_axes(VELTDataLayout layout, const view& tensor) {
   if (layout == VELTDataLayoutImageCHW) return default_softmax_axes_of_image(tensor.size);
   const bool is_first_major = (layout & 0x8001) == 0x8001;
   return is_first_major ? 1u << (layout_rank(layout) - 1) : 1u;
@@ -29,7 +29,7 @@ view with_data(view tensor, const void* data) {
 
 bool check_fused_activation(const VELTActivation& activation, const VELTNDArrayDescriptor& output) {
   if (!check_activation_layer({output, output, activation, 0})) return false;
-  // Kernels can't apply the other functions to an output.
+  // A fused activation must be one of those that kernels can apply to an output.
   return is_layer_activation(activation.function) ||
          activation.function == VELTActivationFunctionPReLUPerChannel ||
          refuse<false>("VELT Activation Apply: activation function not supported");
@@ -51,7 +51,7 @@ int apply_fused_activation(const VELTActivation& fused, VELTDataLayout layout, c
   const VELTActivation activation = with_single_slope(fused);
   const size_t threads = thread_count_of(parameters);
   if (is_softmax(activation.function))
-    return apply_softmax(activation, default_axes(layout, output), {output, output}, parameters, threads);
+    return apply_softmax(activation, default_softmax_axes(layout, output), {output, output}, parameters, threads);
   const activation_operand elements{output.data, output.data_type};
   run_activation(activation, plan_classic_activation<2>({output, output}, activation.function, threads), elements,
                  elements, threads);
@@ -61,7 +61,7 @@ int apply_fused_activation(const VELTActivation& fused, VELTDataLayout layout, c
 VELTActivation with_rounded_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output) {
   const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
   const auto round_to_output_type = [&](float& bound) {
-    if (std::isnan(bound)) return;                     // there is no bound
+    if (std::isnan(bound)) return;                     // NaN means that there is no bound
     alignas(8) std::byte element[8];
     convert_descriptor_elements(element, output, &bound, fp32, 1);
     convert_descriptor_elements(&bound, fp32, element, output, 1);
@@ -79,7 +79,7 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
                                     const void* out_delta, void* in_delta, const filter_parameters& parameters) {
   const size_t threads = thread_count_of(parameters);
   if (is_softmax(activation.function))
-    return apply_softmax_backward(activation, default_axes(layout, output),
+    return apply_softmax_backward(activation, default_softmax_axes(layout, output),
                                   {{with_data(output, in_delta), with_data(output, out_delta), output}}, parameters,
                                   threads);
   const VELTDataType type = output.data_type;

@@ -1,4 +1,4 @@
-// Palette indices with less than 8 bits, replaced by their values. Layers process these as an fp32 tensor.
+// Tensors of palette indices with less than 8 bits, converted to fp32 values. Layers process the fp32 tensor instead.
 #pragma once
 
 #include "foundation/element.h"
@@ -10,7 +10,8 @@ namespace velt {
 
 class depalettized_tensor {
  public:
-  // `descriptor` doesn't need strides, and describes `data`, which may be null.
+  // Looks up the values of all indices in `data`. `descriptor` describes `data` and needs no strides. `data` may be
+  // null.
   depalettized_tensor(const filter_parameters& parameters, const VELTNDArrayDescriptor& descriptor, const void* data,
                       size_t batch_size, size_t batch_stride);
 

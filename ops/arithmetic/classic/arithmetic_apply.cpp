@@ -7,7 +7,7 @@
 namespace velt {
 namespace {
 
-bool check_data(const arithmetic_filter& filter, const arithmetic_call& call) {
+bool check_data_pointers(const arithmetic_filter& filter, const arithmetic_call& call) {
   const bool has_batch = call.batch_size != 1;
   if (!call.in) return log_error("VELT Arithmetic Filter: in pointer is NULL");
   if (has_batch && !call.in_stride) return log_error("VELT Arithmetic Filter: batch_size>1 and in_stride is 0");
@@ -23,11 +23,11 @@ bool check_data(const arithmetic_filter& filter, const arithmetic_call& call) {
   return !has_batch || call.out_stride != 0 || log_error("VELT Arithmetic Filter: batch_size>1 and out_stride is 0");
 }
 
-using operand_views = std::array<view, 4>;  // the output first
+using operand_views = std::array<view, 4>;  // the output, followed by the inputs
 
-// Tensors that share memory must have the same descriptor.
+// Checks that tensors that share memory have the same descriptor. Logs an error and returns false otherwise.
 bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_call& call, const operand_views& views) {
-  const auto type = [&](size_t i) { return filter.operands[i].type; };
+  const auto type_of = [&](size_t i) { return filter.operands[i].type; };
   const size_t n = filter.input_count();
   for (size_t i = 0; i < n; ++i)
     for (size_t j = i + 1; j < n; ++j) {
@@ -37,7 +37,7 @@ bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_ca
             "VELT Arithmetic Filter: input%zu and input%zu have the same data pointer, but descriptors are "
             "different",
             i, j);
-      if (type(i) != type(j))
+      if (type_of(i) != type_of(j))
         return log_error(
             "VELT Arithmetic Filter: input%zu and input%zu have the same data pointer, but different "
             "VELTDescriptorType",
@@ -50,22 +50,22 @@ bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_ca
       return log_error(
           "VELT Arithmetic Filter: descriptors for input that is being processed in-place and output must "
           "exactly match");
-    if (has_batch && type(i) != type(n))
+    if (has_batch && type_of(i) != type_of(n))
       return log_error(
           "VELT Arithmetic Filter: input is being processed in-place but input and output descriptor types do "
           "not match");
   }
   for (size_t i = 0; i < n && has_batch; ++i)
-    if (type(i) == VELTSample && type(n) != VELTSample)
+    if (type_of(i) == VELTSample && type_of(n) != VELTSample)
       return log_error(
           "VELT Arithmetic Filter: output dimension smaller than input is not supported. batch size>1, input "
           "type is VELTSample but out_type is not VELTSample");
   return true;
 }
 
-// Computes the function, and returns whether the activation was applied, too.
+// Computes the output. Returns whether the activation was applied as well, or there is none.
 template <size_t N>
-bool compute(const arithmetic_filter& filter, const operand_views& views, const arithmetic_kernel& kernel) {
+bool compute_outputs(const arithmetic_filter& filter, const operand_views& views, const arithmetic_kernel& kernel) {
   const std::span<const view, N> tensors(views.data(), N);
   const kernel_operands<N> operands(tensors);
   const size_t threads = filter.thread_count();
@@ -77,12 +77,12 @@ bool compute(const arithmetic_filter& filter, const operand_views& views, const 
   return fuses_activation || filter.activation.function == 0;
 }
 
-const arithmetic_kernel* find_kernel(const arithmetic_filter& filter) {
+const arithmetic_kernel* find_forward_kernel(const arithmetic_filter& filter) {
   const VELTDataType type = filter.output().descriptor.data_type;
-  const auto select = filter.input_count() == 1   ? get_unary_arithmetic_kernel
-                      : filter.input_count() == 2 ? get_binary_arithmetic_kernel
-                                                  : get_ternary_arithmetic_kernel;
-  return select(type, filter.function->code);
+  const auto get_kernel = filter.input_count() == 1   ? get_unary_arithmetic_kernel
+                          : filter.input_count() == 2 ? get_binary_arithmetic_kernel
+                                                      : get_ternary_arithmetic_kernel;
+  return get_kernel(type, filter.function->code);
 }
 
 }  // namespace
@@ -90,7 +90,7 @@ const arithmetic_kernel* find_kernel(const arithmetic_filter& filter) {
 int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithmetic_call& call) {
   if (call.batch_size == 0)
     return refuse_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do");
-  if (!check_data(filter, call)) return -1;
+  if (!check_data_pointers(filter, call)) return -1;
 
   const arithmetic_operand& output = filter.output();
   const size_t rank = descriptor_rank(output.descriptor.layout);
@@ -104,10 +104,11 @@ int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithme
     if (!make_view(filter.operands[i], call.in[i], call.in_stride ? call.in_stride[i] : 0, views[i + 1])) return -1;
   if (!make_view(output, call.out, call.out_stride, views[0]) || !check_forward_aliasing(filter, call, views))
     return -1;
-  const arithmetic_kernel* const kernel = find_kernel(filter);
+  const arithmetic_kernel* const kernel = find_forward_kernel(filter);
   if (!kernel) return -1;
 
-  constexpr decltype(&compute<2>) compute_for_inputs[] = {compute<2>, compute<3>, compute<4>};
+  constexpr decltype(&compute_outputs<2>) compute_for_inputs[] = {compute_outputs<2>, compute_outputs<3>,
+                                                                  compute_outputs<4>};
   if (compute_for_inputs[filter.input_count() - 1](filter, views, *kernel)) return 0;
   return apply_fused_activation(filter.activation, output.descriptor.layout, views[0], filter.parameters);
 }

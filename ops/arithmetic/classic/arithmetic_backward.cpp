@@ -16,29 +16,30 @@ namespace {
 
 constexpr const char* out_of_memory = "VELT Arithmetic Backward: failed to allocate memory";
 
-// The operands of a backward call. Views have no data if the operand is missing.
+// The tensors of a backward call. The view of a missing tensor has no data.
 struct backward_operands {
   size_t batch_size;
   size_t input_count;
-  size_t first_gradient;            // index of the first input that can have a gradient, which a condition can't
-  const VELTDescriptorType* types;  // of the inputs, and then of the output
-  VELTDataType data_type;           // of all gradients
+  // Index of the first input that can have a gradient; the condition of a selection has none.
+  size_t first_gradient;
+  const VELTDescriptorType* types;  // types of the inputs, followed by the type of the output
+  VELTDataType data_type;           // type of all gradients
   view in[3], in_delta[3], out, out_delta;
-  const VELTNDArrayDescriptor* descriptors[3];  // of the gradients, or null
+  const VELTNDArrayDescriptor* descriptors[3];  // descriptors of the inputs' gradients, or null
   size_t in_delta_stride[3], out_delta_stride;
 
   bool has_gradient(size_t i) const { return in_delta[i].data != nullptr; }
   bool is_in_place(size_t i) const { return in_delta[i].data == out_delta.data; }
   bool shares_buffer(size_t i, size_t j) const { return has_gradient(i) && in_delta[i].data == in_delta[j].data; }
-  // Whether an element of the gradient is the sum of several elements.
+  // Whether input i was broadcast, so that each element of its gradient is a sum.
   bool is_reduced(size_t i) const {
     for (size_t k = 0; k < out_delta.rank; ++k)
       if (out_delta.size[k] > 1 && broadcast_stride(in_delta[i], out_delta, k) == 0) return true;
     return false;
   }
-  // Whether a buffer is the sum of two gradients: if both inputs are the same tensor, or if its elements are sums
-  // anyway. Otherwise both gradients are written one after the other, as if each had its own buffer. The last one
-  // remains, unless it accumulates.
+  // Whether the gradients of inputs i and j are added in a common buffer. This is the case if both inputs are the same
+  // tensor, or if the elements of the gradient are sums anyway. Other gradients with a common buffer overwrite each
+  // other, unless they accumulate.
   bool shares_gradient(size_t i, size_t j) const {
     return shares_buffer(i, j) && (in[i].data == in[j].data || is_reduced(i));
   }
@@ -46,15 +47,16 @@ struct backward_operands {
 
 // --- Checks --------------------------------------------------------------------------------------------------
 
-// Whether the gradient depends on the inputs of the forward call.
-bool needs_input(const arithmetic_filter& filter, bool has_output) {
+// Whether the gradients depend on the inputs of the forward call.
+bool needs_forward_inputs(const arithmetic_filter& filter, bool has_output) {
   const arithmetic_function& function = *filter.function;
   const bool reads_none = std::ranges::all_of(function.reads, [](uint8_t mask) { return mask == 0; });
   if (reads_none && function.has_gradient) return false;
   return !(function.can_use_output && has_output && filter.activation.function == 0);
 }
 
-bool check_call(const arithmetic_filter& filter, const arithmetic_call& call, const arithmetic_deltas& deltas) {
+bool check_backward_call(const arithmetic_filter& filter, const arithmetic_call& call,
+                         const arithmetic_deltas& deltas) {
   const bool has_batch = call.batch_size != 1;
   if (!deltas.out || !deltas.out->data || (has_batch && deltas.out_stride == 0))
     return log_error("VELT Arithmetic Filter: out delta is not valid");
@@ -62,7 +64,7 @@ bool check_call(const arithmetic_filter& filter, const arithmetic_call& call, co
   if (call.input_count != filter.input_count())
     return log_error("VELT Arithmetic Filter: wrong number_of_inputs, number_of_inputs=%zu, expecting %zu",
                     call.input_count, filter.input_count());
-  if (!needs_input(filter, call.out)) return true;
+  if (!needs_forward_inputs(filter, call.out)) return true;
   if (!call.in) return log_error("VELT Arithmetic Filter: in is NULL, but it is required for backward compute");
   for (size_t i = 0; i < call.input_count; ++i) {
     const bool has_items = has_batch && filter.operands[i].type == VELTSample;
@@ -73,43 +75,43 @@ bool check_call(const arithmetic_filter& filter, const arithmetic_call& call, co
 }
 
 bool make_views(const arithmetic_filter& filter, const arithmetic_call& call, const arithmetic_deltas& deltas,
-                backward_operands& o) {
+                backward_operands& args) {
   const arithmetic_operand& output = filter.output();
   const size_t rank = descriptor_rank(output.descriptor.layout);
-  const auto make_view = [&](const VELTNDArrayDescriptor& d, VELTDescriptorType type, size_t stride, const void* data,
-                             view& v) {
-    if (!make_arithmetic_view(d, type, rank, call.batch_size, stride, v)) return false;
-    v.data = const_cast<void*>(data);
+  const auto make_view = [&](const VELTNDArrayDescriptor& descriptor, VELTDescriptorType type, size_t stride,
+                             const void* data, view& result) {
+    if (!make_arithmetic_view(descriptor, type, rank, call.batch_size, stride, result)) return false;
+    result.data = const_cast<void*>(data);
     return true;
   };
-  for (size_t i = 0; i < o.input_count; ++i) {
+  for (size_t i = 0; i < args.input_count; ++i) {
     const arithmetic_operand& input = filter.operands[i];
     const void* const data = call.in ? call.in[i] : nullptr;
-    if (data && !make_view(input.descriptor, input.type, call.in_stride ? call.in_stride[i] : 0, data, o.in[i]))
+    if (data && !make_view(input.descriptor, input.type, call.in_stride ? call.in_stride[i] : 0, data, args.in[i]))
       return false;
-    o.descriptors[i] = deltas.in[i] && deltas.in[i]->data ? deltas.in[i] : nullptr;
-    o.in_delta_stride[i] = deltas.in_stride[i];
-    if (o.descriptors[i] &&
-        !make_view(*o.descriptors[i], input.type, deltas.in_stride[i], o.descriptors[i]->data, o.in_delta[i]))
+    args.descriptors[i] = deltas.in[i] && deltas.in[i]->data ? deltas.in[i] : nullptr;
+    args.in_delta_stride[i] = deltas.in_stride[i];
+    if (args.descriptors[i] &&
+        !make_view(*args.descriptors[i], input.type, deltas.in_stride[i], args.descriptors[i]->data, args.in_delta[i]))
       return false;
   }
-  return (!call.out || make_view(output.descriptor, output.type, call.out_stride, call.out, o.out)) &&
-         make_view(*deltas.out, output.type, deltas.out_stride, deltas.out->data, o.out_delta);
+  return (!call.out || make_view(output.descriptor, output.type, call.out_stride, call.out, args.out)) &&
+         make_view(*deltas.out, output.type, deltas.out_stride, deltas.out->data, args.out_delta);
 }
 
-// Whether all elements have different offsets. Otherwise, elements with the same offset would only get the last part of
-// their sum. Searches for a combination of index differences, not all of them 0, that changes the offset by 0.
+// Whether all elements of a tensor have different offsets. If two elements shared their memory, it would only receive
+// the last part of their sums. The function searches for index differences, not all 0, that lead to the same offset.
 bool have_distinct_offsets(view tensor) {
   for (size_t n = tensor.rank; n > 1; --n) {     // sorts the dimensions by ascending stride
-    const ptrdiff_t* const longest = std::max_element(tensor.stride, tensor.stride + n);
-    tensor = transposed(tensor, static_cast<size_t>(longest - tensor.stride), n - 1);
+    const ptrdiff_t* const max_stride = std::max_element(tensor.stride, tensor.stride + n);
+    tensor = transposed(tensor, static_cast<size_t>(max_stride - tensor.stride), n - 1);
   }
   const auto has_collision = [&](auto&& recurse, size_t n, ptrdiff_t offset, bool has_moved) -> bool {
     if (n-- == 0) return has_moved && offset == 0;
     const ptrdiff_t stride = tensor.stride[n], max_index = static_cast<ptrdiff_t>(tensor.size[n]) - 1;
     if (max_index == 0) return recurse(recurse, n, offset, has_moved);
     if (stride == 0) return true;
-    ptrdiff_t max_offset = 0;                    // of the remaining dimensions, which must compensate for the offset
+    ptrdiff_t max_offset = 0;                    // largest offset that the remaining dimensions can compensate for
     for (size_t k = 0; k < n; ++k) max_offset += static_cast<ptrdiff_t>(tensor.size[k] - 1) * tensor.stride[k];
     for (ptrdiff_t i = std::max(-max_index, (-max_offset - offset) / stride);
          i <= std::min(max_index, (max_offset - offset) / stride); ++i)
@@ -119,13 +121,13 @@ bool have_distinct_offsets(view tensor) {
   return !has_collision(has_collision, tensor.rank, 0, false);
 }
 
-// Checks that all inputs except constants have a gradient with the same descriptor as the input. Messages number the
-// inputs from the first one that can have a gradient.
-bool check_gradients(const backward_operands& o, const VELTNDArrayDescriptor* const* descriptors) {
-  const bool has_batch = o.batch_size > 1;
-  for (size_t i = o.first_gradient, n = 0; i < o.input_count; ++i, ++n) {
-    if (o.types[i] == VELTConstant) {
-      if (o.has_gradient(i))
+// Checks that each input has a gradient with the descriptor of the input, except for constants, which must have none.
+// Messages number the inputs from the first one that can have a gradient.
+bool check_gradient_tensors(const backward_operands& args, const VELTNDArrayDescriptor* const* descriptors) {
+  const bool has_batch = args.batch_size > 1;
+  for (size_t i = args.first_gradient, n = 0; i < args.input_count; ++i, ++n) {
+    if (args.types[i] == VELTConstant) {
+      if (args.has_gradient(i))
         return log_error(
             "VELT Arithmetic Filter: input%zu delta data pointer is not NULL. cannot compute gradient for "
             "VELTConstant",
@@ -136,85 +138,86 @@ bool check_gradients(const backward_operands& o, const VELTNDArrayDescriptor* co
       return log_error("VELT Arithmetic Filter: in_delta%zu is NULL but in%zu type is not VELTConstant", n, n);
     if (!descriptors[i]->data)
       return log_error("VELT Arithmetic Filter: in_delta%zu->data is NULL but in%zu type is not VELTConstant", n, n);
-    if (has_batch && o.types[i] == VELTSample && o.in_delta_stride[i] == 0)
+    if (has_batch && args.types[i] == VELTSample && args.in_delta_stride[i] == 0)
       return log_error("VELT Arithmetic Filter: in%zu type is VELTSample but in_delta_stride[%zu] is 0", n, n);
-    if (o.in_delta[i].data_type != o.data_type || (o.in[i].data && !views_equal(o.in[i], o.in_delta[i])))
+    if (args.in_delta[i].data_type != args.data_type || (args.in[i].data && !views_equal(args.in[i], args.in_delta[i])))
       return log_error(
           "VELT Arithmetic Filter: arithmetic input_delta and input descriptors must have the same sizes, "
           "strides and data types");
-    if (!have_distinct_offsets(o.in_delta[i]))
+    if (!have_distinct_offsets(args.in_delta[i]))
       return log_error("VELT Arithmetic Filter: elements of in_delta%zu share their memory", n);
   }
-  return (o.out_delta.data_type == o.data_type && (!o.out.data || views_equal(o.out, o.out_delta))) ||
+  return (args.out_delta.data_type == args.data_type && (!args.out.data || views_equal(args.out, args.out_delta))) ||
          log_error(
              "VELT Arithmetic Filter: arithmetic output_delta and output descriptors must have the same sizes, strides "
              "and data types");
 }
 
-bool check_shared_gradients(const backward_operands& o, size_t i) {
-  const size_t n = i - o.first_gradient;
-  for (size_t j = i + 1, m = n + 1; j < o.input_count; ++j, ++m) {
-    if (!o.shares_buffer(i, j)) continue;
-    const char* const difference = !views_equal(o.in_delta[i], o.in_delta[j])     ? "descriptors are different"
-                                   : o.types[i] != o.types[j]                     ? "different data types"
-                                   : o.in_delta_stride[i] != o.in_delta_stride[j] ? "different in_delta_stride"
-                                                                                  : nullptr;
+bool check_shared_gradients(const backward_operands& args, size_t i) {
+  const size_t n = i - args.first_gradient;
+  for (size_t j = i + 1, m = n + 1; j < args.input_count; ++j, ++m) {
+    if (!args.shares_buffer(i, j)) continue;
+    const char* const difference = !views_equal(args.in_delta[i], args.in_delta[j])     ? "descriptors are different"
+                                   : args.types[i] != args.types[j]                     ? "different data types"
+                                   : args.in_delta_stride[i] != args.in_delta_stride[j] ? "different in_delta_stride"
+                                                                                        : nullptr;
     if (difference)
       return log_error("VELT Arithmetic Filter: input%zu delta and input%zu delta has the same data pointer, but %s", n,
                       m, difference);
   }
-  for (size_t j = i + 1; j < o.input_count; ++j)
-    if (o.has_gradient(i) && o.in[i].data && o.in[i].data == o.in[j].data && o.has_gradient(j) &&
-        !o.shares_buffer(i, j))
+  for (size_t j = i + 1; j < args.input_count; ++j)
+    if (args.has_gradient(i) && args.in[i].data && args.in[i].data == args.in[j].data && args.has_gradient(j) &&
+        !args.shares_buffer(i, j))
       return log_error(
           "VELT Arithmetic Filter: forward input pointer points to the same array but input gradient pointers "
           "point to different arrays");
   return true;
 }
 
-bool check_gradient_in_place(const backward_operands& o, size_t i) {
-  if (!o.is_in_place(i)) return true;
-  if (!views_equal(o.in_delta[i], o.out_delta))
+bool check_gradient_in_place(const backward_operands& args, size_t i) {
+  if (!args.is_in_place(i)) return true;
+  if (!views_equal(args.in_delta[i], args.out_delta))
     return log_error(
         "VELT Arithmetic Filter: descriptors for out_delta that is being processed in-place and in1_delta must "
         "exactly match");
-  if (o.batch_size > 1 && o.types[i] != o.types[o.input_count])
+  if (args.batch_size > 1 && args.types[i] != args.types[args.input_count])
     return log_error(
         "VELT Arithmetic Filter: input1 delta is being processed in-place but input type and output type are "
         "different");
-  if (o.batch_size > 1 && o.in_delta_stride[i] != o.out_delta_stride)
+  if (args.batch_size > 1 && args.in_delta_stride[i] != args.out_delta_stride)
     return log_error(
         "VELT Arithmetic Filter: input1 delta and output delta has the same data pointer (inplace), but "
         "different in_delta_stride");
-  return !accumulates(o.descriptors[i]) ||
+  return !accumulates(args.descriptors[i]) ||
          log_error(
              "VELT Arithmetic Filter: input1 delta and output delta has the same data pointer (inplace), but "
              "in1_delta.flags indicates to accumulate result");
 }
 
-bool check_backward_aliasing(const backward_operands& o) {
-  for (size_t i = o.first_gradient; i < o.input_count; ++i)
-    if (!check_shared_gradients(o, i) || !check_gradient_in_place(o, i)) return false;
-  for (size_t i = o.first_gradient; i < o.input_count && o.batch_size > 1; ++i)
-    if (o.types[i] == VELTSample && o.types[o.input_count] != VELTSample)
+bool check_backward_aliasing(const backward_operands& args) {
+  for (size_t i = args.first_gradient; i < args.input_count; ++i)
+    if (!check_shared_gradients(args, i) || !check_gradient_in_place(args, i)) return false;
+  for (size_t i = args.first_gradient; i < args.input_count && args.batch_size > 1; ++i)
+    if (args.types[i] == VELTSample && args.types[args.input_count] != VELTSample)
       return log_error(
           "VELT Arithmetic Filter: output dimension smaller than input is not supported. batch size>1, an input "
           "type is VELTSample but out_type is not VELTSample");
-  for (size_t i = 0; i < o.input_count; ++i)
-    if ((o.in[i].data && !check_broadcast_to(o.in[i], o.out_delta)) ||
-        (o.has_gradient(i) && !check_broadcast_to(o.in_delta[i], o.out_delta)))
+  for (size_t i = 0; i < args.input_count; ++i)
+    if ((args.in[i].data && !check_view_broadcast(args.in[i], args.out_delta)) ||
+        (args.has_gradient(i) && !check_view_broadcast(args.in_delta[i], args.out_delta)))
       return false;
   return true;
 }
 
-// A gradient may overwrite that of the output if it doesn't depend on its own input. If it is the sum for two inputs,
-// both must be computed at the same time, which kernels only do if a tensor is added to itself.
-bool may_run_in_place(const backward_operands& o, const arithmetic_function& function, bool from_output) {
-  for (size_t i = o.first_gradient; i < o.input_count; ++i) {
-    if (!o.is_in_place(i)) continue;
+// Whether gradients may overwrite the gradient of the output. The gradient of an input may do so if it doesn't depend
+// on that input. If it is the sum for two inputs, both must be computed in one step, which kernels only do if a tensor
+// is added to itself. Logs an error and returns false otherwise.
+bool may_run_in_place(const backward_operands& args, const arithmetic_function& function, bool from_output) {
+  for (size_t i = args.first_gradient; i < args.input_count; ++i) {
+    if (!args.is_in_place(i)) continue;
     bool is_allowed = from_output || !(function.reads[i] >> i & 1);
-    for (size_t j = o.first_gradient; j < o.input_count; ++j)
-      if (j != i && o.shares_gradient(i, j)) is_allowed &= o.input_count == 2 && !(function.reads[i] >> j & 1);
+    for (size_t j = args.first_gradient; j < args.input_count; ++j)
+      if (j != i && args.shares_gradient(i, j)) is_allowed &= args.input_count == 2 && !(function.reads[i] >> j & 1);
     if (!is_allowed)
       return log_error(
           "VELT Arithmetic Filter: backward compute for chosen arithmetic function does not allow inplace "
@@ -225,29 +228,29 @@ bool may_run_in_place(const backward_operands& o, const arithmetic_function& fun
 
 // --- Gradients that are sums -----------------------------------------------------------------------------------------
 
-// Up to this number of terms, an fp32 sum is wrong by 0.05 % at most. Longer sums are split, and each part has its own
-// plan.
+// An fp32 sum of this many terms has an error of at most 0.05 %. Longer sums are split into parts.
 constexpr size_t max_terms = 4 * max_fp32_terms;
 
-// The buffers in which gradients are computed, and how they are written. Gradients without data aren't computed.
+// The buffers in which gradients are computed, and how they are written. Gradients whose buffer has no data aren't
+// computed.
 struct gradient_buffers {
   view values[3];
   gradient_mode mode[3] = {};
   std::optional<summed_gradient> summed[3];
   bool has_long_sums = false;
 
-  // Returns false if memory is exhausted. Writes nothing to the gradients.
-  bool allocate(const backward_operands& o, const filter_parameters& parameters) {
-    for (size_t i = o.first_gradient; i < o.input_count; ++i) {
-      if (!o.has_gradient(i)) continue;
-      values[i] = o.in_delta[i];
-      const size_t owner = first_owner(o, i);
+  // Allocates the buffers, and doesn't change the gradients. Returns false if memory is exhausted.
+  bool allocate(const backward_operands& args, const filter_parameters& parameters) {
+    for (size_t i = args.first_gradient; i < args.input_count; ++i) {
+      if (!args.has_gradient(i)) continue;
+      values[i] = args.in_delta[i];
+      const size_t owner = find_first_sharing_input(args, i);
       if (owner != i) {
         values[i] = values[owner];
-      } else if (is_sum(o, i) && !o.is_in_place(i)) {
-        const bool is_long = element_count(o.out_delta) > max_terms * element_count(o.in_delta[i]);
+      } else if (is_sum(args, i) && !args.is_in_place(i)) {
+        const bool is_long = element_count(args.out_delta) > max_terms * element_count(args.in_delta[i]);
         if (!is_long && values[i].data_type == VELTDataTypeFloat32) continue;
-        values[i] = summed[i].emplace(o.in_delta[i], parameters, is_long).values();
+        values[i] = summed[i].emplace(args.in_delta[i], parameters, is_long).values();
         if (!values[i].data) return false;
         has_long_sums |= is_long;
       }
@@ -255,20 +258,20 @@ struct gradient_buffers {
     return true;
   }
 
-  void begin(const backward_operands& o) {
-    for (size_t i = o.first_gradient; i < o.input_count; ++i) {
-      if (!o.has_gradient(i)) continue;
-      const bool accumulate = accumulates(o.descriptors[i]);
-      mode[i] = o.is_in_place(i) ? gradient_mode::store : gradient_mode::add;
-      if (first_owner(o, i) != i || o.is_in_place(i)) continue;
+  void initialize_sums(const backward_operands& args) {
+    for (size_t i = args.first_gradient; i < args.input_count; ++i) {
+      if (!args.has_gradient(i)) continue;
+      const bool accumulate = accumulates(args.descriptors[i]);
+      mode[i] = args.is_in_place(i) ? gradient_mode::store : gradient_mode::add;
+      if (find_first_sharing_input(args, i) != i || args.is_in_place(i)) continue;
       if (summed[i])
-        summed[i]->begin(accumulate);
+        summed[i]->initialize_sums(accumulate);
       else if (accumulate)
         continue;
-      else if (o.is_reduced(i))
+      else if (args.is_reduced(i))
         canonical_zero_fill(values[i], values[i].data);
       else
-        mode[i] = o.input_count == 1 || is_sum(o, i) ? gradient_mode::add_to_zero : gradient_mode::store;
+        mode[i] = args.input_count == 1 || is_sum(args, i) ? gradient_mode::add_to_zero : gradient_mode::store;
     }
   }
 
@@ -282,19 +285,19 @@ struct gradient_buffers {
   }
 
  private:
-  static size_t first_owner(const backward_operands& o, size_t i) {
-    size_t owner = o.first_gradient;
-    while (owner != i && !o.shares_gradient(owner, i)) ++owner;
+  static size_t find_first_sharing_input(const backward_operands& args, size_t i) {
+    size_t owner = args.first_gradient;
+    while (owner != i && !args.shares_gradient(owner, i)) ++owner;
     return owner;
   }
-  static bool is_sum(const backward_operands& o, size_t i) {
-    for (size_t j = o.first_gradient; j < o.input_count; ++j)
-      if (j != i && o.shares_gradient(i, j)) return true;
-    return o.is_reduced(i);
+  static bool is_sum(const backward_operands& args, size_t i) {
+    for (size_t j = args.first_gradient; j < args.input_count; ++j)
+      if (j != i && args.shares_gradient(i, j)) return true;
+    return args.is_reduced(i);
   }
 };
 
-const arithmetic_backward_kernel* find_kernel(const arithmetic_filter& filter, bool from_output) {
+const arithmetic_backward_kernel* find_backward_kernel(const arithmetic_filter& filter, bool from_output) {
   const VELTDataType type = filter.output().descriptor.data_type;
   const VELTArithmeticFunctionCode code = filter.function->code;
   return filter.input_count() == 1   ? get_unary_arithmetic_backward_kernel(type, code, from_output)
@@ -302,25 +305,25 @@ const arithmetic_backward_kernel* find_kernel(const arithmetic_filter& filter, b
                                      : get_ternary_arithmetic_backward_kernel(type, code);
 }
 
-// Checks that the forward call hasn't overwritten inputs that the gradient depends on. For a minimum or maximum, the
-// output can replace the first input, because the second input gets the gradient if both are equal. This also holds
-// with an activation whose slope is 0 wherever it changes a value.
-bool check_inputs_kept(const arithmetic_filter& filter, const backward_operands& o) {
+// Checks that the output of the forward call hasn't overwritten an input that the gradients depend on. For a minimum or
+// maximum, the output can replace the first input: if both inputs are equal, the gradient belongs to the second input.
+// This is also true if an activation follows whose slope is 0 wherever it changes a value.
+bool check_inputs_not_overwritten(const arithmetic_filter& filter, const backward_operands& args) {
   constexpr VELTActivationFunction clamps[] = {VELTActivationFunctionIdentity,   VELTActivationFunctionReLU,
                                                VELTActivationFunctionReLU6,      VELTActivationFunctionClamp,
                                                VELTActivationFunctionHardShrink, VELTActivationFunctionThresholdedReLU};
   const bool output_serves_as_input =
       (filter.function->code == VELTArithmeticMin || filter.function->code == VELTArithmeticMax) &&
       std::ranges::count(clamps, filter.activation.function) != 0;
-  for (size_t i = output_serves_as_input ? 1 : 0; i < o.input_count; ++i)
-    if (filter.read_input_mask() >> i & 1 && o.in[i].data == o.out.data)
+  for (size_t i = output_serves_as_input ? 1 : 0; i < args.input_count; ++i)
+    if (filter.read_input_mask() >> i & 1 && args.in[i].data == args.out.data)
       return log_error("VELT Arithmetic Filter: the gradient needs in[%zu], which the output has replaced", i);
   return true;
 }
 
-// If a sum has too many terms, returns the outermost dimension along which it is formed. Otherwise returns nullopt.
-// Within a run, there are sixteen partial sums.
-std::optional<size_t> find_long_sum(const backward_plan& plan, const nest_operands& operands) {
+// Returns the outermost dimension along which a gradient is summed, if the sum has too many terms for fp32. Otherwise
+// returns nullopt. A sum within a run consists of 16 partial sums, so it may be longer.
+std::optional<size_t> find_axis_to_split(const backward_plan& plan, const nest_operands& operands) {
   const view& out_delta = *operands[0].tensor;
   for (size_t i = first_delta; i < first_input; ++i) {
     const view* const gradient = operands[i].tensor;
@@ -334,29 +337,29 @@ std::optional<size_t> find_long_sum(const backward_plan& plan, const nest_operan
   return std::nullopt;
 }
 
-// Computes the gradients for whole operands, or for parts of them.
+// Computes all gradients, for whole tensors or for parts of them.
 class gradient_computation {
  public:
   gradient_computation(const arithmetic_filter& filter, const arithmetic_backward_kernel& kernel,
-                       const backward_operands& o, const gradient_buffers& buffers)
-      : filter_(filter), kernel_(kernel), o_(o), buffers_(buffers) {}
+                       const backward_operands& args, const gradient_buffers& buffers)
+      : filter_(filter), kernel_(kernel), args_(args), buffers_(buffers) {}
 
-  void compute(const nest_operands& operands) const {
+  void compute_all(const nest_operands& operands) const {
     const backward_plan plan =
-        plan_backward(operands, o_.input_count, filter_.function->is_transcendental, filter_.thread_count());
+        plan_backward(operands, args_.input_count, filter_.function->is_transcendental, filter_.thread_count());
     if (buffers_.has_long_sums)
-      if (const std::optional<size_t> axis = find_long_sum(plan, operands)) return compute_halves(operands, *axis);
+      if (const std::optional<size_t> axis = find_axis_to_split(plan, operands)) return compute_halves(operands, *axis);
     gradient gradients[3];
-    for (size_t i = 0; i < o_.input_count; ++i)
+    for (size_t i = 0; i < args_.input_count; ++i)
       gradients[i] = {nullptr, buffers_.mode[i], plan.broadcast[first_delta + i],
-                      buffers_.values[i].data_type != o_.in_delta[i].data_type};
-    run_backward(kernel_, plan, operands, gradients, o_.input_count, filter_.thread_count());
+                      buffers_.values[i].data_type != args_.in_delta[i].data_type};
+    run_backward(kernel_, plan, operands, gradients, args_.input_count, filter_.thread_count());
     buffers_.flush_sums();
   }
 
  private:
-  // Splits the operands into halves until no sum has too many terms. Not inlined, because short calls take 20 % longer
-  // with these views on their stack.
+  // Computes the gradients for both halves of dimension `axis`, which splits long sums. Not inlined, because calls with
+  // small tensors take 20 % longer with these views on their stack.
   [[gnu::noinline]] void compute_halves(const nest_operands& operands, size_t axis) const {
     const size_t size = operands[0].tensor->size[axis];
     for (const range half : {range{0, size / 2}, range{size / 2, size}}) {
@@ -366,33 +369,34 @@ class gradient_computation {
         if (!half_operands[i].tensor) continue;
         tensors[i] = *std::exchange(half_operands[i].tensor, &tensors[i]);
         if (tensors[i].size[axis] == size)
-          advance(tensors[i], narrow(tensors[i], axis, half.begin, half.end - half.begin));
+          advance(tensors[i], slice_axis(tensors[i], axis, half.begin, half.end - half.begin));
       }
-      compute(half_operands);
+      compute_all(half_operands);
     }
   }
 
   const arithmetic_filter& filter_;
   const arithmetic_backward_kernel& kernel_;
-  const backward_operands& o_;
+  const backward_operands& args_;
   const gradient_buffers& buffers_;
 };
 
-void compute_gradients(const arithmetic_filter& filter, const backward_operands& o,
+void compute_gradients(const arithmetic_filter& filter, const backward_operands& args,
                        const arithmetic_backward_kernel& kernel, bool from_output, gradient_buffers& buffers) {
-  const size_t input_count = o.input_count;
+  const size_t input_count = args.input_count;
   const unsigned read_mask = input_count == 3 ? 7 : filter.read_input_mask();
   nest_operands operands;
-  operands[0] = {&o.out_delta, true};
+  operands[0] = {&args.out_delta, true};
   for (size_t i = 0; i < input_count; ++i) {
-    const view& forward = from_output ? o.out : o.in[i];
+    const view& forward_tensor = from_output ? args.out : args.in[i];
     const bool is_read = read_mask >> i & 1, has_gradient = buffers.values[i].data;
     if (has_gradient) operands[first_delta + i] = {&buffers.values[i], true};
-    // Inputs that aren't read may be smaller than the runs. They only matter if they have a gradient.
-    if (forward.data && (is_read || has_gradient)) operands[first_input + i] = {&forward, is_read};
+    // Inputs that kernels don't read may have smaller sizes than the output. They are only needed if they have a
+    // gradient.
+    if (forward_tensor.data && (is_read || has_gradient)) operands[first_input + i] = {&forward_tensor, is_read};
   }
-  buffers.begin(o);
-  gradient_computation(filter, kernel, o, buffers).compute(operands);
+  buffers.initialize_sums(args);
+  gradient_computation(filter, kernel, args, buffers).compute_all(operands);
   buffers.finish();
 }
 
@@ -402,7 +406,7 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
                                            const arithmetic_deltas& deltas) {
   if (call.batch_size == 0)
     return refuse_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do");
-  if (!check_call(filter, call, deltas)) return -1;
+  if (!check_backward_call(filter, call, deltas)) return -1;
   const bool has_activation = filter.activation.function != 0;
   if (has_activation && !call.out)
     return refuse("VELT Arithmetic Filter: cannot compute activation backward, output is NULL");
@@ -417,35 +421,36 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
 
   VELTDescriptorType types[4];
   std::ranges::transform(filter.operands, types, &arithmetic_operand::type);
-  backward_operands o{};
-  o.batch_size = call.batch_size;
-  o.input_count = filter.input_count();
-  o.first_gradient = is_select ? 1 : 0;
-  o.types = types;
-  o.data_type = filter.output().descriptor.data_type;
-  o.out_delta_stride = deltas.out_stride;
-  if (!make_views(filter, call, deltas, o)) return -1;
+  backward_operands args{};
+  args.batch_size = call.batch_size;
+  args.input_count = filter.input_count();
+  args.first_gradient = is_select ? 1 : 0;
+  args.types = types;
+  args.data_type = filter.output().descriptor.data_type;
+  args.out_delta_stride = deltas.out_stride;
+  if (!make_views(filter, call, deltas, args)) return -1;
 
-  // With an activation, the gradient of the function's result is computed first.
-  const void* const activation_delta = o.out_delta.data;
+  // If there is an activation, its gradient is computed first. It is the output's gradient for the arithmetic function.
+  const void* const activation_delta = args.out_delta.data;
   std::optional<call_memory> function_delta;
   if (has_activation) {
-    function_delta.emplace(filter.parameters, spanned_elements(o.out_delta), element_bytes(o.out_delta.data_type));
+    function_delta.emplace(filter.parameters, spanned_elements(args.out_delta),
+                           element_bytes(args.out_delta.data_type));
     if (!function_delta->data) return refuse(out_of_memory);
-    o.out_delta.data = function_delta->data;
+    args.out_delta.data = function_delta->data;
   }
   const bool from_output = !has_activation && call.out && filter.function->can_use_output;
-  if (!check_gradients(o, deltas.in) || !check_backward_aliasing(o)) return -1;
-  const arithmetic_backward_kernel* const kernel = find_kernel(filter, from_output);
-  if (!kernel || !may_run_in_place(o, *filter.function, from_output)) return -1;
-  if (!from_output && !check_inputs_kept(filter, o)) return -1;
-  if (std::ranges::none_of(o.in_delta, [](const view& v) { return v.data != nullptr; })) return 0;
+  if (!check_gradient_tensors(args, deltas.in) || !check_backward_aliasing(args)) return -1;
+  const arithmetic_backward_kernel* const kernel = find_backward_kernel(filter, from_output);
+  if (!kernel || !may_run_in_place(args, *filter.function, from_output)) return -1;
+  if (!from_output && !check_inputs_not_overwritten(filter, args)) return -1;
+  if (std::ranges::none_of(args.in_delta, [](const view& v) { return v.data != nullptr; })) return 0;
   gradient_buffers buffers;
-  if (!buffers.allocate(o, filter.parameters)) return refuse_with_errno(out_of_memory);
-  if (has_activation && apply_fused_activation_backward(filter.activation, filter.output().descriptor.layout, o.out,
-                                                        activation_delta, o.out_delta.data, filter.parameters) != 0)
+  if (!buffers.allocate(args, filter.parameters)) return refuse_with_errno(out_of_memory);
+  if (has_activation && apply_fused_activation_backward(filter.activation, filter.output().descriptor.layout, args.out,
+                                                        activation_delta, args.out_delta.data, filter.parameters) != 0)
     return refuse("VELT Arithmetic Filter Backward: failed to apply activation backward");
-  compute_gradients(filter, o, *kernel, from_output, buffers);
+  compute_gradients(filter, args, *kernel, from_output, buffers);
   return 0;
 }
 

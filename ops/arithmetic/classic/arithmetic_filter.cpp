@@ -12,15 +12,15 @@
 namespace velt {
 namespace {
 
-// The structs of callers have the layout of operand arrays.
+// The structs of the C interface have the same layout as an array of operands.
 static_assert(sizeof(arithmetic_unary_fields) == 2 * sizeof(arithmetic_operand));
 static_assert(sizeof(arithmetic_ternary_fields) == 4 * sizeof(arithmetic_operand));
 static_assert(offsetof(arithmetic_ternary_fields, out_type) ==
               3 * sizeof(arithmetic_operand) + offsetof(arithmetic_operand, type));
 
-// Checks the sizes in the order of the descriptors. Execution uses views, whose dimensions are matched from the
-// innermost one.
-bool check_broadcast_shape(const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& output) {
+// Checks that an input can be broadcast to the output, and matches dimensions in the order of the descriptors. Views,
+// which are used for the execution, match dimensions from the innermost one on.
+bool check_descriptor_broadcast(const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& output) {
   const size_t input_rank = descriptor_rank(input.layout), output_rank = descriptor_rank(output.layout);
   for (size_t k = 0; k < std::max(input_rank, output_rank); ++k) {
     const size_t input_size = k < input_rank ? input.size[k] : 1, output_size = k < output_rank ? output.size[k] : 1;
@@ -45,8 +45,9 @@ bool check_operands(const arithmetic_filter& filter) {
     const bool is_condition = filter.function->code == VELTArithmeticSelect && i == 0;
     view input_view;
     return input.data_type == (is_condition ? VELTDataType{VELTDataTypeBoolean} : output.data_type) &&
-           check_broadcast_shape(input, output) && make_arithmetic_view(input, VELTConstant, rank, 1, 0, input_view) &&
-           check_broadcast_to(input_view, output_view);
+           check_descriptor_broadcast(input, output) &&
+           make_arithmetic_view(input, VELTConstant, rank, 1, 0, input_view) &&
+           check_view_broadcast(input_view, output_view);
   };
   bool is_valid = is_floating(output.data_type) && make_arithmetic_view(output, VELTConstant, rank, 1, 0, output_view);
   for (size_t i = 0; i < input_count && is_valid; ++i) is_valid = is_valid_input(i);
@@ -74,7 +75,7 @@ bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescripto
   return true;
 }
 
-bool check_broadcast_to(const view& input, const view& output) {
+bool check_view_broadcast(const view& input, const view& output) {
   for (size_t k = 0; k < output.rank; ++k)
     if (output.size[k] == 0 || (input.size[k] != 1 && input.size[k] != output.size[k]))
       return log_error("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1",

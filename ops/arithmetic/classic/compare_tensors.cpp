@@ -23,19 +23,19 @@ bool check_sizes(const view& input, const view& output) {
                    input.size[*mismatched_axis], output.size[output.rank - input.rank + *mismatched_axis]);
 }
 
-// The output may be an input with the same element size, but must not overlap inputs otherwise: elements would be
-// overwritten before they are read.
+// Checks that the output doesn't overlap an input, since inputs would be overwritten before they are read. An exception
+// are inputs with the same address and element size as the output.
 bool check_overlap(const std::array<view, 3>& tensors) {
-  const auto bytes = [](const view& v) { return spanned_elements(v).value_or(0) * element_bytes(v.data_type); };
-  const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
+  const auto byte_size = [](const view& v) { return spanned_elements(v).value_or(0) * element_bytes(v.data_type); };
+  const auto begin_address = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
   const view& output = tensors[0];
   for (size_t i = 1; i < 3; ++i)
     if (tensors[i].data == output.data && element_bytes(tensors[i].data_type) != element_bytes(output.data_type))
       return log_error("VELT Compare: In place operation for different size types not supported.");
   for (size_t i = 1; i < 3; ++i) {
-    const uintptr_t input_begin = begin(tensors[i]), output_begin = begin(output);
-    if ((input_begin < output_begin && output_begin < input_begin + bytes(tensors[i])) ||
-        (output_begin < input_begin && input_begin < output_begin + bytes(output)))
+    const uintptr_t input_begin = begin_address(tensors[i]), output_begin = begin_address(output);
+    if ((input_begin < output_begin && output_begin < input_begin + byte_size(tensors[i])) ||
+        (output_begin < input_begin && input_begin < output_begin + byte_size(output)))
       return log_error("VELT Compare: Partially overlapping input and output tensors are not supported.");
   }
   return true;

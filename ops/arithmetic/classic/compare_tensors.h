@@ -1,11 +1,11 @@
-// The implementation of VELTCompareTensor.
+// Implementation of VELTCompareTensor.
 #pragma once
 
 #include <velt/arithmetic.h>
 
 namespace velt {
 
-// Returns 0, or logs an error and returns -1, with nothing written, if the tensors are invalid.
+// Compares two tensors and returns 0. If a tensor is invalid, logs an error, returns -1 and writes nothing.
 int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1, VELTComparisonOperator op,
                     const VELTNDArrayDescriptor* out);
 

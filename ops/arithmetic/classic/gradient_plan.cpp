@@ -11,8 +11,8 @@
 namespace velt {
 namespace {
 
-// Add `count` runs of terms to sums. `add_runs` advances the sums by `stride` after each run. If the stride is 0,
-// `add_to_shared_sums` keeps them in registers.
+// `add_runs_to_sums` adds `count` runs of terms to sums. After each run, it advances the sums by `stride`. If the
+// stride is 0, all runs are added to the same sums, which `add_to_shared_sums` keeps in registers.
 template <size_t width> void add_to_shared_sums(float* sums, const float* terms, size_t run_length, size_t count) {
   float registers[width];
   std::copy_n(sums, width, registers);
@@ -20,7 +20,7 @@ template <size_t width> void add_to_shared_sums(float* sums, const float* terms,
     for (size_t k = 0; k < width; ++k) registers[k] = terms[k] + registers[k];
   std::copy_n(registers, width, sums);
 }
-void add_runs(float* sums, ptrdiff_t stride, const float* terms, size_t run_length, size_t count) {
+void add_runs_to_sums(float* sums, ptrdiff_t stride, const float* terms, size_t run_length, size_t count) {
   if (stride == 0) {
     for (size_t k = 0, width; k < run_length; k += width) {
       constexpr decltype(&add_to_shared_sums<1>) by_width[] = {add_to_shared_sums<1>, add_to_shared_sums<2>,
@@ -34,7 +34,7 @@ void add_runs(float* sums, ptrdiff_t stride, const float* terms, size_t run_leng
     for (size_t k = 0; k < run_length; ++k) sums[k] = terms[k] + sums[k];
 }
 
-// Returns the sum of a run, in the same order as the kernels (see gradient_rows.h).
+// Returns the sum of a run, added in the same order as in the kernels (see gradient_rows.h).
 template <size_t width> float sum_run(const float* terms, size_t n) {
   const size_t tail_begin = n - width, steps_end = width * std::max<size_t>(1, (n - 1) / width);
   float sums[width];
@@ -45,7 +45,7 @@ template <size_t width> float sum_run(const float* terms, size_t n) {
     for (size_t k = 0; k < half; ++k) sums[k] += sums[k + half];
   return sums[0];
 }
-void add_run_sums(float* sums, ptrdiff_t stride, const float* terms, size_t run_length, size_t count) {
+void add_run_totals(float* sums, ptrdiff_t stride, const float* terms, size_t run_length, size_t count) {
   const auto sum = run_length <= 4    ? sum_run<2>
                    : run_length <= 8  ? sum_run<4>
                    : run_length <= 16 ? sum_run<8>
@@ -53,14 +53,15 @@ void add_run_sums(float* sums, ptrdiff_t stride, const float* terms, size_t run_
   for (; count > 0; --count, sums += stride, terms += run_length) *sums = sum(terms, run_length) + *sums;
 }
 
-// Computes several short runs in one kernel call, with inputs that are packed first (see input_packer.h).
+// Computes gradients for several short runs in one kernel call. Strided inputs are packed first (see input_packer.h).
 class packed_backward {
  public:
   packed_backward(const backward_plan& plan, const nest_operands& operands, const gradient (&gradients)[3],
                   size_t input_count)
       : plan_(plan), operands_(operands), gradients_(gradients), input_count_(input_count) {}
 
-  // Whether each gradient has the strides of the output, or consists of fp32 sums that no other gradient is added to.
+  // Whether this is possible for all gradients: each must have the strides of the output's gradient, or consist of fp32
+  // sums in a buffer of its own.
   bool is_possible() const {
     constexpr size_t max_short_run_length = 64;
     if (!has_short_runs(plan_.nest, max_short_run_length)) return false;
@@ -97,20 +98,21 @@ class packed_backward {
       }
       kernel.run(chunk_gradients, in, element_at(0, first), n);
       for (size_t i = 0; i < input_count_; ++i)
-        if (operands_[first_delta + i].tensor && !has_output_strides(i)) add(first_delta + i, chunk, terms[i]);
+        if (operands_[first_delta + i].tensor && !has_output_strides(i))
+          add_terms_to_gradient(first_delta + i, chunk, terms[i]);
     }
   }
 
  private:
-  // Whether a gradient has the strides of the output's gradient.
+  // Whether the gradient of input i has the strides of the output's gradient.
   bool has_output_strides(size_t i) const {
     return !plan_.broadcast[first_delta + i] && plan_.nest.stride[first_delta + i] == plan_.nest.stride[0];
   }
   void* element_at(size_t i, size_t element) const { return element_ptr(*operands_[i].tensor, element); }
-  void add(size_t operand, range rows, const float* terms) const {
+  void add_terms_to_gradient(size_t operand, range rows, const float* terms) const {
     const loop_nest<1> sums = operand_nest(plan_.nest, operand);
     for_each_inner_loop(sums, rows, [&](const auto& offset, size_t count) {
-      (plan_.broadcast[operand] ? add_run_sums : add_runs)(
+      (plan_.broadcast[operand] ? add_run_totals : add_runs_to_sums)(
           static_cast<float*>(operands_[operand].tensor->data) + offset[0], sums.stride[0][0], terms, sums.run_length,
           count);
       terms += count * sums.run_length;
@@ -127,21 +129,22 @@ class packed_backward {
 
 backward_plan plan_backward(const nest_operands& operands, size_t input_count, bool transcendental, size_t threads) {
   const view& delta = *operands[0].tensor;
-  const auto stride = [&](size_t i, size_t k) {
+  const auto stride_of = [&](size_t i, size_t k) {
     return operands[i].tensor ? broadcast_stride(*operands[i].tensor, delta, k) : 0;
   };
   backward_plan plan;
   loop_nest<operand_count>& nest = plan.nest;
-  // An input and its gradient are broadcast together. Kernels with one input don't support that.
+  // If an input is broadcast, its gradient is, too. Kernels with one input don't support broadcasting.
   for (size_t i = 0; i < input_count && input_count > 1; ++i) {
     const size_t operand = operands[first_delta + i].tensor ? first_delta + i : first_input + i;
     plan.broadcast[first_delta + i] = plan.broadcast[first_input + i] =
-        operands[operand].tensor && stride(operand, 0) == 0;
+        operands[operand].tensor && stride_of(operand, 0) == 0;
   }
   size_t k = 0;
   const auto extends_run = [&] {
     for (size_t i = 0; i < operand_count; ++i)
-      if (operands[i].limits_runs && stride(i, k) != (plan.broadcast[i] ? 0 : static_cast<ptrdiff_t>(nest.run_length)))
+      if (operands[i].limits_runs &&
+          stride_of(i, k) != (plan.broadcast[i] ? 0 : static_cast<ptrdiff_t>(nest.run_length)))
         return false;
     return true;
   };
@@ -149,40 +152,40 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
 
   const auto is_summed = [&](size_t d) {
     for (size_t i = 0; i < input_count; ++i)
-      if (operands[first_delta + i].tensor && stride(first_delta + i, d) == 0) return true;
+      if (operands[first_delta + i].tensor && stride_of(first_delta + i, d) == 0) return true;
     return false;
   };
-  size_t groups = 1, rows_per_group = 1;
-  for (size_t d = k; d < delta.rank; ++d) (is_summed(d) ? rows_per_group : groups) *= delta.size[d];
+  size_t group_count = 1, rows_per_group = 1;
+  for (size_t d = k; d < delta.rank; ++d) (is_summed(d) ? rows_per_group : group_count) *= delta.size[d];
   const auto add_dimensions = [&](auto&& is_included) {
     for (size_t d = k; d < delta.rank; ++d) {
       if (delta.size[d] == 1 || !is_included(d)) continue;
       std::array<ptrdiff_t, operand_count> strides;
-      for (size_t i = 0; i < operand_count; ++i) strides[i] = stride(i, d);
+      for (size_t i = 0; i < operand_count; ++i) strides[i] = stride_of(i, d);
       nest.add(delta.size[d], strides);
     }
   };
   const bool has_sums = rows_per_group != 1;
-  if (split_classic({groups, rows_per_group, nest.run_length, false}, transcendental, threads).parallel) {
+  if (split_classic({group_count, rows_per_group, nest.run_length, false}, transcendental, threads).parallel) {
     add_dimensions(is_summed);
     add_dimensions([&](size_t d) { return !is_summed(d); });
   } else {
     add_dimensions([](size_t) { return true; });
-    rows_per_group *= std::exchange(groups, 1);
+    rows_per_group *= std::exchange(group_count, 1);
   }
   if (nest.run_length == 1 && nest.rank > 0) {
     merge(nest);
-    // Sums are formed in the order of the dimensions, which must not change.
+    // Sums must be added in the order of the dimensions, so the first dimension becomes the inner loop.
     const size_t inner_axis = has_sums ? 0 : find_inner_dimension(nest);
     plan.inner_length = nest.size[inner_axis];
     for (size_t i = 0; i < operand_count; ++i) plan.inner_stride[i] = nest.stride[i][inner_axis];
     nest.remove(inner_axis);
-    (rows_per_group > 1 ? rows_per_group : groups) /= plan.inner_length;
+    (rows_per_group > 1 ? rows_per_group : group_count) /= plan.inner_length;
   }
   const bool sums_runs = std::any_of(&plan.broadcast[first_delta], &plan.broadcast[first_input],
                                      [](bool is_broadcast) { return is_broadcast; });
-  const bool divisible = plan.inner_length ? !has_sums : !sums_runs;
-  plan.split = split_classic({groups, rows_per_group, plan.length(), divisible}, transcendental, threads);
+  const bool can_split_runs = plan.inner_length ? !has_sums : !sums_runs;
+  plan.split = split_classic({group_count, rows_per_group, plan.length(), can_split_runs}, transcendental, threads);
   return plan;
 }
 
@@ -194,10 +197,11 @@ void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan&
     return for_each_chunk(split, plan.nest.run_length, threads,
                           [&](range rows, size_t, size_t) { packed.run(kernel, rows); });
   }
-  std::array<ptrdiff_t, operand_count> element_size{};  // computed once, because runs may be short
+  // Element sizes in bytes, computed before the loop, because runs may be short.
+  std::array<ptrdiff_t, operand_count> element_size{};
   for (size_t i = 0; i < operand_count; ++i)
     if (operands[i].tensor) element_size[i] = static_cast<ptrdiff_t>(element_bytes(operands[i].tensor->data_type));
-  // The inner strides in the order of the kernels: gradients, inputs, and the gradient of the output.
+  // Kernels expect the inner strides in this order: gradients, inputs, gradient of the output.
   ptrdiff_t strides[operand_count] = {};
   std::copy_n(&plan.inner_stride[first_delta], input_count, strides);
   std::copy_n(&plan.inner_stride[first_input], input_count, strides + input_count);
@@ -205,7 +209,7 @@ void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan&
 
   for_each_chunk(plan.split, plan.length(), threads, [&](range rows, size_t column, size_t n) {
     for_each_run(plan.nest, rows, [&](const auto& offset, size_t) {
-      const auto data_of = [&](size_t i) -> void* {
+      const auto element_pointer = [&](size_t i) -> void* {
         if (!operands[i].tensor) return nullptr;
         const ptrdiff_t stride = plan.inner_length ? plan.inner_stride[i] : !plan.broadcast[i],
                         elements = offset[i] + static_cast<ptrdiff_t>(column) * stride;
@@ -215,13 +219,13 @@ void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan&
       const void* in[3];
       for (size_t i = 0; i < input_count; ++i) {
         run_gradients[i] = gradients[i];
-        run_gradients[i].data = data_of(first_delta + i);
-        in[i] = data_of(first_input + i);
+        run_gradients[i].data = element_pointer(first_delta + i);
+        in[i] = element_pointer(first_input + i);
       }
       if (plan.inner_length)
-        kernel.strided_elements(run_gradients, in, data_of(0), n, strides);
+        kernel.strided_elements(run_gradients, in, element_pointer(0), n, strides);
       else
-        kernel.run(run_gradients, in, data_of(0), n);
+        kernel.run(run_gradients, in, element_pointer(0), n);
     });
   });
 }

@@ -12,7 +12,7 @@ view packed_fp32_view(view v) {
   return v;
 }
 
-void copy(const view& destination, const view& source) {
+void copy_elements(const view& destination, const view& source) {
   copy_axis axes[max_rank + 1];
   for (size_t k = 0; k < destination.rank; ++k)
     axes[k] = {destination.size[k], destination.stride[k], source.stride[k]};
@@ -29,16 +29,16 @@ summed_gradient::summed_gradient(const view& gradient, const filter_parameters& 
   sums_.data = totals_ ? static_cast<void*>(totals_ + count_) : memory_.data;
 }
 
-void summed_gradient::begin(bool accumulate) {
+void summed_gradient::initialize_sums(bool accumulate) {
   float* const sums = static_cast<float*>(sums_.data);
-  if (accumulate) copy(sums_, gradient_);
+  if (accumulate) copy_elements(sums_, gradient_);
   else std::fill_n(sums, count_, 0.0f);
   if (totals_) precise_sums_.emplace(sums, count_, totals_);
 }
 
 void summed_gradient::finish() const {
   if (precise_sums_) precise_sums_->finish();
-  copy(gradient_, sums_);
+  copy_elements(gradient_, sums_);
 }
 
 }  // namespace velt

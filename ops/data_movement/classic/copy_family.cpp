@@ -6,11 +6,11 @@ namespace {
 
 const copysum_filter& as_copy(const filter_record& filter) { return static_cast<const copysum_filter&>(filter); }
 
-int apply(const filter_record& filter, const filter_call& call) {
+int apply_copysum(const filter_record& filter, const filter_call& call) {
   return apply_copysum_filter(as_copy(filter), call.batch_size, call.in, call.in_stride, call.out, call.out_stride);
 }
 
-int backward(const filter_record& filter, const filter_call& call, const filter_gradients& g) {
+int backpropagate_copysum(const filter_record& filter, const filter_call& call, const filter_gradients& g) {
   if (g.bias_delta) return refuse("VELT Copysum filter has no bias: bias_delta must be NULL.");
   if (g.weights_delta) return refuse("VELT Copysum filter has no weights: weights_delta must be NULL.");
   if (!g.in_delta || !g.in_delta->data)
@@ -19,7 +19,7 @@ int backward(const filter_record& filter, const filter_call& call, const filter_
                                 g.out_delta_stride);
 }
 
-void dump(const filter_record& record, const filter_call&, const char* about) {
+void dump_copysum(const filter_record& record, const filter_call&, const char* about) {
   const copysum_filter& filter = as_copy(record);
   details_text details("{ .opstr = \"%s\", .zero_output = %c, .alpha = %f, .beta = %f, .apply_fn_type = %d, .sum = ",
                        filter.name, filter.zero_output ? 'T' : 'F', static_cast<double>(filter.alpha),
@@ -32,9 +32,9 @@ void dump(const filter_record& record, const filter_call&, const char* about) {
 }  // namespace
 
 const filter_family copysum_family = {
-    .apply = apply,
-    .backward = backward,
+    .apply = apply_copysum,
+    .backward = backpropagate_copysum,
     .destroy = [](filter_record* f) { destroy_copysum_filter(static_cast<copysum_filter*>(f)); },
-    .dump = dump};
+    .dump = dump_copysum};
 
 }  // namespace velt

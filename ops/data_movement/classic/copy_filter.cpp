@@ -17,8 +17,8 @@
 namespace velt {
 namespace {
 
-// The supported conversions: C for copies only, S for copies and sums. Rows are input types, and columns are output
-// types in the order of the rows.
+// The supported conversions. Rows are input types, and columns are output types in the same order. S: copies and sums;
+// C: only copies.
 constexpr const char* conversion_support[whole_byte_types::size] = {
     /* fp16   */ "SSC  C      ",
     /* fp32   */ "SSS  C     S",
@@ -47,7 +47,7 @@ using operand = einsum_operand;
 bool check_wildcard_pair(const char* name, const operand& input, const operand& output) {
   bool has_leading[] = {input.has_leading_wildcard(), output.has_leading_wildcard()},
        has_trailing[] = {input.has_trailing_wildcard(), output.has_trailing_wildcard()};
-  // If an index string is only a wildcard, it counts as leading or trailing like that of the other tensor.
+  // An index string of just "*" has no start and end to tell apart, so its wildcard matches that of the other tensor.
   if (input.index_string == "*") has_leading[0] = has_leading[1], has_trailing[0] = !has_leading[0];
   if (output.index_string == "*") has_leading[1] = has_leading[0], has_trailing[1] = !has_leading[1];
   if ((has_leading[0] || has_trailing[0]) != (has_leading[1] || has_trailing[1]))
@@ -74,14 +74,15 @@ struct loop_dimension {
 };
 using dimension_vector = dimension_list<loop_dimension>;
 
-// Returns the stride that a repeated index adds, so that the loop moves along a diagonal. It is 0 (broadcast) if the
-// dimension has size 1, but the loop doesn't.
+// Returns the stride to add to a loop dimension if its index is repeated in a tensor. The loop then moves along a
+// diagonal. The stride is 0 (broadcast) if the tensor's dimension has size 1, but the loop is longer.
 ptrdiff_t diagonal_stride(const view& tensor, size_t k, size_t loop_size) {
   return tensor.size[k] == loop_size ? tensor.stride[k] : 0;
 }
 
-// Lists the loop's dimensions, one for each index of the output.
-bool build_loop(const operand& input, const operand& output, dimension_vector& loop) {
+// Builds the loop over the output, with one dimension for each index. Logs an error and returns false if sizes don't
+// match.
+bool build_loop_dimensions(const operand& input, const operand& output, dimension_vector& loop) {
   for (size_t k = 0; k < output.tensor.rank; ++k) {
     const unsigned char symbol = output.axis_index[k];
     const size_t size = output.tensor.size[k], first_axis = output.find_axis(symbol);
@@ -110,7 +111,8 @@ bool build_loop(const operand& input, const operand& output, dimension_vector& l
   return true;
 }
 
-// Lists the dimensions that only the input has, which are summed up. Also handles repeated indices of the input.
+// Collects the dimensions of the input that the output doesn't have. Sums run over these dimensions. Also adds the
+// strides of repeated indices of the input. Logs an error and returns false if sizes don't match.
 bool collect_summands(const operand& input, dimension_vector& loop, dimension_vector& summands) {
   for (size_t in_axis = 0; in_axis < input.tensor.rank; ++in_axis) {
     const unsigned char symbol = input.axis_index[in_axis];
@@ -131,13 +133,14 @@ bool collect_summands(const operand& input, dimension_vector& loop, dimension_ve
   return true;
 }
 
-// Whether sums for an fp16 or bf16 output are accumulated in fp32 and rounded once. That is the default.
+// Whether an fp16 or bf16 output is summed in fp32 and rounded once, which is the default.
 bool sums_in_fp32(VELTDataType output, const filter_parameters& parameters) {
   return is_fp16_or_bf16(output) && !keeps_narrow_sums(parameters);
 }
 
-// Moves dimensions that are summed up to an output dimension of size 1 to `summands`, where those are that the output
-// lacks. Keeps the input's order. Does so only for sums in fp32, and for empty dimensions, whose sum has to be 0.
+// Moves dimensions that are summed up to an output dimension of size 1 from `loop` to `summands`, and sorts `summands`
+// by the order of the input. Only moves dimensions if sums are in fp32, or if the dimension is empty, because an empty
+// sum must be 0.
 void move_summands(const operand& input, bool fp32_sums, dimension_vector& loop, dimension_vector& summands) {
   const auto is_moved = [&](const loop_dimension& d) { return d.is_summed && (fp32_sums || d.size == 0); };
   for (const loop_dimension& dimension : loop)
@@ -171,7 +174,8 @@ void store_dimensions(const dimension_vector& dimensions, view& tensor, ptrdiff_
   }
 }
 
-// Sets the fields that depend on the tensors and the index strings.
+// Sets the fields of a filter that depend on the tensors and the index strings. Logs an error and returns false if
+// these don't match.
 bool initialize_filter(copysum_filter& filter, const char* input_name, const char* output_name, operand& input,
                        operand& output) {
   const char* const name = filter.name;
@@ -187,13 +191,13 @@ bool initialize_filter(copysum_filter& filter, const char* input_name, const cha
           "descriptor (%zu) \"%s\""))
     return false;
   for (operand* side : {&input, &output})
-    if (side->index_string.empty()) side->tensor.rank = 0;  // a tensor of one element
+    if (side->index_string.empty()) side->tensor.rank = 0;  // a tensor with one element
   const size_t max_wildcards = std::max(input.max_wildcard_axes(), output.max_wildcard_axes());
   expand_indices(input, max_wildcards);
   expand_indices(output, max_wildcards);
 
   dimension_vector loop, summands;
-  if (!build_loop(input, output, loop) || !collect_summands(input, loop, summands)) return false;
+  if (!build_loop_dimensions(input, output, loop) || !collect_summands(input, loop, summands)) return false;
   const bool is_copy = summands.size() == 0;
   const VELTDataType in_type = input.tensor.data_type, out_type = output.tensor.data_type;
   if (!copysum_pair_supported(in_type, out_type, is_copy))
@@ -259,9 +263,9 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   if (batch_size > 1)
     loop.push_back({batch_size, static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
 
-  // Axes with an output stride of 0 accumulate in the output, which is then set to 0 first, unless the filter
-  // accumulates anyway. But if their sum has to be in fp32, or is so long that an fp32 sum would stop growing, they
-  // become summands.
+  // Axes with an output stride of 0 accumulate in the output. The output is set to 0 first, unless the caller wants to
+  // accumulate. If the sum has to be in fp32, or is so long that an fp32 sum would lose precision, these axes become
+  // summands instead.
   const auto is_accumulated = [](const copy_axis& a) { return a.out_stride == 0 && a.size > 1; };
   size_t terms_per_output = 1;
   for (const copy_axis& axis : loop) terms_per_output *= is_accumulated(axis) ? axis.size : 1;
@@ -273,25 +277,25 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
     algorithm = copy_algorithm::direct;
   }
   const bool has_accumulated_axes = std::ranges::any_of(loop, is_accumulated);
-  // Integers that are copied to fp16 or bf16 aren't dequantized.
+  // Integers aren't dequantized if the output is fp16 or bf16.
   const bool is_scaled = out_type == VELTDataTypeFloat32 || !is_floating(out_type);
-  const copy_options terms{is_scaled ? quantization{filter.input.data_scale, filter.input.data_bias} : quantization{},
-                           filter.alpha,
-                           filter.beta == 1 || has_accumulated_axes,
-                           algorithm == copy_algorithm::tiles};
+  const copy_options options{is_scaled ? quantization{filter.input.data_scale, filter.input.data_bias} : quantization{},
+                             filter.alpha,
+                             filter.beta == 1 || has_accumulated_axes,
+                             algorithm == copy_algorithm::tiles};
   if (filter.zero_output || (has_accumulated_axes && filter.beta != 1))
     zero_output(filter.output_tensor, batch_size, out_stride, out);
 
   const size_t threads = get_global_config().default_thread_count == 1 ? 1 : filter.parameters.thread_count;
   if (algorithm != copy_algorithm::direct) {
-    run_copy(plan_copy({loop.begin(), loop.end()}), threads, out, in, element_conversion(in_type, out_type, terms));
+    run_copy(plan_copy({loop.begin(), loop.end()}), threads, out, in, element_conversion(in_type, out_type, options));
     return 0;
   }
   loop_nest<2> output_nest;
   for (const copy_axis& axis : loop) output_nest.add(axis.size, {axis.out_stride, axis.in_stride});
   drop_units(output_nest);
   merge(output_nest);
-  run_summed_copy(output_nest, summands, threads, out, out_type, in, in_type, terms,
+  run_summed_copy(output_nest, summands, threads, out, out_type, in, in_type, options,
                   keeps_narrow_sums(filter.parameters));
   return 0;
 }

@@ -16,7 +16,7 @@ bool have_equal_sizes(const VELTNDArrayDescriptor& a, const VELTNDArrayDescripto
   return std::equal(a.size, a.size + std::min(rank, max_rank), b.size);
 }
 
-// Whether a copy needs no filter, because the tensors are small and have equal types and simple layouts.
+// Whether a copy is possible without a filter: the tensors are small, and have the same type and simple layouts.
 bool is_small_copy(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, size_t rank) {
   constexpr VELTDataLayout layouts[] = {VELTDataLayoutVector, VELTDataLayout1DLastMajor, VELTDataLayoutRowMajorMatrix,
                                         VELTDataLayout2DLastMajor, VELTDataLayoutImageCHW, VELTDataLayout3DLastMajor};
@@ -25,7 +25,7 @@ bool is_small_copy(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescripto
   if (dest.flags != 0 || dest.data_type != src.data_type || (size != 1 && size != 2 && size != 4) || !dest.data ||
       !src.data || !is_simple(dest.layout) || !is_simple(src.layout) || !have_equal_sizes(dest, src, rank))
     return false;
-  size_t max_elements = 0x40000 / size;            // upper limit for the product of the remaining sizes
+  size_t max_elements = 0x40000 / size;            // maximum for the product of the remaining sizes
   for (size_t k = 0; k < rank; ++k) {
     if (dest.size[k] == 0 || dest.size[k] > max_elements) return false;
     max_elements /= dest.size[k];
@@ -33,10 +33,10 @@ bool is_small_copy(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescripto
   return true;
 }
 
-// Copies the tensor. The first dimension has the smallest stride in all of these layouts.
+// Copies a small tensor. In all layouts that `is_small_copy` accepts, the first dimension has the smallest stride.
 void copy_small_tensor(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, size_t rank) {
   copy_axis axes[3];
-  size_t out_stride = 1, in_stride = 1;            // those of a packed tensor
+  size_t out_stride = 1, in_stride = 1;            // strides of a packed tensor, for descriptors without strides
   for (size_t k = 0; k < rank; ++k) {
     out_stride = dest.stride[k] ? dest.stride[k] : out_stride;
     in_stride = src.stride[k] ? src.stride[k] : in_stride;
@@ -68,7 +68,7 @@ int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor*
     return refuse_with_errno("VELTCopy: src and dest have a different number of dimensions.\n");
   if (rank <= 3 && is_small_copy(*dest, *src, rank)) return copy_small_tensor(*dest, *src, rank), 0;
 
-  // A row-major matrix and a last-major one of equal sizes are copied by index, whatever their size.
+  // A row-major matrix and a last-major matrix of equal sizes are copied as if both had the same layout.
   VELTNDArrayDescriptor out = *dest, in = *src;
   const auto are_equal_matrices = [](const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
     return a.layout == VELTDataLayoutRowMajorMatrix && b.layout == VELTDataLayout2DLastMajor &&

@@ -10,7 +10,7 @@
 namespace velt {
 namespace {
 
-// The tensors of a gather or scatter. Scatters write to the tensor that gathers read.
+// The tensors of a gather or scatter. `indexed` is the tensor that a gather reads, or a scatter writes to.
 struct indexed_call {
   const char* name;
   bool is_scatter = false, accumulates = false;
@@ -33,9 +33,9 @@ bool is_index_type(VELTDataType type) {
          (element->kind == element_class::signed_integer || element->kind == element_class::unsigned_integer);
 }
 
-// Reads the tensors of a call. Returns 0 or an error code.
-int prepare(indexed_call& call, VELTScatterMode mode, const VELTNDArrayDescriptor& in,
-            const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& out) {
+// Converts the descriptors to views and checks them. Returns 0, or logs an error and returns its code.
+int load_and_check_operands(indexed_call& call, VELTScatterMode mode, const VELTNDArrayDescriptor& in,
+                            const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& out) {
   if (mode != VELTScatterModeAdd && mode != VELTScatterModeUpdate)
     return call.refuse(-1001, "VELTScatter: Only add and set ops are supported");
   call.accumulates = mode == VELTScatterModeAdd;
@@ -59,13 +59,13 @@ int prepare(indexed_call& call, VELTScatterMode mode, const VELTNDArrayDescripto
 
 // --- Elements --------------------------------------------------------------------------------------------------------
 
-// How elements are converted to another type, and how fp32 sums are converted back. `copied`: as in copies. `rounded`:
-// with scale and bias, rounded and saturated.
+// How elements are converted between types. `copied` converts them like copies do. `rounded` applies scale and bias,
+// rounds and saturates. Sums in fp32 are converted back in the same way.
 enum class value_conversion : uint8_t { copied, rounded };
 
 quantization quantization_of(const view& tensor) { return {tensor.data_scale, tensor.data_bias}; }
 
-// Whether equal elements represent equal values in both tensors.
+// Whether equal elements represent equal values in both tensors, so that they needn't be converted.
 bool have_equal_representation(const view& a, const view& b, value_conversion conversion) {
   return a.data_type == b.data_type && (conversion == value_conversion::copied || is_floating(a.data_type) ||
                                         (a.data_scale == b.data_scale && a.data_bias == b.data_bias));
@@ -102,8 +102,8 @@ class slice_transfer final : public slice_visitor {
   }
 
  private:
-  // Quantized elements are always dequantized. Conversions to integers truncate if the elements are copied, and round
-  // otherwise. Sums are quantized again.
+  // Converts n elements between two types. Quantized inputs are always dequantized. For integer outputs, copied
+  // elements are truncated, and others are rounded. Sums are quantized again.
   void convert(size_t n, const view& in_view, const void* in, const view& out_view, void* out) const {
     if (truncates_ && !is_floating(out_view.data_type))
       convert_elements(n, in_view.data_type, in, out_view.data_type, out);
@@ -146,8 +146,8 @@ class slice_transfer final : public slice_visitor {
                               have_equal_representation(in_, out_, value_conversion::rounded) && out_.data_bias == 0;
 };
 
-int process(const indexed_call& call, const std::optional<indexed_access>& access, index_rule rule,
-            value_conversion conversion) {
+int execute_access(const indexed_call& call, const std::optional<indexed_access>& access, index_rule rule,
+                   value_conversion conversion) {
   if (!access) return call.refuse(-1003, "%s: the sizes of the tensors don't fit each other", call.name);
   if (have_equal_representation(call.in, call.out, conversion)) {
     if (!call.accumulates)
@@ -158,13 +158,14 @@ int process(const indexed_call& call, const std::optional<indexed_access>& acces
     return for_each_index(chunk_access, chunk_tensors.indices, rule,
                           slice_transfer(call, chunk_tensors, chunk_access, conversion));
   };
-  return call.accumulates ? add_slices(*access, call.tensors(), std::ref(visit_slices))
+  return call.accumulates ? add_slices_precisely(*access, call.tensors(), std::ref(visit_slices))
                           : visit_slices(*access, call.tensors());
 }
 
 // --- Along an axis ---------------------------------------------------------------------------------------------------
 
-// Checks that all sizes are equal, except for the axis, which has an element for each index.
+// Checks that the tensors have equal sizes in all dimensions except `axis`. Along `axis`, the gathered tensor has one
+// element for each index.
 int check_sizes(const indexed_call& call, size_t axis) {
   const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
   for (size_t d = 0; d < gathered.rank; ++d) {
@@ -183,8 +184,8 @@ int apply_along_axis(const indexed_call& call, size_t axis) {
   const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
   if (!call.is_scatter && indices.size[0] == 0) return 0;
   if (indices.rank != 1 && gathered.rank + 1 == indices.rank + indexed.rank)
-    return process(call, plan_slice_access(call.tensors(), axis, 0, true), index_rule::wrap_or_reject,
-                   value_conversion::rounded);
+    return execute_access(call, plan_slice_access(call.tensors(), axis, 0, true), index_rule::wrap_or_reject,
+                          value_conversion::rounded);
   if (indices.rank != 1 && indices.rank != gathered.rank)
     return call.refuse(-1003, "%s: indices must be a 1d array or have the same shape as %s", call.name,
                        call.gathered_name());
@@ -195,10 +196,10 @@ int apply_along_axis(const indexed_call& call, size_t axis) {
     return call.refuse(-1003, "%s: %s.size[%zu]=%zu must have same size as indices.size[0]=%zu if indices is 1D",
                        call.name, call.gathered_name(), axis, gathered.size[axis], indices.size[0]);
   if (const int status = check_sizes(call, axis)) return status;
-  return indices.rank == 1
-             ? process(call, plan_slice_access(call.tensors(), axis, 0, true), index_rule::wrap_or_reject,
-                       value_conversion::copied)
-             : process(call, plan_element_access(call.tensors(), axis), index_rule::reject, value_conversion::rounded);
+  return indices.rank == 1 ? execute_access(call, plan_slice_access(call.tensors(), axis, 0, true),
+                                            index_rule::wrap_or_reject, value_conversion::copied)
+                           : execute_access(call, plan_element_access(call.tensors(), axis), index_rule::reject,
+                                            value_conversion::rounded);
 }
 
 // --- Tuples ----------------------------------------------------------------------------------------------------------
@@ -224,7 +225,7 @@ int apply_tuples(const indexed_call& call) {
                        "%s: %s tensor (shape [%s]) must have shape matching first n-1 dimensions of indices + shape of "
                        "any dimensions of %s not specified in final dimension of indices (i.e. [%s]).",
                        call.name, call.gathered_name(), actual.c_str(), call.indexed_name(), expected.c_str());
-  return process(call, plan_tuple_access(call.tensors(), 0, true), index_rule::reject, value_conversion::copied);
+  return execute_access(call, plan_tuple_access(call.tensors(), 0, true), index_rule::reject, value_conversion::copied);
 }
 
 }  // namespace
@@ -232,28 +233,28 @@ int apply_tuples(const indexed_call& call) {
 int gather_direct_apply(size_t axis, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& indices,
                         const VELTNDArrayDescriptor& out) {
   indexed_call call{.name = "VELTGather"};
-  const int status = prepare(call, VELTScatterModeUpdate, in, indices, out);
+  const int status = load_and_check_operands(call, VELTScatterModeUpdate, in, indices, out);
   return status ? status : apply_along_axis(call, axis);
 }
 
 int scatter_direct_apply(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor& in,
                          const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& out) {
   indexed_call call{.name = "VELTScatter", .is_scatter = true};
-  const int status = prepare(call, mode, in, indices, out);
+  const int status = load_and_check_operands(call, mode, in, indices, out);
   return status ? status : apply_along_axis(call, axis);
 }
 
 int gather_nd_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& indices,
                            const VELTNDArrayDescriptor& out) {
   indexed_call call{.name = "VELTGatherND"};
-  const int status = prepare(call, VELTScatterModeUpdate, in, indices, out);
+  const int status = load_and_check_operands(call, VELTScatterModeUpdate, in, indices, out);
   return status ? status : apply_tuples(call);
 }
 
 int scatter_nd_direct_apply(VELTScatterMode mode, const VELTNDArrayDescriptor& in,
                             const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& out) {
   indexed_call call{.name = "VELTScatterND", .is_scatter = true};
-  const int status = prepare(call, mode, in, indices, out);
+  const int status = load_and_check_operands(call, mode, in, indices, out);
   return status ? status : apply_tuples(call);
 }
 

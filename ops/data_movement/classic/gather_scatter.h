@@ -1,17 +1,18 @@
-// Implements VELTGather, VELTScatter, VELTGatherND and VELTScatterND.
+// Implementation of VELTGather, VELTScatter, VELTGatherND and VELTScatterND.
 #pragma once
 
 #include <velt/tensors.h>
 
 namespace velt {
 
-// Return 0, or log an error and return
+// These functions return 0, or log an error and return
+//
 // - -1001 for a mode other than add and update,
 // - -1002 for an invalid descriptor,
-// - -1003 for shapes that don't fit each other,
+// - -1003 for shapes that don't match,
 // - -1004 for an unsupported type,
-// - -1005 for an index that is out of range, without a message. The elements of all indices before it have been
-//   processed.
+// - -1005 for an index that is out of range. This error isn't logged, and the elements of all indices before it have
+//   been processed.
 int gather_direct_apply(size_t axis, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& indices,
                         const VELTNDArrayDescriptor& out);
 int scatter_direct_apply(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor& in,

@@ -1,5 +1,5 @@
-// Index strings, which name the dimensions of tensors as in einsum: one character for each dimension. A '*' at either
-// end represents all dimensions that aren't named.
+// Index strings, which name the dimensions of tensors as in einsum: one character for each dimension. '*' as the first
+// or last character represents all other dimensions.
 #pragma once
 
 #include "foundation/message.h"
@@ -11,10 +11,10 @@
 
 namespace velt {
 
-// A list with an entry for each dimension of a tensor and one for its batch.
+// A list with up to one element for each dimension of a tensor, and one for the batch.
 template <class T> using dimension_list = small_vector<T, max_rank + 1>;
 
-// A tensor, its index string, and the index of each dimension.
+// A tensor with its index string. axis_index[k] is the index of dimension k.
 struct einsum_operand {
   std::string_view index_string;                   // null-terminated
   view tensor;
@@ -23,11 +23,11 @@ struct einsum_operand {
   bool has_leading_wildcard() const { return !index_string.empty() && index_string.front() == '*'; }
   bool has_trailing_wildcard() const { return !index_string.empty() && index_string.back() == '*'; }
   bool has_wildcard() const { return has_leading_wildcard() || has_trailing_wildcard(); }
-  // Returns the dimension with this index, or the tensor's rank if there is none.
+  // Returns the first dimension whose index is `symbol`, or the tensor's rank if there is none.
   size_t find_axis(unsigned char symbol) const {
     return static_cast<size_t>(std::find(axis_index, axis_index + tensor.rank, symbol) - axis_index);
   }
-  // Returns an upper bound for the number of dimensions that a wildcard represents. It may be one too large.
+  // Returns an upper bound for the number of dimensions that the wildcard represents, which may be one too large.
   size_t max_wildcard_axes() const { return tensor.rank + 1 - std::min(index_string.size(), tensor.rank + 1); }
 };
 
@@ -38,8 +38,8 @@ inline bool check_wildcard_position(const char* name, std::string_view indices) 
                   name, indices.data());
 }
 
-// Checks that the number of indices matches the rank. `format` gets both and `name`. If `may_be_scalar`, a tensor with
-// one element may have no indices.
+// Checks that the number of indices matches the rank of the tensor. If not, logs an error with `format`, which receives
+// both numbers and `name`. If `may_be_scalar`, the index string of a tensor with one element may be empty.
 inline bool check_index_count(const char* name, const einsum_operand& operand,
                               message_format<size_t, size_t, const char*> format, bool may_be_scalar = true) {
   const size_t n = operand.index_string.size(), rank = operand.tensor.rank;
@@ -47,8 +47,9 @@ inline bool check_index_count(const char* name, const einsum_operand& operand,
   return n == rank || (operand.has_wildcard() && n - 1 <= rank) || is_scalar || log_error(format, n, rank, name);
 }
 
-// Sets the index of each dimension. Dimensions that a wildcard represents get numbers from 1 to `wildcard_indices`, the
-// maximum for any of the tensors. Tensors correspond from the named dimensions outwards.
+// Sets the index of each dimension. The dimensions that a wildcard represents get the numbers 1 to `wildcard_indices`,
+// which is the maximum for all tensors of the operation. If tensors have different numbers of such dimensions, those
+// next to the named dimensions correspond.
 inline void expand_indices(einsum_operand& operand, size_t wildcard_indices) {
   const size_t rank = std::min(operand.tensor.rank, max_rank),
                explicit_count = operand.index_string.size() - operand.has_wildcard();

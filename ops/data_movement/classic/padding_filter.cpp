@@ -23,8 +23,8 @@ view make_view(const pad_tensor_view& tensor, const void* data) {
   return result;
 }
 
-// Makes a view with the dimensions in the order of the descriptor, whichever is contiguous. Returns 0, or logs an
-// error.
+// Makes a view that keeps the descriptor's order of dimensions, whether the first or the last is contiguous. Returns 0,
+// or logs an error and returns its code.
 int make_ordered_view(const VELTNDArrayDescriptor& tensor, view& result) {
   const int status = ndarray_to_last_major(tensor, result);
   return status == 0 && tensor.layout == first_major_layout(result.rank) ? ndarray_to_canonical(tensor, result)
@@ -32,7 +32,7 @@ int make_ordered_view(const VELTNDArrayDescriptor& tensor, view& result) {
 }
 
 using border_amounts = std::array<pad_amount, max_rank>;
-border_amounts read_amounts(const velt_graph_pad_params& params) {
+border_amounts read_pad_amounts(const velt_graph_pad_params& params) {
   border_amounts result;
   for (size_t k = 0; k < params.input.ndim; ++k) result[k] = {params.lpad[k], params.rpad[k]};
   return result;
@@ -87,7 +87,7 @@ padding_filter* padding_filter_create(const padding_layer_parameters* layer, con
   if (parameters) filter->parameters = *parameters;
   border_amounts amounts;
   for (size_t k = 0; k < in.rank; ++k) amounts[k] = {layer->padding_size[k][0], layer->padding_size[k][1]};
-  // `pad_make_params` expects the outermost dimension first.
+  // `pad_make_params` expects the outermost dimension first
   std::reverse(amounts.begin(), amounts.begin() + in.rank);
   filter->params = pad_make_params(layer->padding_mode, layer->padding_value, reversed(out), reversed(in),
                                    std::span(amounts).first(in.rank), true);
@@ -106,8 +106,8 @@ int apply_padding(const filter_record& record, const filter_call& call) {
   if (call.batch_size > 1 && call.out_stride == 0)
     return refuse_with_errno("VELT Padding Apply: batch_size > 1 and out_stride is 0");
   view in = make_view(params.input, call.in), out = make_view(params.output, call.out);
-  const border_amounts amounts = read_amounts(params);
-  // 8-byte elements are integers.
+  const border_amounts amounts = read_pad_amounts(params);
+  // Widened, because an element may be an integer of 8 bytes.
   const auto value = static_cast<int64_t>(static_cast<int32_t>(params.constant_value));
   if (call.batch_size != 1)
     in = with_batch(in, call.batch_size, call.in_stride), out = with_batch(out, call.batch_size, call.out_stride);
@@ -127,18 +127,18 @@ view make_packed_view(const view& tensor, VELTDataType type, void* data) {
   return result;
 }
 
-int copy(const view& out, const view& in, bool accumulate) {
+int copy_or_accumulate(const view& out, const view& in, bool accumulate) {
   const auto nest = plan_copy(out, in);
-  copy_options terms;
-  terms.accumulate = accumulate;
-  const element_conversion conversion(in.data_type, out.data_type, terms);
+  copy_options options;
+  options.accumulate = accumulate;
+  const element_conversion conversion(in.data_type, out.data_type, options);
   if (!nest || !conversion) return -1;
   run_copy(*nest, 1, out.data, in.data, conversion);
   return 0;
 }
 
-// Adds the gradient of copied border elements to the elements that they were copied from. Then the part without the
-// border is the input's gradient.
+// Computes the gradient of the input. If the border was copied from the input, adds its gradient to the elements that
+// it was copied from. Then copies the part of the gradient inside the border.
 int padding_backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
   const padding_filter& filter = as_padding(record);
   const velt_graph_pad_params& params = filter.params;
@@ -155,15 +155,16 @@ int padding_backward(const filter_record& record, const filter_call& call, const
       !has_sizes(in, params.input) || !has_sizes(out, params.output))
     return fail("the gradients' sizes are not those of the layer");
 
-  const border_amounts amounts = read_amounts(params);
+  const border_amounts amounts = read_pad_amounts(params);
   const bool has_copied_border = params.mode != pad_constant;
   const bool uses_fp32_sums = (is_fp16_or_bf16(in.data_type) || is_fp16_or_bf16(out.data_type)) &&
                               !keeps_narrow_sums(filter.parameters);
   const VELTDataType type = uses_fp32_sums ? data_type_of<float> : out.data_type;
   const call_memory memory(filter.parameters, has_copied_border ? element_count(out) : 0, element_bytes(type));
   if (has_copied_border && !memory.data) return -1;
-  size_t call_count = call.batch_size;           // one call per batch item, since there is only memory for one, and
-                                                 // overlapping gradients are accumulated in order
+  // Processes one batch item at a time, because the buffer has the size of one item, and overlapping gradients must be
+  // accumulated in order.
+  size_t call_count = call.batch_size;
   if (!has_copied_border && call_count != 1 && spanned_elements(in) <= g.in_delta_stride) {
     in = with_batch(in, call_count, g.in_delta_stride), out = with_batch(out, call_count, g.out_delta_stride);
     call_count = 1;
@@ -172,15 +173,15 @@ int padding_backward(const filter_record& record, const filter_call& call, const
     view sums = out;
     if (has_copied_border) {
       sums = make_packed_view(out, type, memory.data);
-      if (copy(sums, out, false) != 0 ||
-          fold_border_gradient(sums, std::span(amounts).first(out.rank), params.mode) != 0)
+      if (copy_or_accumulate(sums, out, false) != 0 ||
+          accumulate_border_gradient(sums, std::span(amounts).first(out.rank), params.mode) != 0)
         return -1;
     }
     for (size_t k = 0; k < in.rank; ++k) {
       advance(sums, static_cast<ptrdiff_t>(amounts[k].before) * sums.stride[k]);
       sums.size[k] = in.size[k];
     }
-    if (copy(in, sums, accumulates(g.in_delta)) != 0) return -1;
+    if (copy_or_accumulate(in, sums, accumulates(g.in_delta)) != 0) return -1;
     advance(in, static_cast<ptrdiff_t>(g.in_delta_stride));
     advance(out, static_cast<ptrdiff_t>(g.out_delta_stride));
   }

@@ -8,7 +8,7 @@
 
 namespace velt {
 
-// `params` lists the dimensions in the order of the descriptors.
+// A padding layer. `params` lists dimensions in the order of the descriptors.
 struct padding_filter : filter_record {
   velt_graph_pad_params params;
   filter_parameters parameters;
@@ -17,7 +17,7 @@ static_assert(sizeof(padding_filter) == 8 + sizeof(velt_graph_pad_params) + size
 
 extern const filter_family padding_family;
 
-// Returns null after logging an error if the tensors don't fit each other.
+// Creates a padding layer. Logs an error and returns null if the parameters are invalid.
 padding_filter* padding_filter_create(const padding_layer_parameters* layer, const filter_parameters* parameters);
 
 }  // namespace velt

@@ -7,7 +7,7 @@
 namespace velt {
 namespace {
 
-// Checks that each dimension appears once.
+// Checks that each dimension appears exactly once.
 bool check_permutation(const uint64_t* permutation, size_t rank) {
   size_t count[max_rank] = {};
   for (size_t i = 0; i < rank; ++i) {
@@ -45,7 +45,7 @@ bool check_layer(const permute_layer_parameters* layer) {
 
 copysum_filter* permute_filter_create(const permute_layer_parameters* layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
-  text<16> in_indices, out_indices;  // one digit per dimension
+  text<16> in_indices, out_indices;  // index strings with one digit for each dimension
   for (size_t i = 0; i < listed_rank(layer->i_desc.layout); ++i) {
     in_indices.append("%zu", i);
     out_indices.append("%zu", size_t{layer->permutation[i]});

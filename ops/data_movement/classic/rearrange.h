@@ -1,4 +1,5 @@
-// Implement VELTShuffle and VELTBandPart. Return 0, or log an error and return -1. Then nothing is written.
+// Implementation of VELTShuffle and VELTBandPart. The functions return 0. If the arguments are invalid, they log an
+// error, return -1 and write nothing.
 #pragma once
 
 #include <velt/tensors.h>

@@ -22,30 +22,30 @@ VELTDataType choose_sum_type(VELTDataType out_type, VELTDataType in_type, bool h
   return uses_output_type() ? out_type : data_type_of<float>;
 }
 
-// Computes a row of outputs along one axis, each of which is a sum over `term_nest`. With `starts_from_output`, a sum
-// starts from the old output element, the factor is applied to each term, and the sum is the result without further
-// conversion.
+// Computes a row of output elements, each of which is a sum of input elements over `term_nest`. If
+// `starts_from_output`, each sum starts with the old value of the output element, the factor is applied to each term,
+// and the sum is stored without conversion.
 class row_summer {
  public:
   static constexpr size_t capacity = 1024;
 
   row_summer(const loop_nest<1>& term_nest, VELTDataType sum_type, VELTDataType out_type, VELTDataType in_type,
-             const copy_options& terms, bool starts_from_output)
+             const copy_options& copy_settings, bool starts_from_output)
       : term_nest_(term_nest), sum_type_(sum_type), starts_from_output_(starts_from_output) {
     // Integers are only dequantized if the output is a floating-point type.
-    copy_options options{is_floating(out_type) ? terms.source_quantization : quantization{}, starts_from_output ? terms.factor : 1,
-                         false, true};
+    copy_options options{is_floating(out_type) ? copy_settings.source_quantization : quantization{},
+                         starts_from_output ? copy_settings.factor : 1, false, true};
     convert_ = {in_type, sum_type, options};
     convert_single_ = {in_type, sum_type, {options.source_quantization, 1, false, true, true}};
     options.accumulate = true;
     add_ = {in_type, sum_type, options};
-    if (!starts_from_output) scale_ = {sum_type, sum_type, {{}, terms.factor}};
-    store_ = {sum_type, out_type, {{}, 1, terms.accumulate && !starts_from_output}};
+    if (!starts_from_output) scale_ = {sum_type, sum_type, {{}, copy_settings.factor}};
+    store_ = {sum_type, out_type, {{}, 1, copy_settings.accumulate && !starts_from_output}};
     load_output_ = {out_type, sum_type, {{}, 1, true}};
   }
 
-  // Computes n outputs (at most `capacity`). Strides are in bytes.
-  void run(size_t n, std::byte* out, ptrdiff_t out_stride, const std::byte* in, ptrdiff_t in_stride) const {
+  // Computes n output elements, at most `capacity`. Strides are in bytes.
+  void compute_outputs(size_t n, std::byte* out, ptrdiff_t out_stride, const std::byte* in, ptrdiff_t in_stride) const {
     const size_t size = store_.destination_size();
     const auto packed_stride = static_cast<ptrdiff_t>(size);
     const bool is_packed_output = out_stride == packed_stride;
@@ -63,7 +63,8 @@ class row_summer {
   }
 
  private:
-  // Reads all elements before it writes any, since the output may be the input with smaller strides.
+  // Converts one input element for each output element. Reads all of them before anything is written, because the
+  // output may be the input with smaller strides.
   void convert_single_terms(size_t n, const std::byte* in, ptrdiff_t in_stride, std::byte* sums) const {
     alignas(64) std::byte packed_terms[capacity * sizeof(uint64_t)];
     const size_t size = convert_single_.source_size();
@@ -75,19 +76,19 @@ class row_summer {
   void add_terms(size_t n, const std::byte* in, ptrdiff_t in_stride, std::byte* sums,
                  const std::byte* old_output) const {
     const bool is_fp32 = sum_type_ == VELTDataTypeFloat32;
-    const auto add = [&](range term_range) {
+    const auto add_term_range = [&](range term_range) {
       if (term_range.begin == 0 && starts_from_output_) load_output_.convert(n, old_output, sums);
       if (n < 8 && is_fp32 && term_nest_.rank != 0 && term_nest_.size[0] >= 16)
         add_per_output(n, in, in_stride, term_range, reinterpret_cast<float*>(sums));
       else add_rows(n, in, in_stride, term_range, sums);
     };
-    if (is_fp32) return accumulate_sums(reinterpret_cast<float*>(sums), n, term_nest_.run_count(), add);
+    if (is_fp32) return accumulate_sums(reinterpret_cast<float*>(sums), n, term_nest_.run_count(), add_term_range);
     std::memset(sums, 0, n * add_.destination_size());
-    add(all_runs(term_nest_));
+    add_term_range(all_runs(term_nest_));
   }
 
-  // Adds one term to each output at a time. If the terms of an output are contiguous, but not those of adjacent
-  // outputs, they are transposed in blocks first.
+  // Adds terms to all n sums, one term per sum at a time. If the terms of a sum are contiguous, but the terms of
+  // adjacent sums aren't, blocks of terms are transposed first.
   void add_rows(size_t n, const std::byte* in, ptrdiff_t in_stride, range term_range, std::byte* sums) const {
     const size_t size = add_.source_size();
     const auto packed_stride = static_cast<ptrdiff_t>(size);
@@ -115,7 +116,7 @@ class row_summer {
     });
   }
 
-  // Computes one output after the other. For few outputs with many terms.
+  // Adds all terms of one sum before those of the next, for few sums with many terms.
   void add_per_output(size_t n, const std::byte* in, ptrdiff_t in_stride, range term_range, float* sums) const {
     const size_t size = add_.source_size();
     const auto packed_stride = static_cast<ptrdiff_t>(size);
@@ -142,27 +143,28 @@ class row_summer {
   element_conversion convert_, convert_single_, add_, scale_, store_, load_output_;
 };
 
-// Chooses the axis along which outputs are computed as rows:
-// - one that is contiguous in the input. It needs at least 16 elements, but may be shorter if sums are long;
-// - otherwise, of the axes with at least 64 elements, the one with the smallest output stride;
-// - otherwise the longest one.
+// Chooses the axis along which rows of output elements are computed:
+//
+// - an axis that is contiguous in the input, if it has at least 16 elements, or any length if sums are long
+// - otherwise, of the axes with at least 64 elements, the one with the smallest output stride
+// - otherwise, the longest axis
 size_t choose_inner_axis(const loop_nest<2>& output_nest, const loop_nest<1>& term_nest) {
   const size_t min_size = term_nest.size[0] > max_fp32_terms ? 1 : 16;
   const auto priority = [&](size_t k) {
     const auto size = static_cast<ptrdiff_t>(output_nest.size[k]);
     return size >= 64 ? std::pair(true, -std::abs(output_nest.stride[0][k])) : std::pair(false, size);
   };
-  size_t best = output_nest.rank;
+  size_t best_axis = output_nest.rank;
   for (size_t k = 0; k < output_nest.rank; ++k) {
     if (output_nest.stride[0][k] == 0) continue;
     if (output_nest.stride[1][k] == 1 && output_nest.size[k] >= min_size) return k;
-    if (best == output_nest.rank || priority(k) > priority(best)) best = k;
+    if (best_axis == output_nest.rank || priority(k) > priority(best_axis)) best_axis = k;
   }
-  return best;
+  return best_axis;
 }
 
-// Splits the work into about 64 chunks, if there are at least 2^17 terms. If there are fewer rows, splits them into
-// chunks of at least `min_columns` outputs.
+// Splits the sums into about 64 chunks for threads, if there are at least 2^17 terms in total. If there are fewer than
+// 64 rows, divides rows into chunks of at least `min_columns` output elements.
 work_split split_sums(size_t rows, size_t row_length, size_t term_count, size_t min_columns, bool single_thread) {
   work_split split = undivided(rows, row_length);
   constexpr size_t chunk_count = 64;
@@ -179,24 +181,25 @@ work_split split_sums(size_t rows, size_t row_length, size_t term_count, size_t 
 }  // namespace
 
 void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_nest, size_t threads, void* out,
-                     VELTDataType out_type, const void* in, VELTDataType in_type, const copy_options& terms,
+                     VELTDataType out_type, const void* in, VELTDataType in_type, const copy_options& copy_settings,
                      bool fp16_sums) {
   const VELTDataType sum_type = choose_sum_type(out_type, in_type, sum_nest.rank != 0, fp16_sums);
   const auto out_size = static_cast<ptrdiff_t>(element_bytes(out_type)),
              in_size = static_cast<ptrdiff_t>(element_bytes(in_type));
 
-  // Axes with an output stride of 0 become terms, if the output has the type of the sums and accumulates.
+  // If the output accumulates and has the type of the sums, axes with an output stride of 0 are summed up like those of
+  // `sum_nest`.
   const auto is_accumulated = [&](size_t k) { return output_nest.stride[0][k] == 0; };
   loop_nest<1> term_nest = sum_nest;
-  const bool starts_from_output = term_nest.rank == 0 && sum_type == out_type && terms.accumulate;
+  const bool starts_from_output = term_nest.rank == 0 && sum_type == out_type && copy_settings.accumulate;
   if (starts_from_output)
     for (size_t k = 0; k < output_nest.rank; ++k)
       if (is_accumulated(k)) term_nest.add(output_nest.size[k], {output_nest.stride[1][k]});
   merge(term_nest);
-  const row_summer summer(term_nest, sum_type, out_type, in_type, terms, starts_from_output);
+  const row_summer summer(term_nest, sum_type, out_type, in_type, copy_settings, starts_from_output);
 
-  // Other axes with an output stride of 0 become the innermost loops. A chunk has all of their runs that share an
-  // output.
+  // Other axes with an output stride of 0 become the innermost loops. All runs that add to the same output elements
+  // must be in one chunk.
   const size_t inner_axis = choose_inner_axis(output_nest, term_nest);
   const bool has_inner_axis = inner_axis < output_nest.rank;
   const size_t inner_size = has_inner_axis ? output_nest.size[inner_axis] : 1;
@@ -212,14 +215,14 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
       if (adds_accumulated) runs_per_output *= output_nest.size[k];
     }
 
-  // contiguous rows are read fastest as a whole
+  // Reading long contiguous rows is fastest.
   const size_t min_columns = in_stride == in_size ? row_summer::capacity : 16;
   work_split split = split_sums(outer_nest.run_count(), inner_size, term_nest.run_count(), min_columns, threads == 1);
   split.rows_per_chunk = (split.rows_per_chunk + runs_per_output - 1) / runs_per_output * runs_per_output;
   for_each_chunk(split, inner_size, threads, [&](range rows, size_t column, size_t count) {
     for_each_run(outer_nest, rows, [&](const auto& offset, size_t) {
       for (size_t i = column; i < column + count; i += row_summer::capacity)
-        summer.run(
+        summer.compute_outputs(
             std::min(row_summer::capacity, column + count - i),
             static_cast<std::byte*>(out) + offset[0] * out_size + static_cast<ptrdiff_t>(i) * out_stride, out_stride,
             static_cast<const std::byte*>(in) + offset[1] * in_size + static_cast<ptrdiff_t>(i) * in_stride, in_stride);

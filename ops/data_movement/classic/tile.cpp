@@ -33,9 +33,9 @@ bool check_tensors(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor&
   return is_multiple || log_error("VELT Tile: output tensor size is not a multiple of input\n");
 }
 
-// Sums up the gradients of all repetitions, with the first dimension as the innermost loop. Computes several adjacent
+// Computes the gradient of the input: each element is the sum of the gradients of all its copies. Processes a row of
 // elements at a time.
-template <class T, bool has_long_sums> void sum_repetitions(const tiled_tensors& tensors, bool accumulate) {
+template <class T, bool uses_precise_sums> void sum_repetitions(const tiled_tensors& tensors, bool accumulate) {
   const auto& [in, out, reps] = tensors;
   T* const in_delta = static_cast<T*>(in.data);
   const T* const out_delta = static_cast<const T*>(out.data);
@@ -56,7 +56,7 @@ template <class T, bool has_long_sums> void sum_repetitions(const tiled_tensors&
       const auto inner_offset = static_cast<ptrdiff_t>(first);
       T* const in_row = in_delta + offset[0] + inner_offset * in_stride;
       const T* const out_row = out_delta + offset[1] + inner_offset * out_stride;
-      const auto add = [&](range terms) {
+      const auto add_repetitions = [&](range terms) {
         for (size_t i = 0; i < count && terms.begin == 0; ++i)
           sums[i] = accumulate ? to_float(in_row[static_cast<ptrdiff_t>(i) * in_stride]) : 0;
         for_each_run(repeat_nest, terms, [&](const auto& copy, size_t) {
@@ -64,16 +64,16 @@ template <class T, bool has_long_sums> void sum_repetitions(const tiled_tensors&
             sums[i] += to_float(out_row[copy[0] + static_cast<ptrdiff_t>(i) * out_stride]);
         });
       };
-      if constexpr (has_long_sums) accumulate_sums(sums.data(), count, repeat_nest.run_count(), add);
-      else add(all_runs(repeat_nest));
+      if constexpr (uses_precise_sums) accumulate_sums(sums.data(), count, repeat_nest.run_count(), add_repetitions);
+      else add_repetitions(all_runs(repeat_nest));
       for (size_t i = 0; i < count; ++i) in_row[static_cast<ptrdiff_t>(i) * in_stride] = from_float<T>(sums[i]);
     }
   });
 }
 
 template <class T> int sum_gradient(const tiled_tensors& tensors, bool accumulate) {
-  const bool has_long_sums = element_count(tensors.out) / max_fp32_terms > element_count(tensors.in);
-  (has_long_sums ? sum_repetitions<T, true> : sum_repetitions<T, false>)(tensors, accumulate);
+  const bool uses_precise_sums = element_count(tensors.out) / max_fp32_terms > element_count(tensors.in);
+  (uses_precise_sums ? sum_repetitions<T, true> : sum_repetitions<T, false>)(tensors, accumulate);
   return 0;
 }
 
@@ -82,10 +82,10 @@ template <class T> int sum_gradient(const tiled_tensors& tensors, bool accumulat
 int tile_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
   tiled_tensors tensors;
   if (!check_tensors(in, out, tensors)) return -1;
-  // Elements are copied as unsigned integers of the same size, whatever their type is.
-  const auto word = static_cast<VELTDataType>(0x40000 | 8 * get_data_size(in.data_type));
-  if (!find_element(word)) return refuse_with_errno("VELT Tile: data type check failed\n");
-  tensors.in.data_type = tensors.out.data_type = word;
+  // Copies elements as unsigned integers of the same size, for all types.
+  const auto word_type = static_cast<VELTDataType>(0x40000 | 8 * get_data_size(in.data_type));
+  if (!find_element(word_type)) return refuse_with_errno("VELT Tile: data type check failed\n");
+  tensors.in.data_type = tensors.out.data_type = word_type;
   return tile_tensor(tensors.out, tensors.in, std::span(tensors.reps).first(tensors.in.rank));
 }
 

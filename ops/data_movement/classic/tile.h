@@ -1,4 +1,5 @@
-// Implement VELTTile and VELTTileBackward. Return 0, or log an error and return -1. Then nothing is written.
+// Implementation of VELTTile and VELTTileBackward. The functions return 0. If the arguments are invalid, they log an
+// error, return -1 and write nothing.
 #pragma once
 
 #include <velt/tensors.h>
@@ -6,8 +7,8 @@
 namespace velt {
 
 int tile_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out);
-// The gradient of an input element is the sum of the gradients of its copies. It is accumulated if the flags of
-// `in_delta` say so.
+// Computes the gradient of the input, where each element is the sum of the gradients of its copies. Accumulates if the
+// flags of `in_delta` request it.
 int tile_backward_direct_apply(const VELTNDArrayDescriptor& in_delta, const VELTNDArrayDescriptor& out_delta);
 
 }  // namespace velt

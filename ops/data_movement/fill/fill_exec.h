@@ -5,7 +5,8 @@
 
 namespace velt {
 
-// For `execute_with_views`. `execute_one_hot_op` returns `index_out_of_range` if an index exceeds its vector.
+// Called through `execute_with_views`. `execute_one_hot_op` returns `index_out_of_range` if an index isn't less than
+// the length of the one-hot vectors.
 int execute_one_hot_op(const OpCall& call, const view& out, const view& indices);
 int execute_non_zero_op(const OpCall& call, const view& out, const view& in);
 int deduce_one_hot_shape(const ShapeCall& call);
@@ -17,10 +18,10 @@ int deduce_range_1d_length(const ShapeCall& call);
 int deduce_range_1d_gather_shape_length(const ShapeCall& call);
 int deduce_range_1d_n_elements_length(const ShapeCall& call);
 
-// Returns a pointer to the first element of a tensor, or null if it has none.
+// Returns a pointer to the first element of a tensor, or null if the tensor is empty.
 const void* first_element_ptr(const GraphInternal& context, const IR::SerializedTensor& tensor);
 
-// Sets all elements of a tensor to `element`, which has the tensor's type.
+// Sets all elements of `out` to the element that `element` points to, which has the same type.
 void fill_view(const view& out, const void* element, bool single_thread = true);
 
 }  // namespace velt

@@ -12,7 +12,7 @@ namespace velt::graph_compiler::op {
 
 // --- fill_base -----------------------------------------------------------------------------------------------------
 
-int fill_base::check_value() {
+int fill_base::check_value_type() {
   const VELTDataType type = output("output")->data_type;
   if (value ? !model_number::is_supported_type(type) : element_bytes(type) == 0)
     return reject(*this, error, "Unsupported dtype");
@@ -26,7 +26,7 @@ std::string fill_base::format_call(std::string_view name, const std::string& sha
          (value ? value->to_string() : std::string(input("value")->name())) + ")";
 }
 
-uint32_t fill_base::encoded_value() const { return value ? value->encode(output("output")->data_type) : 0; }
+uint32_t fill_base::encoded_value() const { return value ? value->to_raw_bits(output("output")->data_type) : 0; }
 
 // --- fill ----------------------------------------------------------------------------------------------------------
 
@@ -48,11 +48,11 @@ int fill::validate() {
   const int status =
       check_result_shape(*this, *out, QEF::shape_rules::fill,
                          shape_input ? QEF::ints::unknown_values(size_t(shape_input->num_elements())) : QEF::ints(shape));
-  return status ? status : check_value();
+  return status ? status : check_value_type();
 }
 
-// Returns the concatenation that produces the shape, if each of its inputs is a constant or a size of a tensor.
-// Otherwise returns null.
+// Returns the concatenation that computes the input "shape", if each concatenated size is a constant or a size of a
+// tensor. Otherwise returns null.
 const Operation* fill::find_shape_concat() const {
   const Tensor* shape_input = find_input("shape");
   if (!shape_input || storage_root(shape_input)->is_function_input || shape_input->owner != owner ||
@@ -140,7 +140,7 @@ std::string fill_like_concatenated_shapes::to_string() const {
   return format_call("fill_like", "from=(" + sizes + ")");
 }
 
-int fill_like_concatenated_shapes::validate() { return check_value(); }
+int fill_like_concatenated_shapes::validate() { return check_value_type(); }
 
 int fill_like_concatenated_shapes::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES, {"output"}, {});

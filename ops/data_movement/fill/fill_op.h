@@ -10,26 +10,25 @@ namespace velt::graph_compiler::op {
 
 class fill_base : public Operation {
  public:
-  std::optional<model_number> value;                   // nullopt if it is the input "value", which has the output's
-                                                       // type
+  std::optional<model_number> value;                   // nullopt if the input "value" supplies it
 
  protected:
-  int check_value();
-  // Returns "out = <name>(<shape_text>, value=...)".
+  int check_value_type();
+  // Returns "out = name(shape_text, value=...)".
   std::string format_call(std::string_view name, const std::string& shape_text) const;
-  // Returns the value as an element of the output's type, for the record. It is 0 if the value is an input, which is
-  // then the last one of the call.
+  // Returns the bits of the value, converted to the output's type, for the record. Returns 0 if the value is an input.
   uint32_t encoded_value() const;
 };
 
-// The output has the sizes in `shape`, or in the int32 vector "shape".
+// Fills an output whose shape is given by `shape`, or by the int32 vector "shape".
 class fill : public fill_base {
  public:
   std::vector<int32_t> shape;
 
   std::string to_string() const override;
   int validate() override;
-  // If the shape is a concatenation of constants and sizes of tensors, reads these directly.
+  // If the shape is a concatenation of constants and sizes of tensors, replaces the operation by one that reads the
+  // sizes directly from the tensors.
   bool find_fusion() override { return find_shape_concat(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
@@ -39,7 +38,7 @@ class fill : public fill_base {
   const Operation* find_shape_concat() const;
 };
 
-// The output has the shape of "input", whose data isn't read.
+// Fills an output that has the shape of "input". Doesn't read the elements of "input".
 class fill_like : public fill_base {
  public:
   std::string to_string() const override;
@@ -48,10 +47,12 @@ class fill_like : public fill_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Size i of the output is the constant "input<i>", or size number "index<i>" of the tensor "input<i>".
+// Fills an output whose sizes come from several inputs. Size i is either the value of "input<i>", or the size of the
+// tensor "input<i>" in dimension "index<i>".
 class fill_like_concatenated_shapes : public fill_base {
  public:
-  std::vector<bool> from_shape;                  // element i: whether size i is that of a tensor
+  // from_shape[i]: size i is a size of the tensor "input<i>", not its value.
+  std::vector<bool> from_shape;
 
   std::string to_string() const override;
   int validate() override;

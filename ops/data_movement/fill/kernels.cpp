@@ -1,4 +1,5 @@
-// Kernel rows of `fill`, `one_hot`, `non_zero` and ranges: checks of their records, and executors of fills.
+// Kernel rows of `fill`, `one_hot`, `non_zero` and `range_1d`, functions that verify their records, and executors of
+// fills.
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/fill/fill_exec.h"
@@ -13,8 +14,8 @@ namespace {
 bool is_int32(const Operands& operands, const IR::SerializedTensor& tensor) {
   return operands.type_of(tensor) == VELTDataTypeInt32;
 }
-// Whether a field of a record can hold an element of this type.
-bool fits_word(VELTDataType type) { return element_bytes(type) != 0 && element_bytes(type) <= sizeof(uint32_t); }
+// Whether a 4-byte field of a record can hold an element of this type.
+bool fits_uint32(VELTDataType type) { return element_bytes(type) != 0 && element_bytes(type) <= sizeof(uint32_t); }
 
 }  // namespace
 
@@ -40,7 +41,8 @@ static bool verify(const velt_graph_fill_concat_params& record, const Operands& 
 static bool verify(const velt_graph_one_hot_params& record, const Operands& operands) {
   const uint32_t rank = operands.output().rank;
   return record.axis >= 0 && static_cast<uint32_t>(record.axis) < rank && operands.input().rank + 1 == rank &&
-         operands.input_count() > size_t{record.size_from_input != 0} && fits_word(operands.type_of(operands.output()));
+         operands.input_count() > size_t{record.size_from_input != 0} &&
+         fits_uint32(operands.type_of(operands.output()));
 }
 
 static bool verify(const velt_graph_range_1d_params& record, const Operands& operands) {
@@ -86,36 +88,36 @@ int fill_output(const OpCall& call, const void* element, VELTDataType type) {
   return 0;
 }
 
-// For calls whose last input is the value.
+// Fills the output with the value of the last input.
 int fill_from_input(const OpCall& call) {
   const IR::SerializedTensor& value = call.input(call.input_count() - 1);
   return fill_output(call, first_element_ptr(call.context, value), get_tensor_data_type(call.context, value));
 }
 
-// Returns the sizes before the first one that isn't positive.
+// Returns the sizes before the first one that is 0 or negative.
 std::span<const int32_t> positive_sizes(const int32_t (&sizes)[8]) {
   return {sizes, std::ranges::find_if(sizes, [](int32_t size) { return size <= 0; })};
 }
 
-// Appends the sizes in an input to `result`. Returns false if they can't be read, one is below `min_size`, or there are
-// too many.
-bool add_sizes(const ShapeCall& call, size_t input, int64_t min_size, shape& result) {
+// Appends the sizes that input number `input` holds to `result`. Returns false if the sizes can't be read, if a size is
+// less than `min_size`, or if there are too many.
+bool append_input_sizes(const ShapeCall& call, size_t input, int64_t min_size, shape& result) {
   const auto count = static_cast<size_t>(rules::count_elements(input_sizes(call, input).sizes()));
   int64_t sizes[max_rank];
   if (count > max_rank || !call.read_input_ints(input, std::span(sizes).first(count))) return false;
   return std::all_of(sizes, sizes + count, [&](int64_t size) { return size >= min_size && result.add(size); });
 }
 
-// The shape of a list consists of its length and the shape of its elements.
+// Infers the shape of a new list: its length, followed by the shape of its elements.
 int infer_list_shape(const ShapeCall& call, const velt_graph_fill_params& record, shape& result) {
   if (record.init_length_from_input) {
-    if (!add_sizes(call, 0, 1, result))
+    if (!append_input_sizes(call, 0, 1, result))
       return call.fail(error, "VELT fill for make_list: init_length must have strictly positive entries");
   } else if (record.init_length <= 0 || !result.add(record.init_length)) {
     return call.fail(error, "VELT fill: init_length must have strictly positive entries");
   }
   if (record.elem_shape_from_input) {
-    if (!add_sizes(call, record.init_length_from_input, 1, result))
+    if (!append_input_sizes(call, record.init_length_from_input, 1, result))
       return call.fail(error, "VELT fill for make_list: elem_shape must have strictly positive entries");
   } else {
     for (const int32_t size : positive_sizes(record.elem_shape)) result.add(size);
@@ -123,7 +125,7 @@ int infer_list_shape(const ShapeCall& call, const velt_graph_fill_params& record
   return 0;
 }
 
-int infer_shape(const ShapeCall& call, const velt_graph_fill_params& record, shape& result) {
+int infer_fill_shape(const ShapeCall& call, const velt_graph_fill_params& record, shape& result) {
   if (record.is_list) return infer_list_shape(call, record, result);
   if (!record.shape_from_input) {
     for (const int32_t size : positive_sizes(record.shape)) result.add(size);
@@ -131,7 +133,7 @@ int infer_shape(const ShapeCall& call, const velt_graph_fill_params& record, sha
   }
   if (call.input().rank > 1 && rules::count_elements(input_sizes(call).sizes()) != 1)
     return call.fail(error, "VELT fill: input shape must have rank 1");
-  return add_sizes(call, 0, 0, result)
+  return append_input_sizes(call, 0, 0, result)
              ? 0
              : call.fail(error, "VELT fill: input shape must have positive entries");
 }
@@ -158,7 +160,7 @@ int deduce_fill_shape(const ShapeCall& call) {
   for (size_t i = 0; i < shape_input_count; ++i)
     if (!call.has_input_values(i)) return mark_sizes_unknown(call);
   shape result;
-  if (const int status = infer_shape(call, record, result)) return status;
+  if (const int status = infer_fill_shape(call, record, result)) return status;
   const int64_t* declared = get_tensor_declared_sizes(call.context, call.output());
   for (size_t i = 0; i < result.rank && i < call.output().rank; ++i)
     if (declared[i] >= 0 && declared[i] != result[i])
@@ -181,7 +183,7 @@ int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
     if (record.from_shape[k]) {
       const shape sizes = input_sizes(call, k);
       if (sizes.rank == 0) return -1;
-      // resolves the axis like `gather`, which this replaces
+      // An index that is out of range selects dimension 0, as in the `gather` that this operation replaces.
       value = sizes[rules::normalize_axis(value, sizes.rank).value_or(0)];
     } else if (value < 0) {
       return call.fail(error, "VELT fill: input shape must have positive entries");

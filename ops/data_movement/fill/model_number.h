@@ -1,5 +1,5 @@
-// A constant of a model, such as the value of a `fill`. It is only converted when the graph is written, because the
-// type of the output may change until then.
+// A numeric constant of a model, such as the value of a `fill`. The constant is converted to the output's type when the
+// graph is written, because compiler passes may change that type.
 #pragma once
 
 #include "foundation/decimal.h"
@@ -23,13 +23,14 @@ class model_number {
   float as_float() const { return std::visit([](auto value) { return static_cast<float>(value); }, value_); }
   int32_t as_int32() const { return is_integer() ? std::get<1>(value_) : truncate_to_int32(std::get<0>(value_)); }
 
-  // Whether a 4-byte field of a record can hold the type: fp16, bf16, fp32, int32 or bool.
+  // Whether `to_raw_bits` supports a type: fp16, bf16, fp32, int32 or bool.
   static constexpr bool is_supported_type(VELTDataType type) {
     return is_floating(type) || type == VELTDataTypeInt32 || type == VELTDataTypeBoolean;
   }
-  // Converts the number to one of these types, and returns the element in the first bytes. Finite numbers are clamped
-  // to the range of fp16. Otherwise, masks of -1e9 would become infinite, and their products with 0 NaN.
-  uint32_t encode(VELTDataType type) const {
+  // Converts the number to `type`. Returns the bits of the converted element in the lower bytes. For fp16, finite
+  // numbers are clamped to the largest fp16 values: masks of -1e9 would become infinite otherwise, and their products
+  // with 0 NaN.
+  uint32_t to_raw_bits(VELTDataType type) const {
     const float number = as_float(), max_fp16 = 65504;
     switch (type) {
       case VELTDataTypeFloat16:

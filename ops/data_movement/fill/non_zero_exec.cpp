@@ -11,11 +11,12 @@
 namespace velt {
 namespace {
 
-// The bits of a tensor's elements. An element is 0 if it has no bit of `mask`, so -0 is, and NaN isn't.
+// A tensor's elements as unsigned integers. An element counts as 0 if (element & mask) == 0. The mask ignores the sign
+// of floating-point numbers, so -0 counts as 0, but NaN doesn't.
 template <class Word> struct masked_elements { const Word* data; Word mask; };
 
-// Calls f(elements) with the bits of a tensor's elements. Returns false if the type isn't supported.
-bool with_element_bits(const view& tensor, auto&& f) {
+// Calls f(elements) with the elements as `masked_elements`. Returns false if the type isn't supported.
+bool with_masked_elements(const view& tensor, auto&& f) {
   const auto call_with = [&]<class Word>(Word mask) {
     return f(masked_elements<Word>{static_cast<const Word*>(tensor.data), mask});
   };
@@ -28,8 +29,9 @@ bool with_element_bits(const view& tensor, auto&& f) {
   }
 }
 
-// Calls f(row, columns) for blocks of elements, in row-major order. `columns` are the indices of those that aren't 0 in
-// the last dimension, and `row` is the index of the other dimensions, merged to one.
+// Finds the non-zero elements, block by block in row-major order, and calls f(row, columns) for each block that may
+// have some. `columns` are the indices of the non-zero elements in the last dimension. `row` is the index of the row,
+// if all other dimensions are merged.
 template <class Word> void for_each_non_zero(const view& tensor, const masked_elements<Word>& elements, auto&& f) {
   const size_t last_axis = tensor.rank - 1, row_length = tensor.size[last_axis];
   const ptrdiff_t stride = tensor.stride[last_axis];
@@ -48,7 +50,8 @@ template <class Word> void for_each_non_zero(const view& tensor, const masked_el
         for (size_t i = 0; i < block; ++i) combined_bits |= row_data[first + i];
         if (!(combined_bits & elements.mask)) continue;
       }
-      // Branches would be mispredicted, so each index is stored. If its element is 0, the next index overwrites it.
+      // Stores each index without a branch, which would often be mispredicted. If the element is 0, the next index
+      // overwrites the stored one.
       size_t count = 0;
       for (size_t i = first; i < end; ++i) {
         columns[count] = static_cast<int32_t>(i);
@@ -73,12 +76,12 @@ template <class Word> size_t count_non_zero(const view& tensor, const masked_ele
 
 }  // namespace
 
-// Writes a row with the coordinates of each element that isn't 0.
+// Writes the coordinates of each non-zero element as a row of `out`.
 int execute_non_zero_op(const OpCall&, const view& out, const view& in) {
   if (out.size[1] != in.rank) return -1;
   auto* const coordinates = static_cast<int32_t*>(out.data);
   size_t count = 0;
-  const bool is_supported = with_element_bits(in, [&](const auto& elements) {
+  const bool is_supported = with_masked_elements(in, [&](const auto& elements) {
     for_each_non_zero(in, elements, [&](size_t row, std::span<const int32_t> columns) {
       int32_t* out_row = coordinates + static_cast<ptrdiff_t>(count) * out.stride[0];
       count += columns.size();
@@ -97,7 +100,8 @@ int execute_non_zero_op(const OpCall&, const view& out, const view& in) {
 int deduce_non_zero_shape(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
   if (!sizes.known()) return call.is_executing ? -1 : mark_sizes_unknown(call);
-  if (!call.has_input_values(0)) {                     // any number of elements could be non-zero
+  // If the elements aren't known yet, all of them could be non-zero.
+  if (!call.has_input_values(0)) {
     const int64_t count = call.choose_empty() ? 0 : QEF::shape_rules::count_elements(sizes.sizes());
     const int result = write_output_shape(call, {}, {count, sizes.rank});
     return result ? result : 2;
@@ -108,7 +112,7 @@ int deduce_non_zero_shape(const ShapeCall& call) {
   int64_t count = 0;
   if (in.rank != 0 && element_count(in) != 0) {
     if (!in.data) return -1;
-    with_element_bits(in, [&](const auto& elements) { count = static_cast<int64_t>(count_non_zero(in, elements)); });
+    with_masked_elements(in, [&](const auto& elements) { count = static_cast<int64_t>(count_non_zero(in, elements)); });
   }
   return write_output_shape(call, {}, {count, sizes.rank});
 }

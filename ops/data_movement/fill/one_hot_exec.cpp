@@ -7,7 +7,8 @@
 namespace velt {
 namespace {
 
-// Plans the iteration over the indices, and the first elements of their vectors.
+// Returns a loop nest over the indices. On the output side, its offsets are those of the first element of each one-hot
+// vector.
 loop_nest<2> plan_index_copy(const view& out, const view& indices, size_t vector_axis) {
   copy_axis axes[max_rank];
   for (size_t k = 0; k < indices.rank; ++k)
@@ -25,7 +26,7 @@ int write_on_values(const loop_nest<2>& nest, Element* out, const Index* indices
       for (size_t j = 0; j < nest.run_length; ++j) {
         const auto loop_index = static_cast<ptrdiff_t>(i), run_index = static_cast<ptrdiff_t>(j);
         const auto index =
-            // negative ones become huge
+            // Negative indices become larger than any vector.
             static_cast<size_t>(indices[offset[1] + loop_index * index_stride + run_index]);
         if (!(is_in_range = index < vector_size)) return;
         out[offset[0] + loop_index * out_stride + run_index + static_cast<ptrdiff_t>(index) * vector_stride] = on_value;

@@ -8,7 +8,7 @@ namespace velt::graph_compiler {
 std::optional<picked_size> find_picked_size(const Subgraph& block, const Tensor* value) {
   if (storage_root(value)->is_function_input) return std::nullopt;
   const auto* gather_op = dynamic_cast<const op::gather*>(block.sole_producer_of(value));
-  // Other checks would treat an index that is out of range in another way.
+  // A gather with another check handles an index that is out of range differently.
   if (!gather_op || gather_op->form == index_form::tuples || gather_op->check != index_check::unspecified)
     return std::nullopt;
   Tensor* index = gather_op->input("indices");

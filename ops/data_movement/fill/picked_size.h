@@ -1,5 +1,5 @@
-// Models compute with sizes that they gather from the shape of a tensor. Operations that need such a size can read it
-// from the tensor directly, so that shape and gather aren't needed.
+// Finds sizes of tensors that a model computes with `shape` and `gather`. Operations that need such a size can read it
+// from the tensor directly, so that `shape` and `gather` become dead.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -8,11 +8,12 @@
 
 namespace velt::graph_compiler {
 
-// Size number `index` of a tensor. The index is an int32 tensor.
+// The size of `tensor` in dimension `index`. `index` is an int32 tensor with one element.
 struct picked_size { Tensor *tensor, *index; };
 
-// Returns the size that `value` was gathered from. Returns nullopt if it is none, or if shape and gather are in another
-// block: the enclosing blocks wouldn't know that this one uses the tensor.
+// Returns the size of a tensor that `value` contains. Returns nullopt if `value` isn't gathered from a shape, or if
+// `shape` and `gather` are in another block. In that case, the enclosing blocks wouldn't know that this block uses the
+// tensor.
 std::optional<picked_size> find_picked_size(const Subgraph& block, const Tensor* value);
 
 }  // namespace velt::graph_compiler

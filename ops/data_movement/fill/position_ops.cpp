@@ -39,8 +39,8 @@ int one_hot::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   const Tensor* size = find_input("one_hot_vector_size");
   const VELTDataType type = output("output")->data_type;
   const velt_graph_one_hot_params record{axis, size ? 0 : one_hot_vector_size, size != nullptr,
-                                         is_single_threaded(*this), {}, type, on_value.encode(type),
-                                         off_value.encode(type)};
+                                         is_single_threaded(*this), {}, type, on_value.to_raw_bits(type),
+                                         off_value.to_raw_bits(type)};
   return emit_call(builder, *this, tensors, KERNEL_MISC_ONE_HOT, record, {"output"},
                    {"indices", "one_hot_vector_size?"});
 }
@@ -65,8 +65,8 @@ bool non_zero::can_use_view(const Tensor& tensor, const Tensor& view) const {
   return (&tensor == output("output") && view.strides.back() == 1) || Operation::can_use_view(tensor, view);
 }
 
-// The number of non-zero elements determines the shape. With shape bounding, the upper bound is sufficient, so the data
-// isn't needed.
+// The number of non-zero elements determines the output's shape, so "input" is needed to infer it. With the option
+// `shape_bounding`, an upper bound suffices, which doesn't depend on the elements.
 TensorSet non_zero::shape_input_names() const {
   return owner->options()->shape_bounding ? TensorSet{} : TensorSet{input("input")};
 }

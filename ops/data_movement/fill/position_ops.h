@@ -1,4 +1,4 @@
-// One-hot vectors, and the positions of non-zero elements.
+// The operations `one_hot` and `non_zero`.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,12 +6,13 @@
 
 namespace velt::graph_compiler::op {
 
-// Expands each element of "indices" to a vector along a new dimension, which has `on_value` at this index and
+// Expands each element i of "indices" to a vector along a new dimension. The vector has `on_value` at position i, and
 // `off_value` elsewhere.
 class one_hot : public Operation {
  public:
-  int32_t axis = -1;                             // the new dimension; -1 if it isn't set
-  int32_t one_hot_vector_size = -1;              // -1 if it is the input of this name
+  int32_t axis = -1;                             // number of the new dimension; -1 if it isn't set
+  // Length of the vectors; -1 if the input "one_hot_vector_size" supplies it.
+  int32_t one_hot_vector_size = -1;
   model_number on_value, off_value;
 
   std::string to_string() const override;
@@ -20,7 +21,7 @@ class one_hot : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Writes the positions of all non-zero elements of "input", as rows of coordinates.
+// Writes the coordinates of each non-zero element of "input" as a row of "output".
 class non_zero : public Operation {
  public:
   std::string to_string() const override;

@@ -19,8 +19,8 @@ template <class T> T decode_bound(uint32_t encoded_bound) {
   else return std::bit_cast<T>(encoded_bound);
 }
 
-// Reads the bounds from the record, or from the inputs, which have the order of the bounds. Returns false if an input
-// has no value.
+// Reads start, end and step from the record, or from inputs, which have this order. Returns false if an input has no
+// data.
 template <class T, class Call> bool read_bounds(const Call& call, range_bounds<T>& bounds) {
   const auto& record = op_params<velt_graph_range_1d_params>(call);
   size_t next_input = 0;
@@ -41,7 +41,7 @@ std::optional<int64_t> range_length(const range_bounds<int32_t>& bounds) {
 std::optional<int64_t> range_length(const range_bounds<float>& bounds) {
   return rules::range_length(bounds.start, bounds.end, bounds.step);
 }
-// The quotient, its sum with 0.5, and the product are each rounded to fp16.
+// Rounds the quotient, its sum with 0.5, and the product to fp16, like arithmetic in fp16.
 std::optional<int64_t> range_length(const range_bounds<half>& bounds) {
   const float distance = to_float(bounds.end) - to_float(bounds.start), step = to_float(bounds.step);
   const float length = to_float(to_half(to_float(to_half(std::fabs(distance / step))) + 0.5f));
@@ -59,7 +59,7 @@ template <class T> int deduce_length(const ShapeCall& call) {
   return read_bounds(call, bounds) ? write_length(call, range_length(bounds)) : -1;
 }
 
-// Returns the start and step of a range that ends at a size of a tensor.
+// Returns start and step from the record, for ranges whose end is a size of a tensor.
 range_bounds<int32_t> read_recorded_bounds(const velt_graph_range_1d_params& record) {
   return {decode_bound<int32_t>(record.start), 0, decode_bound<int32_t>(record.step)};
 }
@@ -76,7 +76,7 @@ void write_range(const view& out, const range_bounds<int32_t>& bounds) {
   for (size_t i = 0; i < out.size[0]; ++i)
     values[static_cast<ptrdiff_t>(i) * out.stride[0]] = static_cast<int32_t>(start + step * static_cast<uint32_t>(i));
 }
-// The index is rounded to the output's type. Product and sum are computed in fp32.
+// Element i is start + i * step, computed in fp32, after i was rounded to the output's type.
 template <class T> void write_range(const view& out, const range_bounds<T>& bounds) {
   auto* const values = static_cast<T*>(out.data);
   const float start = to_float(bounds.start), step = to_float(bounds.step);
@@ -86,7 +86,7 @@ template <class T> void write_range(const view& out, const range_bounds<T>& boun
   }
 }
 
-// `load_bounds` returns false if a bound has no value.
+// Writes a range to the output. `load_bounds(bounds)` reads start, end and step, and returns false if one has no data.
 template <class T> int execute_range(const OpCall& call, auto&& load_bounds) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
@@ -131,7 +131,7 @@ int deduce_range_1d_gather_shape_length(const ShapeCall& call) {
   int64_t index;
   const QEF::shape sizes = input_sizes(call);
   if (sizes.rank == 0 || !call.read_input_ints(1, {&index, 1})) return -1;
-  // resolves the axis like `gather`, which this replaces
+  // An index that is out of range selects dimension 0, as in the `gather` that this operation replaces.
   return deduce_length_up_to(call, sizes[rules::normalize_axis(index, sizes.rank).value_or(0)]);
 }
 

@@ -29,9 +29,9 @@ int range_1d::validate() {
   return check_shape(*this, {}, {QEF::shape::unknown}, *out);
 }
 
-// Returns the tensor whose number of elements is `value`, computed as the product of its shape. Returns null if there
-// is none.
-static Tensor* find_counted_tensor(const Subgraph& block, const Tensor* value) {
+// Returns the tensor whose number of elements is `value`, if the model computes `value` as the product of the tensor's
+// shape. Otherwise returns null.
+static Tensor* find_tensor_of_element_count(const Subgraph& block, const Tensor* value) {
   const auto* product = dynamic_cast<const reduce*>(block.sole_producer_of(value));
   if (!product || product->function != VELTReductionProd || value->num_elements() != 1) return nullptr;
   const auto* shape_op = dynamic_cast<const shape*>(block.sole_producer_of(product->input("input")));
@@ -43,7 +43,7 @@ std::optional<picked_size> range_1d::find_tensor_size_end() const {
   const Tensor* end_tensor = input("end");
   if (const auto picked = find_picked_size(*owner, end_tensor)) return picked;
   Tensor* counted_tensor =
-      storage_root(end_tensor)->is_function_input ? nullptr : find_counted_tensor(*owner, end_tensor);
+      storage_root(end_tensor)->is_function_input ? nullptr : find_tensor_of_element_count(*owner, end_tensor);
   return counted_tensor ? std::optional(picked_size{counted_tensor, nullptr}) : std::nullopt;
 }
 
@@ -69,10 +69,13 @@ TensorSet range_1d::shape_input_names() const {
 int range_1d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const VELTDataType type = output("output")->data_type;
   const VELTDataType bound_type = is_floating(type) ? VELTDataType{VELTDataTypeFloat32} : type;
-  const auto encode = [&](const std::optional<model_number>& value) { return value ? value->encode(bound_type) : 0; };
-  return emit_call(builder, *this, tensors, KERNEL_RANGE_1D_GENERIC,
-                   velt_graph_range_1d_params{type, encode(start), encode(end), encode(step), !start, !end, !step, 0},
-                   {"output"}, {"start?", "end?", "step?"});
+  const auto to_raw_bits = [&](const std::optional<model_number>& value) {
+    return value ? value->to_raw_bits(bound_type) : 0;
+  };
+  return emit_call(
+      builder, *this, tensors, KERNEL_RANGE_1D_GENERIC,
+      velt_graph_range_1d_params{type, to_raw_bits(start), to_raw_bits(end), to_raw_bits(step), !start, !end, !step, 0},
+      {"output"}, {"start?", "end?", "step?"});
 }
 
 // --- range_1d_like -------------------------------------------------------------------------------------------------
@@ -93,10 +96,10 @@ TensorSet range_1d_like::shape_input_names() const { return bound_inputs(*this, 
 
 int range_1d_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* index = find_input("index");
-  const auto encode = [](int32_t value) { return static_cast<uint32_t>(value); };
+  const auto to_raw_bits = [](int32_t value) { return static_cast<uint32_t>(value); };
   return emit_call(builder, *this, tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS,
-                   velt_graph_range_1d_params{VELTDataTypeInt32, encode(start), 0, encode(step), 0, 1, 0, 0}, {"output"},
-                   {"end", "index?"});
+                   velt_graph_range_1d_params{VELTDataTypeInt32, to_raw_bits(start), 0, to_raw_bits(step), 0, 1, 0, 0},
+                   {"output"}, {"end", "index?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -1,4 +1,4 @@
-// Ranges of equally spaced numbers.
+// Operations that write ranges of equally spaced numbers.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -9,29 +9,31 @@
 
 namespace velt::graph_compiler::op {
 
-// Writes start, start + step, ... up to, but not including `end`. A bound without a value is the input of its name.
+// Writes start, start + step, start + 2 * step, ... up to, but not including `end`. If `start`, `end` or `step` is
+// nullopt, an input of the same name supplies the value.
 class range_1d : public Operation {
  public:
   std::optional<model_number> start, end, step;
 
   std::string to_string() const override;
   int validate() override;
-  // The bounds determine the number of elements, and fp16 can only count to 2048.
+  // The number of elements depends on exact bounds, but fp16 represents integers only up to 2048 exactly.
   bool requires_fp32(std::string_view, VELTDataType) const override { return true; }
-  // If `end` is a size or the number of elements of a tensor, reads it from the tensor directly.
+  // If `end` is a size of a tensor, or its number of elements, replaces the operation by `range_1d_like`, which reads
+  // `end` from the tensor's shape.
   bool find_fusion() override { return find_tensor_size_end().has_value(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  std::optional<picked_size> find_tensor_size_end() const;  // all elements if `index` is null
+  std::optional<picked_size> find_tensor_size_end() const;  // `index` is null if `end` is the number of elements
   struct bound { const char* name; const std::optional<model_number>& value; };
   std::array<bound, 3> bounds() const { return {{{"start", start}, {"end", end}, {"step", step}}}; }
 };
 
-// Writes a range of integers. It ends at size number "index" of the tensor "end", or, without this input, at its number
-// of elements.
+// Writes a range of integers whose end is a size of the tensor "end": the one in dimension "index", or, without this
+// input, the number of elements.
 class range_1d_like : public Operation {
  public:
   int32_t start = 0, step = 1;

@@ -19,20 +19,20 @@ enum : uint32_t {
   KERNEL_RANGE_1D_N_ELEMENTS
 };
 
-// `value` is an element of type `value_type`. Kernels that read the value from a tensor have it as their last input.
-// Lists of sizes end at the first 0.
+// Fills the output with `value`, which has the bits of an element of type `value_type`. Kernels that read the value
+// from a tensor take it from their last input. Lists of sizes end at the first 0.
 struct velt_graph_fill_params {
-  int32_t shape[8];                              // unless it is an input
-  int32_t init_length, elem_shape[8];            // for `make_list`: the length of the list, and the shape of its
-                                                 // elements
+  int32_t shape[8];                              // sizes of the output, unless `shape_from_input`
+  // For `make_list`: the length of the list, and the shape of its elements.
+  int32_t init_length, elem_shape[8];
   uint8_t shape_from_input, init_length_from_input, elem_shape_from_input, is_list;
   uint32_t value;
   VELTDataType value_type;
 };
 static_assert(sizeof(velt_graph_fill_params) == 80 && offsetof(velt_graph_fill_params, shape_from_input) == 68);
 
-// Size k of the output is the value of input k, or, if from_shape[k] is 1, one of the sizes of input k. The numbers of
-// these sizes are the inputs after the first `rank` ones.
+// Size k of the output is the value of input k if from_shape[k] is 0. Otherwise, it is a size of input k, and a further
+// input tells the dimension. These further inputs follow the first `rank` inputs.
 struct velt_graph_fill_concat_params {
   int32_t from_shape[8];
   uint32_t value;
@@ -50,7 +50,8 @@ struct velt_graph_one_hot_params {
 };
 static_assert(sizeof(velt_graph_one_hot_params) == 24);
 
-// Bounds are fp32 for floating-point types, and int32 otherwise. Bounds from inputs have the output's type.
+// `start`, `end` and `step` in the record have the bits of fp32 values if `type` is a floating-point type, and of int32
+// values otherwise. Values from inputs have the output's type.
 struct velt_graph_range_1d_params {
   VELTDataType type;
   uint32_t start, end, step;

@@ -1,10 +1,11 @@
-// Matches the dimensions of indexed tensors, indices and gathered slices.
+// Planning of accesses with indices: matches the dimensions of the indexed tensor, the indices and the gathered slices.
 #include "ops/data_movement/indexed/indexed_copy.h"
 
 namespace velt {
 namespace {
 
-// Collects the dimensions of the loop nest over the indices, with their strides in all three tensors.
+// Collects the dimensions of the loop nest over the indices. Each dimension has a stride in `gathered`, in `indexed`
+// and in the indices.
 class index_dimensions {
  public:
   void add(size_t size, ptrdiff_t gathered_stride, ptrdiff_t indexed_stride, ptrdiff_t index_stride) {
@@ -35,7 +36,7 @@ std::optional<indexed_access> plan_slice_access(const indexed_tensors& tensors, 
   if (axis >= indexed.rank || batch_rank > axis || batch_rank > indices.rank ||
       gathered.rank + 1 + batch_rank != indexed.rank + indices.rank)
     return std::nullopt;
-  const size_t index_rank = indices.rank - batch_rank;  // dimensions that replace the axis
+  const size_t index_rank = indices.rank - batch_rank;  // number of dimensions that replace the axis in `gathered`
   for (size_t k = batch_rank; k < indices.rank; ++k)
     if (gathered.size[axis + k - batch_rank] != indices.size[k]) return std::nullopt;
   indexed_access access;
@@ -52,8 +53,8 @@ std::optional<indexed_access> plan_slice_access(const indexed_tensors& tensors, 
       return std::nullopt;
     if (k < batch_rank)
       index_dims.add(indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k], indices.stride[k]);
-    else if (k < axis && !column_major)          // loop over them instead of copying slices of several rows, so that
-                                                 // memory is accessed in order
+    // Loops over this dimension, instead of copying slices with several rows, to access memory in order.
+    else if (k < axis && !column_major)
       index_dims.add(indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k], 0);
     else access.slice[access.slice_rank++] = {indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k]};
   }
@@ -78,14 +79,14 @@ std::optional<indexed_access> plan_element_access(const indexed_tensors& tensors
 std::optional<indexed_access> plan_tuple_access(const indexed_tensors& tensors, size_t batch_rank, bool column_major) {
   const auto& [indexed, indices, gathered] = tensors;
   if (indices.rank == 0 || batch_rank >= indices.rank) return std::nullopt;
-  const size_t last_axis = indices.rank - 1, depth = indices.size[last_axis];
-  if (batch_rank > indexed.rank || depth > indexed.rank - batch_rank ||
-      gathered.rank + depth != last_axis + indexed.rank - batch_rank)
+  const size_t last_axis = indices.rank - 1, component_count = indices.size[last_axis];
+  if (batch_rank > indexed.rank || component_count > indexed.rank - batch_rank ||
+      gathered.rank + component_count != last_axis + indexed.rank - batch_rank)
     return std::nullopt;
   indexed_access access;
-  access.component_count = depth;
+  access.component_count = component_count;
   access.component_stride = indices.stride[last_axis];
-  for (size_t c = 0; c < depth; ++c)
+  for (size_t c = 0; c < component_count; ++c)
     access.components[c] = {indexed.size[batch_rank + c], indexed.stride[batch_rank + c]};
   index_dimensions index_dims;
   for (size_t k = 0; k < last_axis; ++k) {
@@ -93,7 +94,7 @@ std::optional<indexed_access> plan_tuple_access(const indexed_tensors& tensors, 
       return std::nullopt;
     index_dims.add(indices.size[k], gathered.stride[k], k < batch_rank ? indexed.stride[k] : 0, indices.stride[k]);
   }
-  for (size_t k = batch_rank + depth, gathered_axis = last_axis; k < indexed.rank; ++k, ++gathered_axis) {
+  for (size_t k = batch_rank + component_count, gathered_axis = last_axis; k < indexed.rank; ++k, ++gathered_axis) {
     if (gathered.size[gathered_axis] != indexed.size[k]) return std::nullopt;
     access.slice[access.slice_rank++] = {indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k]};
   }

@@ -18,7 +18,7 @@ namespace velt {
 
 namespace {
 
-// Returns the position that an index selects, or `size` if it is rejected.
+// Returns the position that an index selects in a dimension of `size` elements, or `size` if the index is rejected.
 template <std::integral Index> size_t resolve_index(Index index, size_t size, index_rule rule) {
   if (std::cmp_greater_equal(index, 0) && std::cmp_less(index, size)) return static_cast<size_t>(index);
   const bool can_wrap = rule == index_rule::wrap_or_first || rule == index_rule::wrap_or_reject;
@@ -28,8 +28,8 @@ template <std::integral Index> size_t resolve_index(Index index, size_t size, in
   return rule == index_rule::reject || rule == index_rule::wrap_or_reject ? size : 0;
 }
 
-// Adds the offsets of the positions that n indices select in a dimension. Returns how many indices precede the first
-// rejected one. `index_stride` is the distance between indices, in elements.
+// Resolves n indices of a dimension, and adds the offset of each selected position to offsets[i]. Stops at the first
+// index that is rejected, and returns its number, or n if there is none. `index_stride` is in elements.
 template <std::integral Index>
 size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restrict indices, ptrdiff_t index_stride,
                          size_t n, const indexed_access::component& component, index_rule rule) {
@@ -44,8 +44,8 @@ size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restr
     const auto limit = static_cast<unsigned_index>(std::min<uint64_t>(size, std::numeric_limits<Index>::max()));
     unsigned_index out_of_range = 0;
     for (size_t i = 0; i < n; ++i) out_of_range |= static_cast<unsigned_index>(read_index(i)) >= limit;
-    // If all indices are in range, no rule is needed. The multiplications aren't vectorized, so a stride of 1 does
-    // without.
+    // Indices in range need no rule. The compiler doesn't vectorize the multiplication, so stride 1 has a loop without
+    // it.
     if (out_of_range == 0 && std::in_range<int32_t>(size) && std::in_range<int32_t>(stride)) {
       const auto stride32 = static_cast<int32_t>(stride);
       if (stride32 == 1)
@@ -68,13 +68,14 @@ template <std::integral Index>
 int visit_indices(const indexed_access& access, const std::byte* indices, index_rule rule,
                   const slice_visitor& visitor) {
   loop_nest<3> outer_nest = access.index_nest;
-  // Handles as many indices as possible in one call:
-  // - `offset_nest` has the dimensions in which indices and gathered slices are contiguous. The indexed slices may be
-  //   strided.
-  // - `rows` is a dimension that uses the same indices for all its elements. It is only possible if `offset_nest` has
-  //   less than two dimensions, as slices would be visited in another order otherwise.
+  // Merges dimensions of the nest, so that each call of the visitor handles as many indices as possible:
+  //
+  // - `offset_nest` consists of dimensions along which both the indices and the gathered slices are contiguous. The
+  //   slices in `indexed` may be strided.
+  // - `row_count` is the size of a dimension that uses the same indices for all its elements. Such a dimension is only
+  //   used if `offset_nest` has less than two dimensions. Otherwise, the order of visits would change.
   loop_nest<1> offset_nest;
-  size_t count = 1, rows = 1;
+  size_t count = 1, row_count = 1;
   std::array<ptrdiff_t, 3> strides{}, row_strides{};
   const auto innermost_strides = [&] {
     return std::array{outer_nest.stride[0][0], outer_nest.stride[1][0], outer_nest.stride[2][0]};
@@ -89,13 +90,13 @@ int visit_indices(const indexed_access& access, const std::byte* indices, index_
     outer_nest.remove(0);
   }
   if (offset_nest.rank < 2 && outer_nest.rank != 0 && outer_nest.stride[2][0] == 0) {
-    rows = outer_nest.size[0], row_strides = innermost_strides();
+    row_count = outer_nest.size[0], row_strides = innermost_strides();
     outer_nest.remove(0);
   }
 
   std::array<ptrdiff_t, 4096> offsets;
-  // Stores the offsets that a range of indices selects, component by component. Returns how many indices precede the
-  // first rejected one.
+  // Stores the offsets of the slices that a range of index tuples selects in `offsets`. Returns how many tuples precede
+  // the first one that is rejected.
   const auto resolve_offsets = [&](const std::byte* tuple, range index_range) {
     ptrdiff_t* next_offset = offsets.data();
     for_each_inner_loop(offset_nest, index_range,
@@ -119,7 +120,7 @@ int visit_indices(const indexed_access& access, const std::byte* indices, index_
       const size_t valid_count = resolve_offsets(tuple, {first, first + n});
       is_rejected = valid_count < n;
       const slice_offsets start{offset[gathered_side] + skipped * strides[gathered_side], offset[indexed_side]};
-      visitor.visit({std::span(offsets).first(valid_count), strides[gathered_side], start, rows,
+      visitor.visit({std::span(offsets).first(valid_count), strides[gathered_side], start, row_count,
                   {row_strides[gathered_side], row_strides[indexed_side]}});
     }
   });
@@ -141,44 +142,50 @@ int for_each_index(const indexed_access& access, const view& indices, index_rule
 
 namespace {
 
-// The two sides of a copy. Sizes are those of an element, in bytes.
+// The output and input of a copy. Element sizes are in bytes.
 struct copy_operands {
   index_side out_side;
   std::byte* out;
   const std::byte* in;
-  ptrdiff_t out_size, in_size;
+  ptrdiff_t out_element_size, in_element_size;
 
-  std::byte* out_at(const slice_offsets& offsets) const { return out + offsets[out_side] * out_size; }
-  const std::byte* in_at(const slice_offsets& offsets) const { return in + offsets[1 - out_side] * in_size; }
+  std::byte* out_at(const slice_offsets& offsets) const { return out + offsets[out_side] * out_element_size; }
+  const std::byte* in_at(const slice_offsets& offsets) const { return in + offsets[1 - out_side] * in_element_size; }
 };
 
-// Permutes the elements of many short rows with vector shuffles, if all use the same few indices. An example are
-// swapped color channels. Returns false if that isn't possible.
+// Copies rows with vector shuffles, if the rows are short and all use the same indices, as when color channels are
+// swapped. Returns false, and copies nothing, if shuffles don't support the copy.
 bool try_permute_words(const copy_operands& operands, const resolved_indices& indices) {
-  const size_t size = static_cast<size_t>(operands.out_size), count = indices.indexed_offsets.size();
-  if (operands.out_side != gathered_side || indices.gathered_stride != 1 || count * size > max_permuted_row_bytes ||
+  const size_t element_size = static_cast<size_t>(operands.out_element_size), count = indices.indexed_offsets.size();
+  if (operands.out_side != gathered_side || indices.gathered_stride != 1 ||
+      count * element_size > max_permuted_row_bytes ||
       indices.row_strides[gathered_side] != static_cast<ptrdiff_t>(count))
     return false;
-  permuted_rows rows{size, count * size, indices.rows, indices.row_strides[indexed_side] * operands.out_size, {}};
+  permuted_rows rows{element_size,
+                     count * element_size,
+                     indices.row_count,
+                     indices.row_strides[indexed_side] * operands.out_element_size,
+                     {}};
   for (size_t i = 0; i < rows.row_bytes; ++i)
-    rows.source_offsets[i] = indices.indexed_offsets[i / size] * operands.out_size + static_cast<ptrdiff_t>(i % size);
-  if (!rows.is_applicable()) return false;
+    rows.source_offsets[i] = indices.indexed_offsets[i / element_size] * operands.out_element_size +
+                             static_cast<ptrdiff_t>(i % element_size);
+  if (!rows.can_shuffle_rows()) return false;
   for_this_processor(segment_copy_table)
       .permute_rows(rows, operands.in_at(indices.start), operands.out_at(indices.start));
   return true;
 }
 
-// Copies equally spaced elements of each row, such as every other column. Returns false if the indices aren't equally
-// spaced.
+// Copies equally spaced elements of each row, such as every second column. Returns false, and copies nothing, if the
+// indices aren't equally spaced.
 bool try_copy_strided(const copy_operands& operands, const resolved_indices& indices) {
   const std::span offsets = indices.indexed_offsets;
   if (operands.out_side != gathered_side || offsets.size() < 8) return false;
-  const ptrdiff_t size = operands.out_size, stride = offsets[1] - offsets[0];
+  const ptrdiff_t element_size = operands.out_element_size, stride = offsets[1] - offsets[0];
   for (size_t i = 2; i < offsets.size(); ++i)
     if (offsets[i] - offsets[i - 1] != stride) return false;
-  const segment_rows layout{static_cast<size_t>(size), offsets.size(), indices.rows,
-                         {stride * size, indices.row_strides[indexed_side] * size},
-                         {indices.gathered_stride * size, indices.row_strides[gathered_side] * size}};
+  const segment_rows layout{static_cast<size_t>(element_size), offsets.size(), indices.row_count,
+                         {stride * element_size, indices.row_strides[indexed_side] * element_size},
+                         {indices.gathered_stride * element_size, indices.row_strides[gathered_side] * element_size}};
   const slice_offsets first_offsets = indices.offsets_in_row(indices.start, 0);
   for_this_processor(segment_copy_table)
       .copy_rows(layout, operands.in_at(first_offsets), operands.out_at(first_offsets));
@@ -186,77 +193,80 @@ bool try_copy_strided(const copy_operands& operands, const resolved_indices& ind
 }
 
 template <size_t Bytes> void copy_word(std::byte* out, const std::byte* in, size_t) { std::memcpy(out, in, Bytes); }
-// Copies Half to 2 * Half bytes: the first and the last Half, which may overlap.
-template <size_t Half> void copy_halves(std::byte* out, const std::byte* in, size_t bytes) {
+// Copies between Half and 2 * Half bytes: the first Half bytes and the last Half bytes, which may overlap.
+template <size_t Half> void copy_overlapping_halves(std::byte* out, const std::byte* in, size_t bytes) {
   struct half { std::byte content[Half]; } first, last;
   std::memcpy(&first, in, Half), std::memcpy(&last, in + bytes - Half, Half);
   std::memcpy(out, &first, Half), std::memcpy(out + bytes - Half, &last, Half);
 }
 void copy_bytes(std::byte* out, const std::byte* in, size_t bytes) { std::memcpy(out, in, bytes); }
 
-// Copies the slices of one row after the other, so that each row stays in L1. Long slices at random offsets would wait
-// for memory, so they are prefetched some indices ahead.
+// Copies the slices of one row after the other, so that each row stays in L1. Long slices are prefetched some indices
+// ahead, because the hardware prefetcher can't predict random offsets.
 template <auto copy> void copy_slices(const copy_operands& operands, const resolved_indices& indices, size_t bytes) {
   constexpr size_t prefetch_distance = 8, cache_line = 64, max_prefetched_bytes = 1024;
   const size_t prefetched_bytes = copy == copy_bytes ? std::min(bytes, max_prefetched_bytes) : 0,
                count = indices.indexed_offsets.size();
-  const ptrdiff_t* const offsets = indices.indexed_offsets.data();  // a local copy, because stores can't change it
-  const ptrdiff_t size = operands.out_size, gathered_stride = indices.gathered_stride * size;
-  for (size_t r = 0; r < indices.rows; ++r) {
+  // A local pointer, since the compiler would reload `indices` after each store.
+  const ptrdiff_t* const offsets = indices.indexed_offsets.data();
+  const ptrdiff_t element_size = operands.out_element_size, gathered_stride = indices.gathered_stride * element_size;
+  for (size_t r = 0; r < indices.row_count; ++r) {
     std::byte* out = operands.out_at(indices.row_start(r));
     const std::byte* in = operands.in_at(indices.row_start(r));
     if (operands.out_side == indexed_side)
       for (const ptrdiff_t offset : indices.indexed_offsets)
-        copy(out + offset * size, in, bytes), in += gathered_stride;
+        copy(out + offset * element_size, in, bytes), in += gathered_stride;
     else
       for (size_t i = 0; i < count; ++i, out += gathered_stride) {
         for (size_t byte_offset = 0; byte_offset < prefetched_bytes && i + prefetch_distance < count;
              byte_offset += cache_line)
-          __builtin_prefetch(in + offsets[i + prefetch_distance] * size + byte_offset);
-        copy(out, in + offsets[i] * size, bytes);
+          __builtin_prefetch(in + offsets[i + prefetch_distance] * element_size + byte_offset);
+        copy(out, in + offsets[i] * element_size, bytes);
       }
   }
 }
 
-constexpr size_t words_per_store = 4;                   // contiguous words are written together
+constexpr size_t words_per_store = 4;                   // number of contiguous words that one store writes
 
 template <size_t Bytes> void gather_words(const copy_operands& operands, const resolved_indices& indices) {
   const size_t count = indices.indexed_offsets.size();
   const ptrdiff_t* const offsets = indices.indexed_offsets.data();
-  const ptrdiff_t size = operands.out_size;
-  for (size_t r = 0; r < indices.rows; ++r) {
+  const ptrdiff_t element_size = operands.out_element_size;
+  for (size_t r = 0; r < indices.row_count; ++r) {
     std::byte* out = operands.out_at(indices.row_start(r));
     const std::byte* const in = operands.in_at(indices.row_start(r));
     size_t i = 0;
     for (; i + words_per_store <= count; i += words_per_store, out += words_per_store * Bytes) {
       std::array<std::byte, words_per_store * Bytes> words;
-      for (size_t k = 0; k < words_per_store; ++k) std::memcpy(&words[k * Bytes], in + offsets[i + k] * size, Bytes);
+      for (size_t k = 0; k < words_per_store; ++k)
+        std::memcpy(&words[k * Bytes], in + offsets[i + k] * element_size, Bytes);
       std::memcpy(out, &words, sizeof words);
     }
-    for (; i < count; ++i, out += Bytes) std::memcpy(out, in + offsets[i] * size, Bytes);
+    for (; i < count; ++i, out += Bytes) std::memcpy(out, in + offsets[i] * element_size, Bytes);
   }
 }
 
-// Copies single words: a few indices at a time, for blocks of rows that stay in L1.
+// Copies slices of a single word. Processes blocks of rows that stay in L1, and a few indices at a time for all rows of
+// a block.
 template <size_t Bytes> void copy_words(const copy_operands& operands, const resolved_indices& indices) {
   constexpr size_t block_rows = 64;
   const size_t count = indices.indexed_offsets.size();
   const bool is_contiguous_gather =
-      operands.out_side == gathered_side && indices.gathered_stride * operands.out_size == ptrdiff_t{Bytes};
-  if (indices.rows == 1 || count >= 32)
+      operands.out_side == gathered_side && indices.gathered_stride * operands.out_element_size == ptrdiff_t{Bytes};
+  if (indices.row_count == 1 || count >= 32)
     return is_contiguous_gather ? gather_words<Bytes>(operands, indices)
                                 : copy_slices<copy_word<Bytes>>(operands, indices, Bytes);
-  const ptrdiff_t out_row_stride = indices.row_strides[operands.out_side] * operands.out_size,
-                  in_row_stride = indices.row_strides[1 - operands.out_side] * operands.out_size;
+  const ptrdiff_t out_row_stride = indices.row_strides[operands.out_side] * operands.out_element_size,
+                  in_row_stride = indices.row_strides[1 - operands.out_side] * operands.out_element_size;
   const size_t grouped_count = is_contiguous_gather ? count / words_per_store * words_per_store : 0;
-  for (size_t first_row = 0; first_row < indices.rows; first_row += block_rows) {
+  for (size_t first_row = 0; first_row < indices.row_count; first_row += block_rows) {
     const slice_offsets block_start = indices.row_start(first_row);
-    const size_t rows = std::min(block_rows, indices.rows - first_row);
+    const size_t block_row_count = std::min(block_rows, indices.row_count - first_row);
     for (size_t i = 0; i < grouped_count; i += words_per_store) {
       std::byte* out = operands.out_at(indices.offsets_in_row(block_start, i));
       std::array<const std::byte*, words_per_store> in;
       for (size_t k = 0; k < words_per_store; ++k) in[k] = operands.in_at(indices.offsets_in_row(block_start, i + k));
-      for (size_t r = 0; r < rows; ++r, out += out_row_stride) {
+      for (size_t r = 0; r < block_row_count; ++r, out += out_row_stride) {
         std::array<std::byte, words_per_store * Bytes> words;
         for (size_t k = 0; k < words_per_store; ++k, in[k - 1] += in_row_stride)
           std::memcpy(&words[k * Bytes], in[k], Bytes);
@@ -267,12 +277,13 @@ template <size_t Bytes> void copy_words(const copy_operands& operands, const res
       const slice_offsets offsets = indices.offsets_in_row(block_start, i);
       std::byte* out = operands.out_at(offsets);
       const std::byte* in = operands.in_at(offsets);
-      for (size_t r = 0; r < rows; ++r, out += out_row_stride, in += in_row_stride) std::memcpy(out, in, Bytes);
+      for (size_t r = 0; r < block_row_count; ++r, out += out_row_stride, in += in_row_stride)
+        std::memcpy(out, in, Bytes);
     }
   }
 }
 
-// Copies slices between tensors of one type.
+// Copies slices between tensors of the same type.
 struct slice_copier final : slice_visitor {
   copy_operands operands;
   loop_nest<2> slice;
@@ -280,12 +291,12 @@ struct slice_copier final : slice_visitor {
   slice_copier(const copy_operands& operands, const loop_nest<2>& slice) : operands(operands), slice(slice) {}
 
   void visit(const resolved_indices& indices) const override {
-    const size_t bytes = slice.run_length * static_cast<size_t>(operands.out_size);
+    const size_t bytes = slice.run_length * static_cast<size_t>(operands.out_element_size);
     if (slice.rank != 0)
       return indices.for_each([&](const slice_offsets& offsets) {
         copy_strided_slice(operands.out_at(offsets), operands.in_at(offsets), bytes);
       });
-    if (bytes <= 8 && indices.rows > 1 && !indices.indexed_offsets.empty() && slice.run_length == 1 &&
+    if (bytes <= 8 && indices.row_count > 1 && !indices.indexed_offsets.empty() && slice.run_length == 1 &&
         (try_permute_words(operands, indices) || try_copy_strided(operands, indices)))
       return;
     switch (bytes) {
@@ -295,18 +306,18 @@ struct slice_copier final : slice_visitor {
       case 8: return copy_words<8>(operands, indices);
     }
     if (bytes > 64) return copy_slices<copy_bytes>(operands, indices, bytes);
-    if (bytes < 4) return copy_slices<copy_halves<2>>(operands, indices, bytes);
-    if (bytes < 8) return copy_slices<copy_halves<4>>(operands, indices, bytes);
-    if (bytes <= 16) return copy_slices<copy_halves<8>>(operands, indices, bytes);
-    return bytes <= 32 ? copy_slices<copy_halves<16>>(operands, indices, bytes)
-                       : copy_slices<copy_halves<32>>(operands, indices, bytes);
+    if (bytes < 4) return copy_slices<copy_overlapping_halves<2>>(operands, indices, bytes);
+    if (bytes < 8) return copy_slices<copy_overlapping_halves<4>>(operands, indices, bytes);
+    if (bytes <= 16) return copy_slices<copy_overlapping_halves<8>>(operands, indices, bytes);
+    return bytes <= 32 ? copy_slices<copy_overlapping_halves<16>>(operands, indices, bytes)
+                       : copy_slices<copy_overlapping_halves<32>>(operands, indices, bytes);
   }
 
   void copy_strided_slice(std::byte* out, const std::byte* in, size_t bytes) const {
-    const ptrdiff_t size = operands.out_size;
+    const ptrdiff_t element_size = operands.out_element_size;
     for_each_inner_loop(slice, all_runs(slice), [&](const auto& offset, size_t count) {
-      copy_segments(bytes, count, in + offset[1] * size, slice.stride[1][0] * size, out + offset[0] * size,
-                    slice.stride[0][0] * size);
+      copy_segments(bytes, count, in + offset[1] * element_size, slice.stride[1][0] * element_size,
+                    out + offset[0] * element_size, slice.stride[0][0] * element_size);
     });
   }
 };
@@ -339,17 +350,17 @@ loop_nest<2> plan_slice_copy(const indexed_access& access, index_side out_side) 
 
 namespace {
 
-// The dimension that is split into chunks for threads, of the index nest or of the slices, and the maximum number of
-// chunks.
+// How an access is split into chunks for threads: by a dimension of the slices or of the index nest, into up to
+// `chunk_count` chunks.
 struct split_choice { bool splits_slices = false; size_t dimension = 0, chunk_count = 1; };
 constexpr size_t max_chunk_count = 64;
 
-// Chooses the outermost dimension that has enough chunks, or else the longest one, so that chunks share few cache
-// lines.
+// Chooses the outermost dimension with enough elements for all chunks, or else the longest dimension. Chunks of outer
+// dimensions share few cache lines.
 //
-// Different indices may select the same position. So a scatter is only split where different chunks write to different
-// positions: between its rows, or along the dimensions of long slices. Chunks must be far enough apart, because threads
-// would wait for each other if they wrote to the same cache lines.
+// Different indices may select the same position, so a scatter can't be split between arbitrary indices. It is only
+// split where chunks write to different positions: between rows, or along a dimension of long slices. These chunks must
+// be far apart, because threads that write to the same cache lines delay each other.
 split_choice choose_split(const indexed_access& access, index_side out_side) {
   constexpr size_t min_stride = 256;
   split_choice split;
@@ -408,7 +419,7 @@ int parallel_access(const indexed_access& access, const indexed_tensors& tensors
   return result;
 }
 
-// Returns the size of a slice in bytes if it is contiguous in both tensors, or 0.
+// Returns the size of a slice in bytes, or 0 if the slice isn't contiguous in both tensors.
 static size_t contiguous_slice_bytes(const indexed_access& access, size_t element_size) {
   size_t elements = 1;
   for (size_t k = access.slice_rank; k-- > 0;) {
@@ -419,7 +430,8 @@ static size_t contiguous_slice_bytes(const indexed_access& access, size_t elemen
   return elements * element_size;
 }
 
-// Copies the slice of a single index, as loops do in each iteration, without the overhead of a loop nest.
+// Copies the slice that a single index selects. Loops in models often do this in each iteration, so it avoids the
+// overhead of a loop nest.
 static int copy_single_slice(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
                              index_side out_side, size_t bytes) {
   ptrdiff_t offset = 0;

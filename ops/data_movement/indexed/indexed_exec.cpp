@@ -33,9 +33,10 @@ constexpr index_rule decode_index_rule(uint32_t code) {
   return rules[code];
 }
 
-// Returns the indices of an operation, which are its second input, or follow the record. For lists, a single index may
-// have any rank: the record tells if it selects a row, or a list with one row.
-template <class Record> view indices_of(const OpCall& call, const Record& record) {
+// Returns a view of the indices, without data. Indices are the second input of an operation, or constants after its
+// record. If a list is accessed with a single index, the tensor of the index may have any rank. Then `scalar_indices`
+// in the record tells whether the index selects a row, or a list with one row.
+template <class Record> view make_indices_view(const OpCall& call, const Record& record) {
   view indices;
   indices.size[0] = record.inline_count();
   indices.stride[0] = 1;
@@ -57,16 +58,16 @@ template <class Record> shape index_shape(const ShapeCall& call, const Record& r
 
 std::optional<indexed_access> plan_access(index_form form, const indexed_tensors& tensors, int32_t axis,
                                           int32_t batch) {
-  // Negative numbers become larger than any rank.
+  // Negative numbers become larger than any rank, and are rejected.
   const auto axis_index = static_cast<size_t>(axis), batch_rank = static_cast<size_t>(batch);
   return form == index_form::slices     ? plan_slice_access(tensors, axis_index, batch_rank)
          : form == index_form::elements ? plan_element_access(tensors, axis_index)
                                         : plan_tuple_access(tensors, batch_rank);
 }
 
-// Calls function(operands) with the indices, and the operands of the given numbers. `make_access` matches their
-// dimensions. Its result is cached until their shapes change, except for the length of a list, which doesn't matter for
-// it.
+// Calls function(operands) with the operands of a gather or scatter. `indexed_operand` and `gathered_operand` are the
+// numbers of two operands of the call. `make_access` plans the access. The plan is cached until the shapes change. If
+// `is_list`, the length of the indexed tensor may change without a new plan.
 template <class Record, class MakeAccess, class Function>
 auto with_operands(const OpCall& call, const Record& record, size_t indexed_operand, size_t gathered_operand,
                    bool is_list, MakeAccess&& make_access, Function&& function) {
@@ -74,7 +75,7 @@ auto with_operands(const OpCall& call, const Record& record, size_t indexed_oper
     const auto shape_view = [&](size_t i) {
       return make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, i));
     };
-    result = {shape_view(indexed_operand), indices_of(call, record), shape_view(gathered_operand), {}};
+    result = {shape_view(indexed_operand), make_indices_view(call, record), shape_view(gathered_operand), {}};
     if (is_index_type(result.indices.data_type)) result.access = make_access(result.tensors());
     return true;
   };
@@ -91,14 +92,14 @@ auto with_operands(const OpCall& call, const Record& record, size_t indexed_oper
   return function(operands);
 }
 
-// Repeats a planned copy.
+// Copies the slices again, for executions with the same plan.
 template <index_side out_side> void repeat_copy(void* plan, const void* const*, size_t threads) {
   const auto& operands = *static_cast<const indexed_operands*>(plan);
   copy_indexed(*operands.access, operands.tensors(), operands.rule, out_side, threads);
 }
 bool may_reject(index_rule rule) { return rule == index_rule::reject || rule == index_rule::wrap_or_reject; }
 
-int log_failure(const OpCall& call, int result, const char* out_of_range_message, const char* failure_message) {
+int log_if_failed(const OpCall& call, int result, const char* out_of_range_message, const char* failure_message) {
   if (result == index_out_of_range) log_graph_message(call.context, information, out_of_range_message, &call.op);
   else if (result != 0) log_graph_message(call.context, error, failure_message, &call.op);
   return result;
@@ -113,7 +114,7 @@ bool have_data(const indexed_operands& operands) {
 
 // --- Gathers -------------------------------------------------------------------------------------------------------
 
-template <class Function> static auto with_gather(const OpCall& call, Function&& function) {
+template <class Function> static auto with_gather_operands(const OpCall& call, Function&& function) {
   const auto& record = op_params<velt_graph_gather_params>(call);
   const auto plan = [&](const indexed_tensors& tensors) {
     return plan_access(record.form(), tensors, record.axis, record.batch_rank());
@@ -125,14 +126,14 @@ template <class Function> static auto with_gather(const OpCall& call, Function&&
   });
 }
 
-indexed_operands read_gather(const OpCall& call) {
-  return with_gather(call, [](const indexed_operands& operands) { return operands; });
+indexed_operands load_gather_operands(const OpCall& call) {
+  return with_gather_operands(call, [](const indexed_operands& operands) { return operands; });
 }
 
 int execute_gather_op(const OpCall& call) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  return with_gather(call, [&](indexed_operands& operands) {
+  return with_gather_operands(call, [&](indexed_operands& operands) {
     if (!have_data(operands)) return -1;
     const bool single_thread = op_params<velt_graph_gather_params>(call).single_thread;
     const int result = operands.access ? copy_indexed(*operands.access, operands.tensors(), operands.rule,
@@ -140,7 +141,7 @@ int execute_gather_op(const OpCall& call) {
                                        : -1;
     if (result == 0 && !may_reject(operands.rule))
       call.cache_call(repeat_copy<gathered_side>, {&operands}, single_thread);
-    return log_failure(call, result, "Gather op failed with out of bound index", "Gather op failed");
+    return log_if_failed(call, result, "Gather op failed with out of bound index", "Gather op failed");
   });
 }
 
@@ -170,7 +171,8 @@ int execute_scatter_op(const OpCall& call) {
     if (!have_data(operands)) return -1;
     operands.rule = decode_index_rule(record.rule_code());
     const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
-    // The output needs the input's elements at the positions that aren't updated.
+    // If the output doesn't have the input's memory, the input's elements are copied first, because a scatter only
+    // writes some of them.
     const bool in_place = &call.output() == &call.input() || operands.indexed.data == call.data(call.output_count());
     const auto copy_input_to_output = [&] {
       const view &out = operands.indexed, in = make_tensor_view(call.context, call.input());
@@ -182,7 +184,7 @@ int execute_scatter_op(const OpCall& call) {
                            : -1;
     if (result == 0 && in_place && record.mode() == VELTScatterModeUpdate && !may_reject(operands.rule))
       call.cache_call(repeat_copy<indexed_side>, {&operands}, single_thread);
-    return log_failure(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
+    return log_if_failed(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
   });
 }
 
@@ -190,8 +192,8 @@ int execute_scatter_op(const OpCall& call) {
 
 namespace {
 
-// Calls function(indices) for the indices of a write to a list. Returns -1 if they can't be read. Usually there is one,
-// which needs no allocation.
+// Calls function(indices) with the indices of a write to a list. Returns -1 if the indices can't be read. A single
+// index, which is the usual case, needs no allocation.
 template <class Function>
 int with_list_indices(const GraphInternal& context, const IR::SerializedOperationV3& op, Function&& function) {
   const auto& record = op_params<velt_graph_scatter_params>(context, op);
@@ -211,8 +213,9 @@ int with_list_indices(const GraphInternal& context, const IR::SerializedOperatio
   return function(std::span<const int64_t>(indices));
 }
 
-// Makes a list long enough for its largest index. Returns false if its shape can't change accordingly.
-bool grow_list(GraphInternal& context, const IR::SerializedOperationV3& op, std::span<const int64_t> indices) {
+// Sets the shape of the output of a write to a list: the list becomes long enough for its largest index. Returns false
+// if the declared shape of the output doesn't permit this.
+bool write_list_sizes(GraphInternal& context, const IR::SerializedOperationV3& op, std::span<const int64_t> indices) {
   const TensorShape list = get_tensor_shape(context, get_op_tensor(context, op, op.output_count));
   int64_t length = list.sizes[0];
   if (length >= 0)
@@ -226,10 +229,10 @@ bool grow_list(GraphInternal& context, const IR::SerializedOperationV3& op, std:
   return true;
 }
 
-// The rows of a list, which are contiguous.
+// The rows of a list, which are its elements. Rows are contiguous.
 struct list_rows {
   int64_t row_bytes;             // size of a row
-  bool is_in_place;              // the output has the input's memory, as for lists that a loop changes
+  bool is_in_place;              // output and input share memory, as for lists that a loop changes
 };
 
 // Returns the size of a row in bytes, or -1 if the rows aren't contiguous.
@@ -253,8 +256,9 @@ bool plan_list_rows(const OpCall& call, size_t written_rows, list_rows& rows) {
          (rows.row_bytes == 0 || value_bytes / rows.row_bytes >= static_cast<int64_t>(written_rows));
 }
 
-// Allocates the output, and copies the old rows to it. If the list is changed in place, only enlarges its memory.
-bool allocate_list(const OpCall& call, const list_rows& rows, int64_t old_length, int64_t new_length) {
+// Allocates memory for the output, and copies the old rows. If output and input share memory, only enlarges this
+// memory.
+bool allocate_and_copy_list(const OpCall& call, const list_rows& rows, int64_t old_length, int64_t new_length) {
   GraphInternal& context = writable_context(call);
   if (!rows.is_in_place) {
     if (op_has_dynamic_outputs(context, call.op) && ensure_capacity(context, call.output()) != 0) return false;
@@ -269,10 +273,11 @@ bool allocate_list(const OpCall& call, const list_rows& rows, int64_t old_length
   return ensure_capacity(context, storage, true) == 0;
 }
 
-// New rows that aren't written are set to 0.
+// Copies values to the rows that the indices select. If the list becomes longer, the other new rows are set to 0.
 int write_list(const OpCall& call, std::span<const int64_t> indices) {
   const int64_t old_length = get_tensor_sizes(call.context, call.input())[0];
-  if (op_has_dynamic_outputs(call.context, call.op) && !grow_list(writable_context(call), call.op, indices)) return -1;
+  if (op_has_dynamic_outputs(call.context, call.op) && !write_list_sizes(writable_context(call), call.op, indices))
+    return -1;
   const std::array growing_operands{size_t{0}, call.output_count()};
   const auto plan = [&](list_rows& result) { return plan_list_rows(call, indices.size(), result); };
   const CachedPlan<list_rows> rows(call, plan, growing_operands);
@@ -281,14 +286,15 @@ int write_list(const OpCall& call, std::span<const int64_t> indices) {
   int64_t bytes;
   if (old_length < 0 || new_length < old_length || __builtin_mul_overflow(new_length, row_bytes, &bytes)) return -1;
   if (bytes == 0) return 0;
-  if (!allocate_list(call, *rows, old_length, new_length)) return -1;
-  // If the list isn't a view, `allocate_list` has enlarged its own memory. Otherwise, the output has enough memory
-  // already.
+  if (!allocate_and_copy_list(call, *rows, old_length, new_length)) return -1;
+  // If the list is changed in place and isn't a view, `allocate_and_copy_list` has enlarged its own memory. Otherwise,
+  // the output has enough memory already.
   const bool owns_storage = rows->is_in_place && call.input().id.storage() == IR::Storage::workspace;
   auto* const out = static_cast<std::byte*>(call.data(owns_storage ? call.output_count() : 0));
   const auto* value = static_cast<const std::byte*>(call.data(call.output_count() + call.input_count() - 1));
   if (!out || !value) return -1;
-  // A single index that makes the list longer is that of its last row, which is written below.
+  // If there is a single index and the list becomes longer, the index is that of the last row. This row is written
+  // below, so it isn't cleared.
   const int64_t cleared_rows = new_length - old_length - (new_length > old_length && indices.size() == 1);
   std::memset(out + old_length * row_bytes, 0, static_cast<size_t>(cleared_rows * row_bytes));
   for (const int64_t index : indices) {
@@ -305,7 +311,7 @@ int write_list(const OpCall& call, std::span<const int64_t> indices) {
 int execute_list_write(const OpCall& call) {
   if (call.input().rank == 0 || call.input().rank != call.output().rank) return -1;
   const int result = with_list_indices(call.context, call.op, [&](auto indices) { return write_list(call, indices); });
-  return log_failure(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
+  return log_if_failed(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
 }
 
 int deduce_scatter_shape(const ShapeCall& call) {
@@ -315,7 +321,7 @@ int deduce_scatter_shape(const ShapeCall& call) {
   if (!record.has_inline_indices() && (!call.has_input_values(1) || has_unknown_size(call.context, call.input(1))))
     return mark_sizes_unknown(call);
   return with_list_indices(call.context, call.op, [&](auto indices) {
-    return grow_list(call.context, call.op, indices)
+    return write_list_sizes(call.context, call.op, indices)
                ? 0
                : call.fail(error, "the result has another shape than the model says");
   });

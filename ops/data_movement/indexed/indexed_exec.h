@@ -1,4 +1,4 @@
-// Executors and shape inference of gathers and scatters, including those of lists.
+// Executors and shape inference of gathers and scatters, including reads from lists and writes to lists.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -6,7 +6,7 @@
 
 namespace velt {
 
-// The operands of a gather or scatter. `access` is nullopt if their shapes don't fit each other.
+// The operands of a gather or scatter. `access` is nullopt if the shapes don't match.
 struct indexed_operands {
   view indexed, indices, gathered;
   std::optional<indexed_access> access;
@@ -14,7 +14,7 @@ struct indexed_operands {
 
   indexed_tensors tensors() const { return {indexed, indices, gathered}; }
 };
-indexed_operands read_gather(const OpCall& call);
+indexed_operands load_gather_operands(const OpCall& call);
 
 int execute_gather_op(const OpCall& call);
 int deduce_gather_shape(const ShapeCall& call);

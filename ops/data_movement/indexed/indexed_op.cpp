@@ -17,7 +17,7 @@ constexpr VELTDataType value_types[] = {VELTDataTypeInt8,    VELTDataTypeInt16, 
                                         VELTDataTypeUInt8,   VELTDataTypeUInt16,  VELTDataTypeFloat16,
                                         VELTDataTypeFloat32, VELTDataTypeBFloat16};
 
-const char* check_suffix(index_check check) {
+const char* index_check_suffix(index_check check) {
   return check == index_check::on    ? "_with_validate_indices_true"
          : check == index_check::off ? "_with_validate_indices_false"
                                      : "";
@@ -40,7 +40,7 @@ std::string gather::to_string() const {
                      : form == index_form::tuples               ? "gather_nd"
                      : check == index_check::unspecified ? "gather_along_axis"
                                                                 : "gather_along_indices";
-  return output("output")->name() + " = " + name + check_suffix(check) + "(" + input("input")->name() + " , " +
+  return output("output")->name() + " = " + name + index_check_suffix(check) + "(" + input("input")->name() + " , " +
          input("indices")->name() + ")";
 }
 
@@ -76,7 +76,7 @@ int gather::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
 
 std::string scatter::to_string() const {
   static constexpr const char* names[] = {"scatter", "scatter_along_axis", "scatter_nd"};
-  return output("output")->name() + " = " + names[static_cast<size_t>(form)] + check_suffix(check) + "(" +
+  return output("output")->name() + " = " + names[static_cast<size_t>(form)] + index_check_suffix(check) + "(" +
          input("input")->name() + " , " + input("indices")->name() + " , " + input("updates")->name() + ")";
 }
 
@@ -106,8 +106,8 @@ bool scatter::apply_fusion() { return replace_by_append_slice(*this); }
 int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const velt_graph_scatter_params record{axis, encode_scatter_kind(form, check, mode), 0, 0, 0, 0, 0};
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_SCATTER, {"output"}, {"input", "indices", "updates"});
-  // If the output gets the input's memory, only the updates have to be written. Indices and updates may share the
-  // input's memory, so they must not be overwritten.
+  // If the output shares the input's memory, only the updates have to be written. The indices and the updates must not
+  // share that memory, because they are read while the output is written.
   call.layout_flags = {{call.outputs[0], IR::in_use_after},
                        {call.inputs[1], IR::in_use_throughout},
                        {call.inputs[2], IR::in_use_throughout},

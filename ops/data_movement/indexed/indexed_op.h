@@ -1,4 +1,4 @@
-// Gathers and scatters.
+// The operations `gather` and `scatter`, with all variants of their operators.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -12,12 +12,12 @@ namespace velt::graph_compiler::op {
 
 class indexed_op : public Operation {
  public:
-  explicit indexed_op(std::string_view name);  // the operator's name, whose suffix "_along_axis" or "_nd" determines
-                                               // `form`
+  // `name` is that of the operator; its suffix "_along_axis" or "_nd" determines `form`.
+  explicit indexed_op(std::string_view name);
 
   index_form form;
   index_check check = index_check::unspecified;
-  int32_t axis = 0;                              // not used for tuples
+  int32_t axis = 0;                              // unused if `form` is `tuples`
 
   bool forwards_elements() const override { return true; }
 
@@ -30,15 +30,16 @@ class indexed_op : public Operation {
 class gather : public indexed_op {
  public:
   using indexed_op::indexed_op;
-  int32_t batch_dims = 0;                        // leading dimensions that are common to input and indices
+  // Number of leading dimensions that "input" and "indices" have in common.
+  int32_t batch_dims = 0;
 
   std::string to_string() const override;
   int validate() override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Copies "input" to "output", and replaces the slices or elements that "indices" select by those of "updates", or
-// combines both, depending on `mode`.
+// Copies "input" to "output" and updates the slices or elements that "indices" select. `mode` tells whether values of
+// "updates" replace the old elements, or are added, multiplied, and so on.
 class scatter : public indexed_op {
  public:
   using indexed_op::indexed_op;

@@ -1,12 +1,13 @@
-// Kernel rows of gathers, scatters and lists.
+// Kernel rows of gathers, scatters and lists, and functions that verify their records.
 #include "ops/data_movement/indexed/indexed_exec.h"
 #include "ops/data_movement/indexed/records.h"
 
 namespace velt {
 namespace {
 
-// Whether the operation has indices, either as an input or after its record.
-template <class Record> bool has_indices(const Record& record, const Operands& operands, size_t other_inputs) {
+// Whether the operation has at least `other_inputs` inputs, and indices in a further input or after its record.
+template <class Record>
+bool has_required_operands(const Record& record, const Operands& operands, size_t other_inputs) {
   if (!record.has_inline_indices()) return operands.input_count() > other_inputs;
   const uint64_t count = record.inline_count();
   return operands.input_count() >= other_inputs && (record.scalar_indices != 1 || count > 0) &&
@@ -15,14 +16,14 @@ template <class Record> bool has_indices(const Record& record, const Operands& o
 
 }  // namespace
 
-// Axes and shapes are checked at run time.
+// Axes and shapes aren't verified here, because executors check them.
 bool verify(const velt_graph_gather_params& record, const Operands& operands) {
-  return record.kind >= 1 && record.kind <= 9 && has_indices(record, operands, 1);
+  return record.kind >= 1 && record.kind <= 9 && has_required_operands(record, operands, 1);
 }
 
 bool verify(const velt_graph_scatter_params& record, const Operands& operands) {
   const uint32_t form = record.kind_and_mode >> 24;
-  return (form == 1 || form == 2 || form == 4) && record.rule_code() <= 2 && has_indices(record, operands, 2);
+  return (form == 1 || form == 2 || form == 4) && record.rule_code() <= 2 && has_required_operands(record, operands, 2);
 }
 
 namespace {

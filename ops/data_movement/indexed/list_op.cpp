@@ -90,7 +90,8 @@ int list_access::emit_access(IR::gen::Builder& builder, const TensorMap& tensors
   IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"ls"});
   for (const char* name : {index_name(), "value"})
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
-  // The list is changed in place if nothing reads its old value later, and if it doesn't become longer.
+  // The output may share the list's memory if no operation reads the old list later, and the list doesn't become
+  // longer.
   if (kernel == KERNEL_SCATTER)
     call.layout_flags = {{call.outputs[0], IR::in_use_after}, {call.inputs[0], IR::in_use_by_size}};
   call.set_parameters(record);

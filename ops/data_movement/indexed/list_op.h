@@ -1,4 +1,5 @@
-// Lists of tensors. A list is a tensor with a row for each element, and may become longer.
+// Operations on lists of tensors. A list is a tensor whose first dimension is the length of the list, which may grow at
+// run time.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -8,13 +9,13 @@ namespace velt::graph_compiler::op {
 class list_op : public Operation {
  public:
   bool supports_bf16() const override { return false; }
-  // Views of a list aren't possible, because it may be moved when it grows.
+  // A list may move when it grows, so views of it would become invalid.
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   std::string to_string() const override { return output("output")->name() + " = " + std::string(kind) + "()"; }
 };
 
-// Makes a list of `init_length` elements with the shape `elem_shape`, which are 0. Inputs of these names replace the
-// values.
+// Creates a list of `init_length` elements, which have the shape `elem_shape` and are filled with 0. Inputs with the
+// names "init_length" and "elem_shape" replace these values.
 class make_list : public list_op {
  public:
   int32_t init_length = 1;
@@ -26,8 +27,8 @@ class make_list : public list_op {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Base of operations on the element at "index", or the elements at "indices". These are constants or the input of that
-// name.
+// Base class of operations that access one element of a list ("index"), or several ("indices"). The indices are
+// constants in `indices`, or an input with one of these names.
 class list_access : public list_op {
  public:
   explicit list_access(std::string_view name);
@@ -39,14 +40,15 @@ class list_access : public list_op {
   bool forwards_elements() const override { return true; }
 
  protected:
-  // Checks that lists can hold the type, and that the indices are int32.
+  // Logs an error and returns 1 if lists don't support `type`, or if the indices aren't int32. Otherwise returns 0.
   int check_types(VELTDataType type) const;
-  // Adds the call, with the inputs "ls", the indices, and "value" if there is one. Constant indices follow the record.
+  // Adds the operation to the serialized graph. Its inputs are the list "ls", the indices unless they are constants,
+  // and "value" if there is one. Constant indices are stored after the record.
   template <class Record>
   int emit_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel, const Record& record) const;
 };
 
-// The operators list_read and list_gather.
+// Reads elements of a list, for the operators `list_read` and `list_gather`.
 class list_read : public list_access {
  public:
   using list_access::list_access;
@@ -54,8 +56,8 @@ class list_read : public list_access {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// The operators list_write and list_scatter. "output" is the list "ls" with some elements replaced. It is made long
-// enough for the largest index.
+// Writes elements of a list, for the operators `list_write` and `list_scatter`. "output" is the list "ls" with replaced
+// elements. It is long enough for the largest index.
 class list_write : public list_access {
  public:
   using list_access::list_access;

@@ -7,18 +7,23 @@ namespace velt {
 
 enum : uint32_t { KERNEL_GATHER = 0x1000, KERNEL_SCATTER, KERNEL_MISC_LIST_LENGTH = 0x1507 };
 
-// What an index selects: everything at a position of an axis, a single element there, or, as a tuple, everything at a
-// position of several dimensions.
+// What an index selects:
+//
+// - `slices`: all elements at one position of an axis
+// - `elements`: a single element, at one position of an axis
+// - `tuples`: all elements at a position in several dimensions, which a tuple of indices gives
 enum class index_form : uint8_t { slices, elements, tuples };
-// What the model states about indices that are out of range: nothing, that they are errors, or that there are none.
+// What the model states about indices that are out of range. `on`: they are errors. `off`: there are none.
+// `unspecified`: nothing.
 enum class index_check : uint8_t { unspecified, on, off };
 
-// If `list_form` is set, the record may be followed by constant indices. With `scalar_indices`, there is a single one.
+// For lists, `list_form` is 1. Constant indices may then follow the record. With `scalar_indices`, there is a single
+// index.
 struct velt_graph_gather_params {
   uint32_t kind;                                 // 1 + form + 3 * check
   int32_t axis;
   uint8_t list_form, index_from_input, scalar_indices, single_thread;
-  int32_t batch_dims;                            // if `list_form` is set: the number of indices after the record
+  int32_t batch_dims;                            // for lists: the number of indices after the record
 
   index_form form() const { return static_cast<index_form>((kind - 1) % 3); }
   uint32_t rule_code() const { return (kind - 1) / 3; }
@@ -46,7 +51,7 @@ struct velt_graph_scatter_params {
 static_assert(sizeof(velt_graph_scatter_params) == 16);
 bool verify(const velt_graph_scatter_params& record, const Operands& operands);
 
-// Returns the value of `kind_and_mode`.
+// Returns the value of the field `kind_and_mode`.
 constexpr uint32_t encode_scatter_kind(index_form form, index_check check, uint32_t mode) {
   return 1u << (24 + static_cast<uint32_t>(form)) | static_cast<uint32_t>(check) << 20 | mode;
 }

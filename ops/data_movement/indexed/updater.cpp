@@ -13,13 +13,13 @@
 namespace velt {
 namespace {
 
-template <class T> T divide(int a, int b) {
+template <class T> T divide_or_saturate(int a, int b) {
   using limits = std::numeric_limits<T>;
   return b == 0 ? (a > 0 ? limits::max() : limits::min()) : static_cast<T>(a / b);
 }
 
-// Computes with int, and keeps the lower bits.
-template <std::integral T, VELTScatterMode Mode> void combine(void* out, const void* in, size_t count) {
+// Computes out[i] = out[i] OP in[i] for small integers. The operation uses int, and only the lower bits are stored.
+template <std::integral T, VELTScatterMode Mode> void update_elements(void* out, const void* in, size_t count) {
   T* const out_values = static_cast<T*>(out);
   const T* const in_values = static_cast<const T*>(in);
   for (size_t i = 0; i < count; ++i) {
@@ -28,16 +28,17 @@ template <std::integral T, VELTScatterMode Mode> void combine(void* out, const v
     else if constexpr (Mode == VELTScatterModeSub) out_values[i] = static_cast<T>(a - b);
     else if constexpr (Mode == VELTScatterModeMul)
       out_values[i] = static_cast<T>(static_cast<unsigned>(a) * unsigned(b));
-    else if constexpr (Mode == VELTScatterModeDiv) out_values[i] = divide<T>(a, b);
+    else if constexpr (Mode == VELTScatterModeDiv) out_values[i] = divide_or_saturate<T>(a, b);
     else if constexpr (Mode == VELTScatterModeMax) out_values[i] = static_cast<T>(std::max(a, b));
     else out_values[i] = static_cast<T>(std::min(a, b));
   }
 }
 
-template <std::integral T> element_updater small_integer_updater(VELTScatterMode mode) {
+template <std::integral T> element_updater get_small_integer_updater(VELTScatterMode mode) {
   constexpr element_updater::function functions[] = {
-      combine<T, VELTScatterModeAdd>, combine<T, VELTScatterModeSub>, combine<T, VELTScatterModeMul>,
-      combine<T, VELTScatterModeDiv>, combine<T, VELTScatterModeMax>, combine<T, VELTScatterModeMin>};
+      update_elements<T, VELTScatterModeAdd>, update_elements<T, VELTScatterModeSub>,
+      update_elements<T, VELTScatterModeMul>, update_elements<T, VELTScatterModeDiv>,
+      update_elements<T, VELTScatterModeMax>, update_elements<T, VELTScatterModeMin>};
   return element_updater(functions[mode - VELTScatterModeAdd]);
 }
 
@@ -46,16 +47,16 @@ struct slice_combiner final : slice_visitor {
   const loop_nest<2> slice;
   std::byte* const out;
   const std::byte* const in;
-  const ptrdiff_t out_size, in_size;
-  const element_conversion to_fp32;                      // if the sums are fp32 and the terms fp16 or bf16; otherwise
-                                                         // empty
+  const ptrdiff_t out_element_size, in_element_size;
+  // Converts fp16 or bf16 terms if the sums are fp32. Otherwise it is empty.
+  const element_conversion to_fp32;
 
   slice_combiner(const element_updater& update, const loop_nest<2>& slice, const indexed_tensors& tensors)
       : update(update), slice(slice), out(static_cast<std::byte*>(tensors.indexed.data)),
         in(static_cast<const std::byte*>(tensors.gathered.data)),
-        out_size(static_cast<ptrdiff_t>(element_bytes(tensors.indexed.data_type))),
-        in_size(static_cast<ptrdiff_t>(element_bytes(tensors.gathered.data_type))),
-        to_fp32(out_size == in_size
+        out_element_size(static_cast<ptrdiff_t>(element_bytes(tensors.indexed.data_type))),
+        in_element_size(static_cast<ptrdiff_t>(element_bytes(tensors.gathered.data_type))),
+        to_fp32(out_element_size == in_element_size
                     ? element_conversion()
                     : element_conversion(tensors.gathered.data_type, tensors.indexed.data_type)) {}
 
@@ -63,42 +64,43 @@ struct slice_combiner final : slice_visitor {
     if (slice.rank != 0)
       return indices.for_each([&](const slice_offsets& offsets) {
         for_each_run(slice, all_runs(slice), [&](const auto& offset, size_t run_length) {
-          std::byte* const out_run = out + (offsets[indexed_side] + offset[0]) * out_size;
-          const std::byte* const terms = in + (offsets[gathered_side] + offset[1]) * in_size;
+          std::byte* const out_run = out + (offsets[indexed_side] + offset[0]) * out_element_size;
+          const std::byte* const terms = in + (offsets[gathered_side] + offset[1]) * in_element_size;
           to_fp32 ? convert_and_combine_run(out_run, terms, run_length) : update(out_run, terms, run_length);
         });
       });
-    for (size_t r = 0; r < indices.rows; ++r) {
+    for (size_t r = 0; r < indices.row_count; ++r) {
       const auto [gathered, indexed] = indices.row_start(r);
-      std::byte* const out_run = out + indexed * out_size;
-      const std::byte* const terms = in + gathered * in_size;
+      std::byte* const out_run = out + indexed * out_element_size;
+      const std::byte* const terms = in + gathered * in_element_size;
       to_fp32 ? convert_and_combine_runs(out_run, indices.indexed_offsets, terms, indices.gathered_stride)
               : combine_runs(out_run, indices.indexed_offsets, terms, indices.gathered_stride);
     }
   }
 
  private:
-  // Combines runs that are `term_stride` elements apart with those at the given offsets from `out_start`.
+  // Updates the runs at the given offsets from `out_start`. The terms of successive runs are `term_stride` elements
+  // apart.
   void combine_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets, const std::byte* terms,
                     ptrdiff_t term_stride) const {
     if (const arithmetic_kernel* const kernel = update.kernel(); kernel && slice.run_length == 1)
       return kernel->scatter_update(out_start, offsets.data(), terms, term_stride, offsets.size());
     for (const ptrdiff_t offset : offsets) {
-      update(out_start + offset * out_size, terms, slice.run_length);
-      terms += term_stride * out_size;
+      update(out_start + offset * out_element_size, terms, slice.run_length);
+      terms += term_stride * out_element_size;
     }
   }
 
-  // The same for fp16 or bf16 terms, many of which are converted at a time. These functions aren't inlined, because
-  // their large arrays on the stack would slow down the short loops above.
+  // The `convert_and_...` functions convert fp16 or bf16 terms to fp32 first, many at a time. They aren't inlined,
+  // because their large stack buffers would slow down the short loops above.
   static constexpr size_t buffer_size = 1024;
   [[gnu::noinline]] void convert_and_combine_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets,
                                                   const std::byte* terms, ptrdiff_t term_stride) const {
     const size_t run_length = slice.run_length,
                  runs_per_buffer = term_stride == static_cast<ptrdiff_t>(run_length) ? buffer_size / run_length : 0;
     if (runs_per_buffer < 2) {
-      for (size_t i = 0; i < offsets.size(); ++i, terms += term_stride * in_size)
-        convert_and_combine_run(out_start + offsets[i] * out_size, terms, run_length);
+      for (size_t i = 0; i < offsets.size(); ++i, terms += term_stride * in_element_size)
+        convert_and_combine_run(out_start + offsets[i] * out_element_size, terms, run_length);
       return;
     }
     alignas(64) float fp32_terms[buffer_size];
@@ -118,7 +120,7 @@ struct slice_combiner final : slice_visitor {
   }
 };
 
-// Calls the function for at most `max_indices` indices at a time. Splits the outermost dimension first.
+// Calls `function` for chunks of at most `max_indices` indices. Splits the outermost dimension first.
 int call_in_chunks(const indexed_access& access, const indexed_tensors& tensors, size_t max_indices,
                    const access_function& function) {
   const loop_nest<3>& index_nest = access.index_nest;
@@ -142,7 +144,7 @@ int call_in_chunks(const indexed_access& access, const indexed_tensors& tensors,
   return result;
 }
 
-// Counts how often positions are selected. Positions with the same hash share a counter.
+// Counts how often each position is selected. Positions with the same hash share a counter.
 struct index_counter final : slice_visitor {
   mutable std::array<uint32_t, 1024> counts{};
   mutable uint32_t max_count = 0;
@@ -154,8 +156,8 @@ struct index_counter final : slice_visitor {
     });
   }
 };
-// Whether a position is selected hundreds of times, though most are not. Samples every eleventh index: indices rarely
-// have rows of 11, 22 or 33, in which all samples would be from one column.
+// Whether some position is selected hundreds of times, although most aren't. Samples every 11th index: rows of indices
+// rarely have 11, 22 or 33 elements, which would restrict the samples to a few columns.
 bool has_frequent_index(const indexed_access& access, const view& indices) {
   constexpr size_t sample_stride = 11;
   const size_t index_count = access.index_nest.run_count();
@@ -167,15 +169,16 @@ bool has_frequent_index(const indexed_access& access, const view& indices) {
   for (auto& stride : sampled_access.index_nest.stride) stride[k] *= sample_stride;
   const index_counter counter;
   for_each_index(sampled_access, indices, index_rule::first, counter);
-  // Rarely selected positions fill all counters evenly, within a few standard deviations.
+  // If no position is selected often, all counters have about this value, within a few standard deviations.
   const double expected_count =
       static_cast<double>(index_count) / static_cast<double>(sample_stride * counter.counts.size());
   return counter.max_count > expected_count + std::max(23.0, 8 * std::sqrt(expected_count));
 }
 
-// Sums in fp16 or bf16 stop growing once they are 2048 or 256 times as large as a term. So this function accumulates in
-// fp32, and rounds once. It leaves elements between those of a strided tensor unchanged. Large tensors with few terms
-// are excluded: they would take a hundred times longer, and three times the memory.
+// Accumulates in an fp32 copy of the output, and rounds once at the end. Direct sums in fp16 or bf16 stop growing once
+// they are 2048 or 256 times as large as a term. If the output is strided, elements between its elements are left
+// unchanged. For large outputs with few terms, the function adds directly to the output, since the fp32 copy would take
+// a hundred times longer and three times the memory.
 int add_in_fp32(const indexed_access& access, const indexed_tensors& tensors, const access_function& function) {
   const view& out = tensors.indexed;
   const auto plan = plan_copy(out, out);
@@ -189,14 +192,15 @@ int add_in_fp32(const indexed_access& access, const indexed_tensors& tensors, co
   run_copy(*plan, true, sums, VELTDataTypeFloat32, out.data, out.data_type);
   view fp32_out = out;
   fp32_out.data = sums, fp32_out.data_type = VELTDataTypeFloat32;
-  const int result = add_slices(access, {fp32_out, tensors.indices, tensors.gathered}, function);
+  const int result = add_slices_precisely(access, {fp32_out, tensors.indices, tensors.gathered}, function);
   run_copy(*plan, true, out.data, out.data_type, sums, VELTDataTypeFloat32);
   return result;
 }
 
 }  // namespace
 
-int add_slices(const indexed_access& access, const indexed_tensors& tensors, const access_function& function) {
+int add_slices_precisely(const indexed_access& access, const indexed_tensors& tensors,
+                         const access_function& function) {
   constexpr size_t max_chunk_indices = 1 << 16;
   const view& out = tensors.indexed;
   const bool is_fp32 = out.data_type == VELTDataTypeFloat32;
@@ -223,17 +227,18 @@ int add_slices(const indexed_access& access, const indexed_tensors& tensors, con
 
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode) {
   if (mode < VELTScatterModeAdd || mode > VELTScatterModeMin) return {};
-  constexpr VELTArithmeticFunctionCode codes[] = {0, 1, 2, 3, 30, 29};           // for add, sub, mul, div, max, min
+  // Arithmetic functions for add, sub, mul, div, max, min.
+  constexpr VELTArithmeticFunctionCode codes[] = {0, 1, 2, 3, 30, 29};
   switch (type) {
     case VELTDataTypeFloat32:
     case VELTDataTypeFloat16:
     case VELTDataTypeBFloat16:
     case VELTDataTypeInt32:
       return element_updater(get_binary_arithmetic_kernel(type, codes[mode - VELTScatterModeAdd]));
-    case VELTDataTypeInt8: return small_integer_updater<int8_t>(mode);
-    case VELTDataTypeInt16: return small_integer_updater<int16_t>(mode);
-    case VELTDataTypeUInt8: return small_integer_updater<uint8_t>(mode);
-    case VELTDataTypeUInt16: return small_integer_updater<uint16_t>(mode);
+    case VELTDataTypeInt8: return get_small_integer_updater<int8_t>(mode);
+    case VELTDataTypeInt16: return get_small_integer_updater<int16_t>(mode);
+    case VELTDataTypeUInt8: return get_small_integer_updater<uint8_t>(mode);
+    case VELTDataTypeUInt16: return get_small_integer_updater<uint16_t>(mode);
     default: return {};
   }
 }
@@ -254,7 +259,7 @@ int scatter(const indexed_access& access, const indexed_tensors& tensors, index_
     return parallel_access(chunk_access, chunk_tensors, rule, indexed_side, threads, std::ref(combine_chunk));
   };
   const bool is_sum = mode == VELTScatterModeAdd || mode == VELTScatterModeSub;
-  return is_sum ? add_slices(access, tensors, std::ref(combine_parallel)) : combine_parallel(access, tensors);
+  return is_sum ? add_slices_precisely(access, tensors, std::ref(combine_parallel)) : combine_parallel(access, tensors);
 }
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Arithmetic of scatters, which combine updates with the elements that they select.
+// Arithmetic of scatters, such as additions of updates to the selected elements.
 #pragma once
 
 #include "kernels/arithmetic/arithmetic.h"
@@ -18,7 +18,7 @@ class element_updater {
   explicit element_updater(function update) : function_(update) {}
 
   explicit operator bool() const { return kernel_ || function_; }
-  const arithmetic_kernel* kernel() const { return kernel_; }          // or null
+  const arithmetic_kernel* kernel() const { return kernel_; }          // null if the updater is a function
   void operator()(void* out, const void* in, size_t count) const {
     if (function_) return function_(out, in, count);
     const void* operands[] = {out, in};
@@ -30,22 +30,24 @@ class element_updater {
   function function_ = nullptr;
 };
 
-// Returns an empty updater for unsupported types and modes, including VELTScatterModeUpdate. 8-bit and 16-bit integers
-// wrap around. Integer division by 0 doesn't trap: x / 0 is the type's maximum if x > 0, and its minimum otherwise.
+// Returns the updater for a type and mode, or an empty updater if there is none, as for VELTScatterModeUpdate. Integers
+// of 8 and 16 bits wrap around. Integer division by 0 doesn't trap: x / 0 is the type's maximum if x > 0, and its
+// minimum otherwise.
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode);
 
-// Calls function(access, tensors), which adds the gathered slices to those that are selected, in a way that keeps the
-// sums precise:
+// Calls function(access, tensors), which adds gathered slices to the selected elements. Avoids rounding errors in long
+// sums:
 //
-// - If fp32 elements get very many terms on average, it is called for parts, whose sums are added in double precision.
-// - If fp16 or bf16 elements get more than a few terms, or a single one gets very many and the tensor has at most 4
-//   million elements, the function adds to fp32 values instead.
+// - If fp32 elements receive very many terms on average, the function is called for chunks of the indices. The sums of
+//   the chunks are added in double precision.
+// - If fp16 or bf16 elements receive more than a few terms on average, or one element receives very many and the tensor
+//   has at most 4 million elements, the function adds to an fp32 copy of the tensor instead.
 //
-// Returns the first error, after which no other part is processed.
-int add_slices(const indexed_access& access, const indexed_tensors& tensors, const access_function& function);
+// Returns 0, or the first error, after which no further chunk is processed.
+int add_slices_precisely(const indexed_access& access, const indexed_tensors& tensors, const access_function& function);
 
-// Scatters with any mode. `threads` has the same meaning as for `parallel_access`. Returns the same as `copy_indexed`,
-// or -1 if the mode isn't supported for the type. Then nothing is written.
+// Executes a scatter in any mode, on at most `threads` threads (0: all). Returns the result of `copy_indexed`. If the
+// type doesn't support the mode, returns -1 and writes nothing.
 int scatter(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, VELTScatterMode mode,
             size_t threads = 1);
 

@@ -10,7 +10,7 @@
 namespace velt {
 namespace {
 
-// A row, or a part of it. The stride is in bytes.
+// Equally spaced elements of a tensor. The stride is in bytes.
 struct strided_row { std::byte* data; ptrdiff_t stride; };
 
 void copy_elements(size_t element_size, size_t count, const strided_row& in, const strided_row& out, size_t first) {
@@ -34,7 +34,7 @@ void zero_elements(size_t element_size, size_t count, const strided_row& out, si
 
 }  // namespace
 
-void copy_band(int32_t lower, int32_t upper, const view& out, const view& in, bool single_thread) {
+void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out, const view& in, bool single_thread) {
   const size_t element_size = element_bytes(out.data_type), row_axis = out.rank - 2, column_axis = out.rank - 1;
   const auto signed_size = static_cast<ptrdiff_t>(element_size);
   const size_t width = out.size[column_axis];
@@ -46,12 +46,15 @@ void copy_band(int32_t lower, int32_t upper, const view& out, const view& in, bo
   split.columns_per_chunk = width;
   for_each_chunk(split, width, size_t{single_thread}, [&](range chunk, size_t, size_t) {
     auto row = static_cast<int64_t>(chunk.begin % out.size[row_axis]);
-    for_each_inner_loop(row_nest, chunk, [&](const auto& offset, size_t count) {   // one inner loop for each matrix
+    // The inner loop covers the rows of one matrix.
+    for_each_inner_loop(row_nest, chunk, [&](const auto& offset, size_t count) {
       strided_row out_row{element_ptr(out, offset[0]), out.stride[column_axis] * signed_size},
           in_row{element_ptr(in, offset[1]), in.stride[column_axis] * signed_size};
       for (; count != 0; --count, ++row) {
-        const int64_t first_column = lower < 0 ? 0 : std::clamp<int64_t>(row - lower, 0, signed_width),
-                      end_column = upper < 0 ? signed_width : std::min(row + upper + 1, signed_width);
+        const int64_t first_column =
+                          lower_bandwidth < 0 ? 0 : std::clamp<int64_t>(row - lower_bandwidth, 0, signed_width),
+                      end_column =
+                          upper_bandwidth < 0 ? signed_width : std::min(row + upper_bandwidth + 1, signed_width);
         const auto begin = static_cast<size_t>(first_column),
                    end = static_cast<size_t>(std::max(first_column, end_column));
         zero_elements(element_size, begin, out_row, 0);

@@ -6,9 +6,11 @@
 
 namespace velt {
 
-// Copies a diagonal band of each matrix, and sets the other elements to 0. The band has `lower` diagonals below the
-// main one, and `upper` above it; a negative number keeps all on that side. The matrices are the last two dimensions.
-// Both tensors have equal types and sizes, and `out` may be `in`.
-void copy_band(int32_t lower, int32_t upper, const view& out, const view& in, bool single_thread = true);
+// Copies a diagonal band of each matrix, and sets the elements outside the band to 0. The band consists of the main
+// diagonal, `lower_bandwidth` diagonals below and `upper_bandwidth` diagonals above. A negative bandwidth keeps all
+// elements on that side. The last two dimensions of the tensors are the matrices. Both tensors must have the same type
+// and sizes, and `out` may be `in`.
+void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out, const view& in,
+               bool single_thread = true);
 
 }  // namespace velt

@@ -17,7 +17,8 @@
 namespace velt {
 namespace {
 
-// Returns the dimensions by ascending stride. The one that is processed last has the longest runs.
+// Returns the dimensions by ascending stride. Borders are copied in this order, so that the last one, which is the
+// largest, consists of the longest runs.
 small_vector<size_t, max_rank> axes_by_stride(const view& tensor) {
   small_vector<size_t, max_rank> order(tensor.rank);
   std::iota(order.begin(), order.end(), size_t{0});
@@ -25,7 +26,7 @@ small_vector<size_t, max_rank> axes_by_stride(const view& tensor) {
   return order;
 }
 
-// Plans a copy between tensors of equal sizes, which is repeated along `repeat_axis`.
+// Returns the loop nest of a copy between tensors of equal sizes. The copy is repeated along `repeat_axis`.
 loop_nest<2> plan_repeated_copy(const view& out, const view& in, const copy_axis& repeat_axis = {}) {
   std::array<copy_axis, max_rank + 1> axes;
   for (size_t k = 0; k < out.rank; ++k) axes[k] = {out.size[k], out.stride[k], in.stride[k]};
@@ -37,8 +38,8 @@ int copy_repeated(const view& out, const view& in, bool single_thread, const cop
                   in.data_type);
 }
 
-// Calls f(border, source) for both ends of dimension k. `border` is the border before or after `inner`, and `source`
-// has the elements that the border mirrors or repeats. Stops at the first result that isn't 0, and returns it.
+// Calls f(border, source) for the border before `inner` and for the border after `inner`, along dimension k. `source`
+// is a view of the elements that the border mirrors or repeats. Returns the first result of f that isn't 0, or 0.
 template <class F>
 int for_each_border(const view& inner, size_t k, const pad_amount& amount, uint32_t mode, F&& f) {
   const ptrdiff_t stride = inner.stride[k], size = static_cast<ptrdiff_t>(inner.size[k]),
@@ -51,7 +52,7 @@ int for_each_border(const view& inner, size_t k, const pad_amount& amount, uint3
     source.stride[k] = mode == pad_replicate ? 0 : -stride;
     return count == 0 ? 0 : f(border, source);
   };
-  const ptrdiff_t skipped_elements = mode == pad_reflect;  // a reflection doesn't repeat the outermost element
+  const ptrdiff_t skipped_elements = mode == pad_reflect;  // `pad_reflect` doesn't repeat the outermost element
   const int result = call_for_border(-before, amount.before, mode == pad_replicate ? 0 : before - 1 + skipped_elements);
   return result ? result : call_for_border(size, amount.after, size - 1 - skipped_elements);
 }
@@ -66,8 +67,8 @@ bool is_valid_padding(const view& out, const view& in, std::span<const pad_amoun
   return true;
 }
 
-// Returns the part of a padded tensor without its border.
-view inner_view(view tensor, std::span<const pad_amount> amounts) {
+// Returns a view of a padded tensor without its border.
+view view_without_border(view tensor, std::span<const pad_amount> amounts) {
   for (size_t k = 0; k < tensor.rank; ++k) {
     tensor.size[k] -= amounts[k].before + amounts[k].after;
     advance(tensor, static_cast<ptrdiff_t>(amounts[k].before) * tensor.stride[k]);
@@ -75,20 +76,20 @@ view inner_view(view tensor, std::span<const pad_amount> amounts) {
   return tensor;
 }
 
-// Copies rows to a packed tensor and fills the gaps between them with a constant. `inner_start` is the first element
-// that isn't part of the border. `row_nest` visits the rows in the order of the output's memory.
-void fill_around_rows(loop_nest<2> row_nest, const view& out, std::byte* inner_start, const view& in, const void* value,
-                      bool single_thread) {
+// Copies the rows of `in` to the packed tensor `out`, and fills the border with `value`. `inner_start` is the first
+// element inside the border. `row_nest` visits the rows in the order of the output's memory.
+void copy_rows_and_fill_border(loop_nest<2> row_nest, const view& out, std::byte* inner_start, const view& in,
+                               const void* value, bool single_thread) {
   const size_t element_size = element_bytes(out.data_type), row_length = row_nest.run_length,
                row_count = row_nest.run_count();
   const auto signed_size = static_cast<ptrdiff_t>(element_size);
-  // copied by several threads, possibly with streaming
+  // Long rows are copied first, by several threads, possibly with non-temporal stores.
   const bool has_long_rows = row_length * element_size >= size_t{1} << 16;
   if (has_long_rows) run_copy(row_nest, single_thread, inner_start, out.data_type, in.data, in.data_type);
-  row_nest.run_length *= element_size;                  // from here on, everything is in bytes
+  row_nest.run_length *= element_size;                  // all lengths and strides are in bytes from here on
   for (auto& strides : row_nest.stride)
     for (ptrdiff_t& stride : strides) stride *= signed_size;
-  const auto fill = [&](std::byte* begin, const std::byte* end) {
+  const auto fill_with_value = [&](std::byte* begin, const std::byte* end) {
     const size_t count = static_cast<size_t>(end - begin) / element_size;
     copy_segments(element_size, count, static_cast<const std::byte*>(value), 0, begin, signed_size);
   };
@@ -100,9 +101,9 @@ void fill_around_rows(loop_nest<2> row_nest, const view& out, std::byte* inner_s
   const auto row_bytes = static_cast<ptrdiff_t>(row_nest.run_length);
   const ptrdiff_t out_stride = row_nest.rank ? row_nest.stride[0][0] : row_bytes,
                   in_stride = row_nest.rank ? row_nest.stride[1][0] : 0;
-  std::byte gap_values[256];                     // of the border between two rows
+  std::byte gap_values[256];                     // the elements of the border between two rows
   const bool has_small_gaps = out_stride - row_bytes <= ptrdiff_t{sizeof gap_values};
-  if (has_small_gaps) fill(gap_values, gap_values + (out_stride - row_bytes));
+  if (has_small_gaps) fill_with_value(gap_values, gap_values + (out_stride - row_bytes));
 
   work_split split = refined(split_runs(row_count, row_length, single_thread), row_length);
   split.columns_per_chunk = row_length;
@@ -110,7 +111,7 @@ void fill_around_rows(loop_nest<2> row_nest, const view& out, std::byte* inner_s
     std::byte* written_end = chunk.begin == 0 ? static_cast<std::byte*>(out.data) : row_begin(chunk.begin);
     for_each_inner_loop(row_nest, chunk, [&](const auto& offset, size_t count) {
       std::byte* const begin = inner_start + offset[0];
-      fill(written_end, begin);
+      fill_with_value(written_end, begin);
       if (!has_long_rows)
         copy_segments(row_nest.run_length, count, static_cast<const std::byte*>(in.data) + offset[1], in_stride, begin,
                       out_stride);
@@ -120,21 +121,21 @@ void fill_around_rows(loop_nest<2> row_nest, const view& out, std::byte* inner_s
                       out_stride);
       else
         for (std::byte* row_end = begin + row_bytes; row_end < written_end; row_end += out_stride)
-          fill(row_end, row_end + (out_stride - row_bytes));
+          fill_with_value(row_end, row_end + (out_stride - row_bytes));
     });
-    fill(written_end, chunk.end == row_count ? element_ptr(out, element_count(out)) : row_begin(chunk.end));
+    fill_with_value(written_end, chunk.end == row_count ? element_ptr(out, element_count(out)) : row_begin(chunk.end));
   });
 }
 
 int pad_with_constants(const view& out, const view& in, std::span<const pad_amount> amounts, const void* value,
                        bool single_thread) {
-  const view inner = inner_view(out, amounts);
+  const view inner = view_without_border(out, amounts);
   const loop_nest<2> row_nest = plan_repeated_copy(inner, in);
   const bool is_packed = plan_repeated_copy(out, out).rank == 0;
   constexpr size_t max_short_row = 32;           // in bytes
   if (is_packed && out.data_type == in.data_type &&
       row_nest.run_length * element_bytes(out.data_type) > max_short_row) {
-    fill_around_rows(row_nest, out, static_cast<std::byte*>(inner.data), in, value, single_thread);
+    copy_rows_and_fill_border(row_nest, out, static_cast<std::byte*>(inner.data), in, value, single_thread);
     return 0;
   }
   view constant_view = out;
@@ -143,18 +144,19 @@ int pad_with_constants(const view& out, const view& in, std::span<const pad_amou
   return status ? status : run_copy(row_nest, single_thread, inner.data, out.data_type, in.data, in.data_type);
 }
 
-// Pads a tensor after its sizes were checked.
-int pad_checked(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode, const void* value,
-                bool single_thread) {
-  // Splits outer dimensions without a border into chunks of about 512 KB, for threads, and so that the inner part is
-  // still in the cache when its border is copied.
+// Pads a tensor without checking its sizes.
+int pad_unchecked(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode,
+                  const void* value, bool single_thread) {
+  // Splits outer dimensions that have no border into chunks of about 512 KB. Threads process the chunks, and the inner
+  // part of a chunk is still in the cache when its border is copied.
   constexpr size_t max_cached_bytes = size_t{1} << 19;
   const size_t out_bytes = element_count(out) * element_bytes(out.data_type);
-  const auto order = axes_by_stride(out);
-  for (size_t i = order.size(); i-- > 0 && out_bytes > max_cached_bytes && amounts[order[i]] == pad_amount{};) {
-    const size_t k = order[i], size = out.size[k], chunk_count = std::min(size, out_bytes / max_cached_bytes + 1);
+  const auto axis_order = axes_by_stride(out);
+  for (size_t i = axis_order.size();
+       i-- > 0 && out_bytes > max_cached_bytes && amounts[axis_order[i]] == pad_amount{};) {
+    const size_t k = axis_order[i], size = out.size[k], chunk_count = std::min(size, out_bytes / max_cached_bytes + 1);
     if (chunk_count < 2) continue;
-    constexpr size_t min_parallel_chunks = 8;    // from here on, each chunk is processed by one thread
+    constexpr size_t min_parallel_chunks = 8;    // with at least this many chunks, each chunk runs on a single thread
     std::atomic<int> result = 0;
     parallel_apply(chunk_count, size_t{single_thread}, [&](size_t chunk_index, size_t) {
       const range chunk = even_chunk(size, chunk_index, chunk_count);
@@ -162,23 +164,24 @@ int pad_checked(const view& out, const view& in, std::span<const pad_amount> amo
       chunk_out.size[k] = chunk_in.size[k] = chunk.end - chunk.begin;
       advance(chunk_out, static_cast<ptrdiff_t>(chunk.begin) * out.stride[k]);
       if (in.data) advance(chunk_in, static_cast<ptrdiff_t>(chunk.begin) * in.stride[k]);
-      if (const int status = pad_checked(chunk_out, chunk_in, amounts, mode, value,
-                                         single_thread || chunk_count >= min_parallel_chunks))
+      if (const int status = pad_unchecked(chunk_out, chunk_in, amounts, mode, value,
+                                           single_thread || chunk_count >= min_parallel_chunks))
         result = status;
     });
     return result;
   }
   if (mode == pad_constant) return pad_with_constants(out, in, amounts, value, single_thread);
 
-  view written = inner_view(out, amounts);       // the part that is complete: first without any border
-  if (const int status = copy_repeated(written, in, single_thread)) return status;
-  for (const size_t k : order) {
-    const int result = for_each_border(written, k, amounts[k], mode, [&](const view& border, const view& source) {
-      return copy_repeated(border, source, single_thread);
-    });
+  // The elements written so far, which grow by the border of one dimension after the other.
+  view written_region = view_without_border(out, amounts);
+  if (const int status = copy_repeated(written_region, in, single_thread)) return status;
+  for (const size_t k : axis_order) {
+    const int result = for_each_border(
+        written_region, k, amounts[k], mode,
+        [&](const view& border, const view& source) { return copy_repeated(border, source, single_thread); });
     if (result != 0) return result;
-    advance(written, -static_cast<ptrdiff_t>(amounts[k].before) * out.stride[k]);
-    written.size[k] = out.size[k];
+    advance(written_region, -static_cast<ptrdiff_t>(amounts[k].before) * out.stride[k]);
+    written_region.size[k] = out.size[k];
   }
   return 0;
 }
@@ -188,22 +191,22 @@ int pad_checked(const view& out, const view& in, std::span<const pad_amount> amo
 int pad_tensor(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode,
                const void* value, bool single_thread) {
   if (!is_valid_padding(out, in, amounts, mode)) return -1;
-  return element_count(out) == 0 ? 0 : pad_checked(out, in, amounts, mode, value, single_thread);
+  return element_count(out) == 0 ? 0 : pad_unchecked(out, in, amounts, mode, value, single_thread);
 }
 
-int fold_border_gradient(const view& gradient, std::span<const pad_amount> amounts, uint32_t mode) {
-  copy_options terms;
-  terms.accumulate = true;
-  const element_conversion accumulation(gradient.data_type, gradient.data_type, terms);
+int accumulate_border_gradient(const view& gradient, std::span<const pad_amount> amounts, uint32_t mode) {
+  copy_options options;
+  options.accumulate = true;
+  const element_conversion accumulation(gradient.data_type, gradient.data_type, options);
   if (!accumulation) return -1;
   view inner = gradient;
-  const auto order = axes_by_stride(gradient);
-  for (size_t i = order.size(); i-- > 0;) {
-    const size_t k = order[i];
+  const auto axis_order = axes_by_stride(gradient);
+  for (size_t i = axis_order.size(); i-- > 0;) {
+    const size_t k = axis_order[i];
     inner.size[k] -= amounts[k].before + amounts[k].after;
     advance(inner, static_cast<ptrdiff_t>(amounts[k].before) * gradient.stride[k]);
     for_each_border(inner, k, amounts[k], mode, [&](view& border, view& source) {
-      if (source.stride[k] < 0)                  // sums are accumulated in ascending order
+      if (source.stride[k] < 0)                  // reverses both views, so that terms are added in ascending order
         for (view* tensor : {&border, &source}) advance(*tensor, reverse(*tensor, 1u << k));
       run_copy(plan_repeated_copy(source, border), 1, source.data, border.data, accumulation);
       return 0;
@@ -219,24 +222,25 @@ int tile_tensor(const view& out, const view& in, std::span<const int64_t> reps, 
 
   if (element_count(out) == 0) return 0;
 
-  view written = out;                            // the first repetition along dimensions that aren't processed yet
-  std::copy_n(in.size, out.rank, written.size);
-  bool has_written = false;
+  // The elements written so far, which grow by the copies along one dimension after the other.
+  view written_region = out;
+  std::copy_n(in.size, out.rank, written_region.size);
+  bool has_first_copy = false;
   const auto write_copies = [&](size_t first_copy, size_t count, ptrdiff_t copy_stride) {
-    view target = written;
+    view target = written_region;
     advance(target, static_cast<ptrdiff_t>(first_copy) * copy_stride);
-    return copy_repeated(target, std::exchange(has_written, true) ? written : in, single_thread,
+    return copy_repeated(target, std::exchange(has_first_copy, true) ? written_region : in, single_thread,
                          {count, copy_stride, 0});
   };
   for (const size_t k : axes_by_stride(out)) {
     if (reps[k] == 1) continue;
-    const size_t existing_copies = has_written;
+    const size_t existing_copies = has_first_copy;
     if (write_copies(existing_copies, static_cast<size_t>(reps[k]) - existing_copies,
                      static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]) != 0)
       return -1;
-    written.size[k] = out.size[k];
+    written_region.size[k] = out.size[k];
   }
-  return has_written ? 0 : write_copies(0, 1, 0);
+  return has_first_copy ? 0 : write_copies(0, 1, 0);
 }
 
 }  // namespace velt

@@ -8,7 +8,8 @@
 
 namespace velt {
 
-// The contents of a border. For a row a b c with two border elements on each side:
+// The contents of a border. A row a b c with two border elements on each side and the constant x becomes:
+//
 //   constant:  x x a b c x x
 //   reflect:   c b a b c b a
 //   symmetric: b a a b c c b
@@ -20,23 +21,25 @@ struct pad_amount {
   friend bool operator==(const pad_amount&, const pad_amount&) = default;
 };
 
-// Whether a dimension of `size` elements is long enough for its border to be mirrored.
+// Whether a dimension of `size` elements is long enough for a border of this size. Only mirrored borders need a minimum
+// length.
 constexpr bool can_pad(uint32_t mode, uint64_t size, const pad_amount& amount) {
   const uint64_t max_amount = amount.before > amount.after ? amount.before : amount.after;
   return mode == pad_constant || max_amount == 0 || max_amount < size || (max_amount == size && mode != pad_reflect);
 }
 
-// Copies `in` to `out` with a border of amounts[k] around dimension k. `value` points to the constant, which has the
-// output's type. Returns 0, or -1 if the sizes don't fit, the dimension is too short for the mode, or the types can't
-// be converted. Then nothing is written.
+// Copies `in` to `out` and adds a border of amounts[k] elements before and after dimension k. `value` points to the
+// constant of `pad_constant`, which has the output's type. Returns 0. Returns -1 and writes nothing if the sizes don't
+// match, if a dimension is too short for the mode, or if the types can't be converted.
 int pad_tensor(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode, const void* value,
                bool single_thread = true);
 
-// The gradient of `pad_tensor`. Adds each border element to the element that it was copied from, so that the part
-// without the border becomes the input's gradient. Returns 0, or -1 if the type can't be accumulated.
-int fold_border_gradient(const view& gradient, std::span<const pad_amount> amounts, uint32_t mode);
+// Computes the gradient of `pad_tensor` in place. Adds the gradient of each border element to the gradient of the
+// element that it was copied from. Then the part of `gradient` inside the border is the gradient of the input. Returns
+// 0, or -1 if the type can't be accumulated.
+int accumulate_border_gradient(const view& gradient, std::span<const pad_amount> amounts, uint32_t mode);
 
-// Repeats `in` reps[k] times along dimension k. Returns 0, or -1 if the sizes don't fit. Then nothing is written.
+// Repeats `in` reps[k] times along dimension k. Returns 0, or returns -1 and writes nothing if the sizes don't match.
 int tile_tensor(const view& out, const view& in, std::span<const int64_t> reps, bool single_thread = true);
 
 }  // namespace velt

@@ -1,4 +1,5 @@
-// Kernel rows of `pad`, `tile`, `shuffle` and `band_part`: checks of their records, executors and shape inference.
+// Executors, shape inference and kernel rows of `pad`, `tile`, `shuffle` and `band_part`, with functions that verify
+// their records.
 #include "foundation/config.h"
 #include "graph/runtime/arguments.h"
 #include "graph/runtime/execute.h"
@@ -29,34 +30,36 @@ namespace {
 
 namespace rules = QEF::shape_rules;
 
-// The contents of the input "pad": pairs (before, after) for the last dimensions.
-struct pad_list {
+// The values of the input "pad": for each of the last dimensions, the number of elements before and after it.
+struct pad_amount_list {
   std::array<int64_t, 2 * max_rank> values{};
   size_t count = 0;
   std::span<const int64_t> as_span() const { return std::span(values).first(count); }
 };
-std::optional<pad_list> read_pad_list(const GraphInternal& context, const IR::SerializedTensor& tensor, size_t rank) {
+std::optional<pad_amount_list> read_pad_amount_list(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                                                    size_t rank) {
   const TensorShape vector_shape = get_tensor_shape(context, tensor);
   if (vector_shape.rank != 1 || vector_shape.sizes[0] < 0 || vector_shape.sizes[0] % 2 != 0 ||
       vector_shape.sizes[0] > static_cast<int64_t>(2 * rank))
     return std::nullopt;
-  pad_list list;
+  pad_amount_list list;
   list.count = static_cast<size_t>(vector_shape.sizes[0]);
   if (list.count != 0 && !read_ints(context, tensor, std::span(list.values).first(list.count))) return std::nullopt;
   return list;
 }
 
-template <class Call> bool has_amount_input(const Call& call) {
+template <class Call> bool has_pad_amount_input(const Call& call) {
   return call.op.input_count > size_t{1} + op_params<velt_graph_pad_params>(call).has_pad_value;
 }
 
-// Returns false if the amounts are negative, or there are too many for the rank.
-bool load_amounts(const OpCall& call, size_t rank, std::array<pad_amount, max_rank>& amounts) {
-  if (!has_amount_input(call)) {
+// Reads the border sizes from the record or from the input "pad". Returns false if a size is negative, or if there are
+// sizes for more dimensions than the tensor has.
+bool load_pad_amounts(const OpCall& call, size_t rank, std::array<pad_amount, max_rank>& amounts) {
+  if (!has_pad_amount_input(call)) {
     amounts = op_params<velt_graph_pad_params>(call).amounts(rank);
     return true;
   }
-  const auto list = read_pad_list(call.context, call.input(1), rank);
+  const auto list = read_pad_amount_list(call.context, call.input(1), rank);
   if (!list) return false;
   for (size_t i = 0, k = rank - list->count / 2; k < rank; ++k, i += 2) {
     if (list->values[i] < 0 || list->values[i + 1] < 0) return false;
@@ -65,8 +68,8 @@ bool load_amounts(const OpCall& call, size_t rank, std::array<pad_amount, max_ra
   return true;
 }
 
-// Converts the first element of a tensor to `type`.
-bool read_value(const GraphInternal& context, const IR::SerializedTensor& tensor, VELTDataType type, void* value) {
+// Converts the first element of a tensor to `type` and stores it in `value`. Returns false if there is none.
+bool read_pad_value(const GraphInternal& context, const IR::SerializedTensor& tensor, VELTDataType type, void* value) {
   const view in = make_tensor_view(context, tensor);
   constexpr copy_axis single_element[] = {{1, 1, 1}};
   return in.data && get_tensor_byte_size(context, tensor) > 0 &&
@@ -77,20 +80,20 @@ int execute_pad_op(const OpCall& call, const view& out, const view& in) {
   const auto& record = op_params<velt_graph_pad_params>(call);
   if (call.op.kernel_id == KERNEL_PAD_GENERIC && get_global_config().parameter_dumps) log_padding(record);
   std::array<pad_amount, max_rank> amounts;
-  if (!load_amounts(call, out.rank, amounts)) return -1;
+  if (!load_pad_amounts(call, out.rank, amounts)) return -1;
   uint64_t value = record.constant_value;
   if (record.has_pad_value && record.mode == pad_constant &&
-      !read_value(call.context, call.input(call.input_count() - 1), out.data_type, &value))
+      !read_pad_value(call.context, call.input(call.input_count() - 1), out.data_type, &value))
     return -1;
   return pad_tensor(out, in, std::span(amounts).first(out.rank), record.mode, &value, record.single_thread);
 }
 
 int deduce_pad_shape(const ShapeCall& call) {
   const QEF::shape in_shape = input_sizes(call);
-  pad_list list;
-  if (has_amount_input(call)) {
+  pad_amount_list list;
+  if (has_pad_amount_input(call)) {
     if (!call.has_input_values(1)) return mark_sizes_unknown(call);
-    const auto amounts = read_pad_list(call.context, call.input(1), in_shape.rank);
+    const auto amounts = read_pad_amount_list(call.context, call.input(1), in_shape.rank);
     if (!amounts) return -1;
     list = *amounts;
   } else {
@@ -106,7 +109,7 @@ int deduce_pad_shape(const ShapeCall& call) {
 
 using repeat_counts = std::array<int64_t, max_rank>;
 
-// Reads a count for each dimension of the input.
+// Reads the number of repetitions for each dimension, from the record or from the second input.
 template <class Call> bool read_reps(const Call& call, repeat_counts& reps) {
   const size_t rank = call.input().rank;
   if (call.op.input_count > 1) return rank == 0 || read_ints(call.context, call.input(1), std::span(reps).first(rank));
@@ -140,8 +143,8 @@ int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
   if (record.mode <= space_to_depth)
     return shuffle_channels(record.mode, out, in, record.single_thread) == 0 ? 0 : fail();
 
-  // The record's format includes a tensor for padded images. It isn't used, as elements are copied directly to their
-  // positions. But it counts as an input, so no other code allocates it.
+  // By its format, the operation has a further input for padded images. Executors don't use it, since they copy
+  // elements directly to their positions. But as it counts as an input, only this executor can allocate its memory.
   if (ensure_capacity(writable_context(call), call.input(1)) != 0) return -1;
   const view padded = make_tensor_view(call.context, call.input(1));
   if (!padded.data)
@@ -157,13 +160,13 @@ int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
 int deduce_shuffle_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_shuffle_params>(call);
   const QEF::shape in_shape = input_sizes(call);
-  std::array<int64_t, 2 * max_rank> amounts{};
-  const auto border = record.pad_params.amounts(in_shape.rank);
+  std::array<int64_t, 2 * max_rank> flat_amounts{};
+  const auto pad_amounts = record.pad_params.amounts(in_shape.rank);
   for (size_t k = 0; k < in_shape.rank; ++k) {
-    amounts[2 * k] = static_cast<int64_t>(border[k].before);
-    amounts[2 * k + 1] = static_cast<int64_t>(border[k].after);
+    flat_amounts[2 * k] = static_cast<int64_t>(pad_amounts[k].before);
+    flat_amounts[2 * k + 1] = static_cast<int64_t>(pad_amounts[k].after);
   }
-  const std::span<const int64_t> amount_list(amounts.data(), 2 * size_t{in_shape.rank});
+  const std::span<const int64_t> amount_list(flat_amounts.data(), 2 * size_t{in_shape.rank});
   QEF::shape result;
   const std::string error_text = infer_shuffled_shape(record.mode, in_shape, record.factors, amount_list, result);
   if (const int status = write_output_shape(call, error_text, result); status || record.mode <= space_to_depth)

@@ -4,7 +4,8 @@
 
 namespace velt {
 
-// Not inlined: the compiler would warn that a record larger than the inline storage of `parameters` overruns it.
+// Adds the parameters of an operation. Not inlined, because the compiler would warn that a record that exceeds the
+// inline storage of `parameters` overruns it.
 template <class Record> [[gnu::noinline]] void set_large_record(IR::gen::Operation& call, const Record& record) {
   call.set_parameters(record);
 }

@@ -51,9 +51,11 @@ int pad::validate() {
   return check_result_shape(*this, *out, QEF::shape_rules::pad, sizes, pads);
 }
 
-// Constant borders can be merged if their constants are equal. Reflections can't be merged if both pad the same side,
-// since the second would mirror the first. For all other modes, the input must be long enough for the sum of both
-// borders.
+// Two successive pads can be merged if
+//
+// - both borders are constant and have the same constant, or
+// - both mirror or repeat elements in the same mode, and the input is long enough for the sum of both borders. Two
+//   reflections on the same side are an exception, since the second would mirror the first border.
 pad* pad::find_consuming_pad() const {
   auto* consumer = dynamic_cast<pad*>(sole_user(output("output"), kind));
   if (!consumer || consumer->mode != mode || consumer->pads.size() != pads.size()) return nullptr;
@@ -89,7 +91,7 @@ int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Target
   const bool has_value = find_input("pad_value");
   std::vector<pad_amount> amounts;
   for (size_t k = 0; k < in->rank(); ++k) amounts.push_back(amount(k));
-  const uint32_t value = has_value ? 0 : model_number(constant_value).encode(out->data_type);
+  const uint32_t value = has_value ? 0 : model_number(constant_value).to_raw_bits(out->data_type);
   velt_graph_pad_params record = pad_make_params(mode, value, view_of(*out), view_of(*in), amounts, !is_dynamic);
   record.has_pad_value = has_value;
   record.single_thread = is_single_threaded(*this);
@@ -128,7 +130,8 @@ int tile::validate() {
   return 0;
 }
 
-// Elementwise operations broadcast a last dimension of size 1 themselves, if another operand has the full size.
+// Removes the repetition if elementwise operations can broadcast the input instead: its last dimension must have size
+// 1, and another operand must have the full size.
 bool tile::find_fusion() {
   const Tensor *in = input("input"), *out = output("output");
   const Operation* consumer = sole_user(out);

@@ -6,15 +6,16 @@
 
 namespace velt::graph_compiler::op {
 
-// Copies "input" to "output" and adds a border. Its amounts are in `pads`, or in the input "pad", which has those of
-// the last dimensions. The constant is `constant_value`, or the input "pad_value".
+// Copies "input" to "output" and adds a border. The numbers of border elements are in `pads`, or for the last
+// dimensions in the input "pad". The constant is `constant_value`, or the input "pad_value".
 class pad : public Operation {
  public:
-  std::vector<int64_t> pads;         // before and after each input dimension; 0 if "pad" has them
-  uint32_t mode = pad_constant;      // a border_kind
+  // Border elements before and after each dimension; 0 if the input "pad" supplies them.
+  std::vector<int64_t> pads;
+  uint32_t mode = pad_constant;      // a value of `border_kind`
   float constant_value = 0;
 
-  // Whether the border is 0, so that operations with implicit zero padding can absorb it.
+  // Whether the border is the constant 0. Operations with implicit zero padding can replace such a pad.
   bool is_zero_constant_pad() const;
 
   std::string to_string() const override;
@@ -27,13 +28,14 @@ class pad : public Operation {
 
  private:
   pad_amount amount(size_t dimension) const;
-  pad* find_consuming_pad() const;   // the only consumer, if one `pad` can do the work of both; or null
+  // The only consumer, if it is a `pad` that can be merged with this one; otherwise null.
+  pad* find_consuming_pad() const;
 };
 
 // Repeats "input" reps[k] times along dimension k.
 class tile : public Operation {
  public:
-  std::vector<int32_t> reps;         // -1 for each dimension if they are in the input "reps"
+  std::vector<int32_t> reps;         // -1 for each dimension if the input "reps" supplies the numbers
 
   std::string to_string() const override;
   int validate() override;

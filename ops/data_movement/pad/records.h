@@ -22,7 +22,7 @@ enum : uint32_t {
 
 // --- Padding ---
 
-// Dimensions are listed innermost first.
+// A tensor in the record of `pad`. Dimensions are listed innermost first.
 struct pad_tensor_view {
   uint64_t ndim, size[9], stride[9];
   VELTDataType type, table_type;
@@ -30,52 +30,57 @@ struct pad_tensor_view {
 };
 static_assert(sizeof(pad_tensor_view) == 168);
 
-// Executors only read the mode, the value and the amounts. They take sizes and strides from the tensors. The sizes and
-// strides in the record, and all fields that depend on them, are 0 if a shape is dynamic.
+// Executors only read the mode, the constant and the border sizes, `lpad` and `rpad`. They take sizes and strides from
+// the tensors. In the record, sizes, strides, and the fields that are computed from them, are 0 if a shape is dynamic.
 struct velt_graph_pad_params {
-  uint32_t mode, constant_value;                 // an element of the output's type, as its bits
+  uint32_t mode, constant_value;                 // `constant_value` has the bits of an element of the output's type
   pad_tensor_view input, output;
-  uint8_t fast_2d, has_pad_value;                // only two dimensions have a constant border; the value is an input
+  // `fast_2d`: the border is constant, and only around the two innermost dimensions; `has_pad_value`: an input supplies
+  // the constant.
+  uint8_t fast_2d, has_pad_value;
   uint8_t single_thread, padding;
   uint32_t contig_bytes;
   pad_tensor_view folded_input, folded_output;
   uint32_t lpad[8], rpad[8];
   uint64_t rpad_offset[8];
 
-  // Returns the amounts in the order of the tensors' dimensions. `rank` is the number of dimensions.
+  // Returns the border sizes of the `rank` dimensions, outermost dimension first.
   std::array<pad_amount, max_rank> amounts(size_t rank) const;
 };
 static_assert(sizeof(velt_graph_pad_params) == 816 && offsetof(velt_graph_pad_params, fast_2d) == 344 &&
               offsetof(velt_graph_pad_params, lpad) == 688);
 
-// Returns the record for padding `in`. The views list their outermost dimension first. Unless `is_static`, the record
-// only has the amounts.
+// Returns the record of a pad from `in` to `out`. The views and `amounts` list the outermost dimension first. Unless
+// `is_static`, the record contains no sizes and strides of tensors.
 velt_graph_pad_params pad_make_params(uint32_t mode, uint32_t constant_value, const view& out, const view& in,
                                       std::span<const pad_amount> amounts, bool is_static);
 
-void log_padding(const velt_graph_pad_params& record);     // for parameter dumps
+void log_padding(const velt_graph_pad_params& record);     // Logs the parameters, if parameter dumps are enabled.
 
 // --- Tiling ---
 
-struct velt_graph_tile_params { int32_t reps[8]; };        // unused if the counts are a second input
+struct velt_graph_tile_params { int32_t reps[8]; };        // 0 if the second input supplies the numbers
 static_assert(sizeof(velt_graph_tile_params) == 32);
 
 // --- Shuffles and bands ---
 
-// Executors only read the mode, the factors and the border. They take sizes and strides from the tensors.
+// Executors only read the mode, the factors and the border sizes in `pad_params`. They take sizes and strides from the
+// tensors.
 struct velt_graph_shuffle_params {
   VELTDataType type;
-  uint32_t mode;                                 // a shuffle_kind
+  uint32_t mode;                                 // a value of `shuffle_kind`
   uint64_t rank;
   uint64_t input_size[8], output_size[8], input_stride[8], output_stride[8];
-  uint64_t factors[3];                           // of dimensions 2 to 4; for channels only the first one, which may be
-                                                 // 0
+  // block size for each dimension from the third on. For modes that move channels, only factors[0] is used, and may be
+  // 0.
+  uint64_t factors[3];
   velt_graph_pad_params pad_params;
   uint8_t single_thread, padding[7];
 };
 static_assert(sizeof(velt_graph_shuffle_params) == 1120 && offsetof(velt_graph_shuffle_params, pad_params) == 296);
 
-// Infers the shape of a shuffled tensor. Returns an error message if factors or amounts don't fit, or an empty string.
+// Infers the shape of a shuffled tensor. Returns an empty string, or an error message if the factors or border sizes
+// don't match the shape.
 std::string infer_shuffled_shape(uint32_t mode, const QEF::shape& in_shape, std::span<const uint64_t> factors,
                                  std::span<const int64_t> amounts, QEF::shape& result);
 

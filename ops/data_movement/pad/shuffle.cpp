@@ -12,38 +12,39 @@ int shuffle_channels(uint32_t type, const view& out, const view& in, bool single
   const view &space = to_space ? out : in, &depth = to_space ? in : out;
   if (out.rank < 3 || out.rank != in.rank) return -1;
   const size_t c = out.rank - 3, h = c + 1, w = c + 2;
-  const size_t block = depth.size[w] == 0 ? 0 : space.size[w] / depth.size[w];
-  const auto area = checked_mul(block, block);
-  if (block == 0 || !area || checked_mul(depth.size[w], block) != space.size[w] ||
-      checked_mul(depth.size[h], block) != space.size[h] || checked_mul(space.size[c], *area) != depth.size[c] ||
-      !std::equal(out.size, out.size + c, in.size))
+  const size_t block_size = depth.size[w] == 0 ? 0 : space.size[w] / depth.size[w];
+  const auto block_area = checked_mul(block_size, block_size);
+  if (block_size == 0 || !block_area || checked_mul(depth.size[w], block_size) != space.size[w] ||
+      checked_mul(depth.size[h], block_size) != space.size[h] ||
+      checked_mul(space.size[c], *block_area) != depth.size[c] || !std::equal(out.size, out.size + c, in.size))
     return -1;
 
-  const auto b = static_cast<ptrdiff_t>(block), channels = static_cast<ptrdiff_t>(space.size[c]);
+  const auto signed_block_size = static_cast<ptrdiff_t>(block_size), channels = static_cast<ptrdiff_t>(space.size[c]);
   const bool is_channel_major = type == pixel_shuffle || type == pixel_unshuffle;
-  // Distance in `depth` between the channels of two adjacent pixels of a block.
+  // Adjacent pixels of a block come from different channels of `depth`. This is the distance between these channels.
   const ptrdiff_t pixel_stride = depth.stride[c] * (is_channel_major ? 1 : channels);
   std::array<copy_axis, max_rank + 2> axes;
   size_t axis_count = 0;
-  const auto add = [&](size_t size, ptrdiff_t space_stride, ptrdiff_t depth_stride) {
+  const auto add_axis = [&](size_t size, ptrdiff_t space_stride, ptrdiff_t depth_stride) {
     axes[axis_count++] =
         to_space ? copy_axis{size, space_stride, depth_stride} : copy_axis{size, depth_stride, space_stride};
   };
-  for (size_t k = 0; k < c; ++k) add(out.size[k], space.stride[k], depth.stride[k]);
-  add(space.size[c], space.stride[c], depth.stride[c] * (is_channel_major ? b * b : 1));
-  add(depth.size[h], space.stride[h] * b, depth.stride[h]);
-  add(block, space.stride[h], pixel_stride * b);
-  add(depth.size[w], space.stride[w] * b, depth.stride[w]);
-  add(block, space.stride[w], pixel_stride);
+  for (size_t k = 0; k < c; ++k) add_axis(out.size[k], space.stride[k], depth.stride[k]);
+  add_axis(space.size[c], space.stride[c],
+           depth.stride[c] * (is_channel_major ? signed_block_size * signed_block_size : 1));
+  add_axis(depth.size[h], space.stride[h] * signed_block_size, depth.stride[h]);
+  add_axis(block_size, space.stride[h], pixel_stride * signed_block_size);
+  add_axis(depth.size[w], space.stride[w] * signed_block_size, depth.stride[w]);
+  add_axis(block_size, space.stride[w], pixel_stride);
   return run_copy(plan_copy(std::span(axes).first(axis_count)), single_thread, out.data, out.data_type, in.data,
                   in.data_type);
 }
 
 namespace {
 
-// The pixels of a padded image whose positions have the same remainder when divided by a factor. They form a row of one
-// image in the batch. `first_in_space` and `first_in_batch` are the positions of the first one that isn't border, and
-// `count` is the number of those.
+// Every `factor`-th position of a padded image along one dimension, from position `remainder` on. These positions
+// belong to one image of the batch. `count` of them are inside the border. The first of these has the position
+// `first_in_space` in the image without border, and `first_in_batch` in the image of the batch.
 struct pixel_range { uint64_t first_in_space, first_in_batch, count; };
 pixel_range find_pixel_range(uint64_t size, uint64_t blocks, uint64_t factor, uint64_t remainder, uint64_t before) {
   const uint64_t skipped = before <= remainder ? 0 : (before - remainder - 1) / factor + 1;
@@ -75,12 +76,12 @@ int shuffle_batch(uint32_t type, const view& out, const view& in, std::span<cons
   const view &space = to_space ? out : in, &batches = to_space ? in : out;
   if (!is_valid_shuffle(space, batches, factors, amounts)) return -1;
   const size_t rank = space.rank, block_count = space.size[0] == 0 ? 0 : batches.size[0] / space.size[0];
-  for (size_t block = 0; block < block_count; ++block) {
+  for (size_t block_index = 0; block_index < block_count; ++block_index) {
     view space_slice = space, batch_slice = batches;
     batch_slice.size[0] = space.size[0];
-    advance(batch_slice, static_cast<ptrdiff_t>(block * space.size[0]) * batches.stride[0]);
-    std::array<pad_amount, max_rank> border{};         // zeros in the images of the batch, around the pixels
-    size_t remaining_index = block;
+    advance(batch_slice, static_cast<ptrdiff_t>(block_index * space.size[0]) * batches.stride[0]);
+    std::array<pad_amount, max_rank> border{};         // zeros around the pixels in an image of the batch
+    size_t remaining_index = block_index;
     for (size_t k = rank; k-- > 2;) {
       const uint64_t factor = factors[k - 2];
       const auto [first, skipped, count] =

@@ -1,4 +1,4 @@
-// Rearranges the elements of images between channels, pixels and the batch.
+// Functions that move elements of images between channels, pixels and the batch.
 #pragma once
 
 #include "ops/data_movement/pad/grow.h"
@@ -6,20 +6,23 @@
 namespace velt {
 
 enum shuffle_kind : uint32_t {
-  pixel_shuffle,       // moves channels to blocks of pixels: (c, i, j) to channel c at row i, column j
-  pixel_unshuffle,     // the inverse
-  depth_to_space,      // like pixel_shuffle, for channels in the order (i, j, c)
+  // Moves channels to blocks of pixels: channel (c, i, j) becomes row i and column j of the block in channel c.
+  pixel_shuffle,
+  pixel_unshuffle,     // the inverse of `pixel_shuffle`
+  depth_to_space,      // like `pixel_shuffle`, but channels are ordered (i, j, c)
   space_to_depth,
-  batch_to_space,      // interleaves images of a batch to larger ones, and crops their border
-  space_to_batch       // the inverse, which pads with zeros
+  batch_to_space,      // interleaves the pixels of several images to a larger image, and crops its border
+  space_to_batch       // the inverse of `batch_to_space`, which pads images with zeros first
 };
 
-// Dimensions are listed outermost first. The last three are channels, rows and columns. Returns 0, or -1 if the sizes
-// don't fit. Then nothing is written.
+// Moves elements between channels and pixels. `type` is one of the first four kinds. Dimensions are listed outermost
+// first, and the last three are channels, rows and columns. Returns 0, or returns -1 and writes nothing if the sizes
+// don't match.
 int shuffle_channels(uint32_t type, const view& out, const view& in, bool single_thread);
 
-// Splits each dimension k from 2 on into blocks of factors[k - 2] elements. Its border is amounts[k]. Returns the same
-// as `shuffle_channels`.
+// Moves elements between the batch and pixels. `type` is `batch_to_space` or `space_to_batch`. Dimension k, from 2 on,
+// is divided into blocks of factors[k - 2] elements. amounts[k] are the sizes of the border that is cropped or padded.
+// Returns 0, or -1 if the sizes don't match.
 int shuffle_batch(uint32_t type, const view& out, const view& in, std::span<const uint64_t> factors,
                   std::span<const pad_amount> amounts, bool single_thread);
 

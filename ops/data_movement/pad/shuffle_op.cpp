@@ -38,7 +38,8 @@ int shuffle::validate() {
   if (!is_floating(out->data_type)) return reject(*this, unsupported, "shuffle only supports fp16 and fp32 operands");
   if (in->data_type != out->data_type)
     return reject(*this, unsupported, "shuffle requires input and output types to match");
-  if (!has_border() && factors[0] == 0) return 0;        // the parser has inferred the shape
+  // Without a factor, the output has the shape that the parser inferred.
+  if (!has_border() && factors[0] == 0) return 0;
   return check_result_shape(*this, *out, infer_shuffled_shape, mode, shape_of(*in), factors, paddings);
 }
 

@@ -10,12 +10,14 @@ namespace velt::graph_compiler::op {
 
 class shuffle : public Operation {
  public:
-  explicit shuffle(std::string_view name);       // the name of a shuffle_kind
+  explicit shuffle(std::string_view name);       // `name` is that of a `shuffle_kind`
 
-  uint32_t mode;                                 // a shuffle_kind
-  std::array<uint64_t, 3> factors{};             // for channels, factors[0], or 0 if the shapes determine it; for
-                                                 // batches, the block size of each dimension
-  std::vector<int64_t> paddings;                 // for batches: before and after each dimension
+  uint32_t mode;                                 // a value of `shuffle_kind`
+  // Block sizes of the dimensions, for modes that move pixels to or from the batch. The other modes only use
+  // factors[0], which is 0 if the shapes determine it.
+  std::array<uint64_t, 3> factors{};
+  // Border elements before and after each dimension, for modes that move pixels to or from the batch.
+  std::vector<int64_t> paddings;
 
   bool has_border() const { return mode == batch_to_space || mode == space_to_batch; }
 
@@ -27,7 +29,8 @@ class shuffle : public Operation {
 
 class band_part : public Operation {
  public:
-  int32_t lower = -1, upper = -1;                // number of diagonals to keep below and above the main one; -1: all
+  // Number of diagonals to keep below and above the main diagonal; -1: all.
+  int32_t lower = -1, upper = -1;
 
   std::string to_string() const override;
   int validate() override;

@@ -18,24 +18,24 @@ std::string KORV_append_slice::to_string() const {
 }
 
 int KORV_append_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return generate_bounded_call(builder, tensors, KERNEL_COPY_APPEND_SLICE_KORV_V1, {"input", "updates"});
+  return emit_call_with_bounds(builder, tensors, KERNEL_COPY_APPEND_SLICE_KORV_V1, {"input", "updates"});
 }
 
 namespace {
 
-// Returns the only producer of a tensor if it is an `Op`, or null.
+// Returns the operation that produces a tensor, if it is the only producer and an `Op`. Otherwise returns null.
 template <class Op> const Op* find_producer(const Tensor* tensor) {
   const Subgraph* block = tensor->owner;
   return block ? dynamic_cast<const Op*>(block->sole_producer_of(tensor)) : nullptr;
 }
-// The same for a tensor that a reshape has produced from the operation's result.
+// If a reshape produces the tensor, returns the `Op` that produces the input of the reshape. Otherwise returns null.
 template <class Op> const Op* find_producer_before_reshape(const Tensor* tensor) {
   const auto* reshape_op = find_producer<reshape>(tensor);
   return reshape_op ? find_producer<Op>(reshape_op->input("input")) : nullptr;
 }
 
-// Whether bounds select contiguous elements of a packed tensor: a range of one dimension, all elements of the
-// dimensions after it, and dimensions of size 1 before it.
+// Whether a slice of a packed tensor is contiguous. This is the case if it selects a range of one dimension, all
+// elements of the dimensions after it, and if the dimensions before it have size 1.
 bool is_contiguous_region(const slice_expression_base& region, const size_list& sizes) {
   bool is_partial = false;
   for (size_t k = 0; k < sizes.size(); ++k) {
@@ -49,8 +49,8 @@ bool is_contiguous_region(const slice_expression_base& region, const size_list& 
   return true;
 }
 
-// Whether a slice selects from the element indices 0, 1, 2, ... of a state, in the state's shape. Dynamic sizes are
-// excluded, because they might differ at run time.
+// Whether a slice selects from a tensor that holds the element indices 0, 1, 2, ... in the shape of a state. Returns
+// false if a size of the state is dynamic, because sizes might then differ at run time.
 bool selects_element_indices(const slice_expression& region, const size_list& state) {
   const Tensor* indices = region.input("input");
   const auto* range_op = find_producer_before_reshape<range_1d>(indices);
@@ -61,7 +61,8 @@ bool selects_element_indices(const slice_expression& region, const size_list& st
          count_dynamic_sizes(state) == 0 && is_contiguous_region(region, state);
 }
 
-// Returns the reshape of the scatter's result, if its consumers are a stack and a slice expression.
+// Returns the reshape of the scatter's output if its only consumers are a `stack` and a `slice_expression`. Otherwise
+// returns null.
 reshape* find_reshaped_result(const scatter& op) {
   auto* reshape_op = dynamic_cast<reshape*>(sole_user(op.output("output")));
   if (!reshape_op) return nullptr;

@@ -1,4 +1,4 @@
-// Appends values to a state, such as the keys of a new token to a cache.
+// The operation that appends values to a state, such as the keys of a new token to the cache of an attention.
 #pragma once
 
 #include "ops/data_movement/slice/slice_expression_op.h"
@@ -7,8 +7,8 @@ namespace velt::graph_compiler::op {
 
 class scatter;
 
-// Copies "input" to "output", and overwrites a contiguous range with "updates". Its bounds are those of a slice
-// expression.
+// Copies "input" to "output", and overwrites a contiguous part with "updates". The bounds of this part are those of a
+// slice expression.
 class KORV_append_slice : public slice_expression_base {
  public:
   std::string to_string() const override;
@@ -16,8 +16,9 @@ class KORV_append_slice : public slice_expression_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Exported models append with a scatter, whose indices are a slice of a range, and a reshape of its result. The first
-// function returns whether a scatter is of this kind, and the second replaces both operations by a `KORV_append_slice`.
+// Some models append values to a state with a scatter and a reshape of its output. The indices of the scatter are a
+// slice of a range. `can_become_append_slice` returns whether a scatter is used in this way. `replace_by_append_slice`
+// replaces scatter and reshape by a `KORV_append_slice`.
 bool can_become_append_slice(const scatter& op);
 bool replace_by_append_slice(scatter& op);
 

@@ -1,4 +1,4 @@
-// A fused concatenation and slice.
+// The operation that a `concat` and a `slice` of its output are fused to.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -8,16 +8,16 @@ namespace velt::graph_compiler::op {
 class concat;
 class slice;
 
-// Concatenates "input0" and "input1" along the last dimension to "concat_output", and copies a range of that dimension
-// to "slice_output".
+// Concatenates "input0" and "input1" along the last dimension to "concat_output", and copies a range of the last
+// dimension of the result to "slice_output".
 class concat_and_slice : public Operation {
  public:
   int64_t axis = 0;
-  int64_t slice_count0 = 0, slice_start0 = 0;    // elements that the slice copies from a row of "input0"
-  int64_t slice_count1 = 0, slice_start1 = 0;    // and from a row of "input1"
+  int64_t slice_count0 = 0, slice_start0 = 0;    // elements that the slice takes from each row of "input0"
+  int64_t slice_count1 = 0, slice_start1 = 0;    // elements that the slice takes from each row of "input1"
 
-  // Returns an operation that does the work of both, which are left unchanged. Returns null unless `sliced` selects a
-  // range of the last dimension of the concatenation's result, and everything of all others.
+  // Returns an operation that can replace `concatenation` and `sliced`, which aren't changed. Returns null if `sliced`
+  // isn't a slice of the concatenated tensor that selects a range of the last dimension and all elements of the others.
   static std::unique_ptr<concat_and_slice> make(const concat& concatenation, const slice& sliced);
 
   std::string to_string() const override;

@@ -1,4 +1,5 @@
-// Kernel rows of slices, slice updates and gradients of slices: checks of their records, executors and shape inference.
+// Executors, shape inference and kernel rows of slices, slice updates and gradients of slices, with functions that
+// verify their records.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/copy_exec.h"
@@ -11,7 +12,7 @@
 
 namespace velt {
 
-// Whether there is an input for every list of bounds that isn't constant.
+// Whether the operation has `fixed_inputs` inputs, and one more for each list of bounds that isn't constant.
 static bool has_bound_inputs(const Operands& operands, size_t fixed_inputs,
                              std::initializer_list<uint8_t> is_constant) {
   const auto bound_input_count = static_cast<size_t>(std::count(is_constant.begin(), is_constant.end(), uint8_t{0}));
@@ -35,7 +36,7 @@ static bool verify(const velt_graph_slice_update_dynamic_params& record, const O
   return has_bound_inputs(operands, 2, record.bounds) && record.bounds.split_axis < 0;
 }
 
-// Bounds are checked when they are evaluated.
+// The executor checks the bounds when it evaluates them.
 static bool verify(const velt_graph_slice_expr_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   return rank <= max_rank && std::all_of(record.stride, record.stride + rank, [](int64_t step) { return step >= 1; });
@@ -72,7 +73,8 @@ template <class Record> int execute_slice(const OpCall& call) {
   return copy_input(call, record.single_thread, plan, depends_on_inputs) == 0 ? 0 : status;
 }
 
-// Infers the output's shape. If the output is a view of the input, also sets its strides and offset.
+// Infers the shape of a slice. If `is_alias`, the output is a view of the input, so this function also sets the view's
+// strides and offset.
 template <class Record, bool is_alias = false> int deduce_slice_shape(const ShapeCall& call) {
   slice_bounds bounds;
   if (const int status =
@@ -83,7 +85,7 @@ template <class Record, bool is_alias = false> int deduce_slice_shape(const Shap
     if (!slice.is_squeezed) result.add(slice.count);
   if (const int status = write_output_shape(call, {}, result)) return status;
   if (bounds.is_provisional && call.choose_empty()) {
-    SizeWriter sizes = call.output_sizes();            // `set` keeps static sizes
+    SizeWriter sizes = call.output_sizes();            // `set` changes only dynamic sizes
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, std::min<int64_t>(sizes[k], 0));
   }
   if (is_alias && !has_unknown_size(call.context, call.input())) {
@@ -94,9 +96,10 @@ template <class Record, bool is_alias = false> int deduce_slice_shape(const Shap
   return bounds.is_provisional ? 2 : 0;
 }
 
-// Copies an input to the output, from element `out_offset` on.
+// Executes the copy in `record`, from an input to the output. The first written element is `out_offset`.
 int run_recorded_copy(const OpCall& call, size_t input, const velt_graph_copy_params& record, int64_t out_offset = 0) {
-  return run_input_copy(call, input, {copy_nest(record), record.type, record.type, out_offset}, record.single_thread);
+  return run_input_copy(call, input, {make_copy_nest(record), record.type, record.type, out_offset},
+                        record.single_thread);
 }
 
 // --- Updates -------------------------------------------------------------------------------------------------------
@@ -111,7 +114,7 @@ int execute_slice_update_op(const OpCall& call) {
   int64_t offset = record.update_copy.dest_type;
   if (call.input_count() > 2 &&
       (!read_ints(call.context, call.input(2), {&offset, 1}) || offset < 0 ||
-       !fits_output(record.update_copy, static_cast<uint64_t>(offset), static_cast<uint64_t>(bytes))))
+       !is_output_in_bounds(record.update_copy, static_cast<uint64_t>(offset), static_cast<uint64_t>(bytes))))
     return -1;
   if (out != in && run_recorded_copy(call, 0, record.input_copy) != 0) return -1;
   return run_recorded_copy(call, 1, record.update_copy, offset);
@@ -125,7 +128,7 @@ int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const v
   if (in.data_type != out.data_type)
     return call.fail(error, "Slice update: input data type must match output data type.");
 
-  // Check everything before writing anything.
+  // Checks all shapes before anything is written.
   const auto full_copy = plan_copy(out, in);
   slice_bounds bounds;
   if (const int status = resolve_bounds(call, record.bounds, current_sizes(call.context, call.input()), 2, bounds))
@@ -146,8 +149,8 @@ int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const v
 
 using axis_indices = std::array<int64_t, max_rank>;
 
-// Overwrites all elements from the first to the last one of a region. Elements between them that are outside of the
-// region's bounds are overwritten, too.
+// Overwrites all elements of a packed tensor from the first to the last element of a region. This includes elements
+// between them that are outside the region's bounds.
 int overwrite_region(const OpCall& call, const view& out, const view& in, const axis_indices& begin,
                      const axis_indices& end) {
   const view updates = make_tensor_view(call.context, call.input(1));
@@ -170,7 +173,7 @@ int overwrite_region(const OpCall& call, const view& out, const view& in, const 
   return run_copy(plan_copy(region_axis), true, region.data, region.data_type, updates.data, updates.data_type);
 }
 
-// Reads the bounds from two inputs.
+// Reads the bounds of the overwritten region from two inputs.
 int execute_append_slice_op(const OpCall& call, const view& out, const view& in) {
   axis_indices begin{}, end{};
   return read_ints(call.context, call.input(2), std::span(begin).first(out.rank)) &&
@@ -179,8 +182,8 @@ int execute_append_slice_op(const OpCall& call, const view& out, const view& in)
              : -1;
 }
 
-// Reads the bounds from a slice expression. Negative ones count from the end, and those beyond the end are clamped, as
-// in slices.
+// Evaluates the bounds of the overwritten region, which are those of a slice expression. Negative indices count from
+// the end of the axis. Indices beyond the end are clamped.
 int execute_append_slice_korv_op(const OpCall& call, const view& out, const view& in) {
   const auto& record = op_params<velt_graph_slice_expr_params>(call);
   const std::span<const int64_t> sizes = current_sizes(call.context, call.input());
@@ -227,7 +230,7 @@ int execute_slice_grad_op(const OpCall& call, const view& out, const view&) {
 
 int deduce_slice_grad_shape(const ShapeCall& call) { return write_output_shape(call, {}, input_sizes(call, 1)); }
 
-// Makes the update a view of the output.
+// Makes the input "update" a view of the slice that it replaces.
 int deduce_slice_update_alias_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
   slice_bounds bounds;

@@ -20,8 +20,8 @@ bool is_bound_type(VELTDataType type) {
          type == VELTDataTypeBoolean;
 }
 
-// Reads lists of bounds one after the other, from the record or the next input. Returns nullopt for an input that has
-// no values yet.
+// Reads the lists of bounds of a slice, in the order of the record's fields. Lists that aren't in the record are read
+// from the next input. `read_list` returns nullopt if an input has no values yet.
 template <class Call> class bound_list_reader {
  public:
   using optional_list = optional<std::array<int64_t, max_rank>>;
@@ -50,7 +50,7 @@ template <class Call> class bound_list_reader {
 
 rules::bound bound_at(const auto& list, size_t k) { return list ? rules::bound((*list)[k]) : rules::bound(); }
 
-// Selects one of equal splits of an axis.
+// Selects part `split_index` of `split_count` equal parts of an axis.
 template <class Call>
 int select_split(const Call& call, const velt_graph_slice_by_index_params& record, int64_t size, axis_slice& slice) {
   if (size % record.split_count != 0)
@@ -61,14 +61,15 @@ int select_split(const Call& call, const velt_graph_slice_by_index_params& recor
   return 0;
 }
 
-// Returns nullopt for invalid bounds. An end before the begin is an error here, not an empty slice.
+// Selects the elements between two bounds. Returns nullopt if the bounds are invalid, or if the end is before the
+// begin: that is an error here, not an empty slice.
 optional<axis_slice> select_range(int64_t size, rules::bound begin, rules::bound end, int64_t step) {
   const auto elements = rules::by_index(size, begin, end, step);
   if (!elements || (elements->count == 0 && begin && end && rules::by_index(size, end, begin, step)->count != 0))
     return std::nullopt;
   return axis_slice{elements->first, elements->count, elements->step, false};
 }
-optional<axis_slice> select_single(int64_t size, rules::bound index) {
+optional<axis_slice> select_single_index(int64_t size, rules::bound index) {
   const auto elements = rules::single_element(size, index.value_or(0));
   return elements ? optional(axis_slice{elements->first, 1, 1, true}) : std::nullopt;
 }
@@ -89,8 +90,8 @@ int report_out_of_range(const ShapeCall& call, size_t k, int64_t begin, int64_t 
 }  // namespace
 
 template <class Call>
-static int resolve_axes(const Call& call, const velt_graph_slice_by_index_params& record,
-                        std::span<const int64_t> sizes, size_t first_bound_input, slice_bounds& result) {
+static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_index_params& record,
+                               std::span<const int64_t> sizes, size_t first_bound_input, slice_bounds& result) {
   bound_list_reader reader(call, sizes.size(), first_bound_input);
   const auto begin = reader.read_list(record.begin_is_constant, record.begin),
              end = reader.read_list(record.end_is_constant, record.end);
@@ -112,8 +113,8 @@ static int resolve_axes(const Call& call, const velt_graph_slice_by_index_params
         return call.fail(unsupported, "Negative strides that are only discoverable at execution time not supported.");
       const rules::bound first_bound = bound_at(begin_mask, k).value_or(1) ? rules::bound() : bound_at(begin, k);
       const rules::bound end_bound = bound_at(end_mask, k).value_or(1) ? rules::bound() : bound_at(end, k);
-      const auto selection =
-          is_squeezed ? select_single(sizes[k], first_bound) : select_range(sizes[k], first_bound, end_bound, step);
+      const auto selection = is_squeezed ? select_single_index(sizes[k], first_bound)
+                                         : select_range(sizes[k], first_bound, end_bound, step);
       if (!selection) return call.fail(error, "VELT slice_by_index: Error in shape deduction.");
       result.axes[k] = *selection;
     }
@@ -122,8 +123,8 @@ static int resolve_axes(const Call& call, const velt_graph_slice_by_index_params
 }
 
 template <class Call>
-static int resolve_axes(const Call& call, const velt_graph_slice_by_size_params& record, std::span<const int64_t> sizes,
-                        size_t first_bound_input, slice_bounds& result) {
+static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_size_params& record,
+                               std::span<const int64_t> sizes, size_t first_bound_input, slice_bounds& result) {
   bound_list_reader reader(call, sizes.size(), first_bound_input);
   const auto begin = reader.read_list(record.begin_is_constant, record.begin),
              size = reader.read_list(record.size_is_constant, record.size);
@@ -179,9 +180,9 @@ int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t s
 }
 
 template <class Call>
-static int resolve_axes(const Call& call, const velt_graph_slice_expr_params& record, std::span<const int64_t> sizes,
-                        size_t first_bound_input, slice_bounds& result) {
-  const auto report_index = [&](const char* list_name, size_t k, int64_t index, const char* range) {
+static int resolve_axis_slices(const Call& call, const velt_graph_slice_expr_params& record,
+                               std::span<const int64_t> sizes, size_t first_bound_input, slice_bounds& result) {
+  const auto report_out_of_range_index = [&](const char* list_name, size_t k, int64_t index, const char* range) {
     return call.fail(error, "VELT SLICE_EXPR: effective index %s[%zu]=%lld not in range %c%d, %llu%c\n", list_name, k,
                      static_cast<long long>(index), range[0], 0, static_cast<unsigned long long>(sizes[k]), range[1]);
   };
@@ -204,8 +205,8 @@ static int resolve_axes(const Call& call, const velt_graph_slice_expr_params& re
       result.axes[k] = {0, 0, 1, false};
       continue;
     }
-    if (first_index < 0 || first_index >= size) return report_index("begin", k, first_index, "[)");
-    if (end_index <= 0) return report_index("end", k, end_index, "(]");
+    if (first_index < 0 || first_index >= size) return report_out_of_range_index("begin", k, first_index, "[)");
+    if (end_index <= 0) return report_out_of_range_index("end", k, end_index, "(]");
     const auto selection = rules::by_index_in_range(size, first_index, end_index, step);
     if (!selection) return -1;
     result.axes[k] =
@@ -218,7 +219,7 @@ template <class Call, class Record>
 int resolve_bounds(const Call& call, const Record& record, std::span<const int64_t> sizes, size_t first_bound_input,
                    slice_bounds& result) {
   result.rank = sizes.size();
-  return resolve_axes(call, record, sizes, first_bound_input, result);
+  return resolve_axis_slices(call, record, sizes, first_bound_input, result);
 }
 template int resolve_bounds(const OpCall&, const velt_graph_slice_by_index_params&, std::span<const int64_t>, size_t,
                             slice_bounds&);

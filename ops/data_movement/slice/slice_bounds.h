@@ -1,4 +1,4 @@
-// Evaluates the bounds of slices, which are in a record, in further inputs, or in both.
+// Evaluation of the bounds of slices, which are constants in a record or values of inputs.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -10,8 +10,9 @@
 
 namespace velt {
 
-// The elements that a slice selects. A count of -1 is an unknown size. During shape inference, inputs may not have
-// their values yet. Then the slice `is_provisional`, and selects at least as many elements as the final one.
+// The elements that a slice selects along each dimension. The count is -1 if it isn't known. During shape inference,
+// inputs may not have their values yet. Then `is_provisional` is set, and the slice selects at least as many elements
+// as it will with the final values.
 struct slice_bounds {
   std::array<axis_slice, max_rank> axes;
   size_t rank = 0;
@@ -19,17 +20,17 @@ struct slice_bounds {
   std::span<const axis_slice> as_span() const { return std::span(axes).first(rank); }
 };
 
-// Evaluates a bound of a slice expression, which belongs to `axis` of the list "begin" or "end". Stores nullopt in
-// `value` if the bound isn't known yet, and `default_value` if it is omitted. Returns 0, or logs an error and returns
-// -1.
+// Evaluates one bound of a slice expression: the bound of dimension `axis` in the list `list_name`, which is "begin" or
+// "end". `value` becomes `default_value` if the bound is omitted, and nullopt if it isn't known yet. Returns 0, or logs
+// an error and returns -1.
 template <class Call>
 int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t stored_value, const char* list_name,
                               size_t axis, size_t first_bound_input, int64_t default_value,
                               std::optional<int64_t>& value);
 
-// Evaluates the bounds of a slice of a tensor with the given sizes. `Call` is an OpCall or a ShapeCall, and `Record`
-// one of the three records of slices. Bounds that aren't constant are in the inputs from `first_bound_input` on.
-// Returns 0, or logs an error and returns its code.
+// Evaluates the bounds of a slice of a tensor with the given sizes. `Call` is `OpCall` or `ShapeCall`. `Record` is one
+// of the records of slices: by index, by size, or by expressions. Bounds that aren't constant are read from the inputs
+// from number `first_bound_input` on. Returns 0, or logs an error and returns its code.
 template <class Call, class Record>
 int resolve_bounds(const Call& call, const Record& record, std::span<const int64_t> sizes, size_t first_bound_input,
                    slice_bounds& result);

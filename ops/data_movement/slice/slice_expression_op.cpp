@@ -36,7 +36,8 @@ bool selects_whole_axis(const axis_bounds& axis) {
   return is_from_start(axis.begin) && axis.end.kind == kind::omitted && axis.stride == 1;
 }
 
-// Returns the elements that constant bounds select on an axis of static size, or nullopt.
+// Returns the elements that the bounds select on an axis of `size` elements. Returns nullopt if the size is dynamic, a
+// bound depends on an input, or the bounds are invalid.
 std::optional<rules::elements> resolve_static_bounds(const axis_bounds& axis, int64_t size) {
   const auto constant_value = [](const bound& bound) {
     return bound.is_constant() ? rules::bound(bound.value) : std::nullopt;
@@ -46,9 +47,9 @@ std::optional<rules::elements> resolve_static_bounds(const axis_bounds& axis, in
   return rules::by_index_in_range(size, constant_value(axis.begin), constant_value(axis.end), axis.stride);
 }
 
-// Returns the bounds that select the same elements as two successive slices. `input_size` is the size of the axis
-// before the first slice, `first_size` that after it; negative sizes are unknown. Returns nullopt if there are no such
-// bounds.
+// Merges the bounds of two successive slices along one axis. `input_size` is the size of the axis before the first
+// slice, and `first_size` its size after the first slice; both are negative if unknown. Returns nullopt if a single
+// slice can't select the same elements.
 std::optional<axis_bounds> compose_bounds(const axis_bounds& first, const axis_bounds& second, int64_t input_size,
                                           int64_t first_size) {
   if (selects_whole_axis(second)) return first;
@@ -58,7 +59,7 @@ std::optional<axis_bounds> compose_bounds(const axis_bounds& first, const axis_b
   axis_bounds result = first;
   result.stride = first.stride * selection->step;
   if (is_squeezed) result.end = {kind::squeeze};
-  if (first.begin.depends_on_input())  // its value is only known at run time
+  if (first.begin.depends_on_input())  // the first begin is only known at run time, so nothing can be added to it
     return selection->first == 0 && (is_squeezed || selection->count == first_size) ? std::optional(result)
                                                                                     : std::nullopt;
   int64_t begin = first.begin.is_constant() ? first.begin.value : 0;
@@ -69,7 +70,7 @@ std::optional<axis_bounds> compose_bounds(const axis_bounds& first, const axis_b
   return result;
 }
 
-// Returns the bounds of a `slice` as those of an expression, or an empty list if some of them are inputs.
+// Converts the bounds of a `slice` to bounds of a slice expression. Returns an empty list if some bounds are inputs.
 std::vector<axis_bounds> convert_static_bounds(const slice& op) {
   std::vector<axis_bounds> axes;
   const auto is_input = [&](std::string_view name) { return op.find_input(name) != nullptr; };
@@ -112,7 +113,7 @@ uint8_t slice_expression_base::add_bound_input(Tensor* tensor) {
   return static_cast<uint8_t>(index);
 }
 
-int slice_expression_base::generate_bounded_call(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
+int slice_expression_base::emit_call_with_bounds(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
                                                  std::initializer_list<std::string_view> inputs) const {
   velt_graph_slice_expr_params record{};
   record.single_thread = is_single_threaded(*this);
@@ -210,15 +211,15 @@ TensorSet slice_expression::shape_input_names() const {
 }
 
 int slice_expression::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return generate_bounded_call(builder, tensors, KERNEL_COPY_SLICE_EXPR, {"input"});
+  return emit_call_with_bounds(builder, tensors, KERNEL_COPY_SLICE_EXPR, {"input"});
 }
 
 // --- Conversion of `slice` ------------------------------------------------------------------------------------------
 
 namespace {
 
-// Returns the concatenation that produces a list of bounds, or null. All its inputs must have static sizes: otherwise
-// it would be unknown to which dimension a bound belongs.
+// Returns the concatenation that produces the list of bounds `name`, or null. All concatenated tensors must have static
+// sizes, because it would be unknown to which dimension a bound belongs otherwise.
 const Operation* find_bounds_concat(const slice& op, std::string_view name) {
   const Tensor* bounds = op.find_input(name);
   const Operation* producer = bounds && bounds->data_type == VELTDataTypeInt32 && bounds->owner == op.owner
@@ -229,19 +230,19 @@ const Operation* find_bounds_concat(const slice& op, std::string_view name) {
                                                                                                         : nullptr;
 }
 
-// Sets bounds from axis `first_axis` on to the elements of a tensor.
-void read_bound_values(slice_expression& expression, bound axis_bounds::*member, size_t first_axis, Tensor* tensor) {
+// Sets the bounds of axis `first_axis` and the following axes to the elements of `tensor`.
+void set_bound_values(slice_expression& expression, bound axis_bounds::*member, size_t first_axis, Tensor* tensor) {
   const auto values = constant_ints(tensor);
   for (size_t i = 0; i < size_t(tensor->num_elements()) && first_axis + i < expression.axes.size(); ++i) {
     bound& axis_bound = expression.axes[first_axis + i].*member;
-    if (axis_bound.kind != kind::constant) continue;  // omitted or squeezed
+    if (axis_bound.kind != kind::constant) continue;  // omitted bounds and squeezed axes stay as they are
     axis_bound = values ? bound{kind::constant, 0, (*values)[i]}
                         : bound{kind::input_element, expression.add_bound_input(tensor), int64_t(i)};
   }
 }
 
-void read_bound_list(slice_expression& expression, const slice& op, std::string_view name, bound axis_bounds::*member,
-                     const slice_base::int_list& static_bounds) {
+void set_bound_list(slice_expression& expression, const slice& op, std::string_view name, bound axis_bounds::*member,
+                    const slice_base::int_list& static_bounds) {
   Tensor* bounds = op.find_input(name);
   if (!bounds) {
     for (size_t k = 0; k < static_bounds.size(); ++k)
@@ -249,11 +250,11 @@ void read_bound_list(slice_expression& expression, const slice& op, std::string_
   } else if (const Operation* concatenation = find_bounds_concat(op, name)) {
     size_t first_axis = 0;
     for (const auto& [input_name, tensor] : concatenation->inputs()) {
-      read_bound_values(expression, member, first_axis, tensor);
+      set_bound_values(expression, member, first_axis, tensor);
       first_axis += size_t(static_cast<const Tensor*>(tensor)->num_elements());
     }
   } else {
-    read_bound_values(expression, member, 0, bounds);
+    set_bound_values(expression, member, 0, bounds);
   }
 }
 
@@ -282,8 +283,8 @@ bool slice_to_expression(slice& op) {
     else if (op.end_mask[k]) axis.end = {kind::omitted};
     if (op.begin_mask[k]) axis.begin = {kind::omitted};
   }
-  read_bound_list(*result, op, "begin", &axis_bounds::begin, op.begin);
-  read_bound_list(*result, op, "end", &axis_bounds::end, op.end);
+  set_bound_list(*result, op, "begin", &axis_bounds::begin, op.begin);
+  set_bound_list(*result, op, "end", &axis_bounds::end, op.end);
   Tensor* out = op.output("output");
   replace_producer(std::move(result), "output", out);
   return true;

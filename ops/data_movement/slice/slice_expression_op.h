@@ -1,4 +1,4 @@
-// Slices whose bounds come from several tensors.
+// Slices whose bounds are computed by several operations.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -8,13 +8,13 @@ namespace velt::graph_compiler::op {
 
 class slice;
 
-// Base of operations whose bounds are constants, elements of tensors, or sizes of tensors. These tensors are the inputs
-// "bound0", "bound1", ...
+// Base class of operations with bounds that are constants, elements of tensors, or sizes of tensors. The tensors that
+// supply bounds are the inputs "bound0", "bound1", ...
 class slice_expression_base : public Operation {
  public:
   struct bound {
     slice_bound_kind kind = slice_bound_kind::constant;
-    uint8_t input_index = 0;                     // number of the "bound..." input that it depends on
+    uint8_t input_index = 0;                     // i, if the input "bound<i>" supplies the bound
     int64_t value = 0;
     bool is_constant() const { return kind == slice_bound_kind::constant; }
     bool depends_on_input() const {
@@ -22,22 +22,22 @@ class slice_expression_base : public Operation {
     }
     uint16_t encode_kind() const { return static_cast<uint16_t>(static_cast<unsigned>(kind) << 8 | input_index); }
   };
-  struct axis_bounds { bound begin, end; int64_t stride = 1; };    // if `end` has the kind `squeeze`, only element
-                                                                   // `begin`
-  std::vector<axis_bounds> axes;                 // one for each dimension of "input"
+  // If `end` has the kind `squeeze`, selects only the element at `begin`.
+  struct axis_bounds { bound begin, end; int64_t stride = 1; };
+  std::vector<axis_bounds> axes;                 // axes[k] are the bounds for dimension k of "input"
 
-  // Adds a tensor as a "bound..." input, unless it is one already. Returns its number.
+  // Adds a tensor as an input "bound<i>", unless it is one already. Returns i.
   uint8_t add_bound_input(Tensor* tensor);
   static std::string bound_input_name(size_t index) { return "bound" + std::to_string(index); }
 
  protected:
   struct formatted_bounds { std::string begins, ends, strides; };
   formatted_bounds format_bounds() const;
-  int generate_bounded_call(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
+  int emit_call_with_bounds(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
                             std::initializer_list<std::string_view> inputs) const;
 };
 
-// Copies a part of "input".
+// Copies the elements of "input" that the bounds select.
 class slice_expression : public slice_expression_base {
  public:
   std::string to_string() const override;
@@ -49,13 +49,14 @@ class slice_expression : public slice_expression_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  struct fused_axis { axis_bounds bounds; bool is_from_consumer; };  // the bounds, and whether they depend on the
-                                                                     // consumer's inputs
+  // `is_from_consumer`: the bounds refer to the inputs of the consumer.
+  struct fused_axis { axis_bounds bounds; bool is_from_consumer; };
   std::vector<fused_axis> fuse_axes_with_consumer() const;
 };
 
-// If a slice's list of begins or ends is a concatenation of several tensors, a slice expression can read the bounds
-// from these tensors directly.
+// A slice expression can replace a `slice` whose list of begins or ends is a concatenation of several tensors. The
+// expression reads the bounds from these tensors directly, so that the concatenation becomes dead.
+// `slice_to_expression_applies` returns whether `op` is such a slice, and `slice_to_expression` replaces it.
 bool slice_to_expression_applies(const slice& op);
 bool slice_to_expression(slice& op);
 

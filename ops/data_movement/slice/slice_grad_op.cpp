@@ -19,15 +19,15 @@ int slice_grad::validate() {
 
 int slice_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   if (!is_dynamic()) {
-    const auto [nest, layout, offset] = plan();
+    const auto [nest, layout, offset] = plan_slice();
     const velt_graph_slice_grad_params record{
         copy_make_params(nest, is_single_threaded(*this), output("output")->data_type), uint64_t(offset)};
     return emit_call(builder, *this, tensors, KERNEL_COPY_SLICE_GRAD, record, {"output"}, {"dy", "input"});
   }
   if (is_by_size())
-    return emit_call(builder, *this, tensors, KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC, size_record(), {"output"},
+    return emit_call(builder, *this, tensors, KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC, make_by_size_record(), {"output"},
                      {"dy", "input", "begin?", "size?"});
-  return emit_call(builder, *this, tensors, KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC, index_record(), {"output"},
+  return emit_call(builder, *this, tensors, KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC, make_by_index_record(), {"output"},
                    {"dy", "input", "begin?", "end?", "stride?", "begin_mask?", "end_mask?"});
 }
 

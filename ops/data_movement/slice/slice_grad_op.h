@@ -5,8 +5,8 @@
 
 namespace velt::graph_compiler::op {
 
-// Writes "dy" to the elements of "output" that the slice has selected, and 0 to all others. "output" has the shape of
-// the sliced tensor, "input".
+// Computes the gradient of a slice of "input". Writes "dy" to the elements of "output" that the slice selects, and 0 to
+// all other elements. "output" has the shape of "input".
 class slice_grad : public slice_base {
  public:
   std::string to_string() const override;
@@ -16,7 +16,7 @@ class slice_grad : public slice_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  protected:
-  slice_copy plan() const override { return plan_update("dy"); }
+  slice_copy plan_slice() const override { return plan_update("dy"); }
 };
 
 }  // namespace velt::graph_compiler::op

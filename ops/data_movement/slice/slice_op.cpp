@@ -29,7 +29,7 @@ rules::bound bound_of(const slice_base::int_list& values, const slice_base::int_
 
 // --- Bounds --------------------------------------------------------------------------------------------------------
 
-std::vector<std::string_view> slice_base::dynamic_inputs() const {
+std::vector<std::string_view> slice_base::dynamic_bound_names() const {
   std::vector<std::string_view> names;
   for (const std::string_view name : bound_names)
     if (find_input(name)) names.push_back(name);
@@ -41,7 +41,7 @@ bool slice_base::is_dynamic() const { return has_dynamic_bounds() || has_dynamic
 TensorSet slice_base::shape_input_names() const {
   TensorSet tensors;
   if (!owner->options()->shape_bounding)
-    for (const std::string_view name : dynamic_inputs()) tensors.insert(input(name));
+    for (const std::string_view name : dynamic_bound_names()) tensors.insert(input(name));
   return tensors;
 }
 
@@ -50,15 +50,15 @@ void slice_base::normalize_bounds() {
   const auto make_constant = [&](const char* name, int_list& values) {
     if (find_input(name)) remove_input(name), std::ranges::fill(values, 0);
   };
-  // Removes begins or ends if a mask omits all of them, and masks that don't change any bound. With negative strides,
-  // an omitted begin is the last element, so a begin of 0 doesn't make its mask redundant.
+  // Removes lists of begins or ends if a mask omits all of their elements, and masks that don't change any bound. If a
+  // stride is negative, an omitted begin is the last element, so the mask matters even if all begins are 0.
   const bool ascending = std::ranges::all_of(stride, [](int64_t step) { return step > 0; });
   if (all_equal(begin_mask, 1)) make_constant("begin", begin);
   if (all_equal(end_mask, 1)) make_constant("end", end);
   if (ascending && all_equal(begin, 0)) make_constant("begin_mask", begin_mask);
   if (ascending && end == x->shape && !x->has_dynamic_shape()) make_constant("end_mask", end_mask);
 
-  int32_t out_axis = 0;                              // dimension of the output
+  int32_t out_axis = 0;                              // index of a dimension of the output
   if (is_dynamic()) {
     for (size_t k = 0; k < stride.size(); ++k) {
       if (squeeze_mask[k]) continue;
@@ -67,7 +67,7 @@ void slice_base::normalize_bounds() {
     }
     return;
   }
-  // Invalid bounds are left unchanged, so that validation reports them.
+  // Leaves invalid bounds unchanged, so that `validate` reports them.
   for (size_t k = 0; k < x->rank(); ++k) {
     const int64_t length = x->shape[k];
     const auto selection =
@@ -120,7 +120,7 @@ int slice_base::validate() {
     return reject(*this, unsupported, "slice requires input and output types to match");
   if (!is_dynamic() && std::ranges::any_of(stride, [](int64_t step) { return step < 0; }))
     return reject(*this, error, "Statically-sized slice_by_index encountered negative strides.");
-  for (const std::string_view name : dynamic_inputs()) {
+  for (const std::string_view name : dynamic_bound_names()) {
     const VELTDataType type = input(name)->data_type;
     const bool is_mask = name.ends_with("_mask");
     const bool is_supported = is_mask
@@ -138,10 +138,10 @@ int slice_base::validate() {
 
 SupportedUnits slice_base::supported_target_units() const {
   return is_dynamic() || dynamic_alias_only ? SupportedUnits{SupportedUnits::Default, true}
-                                            : units_for_run(*this, plan().nest.run_length);
+                                            : accelerators_for_run(*this, plan_slice().nest.run_length);
 }
 
-velt_graph_slice_by_index_params slice_base::index_record() const {
+velt_graph_slice_by_index_params slice_base::make_by_index_record() const {
   velt_graph_slice_by_index_params record{};
   record.single_thread = is_single_threaded(*this);
   record.begin_is_constant = !find_input("begin");
@@ -164,7 +164,7 @@ velt_graph_slice_by_index_params slice_base::index_record() const {
   return record;
 }
 
-velt_graph_slice_by_size_params slice_base::size_record() const {
+velt_graph_slice_by_size_params slice_base::make_by_size_record() const {
   velt_graph_slice_by_size_params record{};
   record.single_thread = is_single_threaded(*this);
   record.begin_is_constant = !find_input("begin");
@@ -229,7 +229,7 @@ int slice::validate() {
                             squeeze_mask);
 }
 
-// Returns the slice that is the only consumer of this one, or null. Both must be static.
+// Returns the slice that is the only consumer of this slice, or null if there is none. Both slices must be static.
 slice* slice::find_consuming_slice() const {
   auto* consumer = dynamic_cast<slice*>(sole_user(output("output")));
   return consumer && consumer->input("input") == output("output") && !is_dynamic() && !consumer->is_dynamic() ? consumer
@@ -269,8 +269,8 @@ int slice::alias_kind() const {
 
 std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* target) {
   auto view = TensorView::make_view_of(*tensor, target);
-  const bool is_output = writes(tensor);             // otherwise, the input becomes a view of an output with the same
-                                                     // elements
+  // Either the output becomes a view of the input, or, if both have the same elements, the input a view of the output.
+  const bool is_output = writes(tensor);
   for (size_t k = 0, i = 0; k < begin.size(); ++k) {
     if (squeeze_mask[k] && !is_output) view->strides[k] = 1;
     if (squeeze_mask[k]) continue;
@@ -290,7 +290,7 @@ void slice::commit_alias(Tensor*, Tensor*, TensorView*) {
   if (!dynamic_alias_only) owner->drop_operation(this);
 }
 
-slice_base::slice_copy slice::plan() const {
+slice_base::slice_copy slice::plan_slice() const {
   view layout = view_of(*input("input"));
   const ptrdiff_t offset = slice_view(layout, slices());
   return {plan_static_copy(view_of(*output("output")), layout), layout, offset};
@@ -299,7 +299,7 @@ slice_base::slice_copy slice::plan() const {
 int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
   if (!dynamic_alias_only && !is_dynamic()) {
-    const auto [nest, layout, offset] = plan();
+    const auto [nest, layout, offset] = plan_slice();
     IR::gen::Tensor* in_view =
         offset == 0 || nest.run_count() == 0 ? tensors.at(in) : add_subview(builder, tensors, *in, layout, offset);
     emit_copy(builder, *this, unit, nest, out->data_type, tensors.at(out), in_view,
@@ -307,7 +307,7 @@ int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
     return 0;
   }
   if (is_by_size()) {
-    velt_graph_slice_by_size_params record = size_record();
+    velt_graph_slice_by_size_params record = make_by_size_record();
     record.matrix_unit_generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
     return emit_call(builder, *this, tensors,
                      dynamic_alias_only ? KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC,
@@ -315,7 +315,8 @@ int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
   }
   return emit_call(builder, *this, tensors,
                    dynamic_alias_only ? KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC,
-                   index_record(), {"output"}, {"input", "begin?", "end?", "stride?", "begin_mask?", "end_mask?"});
+                   make_by_index_record(), {"output"},
+                   {"input", "begin?", "end?", "stride?", "begin_mask?", "end_mask?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -1,4 +1,5 @@
-// Slices of a tensor: ranges of its dimensions, with strides.
+// The operation `slice`, which selects ranges of elements along each dimension, and the base class of similar
+// operations.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -8,21 +9,26 @@
 
 namespace velt::graph_compiler::op {
 
-// The bounds of a slice of "input". Each list has an entry per dimension, which is `QEF::unknown_value` if it is unknown.
-// Instead of the lists, there may be inputs named "begin", "end", "stride", "begin_mask", "end_mask" and "size", with
-// int8, int16, int32 or bool elements.
+// Base class of operations that select a slice of "input". Each list of bounds has one element per dimension, which is
+// `QEF::unknown_value` if it is only known at run time. Inputs with the names "begin", "end", "stride", "begin_mask",
+// "end_mask" and "size" replace the lists of the same name. Their elements are int8, int16, int32 or bool.
 class slice_base : public Operation {
  public:
   using int_list = std::vector<int64_t>;
-  int_list begin, end, stride;                   // strides are at least 1 if all bounds are static
-  int_list begin_mask, end_mask, squeeze_mask;   // 1: omits the begin; omits the end; removes the dimension
-  int_list size;                                 // replaces `end`; -1 extends to the end. Empty if unused
-  // Dimensions with a negative stride. The slice copies them in ascending order, and has to be followed by a `reverse`.
+  int_list begin, end, stride;                   // strides are positive if all bounds are static
+  int_list begin_mask, end_mask, squeeze_mask;   // 1 in a mask: ignores begin[k]; ignores end[k]; removes dimension k
+  // Number of elements, instead of `end`; -1: all up to the end. Empty if unused.
+  int_list size;
+  // Dimensions of "output" with a negative stride. The slice copies their elements in ascending order, so a `reverse`
+  // has to follow.
   std::vector<int32_t> reverse_axes;
-  int32_t split_axis = -1, split_index = -1, split_count = 0;   // slice `split_index` of `split_count` equal ones
-  bool dynamic_alias_only = false;               // a view whose offset is set at run time
+  // Selects part `split_index` of `split_count` equal parts.
+  int32_t split_axis = -1, split_index = -1, split_count = 0;
+  // Copies nothing: "output" becomes a view of "input" at run time, once shapes are known.
+  bool dynamic_alias_only = false;
 
-  // Evaluates static bounds, and removes inputs that have no effect. Called once, after inputs and lists are complete.
+  // Evaluates static bounds, and removes inputs that have no effect. Must be called once, after all inputs and lists
+  // are set.
   void normalize_bounds();
 
   int validate() override;
@@ -31,31 +37,35 @@ class slice_base : public Operation {
   TensorSet shape_input_names() const override;
   SupportedUnits supported_target_units() const override;
 
-  // Returns the range that the slice selects in the last dimension. Returns nullopt if it has another stride than 1, or
-  // doesn't select all elements of the other dimensions.
+  // Returns the range that the slice selects in the last dimension. Returns nullopt if the stride isn't 1, or if the
+  // slice doesn't select all elements of the other dimensions.
   std::optional<QEF::slice_rules::elements> find_row_selection() const;
 
  protected:
-  bool has_dynamic_bounds() const { return !dynamic_inputs().empty(); }
-  bool is_dynamic() const;                       // its bounds are evaluated at run time
+  bool has_dynamic_bounds() const { return !dynamic_bound_names().empty(); }
+  bool is_dynamic() const;                       // whether a bound or a shape is only known at run time
   bool is_by_size() const { return !size.empty(); }
-  std::vector<std::string_view> dynamic_inputs() const;    // in the order in which kernels read them
-  std::vector<axis_slice> slices() const;        // only if it isn't dynamic
-  // The copy between the slice and the other tensor. `layout` and `offset` describe the slice as a view of the sliced
-  // tensor.
+  // Names of the inputs that supply bounds, in the order in which kernels read them.
+  std::vector<std::string_view> dynamic_bound_names() const;
+  std::vector<axis_slice> slices() const;        // the selected elements of each dimension; only for static slices
+  // The copy between the slice and the tensor that it is copied to or from. `layout` and `offset` describe the slice as
+  // a view of the sliced tensor.
   struct slice_copy { loop_nest<2> nest; view layout; ptrdiff_t offset; };
-  virtual slice_copy plan() const = 0;
-  velt_graph_slice_by_index_params index_record() const;
-  velt_graph_slice_by_size_params size_record() const;
+  virtual slice_copy plan_slice() const = 0;
+  velt_graph_slice_by_index_params make_by_index_record() const;
+  velt_graph_slice_by_size_params make_by_size_record() const;
 
-  // For classes that write an input to a slice of the output. `plan_update` plans this copy, `check_update_shape`
-  // checks the input's shape, and `format_bounds` returns the bounds as text.
+  // For derived classes that write an input to a slice of the output:
+  //
+  // - `plan_update` plans the copy of the input `input_name` to the slice.
+  // - `check_update_shape` checks that this input has the shape of the slice.
+  // - `format_bounds` returns the bounds as text.
   slice_copy plan_update(std::string_view input_name) const;
   int check_update_shape(std::string_view input_name);
   std::string format_bounds() const;
 };
 
-// Copies the selected elements of "input".
+// Copies the elements of "input" that the bounds select.
 class slice : public slice_base {
  public:
   std::string to_string() const override;
@@ -70,7 +80,7 @@ class slice : public slice_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  protected:
-  slice_copy plan() const override;
+  slice_copy plan_slice() const override;
 
  private:
   slice* find_consuming_slice() const;

@@ -24,8 +24,9 @@ int slice_update::validate() {
 
 // --- States ---------------------------------------------------------------------------------------------------------
 
-// A state is streamed if every execution reads all of it, replaces a slice, and writes the result back. Then the start
-// of the state advances by the size of the slice.
+// Detects streamed states, and sets by how many bytes their start advances. A state is streamed if each execution of
+// the graph reads all of the state, replaces a slice of it, and writes the result back. The start then advances by the
+// size of the slice.
 int slice_update::detect_streaming() {
   const auto is_plain_copy = [](const Operation* op) {
     return dynamic_cast<const copy*>(op) && input_output_tensors_match(*op);
@@ -64,17 +65,18 @@ int slice_update::detect_streaming() {
   return 0;
 }
 
-// The state's memory already holds the previous version, so only the slice has to be written. If possible, the
-// operation that computes the update writes it there directly.
-std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanDelay& may_wait) {
+// Makes the update write to the memory of the state, which already holds the previous version. Then only the slice has
+// to be written. If possible, the operation that computes "update" writes it to the slice directly, and this operation
+// is removed.
+std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanDelay& can_delay) {
   if (input("input") != previous) return {};
   Tensor *update = input("update"), *state = output("output");
   Operation* producer = sole_user(update) == this && !update->is_view() ? owner->sole_producer_of(update) : nullptr;
-  // An operation that reads the state would read what it has just written.
+  // If the producer also reads the state, it must not write to it at the same time.
   if (is_dynamic() || !producer || producer->reads(previous) || !producer->carried_tensors().empty() ||
-      !may_wait(*producer))
+      !can_delay(*producer))
     return {this};
-  const auto [nest, layout, offset] = plan();
+  const auto [nest, layout, offset] = plan_slice();
   auto state_slice = TensorView::make_view_of(*update, state);
   state_slice->strides.assign(layout.stride, layout.stride + layout.rank);
   state_slice->byte_offset += uint64_t(offset) * element_bytes(state->data_type);
@@ -93,14 +95,14 @@ int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   const Tensor *in = input("input"), *out = output("output");
   IR::gen::Operation call =
       make_call(*this, tensors, KERNEL_COPY_SLICE_UPDATE_DYNAMIC, {"output"}, {"input", "update"});
-  // If the output gets the input's memory, only the slice has to be written.
+  // If the output shares the input's memory, only the slice has to be written.
   call.layout_flags = {{tensors.at(out), IR::in_use_after}, {tensors.at(in), IR::in_use_during}};
   if (is_dynamic()) {
-    for (const std::string_view name : dynamic_inputs()) call.inputs.push_back(tensors.at(input(name)));
+    for (const std::string_view name : dynamic_bound_names()) call.inputs.push_back(tensors.at(input(name)));
     call.set_parameters(
-        velt_graph_slice_update_dynamic_params{index_record(), is_single_threaded(*this), {}, out->data_type});
+        velt_graph_slice_update_dynamic_params{make_by_index_record(), is_single_threaded(*this), {}, out->data_type});
   } else {
-    const auto [nest, layout, offset] = plan();
+    const auto [nest, layout, offset] = plan_slice();
     if (uint64_t(offset) > UINT32_MAX) return reject(*this, error, "generated dst_offset is too large");
     if (nest.run_length >= min_accelerator_run)
       call.kernel_id = select_kernel(*this, unit, slice_update_kernels, builder);

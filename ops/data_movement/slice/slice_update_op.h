@@ -1,11 +1,12 @@
-// Updates of a slice of a tensor.
+// The operation `slice_update`.
 #pragma once
 
 #include "ops/data_movement/slice/slice_op.h"
 
 namespace velt::graph_compiler::op {
 
-// Copies "input" to "output", and overwrites the selected slice with "update". Models write to their states with it.
+// Copies "input" to "output", and overwrites the selected slice with "update". Models use it to write to a part of a
+// state.
 class slice_update : public slice_base {
  public:
   std::string to_string() const override;
@@ -14,12 +15,12 @@ class slice_update : public slice_base {
 
   bool can_overwrite_input(std::string_view input) const override { return input == "input"; }
   int detect_streaming() override;
-  std::vector<Operation*> make_in_place(Tensor* previous, const CanDelay& may_wait) override;
+  std::vector<Operation*> make_in_place(Tensor* previous, const CanDelay& can_delay) override;
 
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  protected:
-  slice_copy plan() const override { return plan_update("update"); }
+  slice_copy plan_slice() const override { return plan_update("update"); }
 };
 
 }  // namespace velt::graph_compiler::op

@@ -16,7 +16,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_dropout_rank = 7;         // the batch adds a dimension
+constexpr size_t max_dropout_rank = 7;         // a view has at most 8 dimensions, and the batch needs one
 
 bool check_layer(const dropout_layer_parameters& layer) {
   if (!(layer.rate >= 0 && layer.rate <= 1)) return log_error("VELT Dropout: rate must be in the range [0.0, 1.0].");
@@ -38,18 +38,18 @@ bool load_views(const dropout_layer_parameters& layer, view& input, view& output
   return std::equal(input.size, input.size + input.rank, output.size) || log_error(other_shape);
 }
 
-// Sorts the dimensions by ascending stride of the input, so that random words are assigned to elements in this order.
-// This is only done if input and output have the same layout.
+// Sorts the dimensions by ascending stride of the input. Random words are assigned to elements in this order. Only
+// called if input and output have the same layout.
 void sort_dimensions(dropout_filter& filter) {
   const size_t rank = filter.input.rank;
-  size_t by_stride[max_rank];
-  for (size_t k = 0; k < rank; ++k) by_stride[k] = k;
-  std::stable_sort(by_stride, by_stride + rank,
+  size_t dims_by_stride[max_rank];
+  for (size_t k = 0; k < rank; ++k) dims_by_stride[k] = k;
+  std::stable_sort(dims_by_stride, dims_by_stride + rank,
                    [&](size_t a, size_t b) { return filter.input.stride[a] < filter.input.stride[b]; });
   const view input = filter.input, output = filter.output;
   const uint32_t shared_dims = std::exchange(filter.shared_dims, 0);
   for (size_t k = 0; k < rank; ++k) {
-    const size_t source_dim = by_stride[k];
+    const size_t source_dim = dims_by_stride[k];
     filter.input.size[k] = filter.output.size[k] = input.size[source_dim];
     filter.input.stride[k] = input.stride[source_dim];
     filter.output.stride[k] = output.stride[source_dim];
@@ -59,8 +59,8 @@ void sort_dimensions(dropout_filter& filter) {
 
 // --- Passes --------------------------------------------------------------------------------------------------
 
-// Applies dropout to a tensor, or to its gradient. Elements that are dropped together share a random word; a "position"
-// stands for such a group, or for a single element.
+// Applies dropout to a tensor or to a gradient. Some elements are always dropped together, and share a random word. A
+// "position" is such a group of elements, or a single element.
 class dropout_pass {
  public:
   dropout_pass(const dropout_filter& filter, const view& out, const view& in, bool accumulate)
@@ -103,8 +103,8 @@ class dropout_pass {
       position_nest_.run_length *= position_nest_.size[0], position_nest_.remove(0);
   }
 
-  // Uses one random word per position. With a rate of 0, `stream` doesn't advance. So the forward passes of a
-  // validation, which have no backward passes, don't change the words of later ones.
+  // Applies dropout to all positions, with one random word for each. If the rate is 0, `stream` doesn't advance.
+  // Forward passes of a validation, which have no backward pass, then don't change the words of later passes.
   void run(pcg32_stream& stream) const {
     const size_t run_count = position_nest_.run_count();
     if (run_count == 0 || elements_per_position_ == 0) return;
@@ -125,7 +125,7 @@ class dropout_pass {
  private:
   static constexpr size_t max_elements = input_packer::max_elements;
 
-  // Rounds values to the 16-bit output type.
+  // Rounds fp32 values to the 16-bit type of the output.
   void round_to_type(float* x, size_t n) const {
     uint16_t rounded[max_elements];
     from_fp32_.convert(n, x, rounded);
@@ -134,7 +134,7 @@ class dropout_pass {
 
   bool drops(uint32_t word) const { return drops_all_ || word < threshold_; }
 
-  // Processes `count` positions with adjacent words.
+  // Processes `count` positions, which have successive random words.
   void process_positions(pcg32_stream& stream, const std::array<ptrdiff_t, 2>& offsets, size_t first,
                          size_t count) const {
     uint32_t words[max_elements];
@@ -149,8 +149,8 @@ class dropout_pass {
     }
   }
 
-  // Processes all elements of some positions. The last operand of the nest is the index of the word. Short runs are
-  // merged into longer ones.
+  // Processes all elements of some positions. The last operand of `element_nest` is the index of an element's random
+  // word. Short runs are merged into longer ones.
   void process_elements(const loop_nest<3>& element_nest, const uint32_t* words,
                         const std::array<ptrdiff_t, 2>& offsets) const {
     if (element_nest.rank == 0 && has_distinct_words_in_run_)
@@ -182,7 +182,7 @@ class dropout_pass {
     });
   }
 
-  // Processes elements of a run, each with its random word.
+  // Processes n elements of a run. words[i] is the random word of element i.
   void process_run(const std::array<ptrdiff_t, 2>& offsets, const uint32_t* words, size_t n) const {
     const auto load = [&](const view& v, size_t i, float* x) {
       if (run_strides_[i] == 1) return to_fp32_.convert(n, element_ptr(v, offsets[i]), x);
@@ -191,11 +191,11 @@ class dropout_pass {
     float x[max_elements], sum[max_elements];
     load(in_, 1, x);
     if (drops_all_) std::fill_n(x, n, 0.0f);
-    else for_this_processor(random_table).drop(words, n, threshold_, scale_, x);
+    else for_this_processor(random_table).apply_dropout(words, n, threshold_, scale_, x);
     if (accumulate_) {
       load(out_, 0, sum);
       if (rounds_products_) round_to_type(x, n);
-      if (elements_per_position_ != 1)           // adding -0 leaves dropped elements unchanged, even if they are -0
+      if (elements_per_position_ != 1)           // Adding -0 leaves dropped elements unchanged, even if they are -0.
         for (size_t i = 0; i < n; ++i) x[i] = drops(words[i]) ? -0.0f : x[i];
       for (size_t i = 0; i < n; ++i) x[i] = sum[i] + x[i];
     }
@@ -210,15 +210,16 @@ class dropout_pass {
   const bool drops_all_;
   float scale_;
   const element_conversion to_fp32_, from_fp32_;
-  bool rounds_products_;                       // whether products are rounded to the type of contiguous 16-bit elements
-                                               // before they are accumulated
-  loop_nest<2> position_nest_;                 // all positions
-  std::array<ptrdiff_t, 2> position_strides_;  // between adjacent positions
-  size_t elements_per_position_;               // elements behind each
-  bool has_distinct_words_in_run_;             // whether the elements of a run have different words, or all share one
-  loop_nest<3> element_nest_;                  // elements of some positions; the number of positions is set for each
-                                               // call
-  std::array<ptrdiff_t, 2> run_strides_;       // between the elements of a run
+  // Whether products are rounded to the output's type before they are accumulated, as for contiguous 16-bit elements.
+  bool rounds_products_;
+  loop_nest<2> position_nest_;                 // loops over all positions
+  std::array<ptrdiff_t, 2> position_strides_;  // distances between adjacent positions
+  size_t elements_per_position_;               // number of elements that share a random word
+  // Whether the elements of a run have different words; otherwise, they share one word.
+  bool has_distinct_words_in_run_;
+  // Loops over the elements of some positions. The number of positions is set for each call.
+  loop_nest<3> element_nest_;
+  std::array<ptrdiff_t, 2> run_strides_;       // distances between the elements of a run
 };
 
 view make_batch_view(view tensor, void* data, size_t batch_size, size_t stride) {
@@ -231,7 +232,7 @@ bool check_strides(size_t batch_size, size_t in_stride, size_t out_stride) {
   return batch_size < 2 || out_stride != 0 || log_error("VELT Dropout: batch_size>1 and out_stride is 0");
 }
 
-// Whether a gradient has the same shape and strides as a tensor. Their types may differ.
+// Whether a gradient has the shape and strides of a tensor. The types may differ.
 bool has_same_layout(const VELTNDArrayDescriptor& delta, const view& tensor) {
   view delta_view;
   if (ndarray_to_canonical(delta, delta_view) != 0) return false;
@@ -243,14 +244,14 @@ dropout_filter& as_dropout(const filter_record& record) {
   return const_cast<dropout_filter&>(static_cast<const dropout_filter&>(record));
 }
 
-details_text describe(const dropout_filter& filter) {
+details_text describe_dropout(const dropout_filter& filter) {
   const size_t* const size = filter.input.size;
   return details_text("{ .control = %d, .size { %zu, %zu, %zu, %zu }, .rate = %f, .gain = %f } ",
                       static_cast<int>(filter.shared_dims), size[0], size[1], size[2], size[3],
                       static_cast<double>(filter.rate), 1 / (1 - static_cast<double>(filter.rate)));
 }
 
-VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget target) {
+VELTNDArrayDescriptor get_rate_pointer(filter_record& record, VELTPointerTarget target) {
   VELTNDArrayDescriptor pointer{};
   if (target != VELTPointerTargetDropoutRate) return refuse("Unsupported target %d", static_cast<int>(target)), pointer;
   pointer.layout = VELTDataLayoutVector;
@@ -280,10 +281,10 @@ const filter_family dropout_family = {
           std::memcpy(&as_dropout(f).state, state, sizeof(dropout_filter::streams));
           return 0;
         },
-    .pointer = get_pointer,
+    .pointer = get_rate_pointer,
     .dump =
         [](const filter_record& f, const filter_call&, const char* call_text) {
-          dump_line("VELT DROPOUT ", describe(as_dropout(f)).c_str(), call_text, &as_dropout(f).parameters);
+          dump_line("VELT DROPOUT ", describe_dropout(as_dropout(f)).c_str(), call_text, &as_dropout(f).parameters);
         },
 };
 

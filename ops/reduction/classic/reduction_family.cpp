@@ -86,7 +86,7 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
   if (weights_delta.data && call.batch_size > max_fp32_terms && element_count(weights_delta) != 0) {
     precise_weights_delta.emplace(weights_delta, filter.parameters, true);
     if (!precise_weights_delta->values().data) return refuse("VELT Reduction Backward: failed to allocate memory");
-    precise_weights_delta->begin(accumulates(g.weights_delta));
+    precise_weights_delta->initialize_sums(accumulates(g.weights_delta));
     weights_delta = precise_weights_delta->values();
   } else if (weights_delta.data && !accumulates(g.weights_delta)) {
     canonical_zero_fill(weights_delta, weights_delta.data);

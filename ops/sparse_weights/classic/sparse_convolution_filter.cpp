@@ -5,7 +5,7 @@
 #include "foundation/element_access.h"
 #include "foundation/layout.h"
 #include "ops/activation/classic/activation_tensor.h"
-#include "ops/activation/classic/softmax_sets.h"
+#include "ops/activation/classic/softmax_groups.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/layer.h"
 #include "ops/data_movement/arrange.h"

@@ -39,7 +39,7 @@ TEST(PanelKernels, SoftmaxGivesTheseHalves) {
   for (const panel_kernels* kernels : get_runnable_tables(panel_table))
     for (const auto& [scores, scale, weights] : cases) {
       std::vector<float> panel = make_panel(scores);
-      kernels->softmax(panel.data(), scores.size(), scale != 0 ? &scale : nullptr);
+      kernels->softmax_rows(panel.data(), scores.size(), scale != 0 ? &scale : nullptr);
       const std::vector<float> row = panel_row(panel), other_row = panel_row(panel, 6);
       for (size_t i = 0; i < row.size(); ++i) {
         if (std::isnan(weights[i])) EXPECT_TRUE(std::isnan(row[i])) << i;
@@ -53,15 +53,15 @@ TEST(PanelKernels, StepsRoundToHalves) {
   for (const panel_kernels* kernels : get_runnable_tables(panel_table)) {
     std::vector<float> panel = make_panel({1, 1, 1, 1});
     const half scale[] = {to_half(1.0f), to_half(2.0f), to_half(0.5f), to_half(-1.0f)};
-    kernels->normalise(panel.data(), 4, scale, 1);
+    kernels->rms_normalize_rows(panel.data(), 4, scale, 1);
     EXPECT_EQ(panel_row(panel), std::vector<float>({0.89453125f, 1.7890625f, 0.447265625f, -0.89453125f}));
 
     panel = make_panel({3, 0.1f});
     float gates[panel_rows] = {};
-    kernels->gate(panel.data(), 2, gates);
+    kernels->scale_rows_by_gates(panel.data(), 2, gates);
     EXPECT_EQ(panel_row(panel), std::vector<float>({1.5f, to_float(to_half(0.05f))}));
     gates[5] = -104;
-    kernels->gate(panel.data(), 2, gates);
+    kernels->scale_rows_by_gates(panel.data(), 2, gates);
     EXPECT_EQ(panel_row(panel), std::vector<float>({0, 0}));
 
     // Each table holds two columns of 32 rows: one column for each element of a pair.
@@ -70,7 +70,7 @@ TEST(PanelKernels, StepsRoundToHalves) {
       std::vector<half> tables[2] = {std::vector<half>(2 * panel_rows), std::vector<half>(2 * panel_rows)};
       for (size_t c = 0; c < 2; ++c) tables[0][c * 32 + 5] = to_half(cos[c]), tables[1][c * 32 + 5] = to_half(sin[c]);
       panel = make_panel(row);
-      kernels->rotate(panel.data(), 2, tables[0].data(), tables[1].data(), panel_rows, factor);
+      kernels->rotate_rows(panel.data(), 2, tables[0].data(), tables[1].data(), panel_rows, factor);
       return panel_row(panel);
     };
     EXPECT_EQ(rotate({1, 2}, {0.5f, 0.5f}, {0.25f, 0.25f}, 2), std::vector<float>({0, 2.5f}));

@@ -43,8 +43,8 @@ template <class T> void expect_weights(size_t type, double tolerance) {
                                                  .additive_mask = {mask_rows}},
                                                 factors.data()),
               0u);
-    type_kernels.normalise(scores.data(), queries, keys_per_score_block, factors.data());
-    type_kernels.normalise(scores.data() + block, queries, keys - keys_per_score_block, factors.data());
+    type_kernels.scale_scores(scores.data(), queries, keys_per_score_block, factors.data());
+    type_kernels.scale_scores(scores.data() + block, queries, keys - keys_per_score_block, factors.data());
     if (first_scores.empty()) first_scores = scores;
     EXPECT_EQ(scores, first_scores);
 

@@ -31,7 +31,7 @@ TEST(CopyRecord, Splits) {
   }
   const velt_graph_copy_params narrow = make_record(1, 0xa0000, VELTDataTypeInt4);
   EXPECT_EQ(narrow.use_dispatch + narrow.regions_per_block + narrow.elements_per_block, 0u);
-  EXPECT_EQ(cast_make_params(copy_nest(narrow), false, VELTDataTypeInt4, VELTDataTypeInt8).use_dispatch, 1);
+  EXPECT_EQ(cast_make_params(make_copy_nest(narrow), false, VELTDataTypeInt4, VELTDataTypeInt8).use_dispatch, 1);
 }
 
 TEST(CopyRecord, Dump) {

@@ -162,9 +162,9 @@ TEST(Fills, IntegersAreTheSameInOneRunAndInMany) {
     for (const random_kernels* kernels : get_runnable_tables(random_table)) {
       random_stream stream(VELTRandomGeneratorMethodPCG32, 5), other_stream = stream;
       std::vector<uint64_t> one_call(8 * cache_lines), many_calls = one_call;
-      kernels->integers[size](stream, cache_lines * (64 >> size), 0, 100, one_call.data());
+      kernels->fill_integers[size](stream, cache_lines * (64 >> size), 0, 100, one_call.data());
       for (size_t i = 0; i < cache_lines; ++i)
-        kernels->integers[size](other_stream, 64 >> size, 0, 100, &many_calls[8 * i]);
+        kernels->fill_integers[size](other_stream, 64 >> size, 0, 100, &many_calls[8 * i]);
       EXPECT_EQ(one_call, many_calls);
       if (expected.empty()) expected = one_call;
       EXPECT_EQ(one_call, expected) << "in every build";
@@ -349,7 +349,7 @@ TEST(Gumbel, NoNoiseOutdoesAllValues) {
   const uint32_t max_word = ~0u;
   for (const random_kernels* kernels : get_runnable_tables(random_table)) {
     float noise = 0;
-    kernels->gumbel(&max_word, 1, 1, 0, &noise);
+    kernels->fill_gumbel(&max_word, 1, 1, 0, &noise);
     EXPECT_NEAR(noise, 24 * std::log(2.0), 1e-3);
   }
 }

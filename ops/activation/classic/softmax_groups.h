@@ -1,6 +1,6 @@
-// Softmax for classic layers, and its gradient, with elements of any type. Bit k of `axes` is set if dimension k
-// belongs to a set, the elements that one softmax covers. Operands have equal sizes. The functions return 0, or log an
-// error and return -1 if memory is exhausted.
+// Softmax and its gradient for classic layers, with elements of any type. A group consists of the elements that one
+// softmax covers. Bit k of `axes` is set if dimension k belongs to the groups. All operands have equal sizes. The
+// functions return 0, or log an error and return -1 if memory is exhausted.
 #pragma once
 
 #include "foundation/view.h"
@@ -21,17 +21,18 @@ inline VELTNDArrayDescriptor element_descriptor_of(const view& tensor) {
   return descriptor;
 }
 
-// Returns the default dimensions of a softmax over an image: the channels, and also rows and columns of length 1.
+// Returns the default dimensions of a softmax over an image, as a mask: the channels, and also rows and columns if
+// there is only one.
 inline uint32_t default_softmax_axes_of_image(const size_t* size) {
   return 4u | (size[0] == 1 ? 1u : 0u) | (size[1] == 1 ? 2u : 0u);
 }
 
-// `operands` are the output and the input, which may be the same tensor.
+// Computes a softmax. `operands` are the output and the input, which may be the same tensor.
 int apply_softmax(const VELTActivation& activation, uint32_t axes, const std::array<view, 2>& operands,
                   const filter_parameters& parameters, size_t threads);
 
-// The operands are the gradient of the input, which is overwritten or added to, the gradient of the output, and the
-// input or the output.
+// The operands of a softmax gradient: the gradient of the input, the gradient of the output, and the input or output of
+// the forward call. `accumulate` adds to the first operand instead of overwriting it.
 struct softmax_gradient {
   std::array<view, 3> operands;
   bool forward_is_input = false, accumulate = false;

@@ -1,0 +1,158 @@
+#include "ops/activation/classic/softmax_groups.h"
+
+#include "foundation/memory.h"
+#include "foundation/message.h"
+#include "kernels/conversion/conversion.h"
+#include "ops/activation/softmax.h"
+
+#include <optional>
+
+namespace velt {
+namespace {
+
+// Passes groups of elements to softmax kernels, which need fp32 and certain strides. Other operands are copied to fp32
+// buffers, several adjacent groups at a time, and the results are copied back.
+template <size_t N> class softmax_groups {
+ public:
+  // `needs_rows`: the elements of each group must be contiguous.
+  softmax_groups(uint32_t axes, const std::array<view, N>& operands, bool needs_rows)
+      : operands_(operands), plan_(plan_softmax<N>(operands, axes)), has_columns_(!needs_rows && plan_.has_columns()) {
+    const auto is_fp32 = [](const view& tensor) { return tensor.data_type == VELTDataTypeFloat32; };
+    const bool overwrites_input = operands[0].data == operands[1].data && !views_equal(operands[0], operands[1]);
+    const bool has_supported_strides =
+        plan_.has_rows() || (!needs_rows && plan_.group.rank <= 1 &&
+                             (has_columns_ ? !overwrites_input : plan_.group_length() <= max_strided_row_length));
+    if (has_supported_strides && std::ranges::all_of(operands, is_fp32)) return;
+    groups_per_pass_ = std::min(plan_.adjacent_groups,
+                                std::clamp<size_t>(max_elements / plan_.group_length() / 16 * 16, 16, max_groups));
+  }
+
+  // Calls compute(groups, n, length) for all groups, n at a time. `groups` has the buffers of all operands, and the
+  // first one receives the results. The old elements of the output are only in the buffer if `reads_result` is set.
+  template <class F> int execute(const filter_parameters& parameters, size_t threads, bool reads_result, F&& compute) {
+    const size_t group_length = plan_.group_length();
+    plan_.split_for_threads(split_classic({plan_.group_count(), 1, group_length, false}, true, threads).rows_per_chunk);
+    if (groups_per_pass_ == 0) {
+      parallel_softmax(plan_, threads, [&](const auto& first, size_t n, size_t) {
+        std::array<strided_rows<float>, N> groups;
+        for (size_t i = 0; i < N; ++i)
+          groups[i] = {static_cast<float*>(operands_[i].data) + first[i], static_cast<size_t>(plan_.group_stride[i]),
+                       plan_.group.rank ? static_cast<size_t>(plan_.group.stride[i][0]) : 1};
+        compute(groups, n, group_length);
+      });
+      return 0;
+    }
+    const work_split& split = plan_.split;
+    const size_t chunk_count =
+        ((split.rows - 1) / split.rows_per_chunk + 1) * ((plan_.adjacent_groups - 1) / split.columns_per_chunk + 1);
+    const size_t elements = groups_per_pass_ * group_length;
+    const call_memory memory(parameters, chunk_count, N * elements * sizeof(float));
+    if (!memory.data) return refuse("VELT Activation Apply: failed to allocate memory");
+    parallel_softmax(plan_, threads, [&](std::array<ptrdiff_t, N> first, size_t n, size_t chunk) {
+      std::array<strided_rows<float>, N> groups;
+      for (size_t i = 0; i < N; ++i)
+        groups[i] = {static_cast<float*>(memory.data) + (chunk * N + i) * elements, has_columns_ ? 1 : group_length,
+                       has_columns_ ? groups_per_pass_ : 1};
+      for (size_t done_count = 0; done_count < n; done_count += groups_per_pass_) {
+        const size_t count = std::min(groups_per_pass_, n - done_count);
+        for (size_t i = reads_result ? 0 : 1; i < N; ++i) copy_groups<false>(i, first[i], groups[i], count);
+        compute(groups, count, group_length);
+        copy_groups<true>(0, first[0], groups[0], count);
+        for (size_t i = 0; i < N; ++i) first[i] += static_cast<ptrdiff_t>(groups_per_pass_) * plan_.group_stride[i];
+      }
+    });
+    return 0;
+  }
+
+ private:
+  // Limits for the buffer of an operand, so that all buffers stay in the cache.
+  static constexpr size_t max_groups = 64, max_elements = 16384;
+
+  // Copies n adjacent groups of operand i to an fp32 buffer, or back if `copies_back`. The first group begins at offset
+  // `first`. Converts contiguous elements in one call.
+  template <bool copies_back>
+  void copy_groups(size_t i, ptrdiff_t first, const strided_rows<float>& groups, size_t n) const {
+    const view& tensor = operands_[i];
+    const VELTNDArrayDescriptor descriptor = element_descriptor_of(tensor),
+                                fp32 = type_descriptor(VELTDataTypeFloat32);
+    const auto convert = [&](ptrdiff_t offset, float* converted, size_t count) {
+      std::byte* const elements = element_ptr(tensor, offset);
+      if (copies_back) convert_descriptor_elements(elements, descriptor, converted, fp32, count);
+      else convert_descriptor_elements(converted, fp32, elements, descriptor, count);
+    };
+    loop_nest<N> group_nest = plan_.group;
+    size_t element = 0;
+    if (plan_.group_stride[i] != 1) {
+      size_t run_length = 1;
+      if (group_nest.rank != 0 && group_nest.stride[i][0] == 1) run_length = group_nest.size[0], group_nest.remove(0);
+      const bool are_groups_adjacent =
+          run_length == plan_.group_length() && plan_.group_stride[i] == static_cast<ptrdiff_t>(run_length);
+      if (are_groups_adjacent) run_length *= std::exchange(n, 1);
+      return for_each_run(group_nest, all_runs(group_nest), [&](const auto& offset, size_t) {
+        for (size_t r = 0; r < n; ++r)
+          convert(first + offset[i] + static_cast<ptrdiff_t>(r) * plan_.group_stride[i],
+                  groups.data + r * groups.row_stride + element, run_length);
+        element += run_length;
+      });
+    }
+    if (!has_columns_ && group_nest.rank == 1 && tensor.data_type == VELTDataTypeFloat32) {
+      float* const columns = static_cast<float*>(tensor.data) + first;
+      const auto stride = static_cast<size_t>(group_nest.stride[i][0]);
+      if (copies_back)
+        return transpose_2d(sizeof(float), plan_.group_length(), n, groups.data, groups.row_stride, columns, stride);
+      return transpose_2d(sizeof(float), n, plan_.group_length(), columns, stride, groups.data, groups.row_stride);
+    }
+    // Transposes columns to rows, in blocks of up to 16 elements of each group.
+    constexpr size_t max_rows = 16;
+    float transposed[max_rows][max_groups];
+    for_each_run(group_nest, all_runs(group_nest), [&](const auto& offset, size_t) {
+      const size_t k = element % max_rows, rows = std::min(max_rows, plan_.group_length() - (element - k));
+      float* const out_rows = groups.data + (element - k);
+      if (copies_back && !has_columns_ && k == 0)
+        transpose_2d(sizeof(float), rows, n, out_rows, groups.row_stride, transposed, max_groups);
+      convert(first + offset[i], has_columns_ ? groups.data + element * groups.stride : transposed[k], n);
+      if (!copies_back && !has_columns_ && k + 1 == rows)
+        transpose_2d(sizeof(float), n, rows, transposed, max_groups, out_rows, groups.row_stride);
+      ++element;
+    });
+  }
+
+  const std::array<view, N> operands_;
+  softmax_plan<N> plan_;
+  const bool has_columns_;
+  // Number of groups that are copied to buffers at a time; 0: kernels access the operands directly.
+  size_t groups_per_pass_ = 0;
+};
+
+softmax_kind softmax_kind_of(const VELTActivation& activation) {
+  return activation.function == VELTActivationFunctionLogSoftmax ? softmax_kind::log_softmax : softmax_kind::softmax;
+}
+
+}  // namespace
+
+int apply_softmax(const VELTActivation& activation, uint32_t axes, const std::array<view, 2>& operands,
+                  const filter_parameters& parameters, size_t threads) {
+  const softmax_kind kind = softmax_kind_of(activation);
+  const auto compute = [&](const auto& groups, size_t n, size_t group_length) {
+    const auto& [out, in] = groups;
+    softmax_each_row(VELTDataTypeFloat32, kind, {out.data, out.row_stride, out.stride},
+                     {in.data, in.row_stride, in.stride}, n, group_length);
+  };
+  return softmax_groups<2>(axes, operands, false).execute(parameters, threads, false, compute);
+}
+
+int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, const softmax_gradient& gradient,
+                           const filter_parameters& parameters, size_t threads) {
+  const auto compute = [&](const auto& groups, size_t n, size_t group_length) {
+    const auto stride = [&](size_t i) { return static_cast<ptrdiff_t>(groups[i].row_stride); };
+    activation_backward_operands first;
+    first.in_delta = groups[0].data;
+    first.out_delta = groups[1].data;
+    (gradient.forward_is_input ? first.in : first.out) = groups[2].data;
+    first.accumulate = gradient.accumulate;
+    softmax_rows_backward(softmax_kind_of(activation), first, {n, stride(2), stride(1), stride(0)}, group_length);
+  };
+  return softmax_groups<3>(axes, gradient.operands, true).execute(parameters, threads, gradient.accumulate, compute);
+}
+
+}  // namespace velt
