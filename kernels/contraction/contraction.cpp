@@ -17,24 +17,27 @@
 namespace velt {
 namespace {
 
-// A dimension of the output, with its stride in each tensor, in elements.
+// A dimension of the output: its size, and its stride in each tensor in elements.
 struct dimension {
   size_t size = 1;
   ptrdiff_t out_stride = 0, a_stride = 0, b_stride = 0;
 };
 
-// Terms that are packed at a time. Packing writes full groups of 8 floats, so 8 less than a panel holds.
+// The number of terms that are packed at a time. This is 8 less than a panel holds, since packing writes full groups of
+// 8 floats.
 constexpr size_t panel_depth = block_depth - 8;
-constexpr size_t max_tile_rows = 256, max_tile_columns = 256;    // of results that are computed at once
-constexpr size_t max_l1_rows = 32;                 // of a tile whose panels stay in L1
-constexpr size_t register_rows = 8;                // fewer don't fill a register, so each is summed by itself
-constexpr size_t min_packed_terms = 8;             // packing shorter sums doesn't pay
-constexpr size_t max_sum_terms = 1 << 16;          // of a partial sum in fp32, since each addition rounds
-constexpr size_t min_evicted_lines = 64;           // so many cache lines are evicted before their next element is read
-// of a sum, so that two columns fit into a panel
+constexpr size_t max_tile_rows = 256, max_tile_columns = 256;    // size of an output tile
+constexpr size_t max_l1_rows = 32;                 // rows of a tile whose panels stay in L1
+constexpr size_t register_rows = 8;                // fewer rows don't fill a register, and are summed one by one
+constexpr size_t min_packed_terms = 8;             // packing shorter sums takes longer than it saves
+// Terms of an fp32 partial sum. Longer sums would lose precision, since each addition rounds.
+constexpr size_t max_sum_terms = 1 << 16;
+// Cache lines that are loaded between two uses of a line, if the line is evicted meanwhile.
+constexpr size_t min_evicted_lines = 64;
+// Terms of a transposed sum, so that two columns fit into a panel.
 constexpr size_t max_copied_terms = block_depth * max_tile_rows / 2 - 32;
 
-struct panels {
+struct tile_buffers {
   // A power of two would map all columns to the same cache sets.
   static constexpr size_t ldc = max_tile_rows + 16;
 
@@ -43,19 +46,22 @@ struct panels {
   alignas(64) float sums[max_tile_columns * ldc], totals[max_tile_columns * ldc];
 };
 
-// The loops that compute the results. If `is_matrix_product`, only a varies along `rows` and only b along `columns`, so
-// each element that is read is used for many results. Otherwise there is one column, and `rows` is a contiguous
-// dimension if possible.
+// The loops that compute a contraction.
+// - If `is_matrix_product`, only operand a varies along `rows`, and only operand b varies along `columns`. So each
+//   loaded element is used for many results.
+// - Otherwise, there is a single column, and `rows` is a contiguous dimension if possible.
 struct contraction_plan {
-  contraction_params& params;                // modified to suit the plan
+  contraction_params& params;                // modified by the constructor
   bool is_matrix_product = params.matrix_dims.has_value(), has_swapped_operands = false;
-  dimension rows, columns, inner;            // `inner` is that of `matrix_dims`, and removed from `sum_nest`
-  loop_nest<3>& batch = params.output_nest;  // the remaining output dimensions
-  // Strides of a and b in output dimensions whose positions all add to the same results.
-  loop_nest<2> accumulated;
-  // The dimension of `sum_nest` that is contiguous in a or b, if it isn't the innermost one and the `inner_terms` terms
-  // between two of its elements would evict their cache line. Each result is summed by itself then. Otherwise 0.
-  size_t contiguous_dimension = 0, inner_terms = 1;
+  // `inner` is the dimension of `matrix_dims` that was removed from `sum_nest`.
+  dimension rows, columns, inner;
+  loop_nest<3>& batch = params.output_nest;  // output dimensions other than `rows` and `columns`
+  // Output dimensions with stride 0, whose positions are all added to the same results. Has the strides of a and b.
+  loop_nest<2> accumulation_nest;
+  // If not 0, the results are summed one by one, from transposed copies of the operands. contiguous_dimension is then
+  // the dimension of `sum_nest` that is contiguous in a or b, but isn't the innermost loop. The innermost loops have
+  // `terms_per_partial_sum` terms, which would evict each cache line before its next element is read.
+  size_t contiguous_dimension = 0, terms_per_partial_sum = 1;
 
   explicit contraction_plan(contraction_params& contraction) : params(contraction) {
     loop_nest<3>& outputs = params.output_nest;
@@ -72,20 +78,21 @@ struct contraction_plan {
       const dimension d = output_dimension(k);
       if (index == row) rows = d;
       else if (index == column) columns = d;
-      else if (d.out_stride == 0) accumulated.add(d.size, {d.a_stride, d.b_stride});
+      else if (d.out_stride == 0) accumulation_nest.add(d.size, {d.a_stride, d.b_stride});
       else { ++k; continue; }
       outputs.remove(k);
     }
-    if (!dims) inner = {1, 0, static_cast<ptrdiff_t>(rows.size), 1};       // a single term, with the fastest strides
+    // A single term, with the strides that are read fastest.
+    if (!dims) inner = {1, 0, static_cast<ptrdiff_t>(rows.size), 1};
   }
 
-  // Whether each result is a single product, so that no order of additions matters. `gemm` has less overhead then.
+  // Whether each result is a single product, so that there is no order of additions. `gemm` then has less overhead.
   bool is_outer_product() const {
     return is_matrix_product && params.sum_nest.run_count() == 1 && params.alpha == 1 && rows.out_stride == 1;
   }
 
-  // Whether the rows are contiguous fp32 elements in both operands, which also have the same stride between terms. Such
-  // operands are multiplied without packing.
+  // Whether the operands can be multiplied without packing. Both need contiguous rows of fp32 elements, and the same
+  // stride between terms.
   bool can_multiply_in_place() const {
     const auto& [a_strides, b_strides] = params.sum_nest.stride;
     return !is_matrix_product && !params.fp16_sums && params.a_type == VELTDataTypeFloat32 &&
@@ -93,7 +100,7 @@ struct contraction_plan {
            a_strides[0] > 0 && a_strides[0] == b_strides[0] && params.sum_nest.run_count() < max_sum_terms;
   }
 
-  // Returns fewer rows for long sums, so that their panels stay in L1.
+  // Returns the number of rows in a tile. There are fewer for long sums, so that their panels stay in L1.
   size_t rows_per_tile() const {
     if (can_multiply_in_place()) return max_tile_rows;
     if (is_matrix_product) return columns.size == 1 ? 2 * max_l1_rows : max_tile_rows;
@@ -106,22 +113,23 @@ struct contraction_plan {
     return {outputs.size[k], outputs.stride[0][k], outputs.stride[1][k], outputs.stride[2][k]};
   }
 
-  // Returns the indices of `rows` and `columns` in `output_nest`, or its rank if there is no such dimension. Sets
-  // `is_matrix_product`.
+  // Returns the dimensions of `output_nest` to use as `rows` and `columns`, or its rank if there is no suitable
+  // dimension. Also sets `is_matrix_product`.
   std::pair<size_t, size_t> choose_matrix_dimensions() {
-    const size_t none = params.output_nest.rank;
-    // Long sums that aren't products of two matrices read much more than they write. So dimensions that are contiguous
-    // in the inputs are preferred for them, unless they are short.
+    const size_t no_dimension = params.output_nest.rank;
+    // Long sums that aren't matrix products read much more than they write. So they prefer dimensions that are
+    // contiguous in an operand, unless these are short.
     bool sums_a = false, sums_b = false;
     const auto is_contiguous_input = [&](const dimension& d) {
       return ((sums_a && d.a_stride == 1) || (sums_b && d.b_stride == 1)) && d.size > register_rows;
     };
-    const auto priority = [&](const dimension& d) { return std::pair(is_contiguous_input(d), d.size); };
+    const auto row_priority = [&](const dimension& d) { return std::pair(is_contiguous_input(d), d.size); };
     const auto find_largest = [&](auto&& is_candidate) {
-      size_t best = none;
-      for (size_t k = 0; k < none; ++k)
+      size_t best = no_dimension;
+      for (size_t k = 0; k < no_dimension; ++k)
         if (const dimension d = output_dimension(k);
-            d.out_stride != 0 && is_candidate(d) && (best == none || priority(d) > priority(output_dimension(best))))
+            d.out_stride != 0 && is_candidate(d) &&
+            (best == no_dimension || row_priority(d) > row_priority(output_dimension(best))))
           best = k;
       return best;
     };
@@ -132,7 +140,7 @@ struct contraction_plan {
       return find_largest([](const dimension& d) { return d.b_stride != 0 && d.a_stride == 0; });
     };
     size_t row = find_row(), column = find_column();
-    const bool has_row = row != none, has_column = column != none;
+    const bool has_row = row != no_dimension, has_column = column != no_dimension;
     if (params.sum_nest.run_count() >= min_packed_terms && !(has_row && has_column)) {
       const auto is_summed = [&](size_t operand) {
         return std::ranges::any_of(params.sum_nest.stride[operand], [](ptrdiff_t stride) { return stride != 0; });
@@ -141,15 +149,17 @@ struct contraction_plan {
       row = find_row(), column = find_column();
     }
     const bool has_contiguous_dimension =
-        find_largest([](const dimension& d) { return d.a_stride == 1 || d.b_stride == 1; }) != none;
-    if (!has_contiguous_dimension && !(has_row && has_column) && !params.fp16_sums) find_contiguous_sum_dimension();
-    const bool has_common_contiguous_dimension =
-        find_largest([&](const dimension& d) { return is_contiguous_input(d) && d.a_stride == d.b_stride; }) != none;
+        find_largest([](const dimension& d) { return d.a_stride == 1 || d.b_stride == 1; }) != no_dimension;
+    if (!has_contiguous_dimension && !(has_row && has_column) && !params.fp16_sums) choose_contiguous_sum_dimension();
+    const bool has_common_contiguous_dimension = find_largest([&](const dimension& d) {
+                                                   return is_contiguous_input(d) && d.a_stride == d.b_stride;
+                                                 }) != no_dimension;
     is_matrix_product = !params.fp16_sums && contiguous_dimension == 0 &&
                         ((has_row && has_column) || ((has_row || has_column) && params.sum_nest.run_count() >= 8 &&
                                                      !has_common_contiguous_dimension));
-    if (is_matrix_product) {                 // results are written along the rows, unless these are too few to fill a
-                                             // register
+    // Results are written along `rows`. So the two dimensions are exchanged if the output is contiguous along
+    // `columns`, or if `rows` is too short to fill a register.
+    if (is_matrix_product) {
       if (!has_row || (has_column && output_dimension(column).out_stride == 1)) std::swap(row, column);
       if (has_row && has_column && output_dimension(row).size <= register_rows &&
           output_dimension(column).size > register_rows)
@@ -157,14 +167,16 @@ struct contraction_plan {
       return {row, column};
     }
     row = find_largest([&](const dimension& d) { return d.out_stride == 1 || is_contiguous_input(d); });
-    return {row != none ? row : find_largest([](const dimension&) { return true; }), none};
+    return {row != no_dimension ? row : find_largest([](const dimension&) { return true; }), no_dimension};
   }
 
-  void find_contiguous_sum_dimension() {
+  void choose_contiguous_sum_dimension() {
     const loop_nest<2, 16>& sums = params.sum_nest;
     size_t k = 0;
-    for (; k < sums.rank && sums.stride[0][k] != 1 && sums.stride[1][k] != 1; ++k) inner_terms *= sums.size[k];
-    if (k < sums.rank && inner_terms >= min_evicted_lines && inner_terms <= max_copied_terms) contiguous_dimension = k;
+    for (; k < sums.rank && sums.stride[0][k] != 1 && sums.stride[1][k] != 1; ++k)
+      terms_per_partial_sum *= sums.size[k];
+    if (k < sums.rank && terms_per_partial_sum >= min_evicted_lines && terms_per_partial_sum <= max_copied_terms)
+      contiguous_dimension = k;
   }
 
   void swap_operands() {
@@ -175,9 +187,9 @@ struct contraction_plan {
   }
 };
 
-using offsets = std::array<ptrdiff_t, 3>;
+using tensor_offsets = std::array<ptrdiff_t, 3>;
 
-// Computes a tile of the output. The terms of each sum are added in order.
+// Computes a tile of the output. Adds the terms of each sum in order.
 class tile_computation {
  public:
   tile_computation(const contraction_plan& plan, void* out, const void* a, const void* b, const matrix_tile& tile)
@@ -185,31 +197,34 @@ class tile_computation {
         a_(const_cast<void*>(a), plan.params.a_type, 0, 0), b_(const_cast<void*>(b), plan.params.b_type, 0, 0),
         tile_(tile) {}
 
-  // Computes the tile at one position of the plan's `batch`.
-  void compute(const offsets& offset) {
+  // Computes the tile for one position of the plan's `batch`.
+  void compute_batch_item(const tensor_offsets& offset) {
     const matrix out = out_.offset_by(offset[0]);
     bool accumulate = plan_.params.accumulate;
-    for_each_run(plan_.accumulated, all_runs(plan_.accumulated), [&](const std::array<ptrdiff_t, 2>& base, size_t) {
-      term_count_ = 0, has_sums_ = has_totals_ = false;
-      if (!plan_.is_matrix_product) clear_sums();    // matrix products initialize their sums themselves
-      compute_sums(offset[1] + base[0], offset[2] + base[1]);
-      if (!has_sums_) clear_sums();
-      if (has_totals_) flush_sums(), std::copy_n(panels_.totals, tile_.width() * panels::ldc, panels_.sums);
-      write_results(out, accumulate);
-      accumulate = true;
-    });
+    for_each_run(plan_.accumulation_nest, all_runs(plan_.accumulation_nest),
+                 [&](const std::array<ptrdiff_t, 2>& accumulation_offset, size_t) {
+                   term_count_ = 0, has_sums_ = has_totals_ = false;
+                   if (!plan_.is_matrix_product) clear_sums();  // matrix products initialize their sums themselves
+                   compute_sums(offset[1] + accumulation_offset[0], offset[2] + accumulation_offset[1]);
+                   if (!has_sums_) clear_sums();
+                   if (has_totals_)
+                     flush_sums(), std::copy_n(buffers_.totals, tile_.width() * tile_buffers::ldc, buffers_.sums);
+                   write_results(out, accumulate);
+                   accumulate = true;
+                 });
   }
 
  private:
   void clear_sums() {
     has_sums_ = true;
     for (size_t j = 0; j < tile_.width(); ++j)
-      std::fill_n(panels_.sums + j * panels::ldc, round_up(tile_.height(), 8), 0.0f);
+      std::fill_n(buffers_.sums + j * tile_buffers::ldc, round_up(tile_.height(), 8), 0.0f);
   }
 
-  // Adds the terms in blocks. Dimension 0 of `sum_nest` is the innermost loop; for_each_run iterates over the others.
-  void compute_sums(ptrdiff_t a, ptrdiff_t b) {
-    if (plan_.contiguous_dimension > 0) return sum_transposed(a, b);
+  // Adds all terms, in blocks. Dimension 0 of `sum_nest` is the innermost loop, and for_each_run iterates over the
+  // other dimensions.
+  void compute_sums(ptrdiff_t a_offset, ptrdiff_t b_offset) {
+    if (plan_.contiguous_dimension > 0) return sum_transposed_terms(a_offset, b_offset);
     loop_nest outer = plan_.params.sum_nest;
     const size_t inner_length = outer.rank > 0 ? outer.size[0] : outer.run_length;
     const ptrdiff_t a_stride = outer.stride[0][0], b_stride = outer.stride[1][0];
@@ -225,34 +240,34 @@ class tile_computation {
           n = std::min(inner_length - first_term, max_sum_terms);
           const auto p = static_cast<ptrdiff_t>(first_term);
           kernels_.for_types[a_.type_index][b_.type_index].add_in_order(
-              panels_.sums, tile_.height(),
-              {element_ptr(a_, a + outer_offset[0] + first_row * rows.a_stride + p * a_stride), rows.a_stride,
+              buffers_.sums, tile_.height(),
+              {element_ptr(a_, a_offset + outer_offset[0] + first_row * rows.a_stride + p * a_stride), rows.a_stride,
                a_stride},
-              {element_ptr(b_, b + outer_offset[1] + first_row * rows.b_stride + p * b_stride), rows.b_stride,
+              {element_ptr(b_, b_offset + outer_offset[1] + first_row * rows.b_stride + p * b_stride), rows.b_stride,
                b_stride},
               n);
-          count_terms(n);
+          count_terms_and_flush(n);
         }
       });
     }
-    const bool use_outer_products = plan_.is_matrix_product && plan_.columns.size == 1 && rows.a_stride == 1 &&
-                                    rows.size > register_rows && plan_.params.sum_nest.run_count() < max_sum_terms;
+    const bool uses_outer_products = plan_.is_matrix_product && plan_.columns.size == 1 && rows.a_stride == 1 &&
+                                     rows.size > register_rows && plan_.params.sum_nest.run_count() < max_sum_terms;
     size_t depth = 0;
     for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
       if (plan_.can_multiply_in_place())
-        return accumulate_in_place(inner_length, a + outer_offset[0], b + outer_offset[1],
+        return accumulate_in_place(inner_length, a_offset + outer_offset[0], b_offset + outer_offset[1],
                                    static_cast<size_t>(a_stride));
       for (size_t p = 0; p < inner_length;) {
         const size_t n = std::min(inner_length - p, panel_depth - depth);
         const ptrdiff_t first_term = static_cast<ptrdiff_t>(p);
         p += n;
-        if (use_outer_products) {
-          accumulate_outer_products(n, a + outer_offset[0] + first_term * a_stride, a_stride,
-                                    b + outer_offset[1] + first_term * b_stride, b_stride);
+        if (uses_outer_products) {
+          accumulate_outer_products(n, a_offset + outer_offset[0] + first_term * a_stride, a_stride,
+                                    b_offset + outer_offset[1] + first_term * b_stride, b_stride);
           continue;
         }
-        pack_terms(depth, n, a + outer_offset[0] + first_term * a_stride, a_stride,
-                   b + outer_offset[1] + first_term * b_stride, b_stride);
+        pack_terms(depth, n, a_offset + outer_offset[0] + first_term * a_stride, a_stride,
+                   b_offset + outer_offset[1] + first_term * b_stride, b_stride);
         depth += n;
         if (depth == panel_depth) accumulate_panels(depth), depth = 0;
       }
@@ -260,41 +275,45 @@ class tile_computation {
     if (depth > 0) accumulate_panels(depth);
   }
 
-  // Sums one result. Reading the terms in order would load each cache line again for every element in it. So the
-  // elements of up to 16 positions of the contiguous dimension are copied at a time, transposed into the order of the
-  // sum.
-  void sum_transposed(ptrdiff_t a, ptrdiff_t b) {
-    a += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.rows.a_stride;
-    b += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.rows.b_stride;
-    const size_t contiguous = plan_.contiguous_dimension, terms_per_sum = plan_.inner_terms;
+  // Computes a single result from transposed copies of the operands. Reading the terms in the order of the sum would
+  // load each cache line again for each of its elements. So this copies the elements at up to 16 positions of the
+  // contiguous dimension at a time, and stores them in the order of the sum.
+  void sum_transposed_terms(ptrdiff_t a_offset, ptrdiff_t b_offset) {
+    a_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.rows.a_stride;
+    b_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.rows.b_stride;
+    const size_t contiguous_dim = plan_.contiguous_dimension, terms_per_sum = plan_.terms_per_partial_sum;
     const loop_nest<2, 16>& sums = plan_.params.sum_nest;
     loop_nest<2, 16> inner, outer;
     for (size_t k = 1; k < sums.rank; ++k)
-      if (k != contiguous) (k < contiguous ? inner : outer).add(sums.size[k], {sums.stride[0][k], sums.stride[1][k]});
+      if (k != contiguous_dim)
+        (k < contiguous_dim ? inner : outer).add(sums.size[k], {sums.stride[0][k], sums.stride[1][k]});
     // A power of two would map all columns to the same cache sets. Packing writes full groups of 8 floats.
-    const size_t ld = round_up(terms_per_sum, 8) + 16, max_columns = std::min<size_t>(std::size(panels_.a) / ld, 16);
-    const auto transpose = [&](const matrix& source, size_t operand, ptrdiff_t offset, size_t n, float* buffer) {
+    const size_t ld = round_up(terms_per_sum, 8) + 16, max_columns = std::min<size_t>(std::size(buffers_.a) / ld, 16);
+    const auto transpose_operand = [&](const matrix& source, size_t operand, ptrdiff_t offset, size_t n,
+                                       float* buffer) {
       const auto& stride = sums.stride[operand];
       if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
-        return source.offset_by(offset);               // a broadcast element is read in place
+        return source.offset_by(offset);               // a single element for all terms is read in place
       for_each_run(inner, all_runs(inner), [&, out = buffer](const std::array<ptrdiff_t, 2>& start, size_t) mutable {
-        pack(with_strides(source, offset + start[operand], stride[0], stride[contiguous]),
-             {.columns = n, .rows = sums.size[0], .out = out, .out_stride = ld});
+        pack_matrix(with_strides(source, offset + start[operand], stride[0], stride[contiguous_dim]),
+                    {.columns = n, .rows = sums.size[0], .out = out, .out_stride = ld});
         out += sums.size[0];
       });
       return matrix(buffer, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(ld));
     };
     for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& start, size_t) {
-      for (size_t first = 0; first < sums.size[contiguous]; first += max_columns) {
-        const size_t n = std::min(max_columns, sums.size[contiguous] - first);
+      for (size_t first = 0; first < sums.size[contiguous_dim]; first += max_columns) {
+        const size_t n = std::min(max_columns, sums.size[contiguous_dim] - first);
         const auto begin = static_cast<ptrdiff_t>(first);
-        const matrix x = transpose(a_, 0, a + start[0] + begin * sums.stride[0][contiguous], n, panels_.a);
-        const matrix y = transpose(b_, 1, b + start[1] + begin * sums.stride[1][contiguous], n, panels_.b);
+        const matrix x =
+            transpose_operand(a_, 0, a_offset + start[0] + begin * sums.stride[0][contiguous_dim], n, buffers_.a);
+        const matrix y =
+            transpose_operand(b_, 1, b_offset + start[1] + begin * sums.stride[1][contiguous_dim], n, buffers_.b);
         for (size_t j = 0; j < n; ++j) {
           kernels_.for_types[x.type_index][y.type_index].add_in_order(
-              panels_.sums, 1, {x.element_ptr(0, j), 0, x.stride[0]}, {y.element_ptr(0, j), 0, y.stride[0]},
+              buffers_.sums, 1, {x.element_ptr(0, j), 0, x.stride[0]}, {y.element_ptr(0, j), 0, y.stride[0]},
               terms_per_sum);
-          count_terms(terms_per_sum);
+          count_terms_and_flush(terms_per_sum);
         }
       }
     });
@@ -302,79 +321,84 @@ class tile_computation {
 
   static const char* element_ptr(const matrix& m, ptrdiff_t offset) { return m.offset_by(offset).data; }
 
-  // Returns the matrix that begins at `offset` and has the given strides.
+  // Returns a matrix with the given strides that starts `offset` elements after the start of m.
   static matrix with_strides(const matrix& m, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t column_stride) {
     matrix result = m.offset_by(offset);
     result.stride[0] = row_stride, result.stride[1] = column_stride;
     return result;
   }
 
-  // Packs n terms behind the `depth` terms that the panels already hold.
-  void pack_terms(size_t depth, size_t n, ptrdiff_t a, ptrdiff_t a_stride, ptrdiff_t b, ptrdiff_t b_stride) {
+  // Packs n terms of both operands into the panels, after the `depth` terms that these already contain.
+  void pack_terms(size_t depth, size_t n, ptrdiff_t a_offset, ptrdiff_t a_stride, ptrdiff_t b_offset,
+                  ptrdiff_t b_stride) {
     const size_t rows = tile_.height(), out_stride = plan_.is_matrix_product ? micropanel_rows : round_up(rows, 8),
                  out_group_stride = plan_.is_matrix_product ? micropanel_stride : micropanel_rows;
     const auto pack_rows = [&](const matrix& source, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t term_stride,
                                float* out) {
-      pack(with_strides(source, offset, row_stride, term_stride).submatrix(tile_.rows.begin, 0),
-           {.columns = n,
-            .rows = rows,
-            .out = out + depth * out_stride,
-            .out_stride = out_stride,
-            .out_group_stride = out_group_stride});
+      pack_matrix(with_strides(source, offset, row_stride, term_stride).submatrix(tile_.rows.begin, 0),
+                  {.columns = n,
+                   .rows = rows,
+                   .out = out + depth * out_stride,
+                   .out_stride = out_stride,
+                   .out_group_stride = out_group_stride});
     };
-    pack_rows(a_, a, plan_.rows.a_stride, a_stride, panels_.a);
-    if (!plan_.is_matrix_product) return pack_rows(b_, b, plan_.rows.b_stride, b_stride, panels_.b);
-    pack(with_strides(b_, b, b_stride, plan_.columns.b_stride).submatrix(0, tile_.columns.begin),
-         {.columns = tile_.width(), .rows = n, .out = panels_.b + depth, .out_stride = block_depth});
+    pack_rows(a_, a_offset, plan_.rows.a_stride, a_stride, buffers_.a);
+    if (!plan_.is_matrix_product) return pack_rows(b_, b_offset, plan_.rows.b_stride, b_stride, buffers_.b);
+    pack_matrix(with_strides(b_, b_offset, b_stride, plan_.columns.b_stride).submatrix(0, tile_.columns.begin),
+                {.columns = tile_.width(), .rows = n, .out = buffers_.b + depth, .out_stride = block_depth});
   }
 
-  // Multiplies contiguous rows, which are read in place, by a single column.
-  void accumulate_outer_products(size_t depth, ptrdiff_t a, ptrdiff_t a_stride, ptrdiff_t b, ptrdiff_t b_stride) {
-    pack(with_strides(b_, b, b_stride, 0), {.columns = 1, .rows = depth, .out = panels_.b, .out_stride = block_depth});
-    gemm_.for_type[a_.type_index].add_outer_products(
+  // Multiplies contiguous rows of a by a single column of b. Reads the rows in place.
+  void accumulate_outer_products(size_t depth, ptrdiff_t a_offset, ptrdiff_t a_stride, ptrdiff_t b_offset,
+                                 ptrdiff_t b_stride) {
+    pack_matrix(with_strides(b_, b_offset, b_stride, 0),
+                {.columns = 1, .rows = depth, .out = buffers_.b, .out_stride = block_depth});
+    gemm_.element_kernels[a_.type_index].add_outer_products(
         {{{.m = tile_.height(),
            .n = 1,
            .depth = depth,
-           .b = panels_.b,
-           .output = gemm_output::partial_sums(panels_.sums, 0, std::exchange(has_sums_, true))},
-          element_ptr(a_, a + static_cast<ptrdiff_t>(tile_.rows.begin)),
+           .b = buffers_.b,
+           .output = gemm_output::partial_sums(buffers_.sums, 0, std::exchange(has_sums_, true))},
+          element_ptr(a_, a_offset + static_cast<ptrdiff_t>(tile_.rows.begin)),
           a_stride}});
-    count_terms(depth);
+    count_terms_and_flush(depth);
   }
 
-  void accumulate_in_place(size_t depth, ptrdiff_t a, ptrdiff_t b, size_t stride) {
+  void accumulate_in_place(size_t depth, ptrdiff_t a_offset, ptrdiff_t b_offset, size_t stride) {
     const auto first_element = [&](const matrix& m, ptrdiff_t offset) {
       return reinterpret_cast<const float*>(element_ptr(m, offset + static_cast<ptrdiff_t>(tile_.rows.begin)));
     };
-    constexpr size_t max_terms = 16;                 // each may be in a page of its own, and the TLB has few entries
+    // Limits the pages in use: each term may be in another page, and the TLB has few entries.
+    constexpr size_t max_terms = 16;
     for (size_t p = 0; p < depth; p += max_terms)
-      kernels_.multiply_accumulate(panels_.sums, first_element(a_, a) + p * stride, first_element(b_, b) + p * stride,
-                                   std::min(depth - p, max_terms), stride, tile_.height());
-    count_terms(depth);
+      kernels_.multiply_accumulate(buffers_.sums, first_element(a_, a_offset) + p * stride,
+                                   first_element(b_, b_offset) + p * stride, std::min(depth - p, max_terms), stride,
+                                   tile_.height());
+    count_terms_and_flush(depth);
   }
 
   void accumulate_panels(size_t depth) {
     if (plan_.is_matrix_product)
-      gemm_.accumulate({{.m = round_up(tile_.height(), 8),
-                         .n = tile_.width(),
-                         .depth = depth,
-                         .b = panels_.b,
-                         .output =
-                             gemm_output::partial_sums(panels_.sums, panels::ldc, std::exchange(has_sums_, true))},
-                        panels_.a});
+      gemm_.accumulate_panel_product(
+          {{.m = round_up(tile_.height(), 8),
+            .n = tile_.width(),
+            .depth = depth,
+            .b = buffers_.b,
+            .output = gemm_output::partial_sums(buffers_.sums, tile_buffers::ldc, std::exchange(has_sums_, true))},
+           buffers_.a});
     else
       (plan_.params.fp16_sums ? kernels_.multiply_accumulate_fp16 : kernels_.multiply_accumulate)(
-          panels_.sums, panels_.a, panels_.b, depth, round_up(tile_.height(), 8), tile_.height());
-    count_terms(depth);
+          buffers_.sums, buffers_.a, buffers_.b, depth, round_up(tile_.height(), 8), tile_.height());
+    count_terms_and_flush(depth);
   }
 
-  void count_terms(size_t n) {
+  void count_terms_and_flush(size_t n) {
     term_count_ += n;
     if (term_count_ >= max_sum_terms && !plan_.params.fp16_sums) flush_sums();
   }
   void flush_sums() {
-    for (size_t i = 0; i < tile_.width() * panels::ldc; ++i)
-      panels_.totals[i] = (has_totals_ ? panels_.totals[i] : 0) + std::exchange(panels_.sums[i], 0.0f);
+    for (size_t i = 0; i < tile_.width() * tile_buffers::ldc; ++i)
+      buffers_.totals[i] = (has_totals_ ? buffers_.totals[i] : 0) + std::exchange(buffers_.sums[i], 0.0f);
     term_count_ = 0;
     has_totals_ = true;
   }
@@ -382,13 +406,13 @@ class tile_computation {
   void write_results(const matrix& out, bool accumulate) {
     const float alpha = plan_.params.fp16_sums ? to_float(to_half(plan_.params.alpha)) : plan_.params.alpha;
     matrix results = out.submatrix(tile_.rows.begin, tile_.columns.begin);
-    size_t n = tile_.height(), column_count = tile_.width(), ld = panels::ldc;
-    float *sums = panels_.sums, *old_values = panels_.totals;
-    if (results.stride[1] == 1) {            // contiguous along the columns: transpose the sums, and write them row by
-                                             // row or all at once
+    size_t n = tile_.height(), column_count = tile_.width(), ld = tile_buffers::ldc;
+    float *sums = buffers_.sums, *old_values = buffers_.totals;
+    // The output is contiguous along its columns. Transposes the sums, and writes them row by row, or all at once.
+    if (results.stride[1] == 1) {
       results = results.transposed(), std::swap(n, column_count), ld = n;
-      pack(matrix(sums, VELTDataTypeFloat32, panels::ldc, 1),
-           {.columns = column_count, .rows = n, .out = old_values, .out_stride = n});
+      pack_matrix(matrix(sums, VELTDataTypeFloat32, tile_buffers::ldc, 1),
+                  {.columns = column_count, .rows = n, .out = old_values, .out_stride = n});
       std::swap(sums, old_values);
       if (results.stride[1] == static_cast<ptrdiff_t>(n)) n *= std::exchange(column_count, 1);
     }
@@ -402,7 +426,7 @@ class tile_computation {
   const gemm_kernels& gemm_ = for_this_processor(gemm_table);
   const contraction_kernels& kernels_ = for_this_processor(contraction_table);
   const fully_connected_kernels& epilogue_ = for_this_processor(fully_connected_table);
-  panels& panels_ = thread_scratch<panels>();
+  tile_buffers& buffers_ = thread_scratch<tile_buffers>();
   const contraction_plan& plan_;
   const matrix out_, a_, b_;
   const matrix_tile tile_;
@@ -410,8 +434,8 @@ class tile_computation {
   bool has_sums_ = false, has_totals_ = false;
 };
 
-// Computes a matrix product for each position of the remaining summed dimensions and of `accumulated`, and adds them
-// up.
+// Computes a contraction as matrix products: one for each position of `accumulation_nest` and of the remaining
+// dimensions of `sum_nest`. Adds them to the output.
 int multiply_matrices(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
   const contraction_params& params = plan.params;
   const dimension &rows = plan.rows, &columns = plan.columns, &inner = plan.inner;
@@ -420,19 +444,21 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
   const view c = matrix_view(out, params.out_type, rows.size, columns.size, rows.out_stride, columns.out_stride);
   static constexpr view no_bias;
   if (params.matrix_dims && params.matrix_dims->is_fully_connected && params.sum_nest.run_count() == 1 &&
-      plan.accumulated.run_count() == 1)
+      plan.accumulation_nest.run_count() == 1)
     return fully_connected_batch(y, transposed(x), no_bias, c, {}, plan.batch, threads);
   bool accumulate = params.accumulate;
   int status = 0;
-  for_each_run(plan.accumulated, all_runs(plan.accumulated), [&](const std::array<ptrdiff_t, 2>& base, size_t) {
-    for_each_run(params.sum_nest, all_runs(params.sum_nest), [&](const std::array<ptrdiff_t, 2>& offset, size_t) {
-      if (status != 0) return;
-      x.data = element_ptr(a, params.a_type, base[0] + offset[0]);
-      y.data = element_ptr(b, params.b_type, base[1] + offset[1]);
-      status = gemm_batch(x, y, c, no_bias, params.alpha, accumulate ? 1 : 0, plan.batch, threads);
-      accumulate = true;
-    });
-  });
+  for_each_run(plan.accumulation_nest, all_runs(plan.accumulation_nest),
+               [&](const std::array<ptrdiff_t, 2>& accumulation_offset, size_t) {
+                 for_each_run(
+                     params.sum_nest, all_runs(params.sum_nest), [&](const std::array<ptrdiff_t, 2>& offset, size_t) {
+                       if (status != 0) return;
+                       x.data = element_ptr(a, params.a_type, accumulation_offset[0] + offset[0]);
+                       y.data = element_ptr(b, params.b_type, accumulation_offset[1] + offset[1]);
+                       status = gemm_batch(x, y, c, no_bias, params.alpha, accumulate ? 1 : 0, plan.batch, threads);
+                       accumulate = true;
+                     });
+               });
   return status;
 }
 
@@ -442,13 +468,15 @@ int compute_tiles(const contraction_plan& plan, void* out, const void* a, const 
                batch_count = plan.batch.run_count();
   const size_t tiles_per_column = ceil_div(plan.rows.size, tile_rows),
                tiles_per_matrix = tiles_per_column * ceil_div(plan.columns.size, tile_columns);
-  const size_t sum_count = plan.rows.size * plan.columns.size * plan.accumulated.run_count(),  // of one batch item
-      macs_per_item = std::max<size_t>(sum_count * plan.params.sum_nest.run_count(), 1);
-  constexpr size_t min_parallel_macs = 1 << 16;                // fewer don't pay for waking threads
-  constexpr size_t min_chunk_macs = 1 << 13;                   // that a thread takes at a time
+  // The sums and multiply-accumulates of a batch item.
+  const size_t sum_count = plan.rows.size * plan.columns.size * plan.accumulation_nest.run_count(),
+               macs_per_item = std::max<size_t>(sum_count * plan.params.sum_nest.run_count(), 1);
+  // With less work, waking threads takes longer than it saves.
+  constexpr size_t min_parallel_macs = 1 << 16;
+  constexpr size_t min_chunk_macs = 1 << 13;                   // minimum work that a thread takes at a time
   const size_t chunk_size = std::clamp<size_t>(min_chunk_macs / macs_per_item, 1, batch_count);
   const size_t chunk_count = tiles_per_matrix * ceil_div(batch_count, chunk_size);
-  const auto compute = [&](size_t index, size_t) {
+  const auto compute_chunk = [&](size_t index, size_t) {
     const size_t i = index % tiles_per_column * tile_rows,
                  j = index % tiles_per_matrix / tiles_per_column * tile_columns,
                  first_item = index / tiles_per_matrix * chunk_size;
@@ -456,20 +484,21 @@ int compute_tiles(const contraction_plan& plan, void* out, const void* a, const 
         plan, out, a, b,
         {{i, std::min(i + tile_rows, plan.rows.size)}, {j, std::min(j + tile_columns, plan.columns.size)}});
     for_each_run(plan.batch, {first_item, std::min(first_item + chunk_size, batch_count)},
-                 [&](const offsets& offset, size_t) { tile.compute(offset); });
+                 [&](const tensor_offsets& offset, size_t) { tile.compute_batch_item(offset); });
   };
   try {
     parallel_apply(chunk_count, macs_per_item * batch_count < min_parallel_macs ? 1 : thread_count_for(threads),
-                   compute);
+                   compute_chunk);
   } catch (const std::bad_alloc&) {
     return refuse("VELT Tensor Contraction: no memory for panels");
   }
   return 0;
 }
 
-// Makes output dimensions with stride 0 summed dimensions, so that all terms of an element form one sum. Otherwise each
-// position would be rounded and added separately, and 16-bit results would stop growing. In fp32, separate sums lose
-// nothing, and are only slower if they are short.
+// Moves output dimensions with stride 0 to `sum_nest`, so that all terms of an element have a single sum. Otherwise,
+// the result of each position would be rounded and added separately, and 16-bit results would stop growing. fp32
+// results lose no precision by separate sums, which are only slower if they are short. So dimensions are then only
+// moved if sums have fewer than 8 terms.
 void merge_accumulation_into_sums(contraction_params& params) {
   if (params.fp16_sums || (params.out_type == VELTDataTypeFloat32 && params.sum_nest.run_count() >= min_packed_terms))
     return;
@@ -481,9 +510,9 @@ void merge_accumulation_into_sums(contraction_params& params) {
   }
 }
 
-// Makes all sums empty. Also drops the output dimensions with stride 0: an empty operand may have any size in its other
-// dimensions, and nothing should iterate over them.
-void remove_terms(contraction_params& params) {
+// Removes all terms, so that results are 0 or keep their values. Also removes the output dimensions with stride 0: if
+// an operand is empty, its other dimensions may have any size, and shouldn't be iterated over.
+void make_sums_empty(contraction_params& params) {
   for (size_t k = params.output_nest.rank; k-- > 0;)
     if (params.output_nest.stride[0][k] == 0) params.output_nest.remove(k);
   params.sum_nest = {.run_length = 0};
@@ -502,7 +531,7 @@ int contract(contraction_params&& params, void* out, const void* a, const void* 
     if (params.output_nest.stride[0][k] != 0) return 0;
     has_terms = false;
   }
-  if (!has_terms) remove_terms(params);
+  if (!has_terms) make_sums_empty(params);
   else merge_accumulation_into_sums(params);
   const contraction_plan plan(params);
   if (plan.has_swapped_operands) std::swap(a, b);

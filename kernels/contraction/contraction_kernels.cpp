@@ -5,7 +5,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Interleaves several registers of sums, because each addition waits for the previous one to the same register.
+// Adds products to `Registers` registers of sums. Several registers are interleaved, since each addition waits for the
+// previous one to the same register.
 template <class Accumulator, size_t Registers>
 void multiply_accumulate(float* sums, const float* x, const float* y, size_t depth, size_t depth_stride) {
   lanes accumulators[Registers];

@@ -27,24 +27,25 @@ void* image_planes::element_ptr(size_t image, size_t channel, size_t row, size_t
   return static_cast<std::byte*>(data) + offset * static_cast<ptrdiff_t>(element_bytes(type));
 }
 
-image_planes packed_planes(const float* data, size_t channels, int64_t height, int64_t width) {
+image_planes make_contiguous_planes(const float* data, size_t channels, int64_t height, int64_t width) {
   const ptrdiff_t plane = height * width;
   return {const_cast<float*>(data), VELTDataTypeFloat32, static_cast<ptrdiff_t>(channels) * plane, plane, width, 1};
 }
 
 void image_planes::write_row(const element_conversion& from_fp32, const float* values, size_t n, void* out) const {
-  write_rows(from_fp32, values, 0, {out, 0, column_stride, 1, n});
+  write_fp32_rows(from_fp32, values, 0, {out, 0, column_stride, 1, n});
 }
 
 namespace {
 
-bool is_empty(const convolution& conv) {
+bool has_empty_output(const convolution& conv) {
   return conv.images == 0 || conv.groups == 0 || conv.outputs == 0 || conv.slices.out <= 0 || conv.rows.out <= 0 ||
          conv.columns.out <= 0;
 }
 
-// Whether the offsets in lists of terms fit into 32 bits: those in a weight panel, and those in the smallest strip.
-bool fits_term_offsets(const convolution& conv) {
+// Whether the offsets in lists of terms fit into 32 bits, both the offsets in a weight panel and those in the smallest
+// staged input.
+bool are_term_offsets_int32(const convolution& conv) {
   const auto fits_int32 = [](std::initializer_list<int64_t> factors) {
     std::optional<int64_t> product = 1;
     for (const int64_t factor : factors) product = checked_mul(product, factor);
@@ -60,14 +61,14 @@ bool fits_term_offsets(const convolution& conv) {
 
 bool has_padding(const window_axis& axis) { return axis.before > 0 || padding_after(axis) > 0; }
 
-// Whether products of padding and weights may differ from 0, because a weight is infinite or NaN.
+// Whether padding * weight may differ from 0, because the input is padded and a weight is infinite or NaN.
 bool has_nonzero_padding_terms(const convolution& conv) {
   if (!has_padding(conv.slices) && !has_padding(conv.rows) && !has_padding(conv.columns)) return false;
   return !std::all_of(conv.weights, group_weights(conv, conv.groups),
                       [](float weight) { return std::isfinite(weight); });
 }
 
-// Applies the normalization after algorithms that don't do it themselves.
+// Normalizes the results of algorithms without the trait `applies_normalization`.
 void normalize_planes(const convolution& conv) {
   const size_t channels = conv.groups * conv.outputs;
   if (conv.normalization)
@@ -77,8 +78,8 @@ void normalize_planes(const convolution& conv) {
     });
 }
 
-// Whether it is faster to compute dilated rows in sets without dilation. Otherwise, the input rows between those of a
-// window would evict these from the caches.
+// Whether it is faster to compute the phases of dilated rows separately, as convolutions without row dilation.
+// Otherwise, the input rows between the rows of a window would evict these from the caches.
 bool should_split_dilated_rows(const convolution& conv) {
   constexpr float max_cached_floats = 1 << 16;
   return conv.rows.dilation > 1 && conv.rows.window > 1 && conv.rows.step == 1 && conv.rows.out > 1 &&
@@ -87,8 +88,8 @@ bool should_split_dilated_rows(const convolution& conv) {
              max_cached_floats;
 }
 
-// Writes the results of a layer that has no weights.
-void write_biases(const convolution& conv) {
+// Computes a layer without weights: each result is activation(bias).
+void fill_outputs_with_bias(const convolution& conv) {
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
   const size_t channels = conv.groups * conv.outputs;
   const auto height = static_cast<size_t>(conv.rows.out), width = static_cast<size_t>(conv.columns.out);
@@ -104,23 +105,23 @@ void write_biases(const convolution& conv) {
 
 }  // namespace
 
-constexpr convolution_algorithm bias_only{"only biases", write_biases, supports_all, nullptr,
+constexpr convolution_algorithm bias_only{"only biases", fill_outputs_with_bias, supports_all, nullptr,
                                           [](const convolution& conv) { return conv.weights_per_output() == 0; }};
 
 void for_each_undilated_part(const convolution& conv, void (*compute)(const convolution&)) {
   if (!should_split_dilated_rows(conv)) return compute(conv);
-  const int64_t dilation = conv.rows.dilation, set_count = std::min(dilation, conv.rows.out);
+  const int64_t dilation = conv.rows.dilation, phase_count = std::min(dilation, conv.rows.out);
   const auto threads = static_cast<int64_t>(available_threads(thread_count_for(conv.threads)));
-  const int64_t chunks_per_set =
-      threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / set_count, 1, conv.rows.out / set_count);
-  parallel_apply(static_cast<size_t>(set_count * chunks_per_set), conv.threads, [&](size_t i, size_t) {
-    const int64_t set = static_cast<int64_t>(i) % set_count, chunk = static_cast<int64_t>(i) / set_count,
-                  set_rows = (conv.rows.out - set - 1) / dilation + 1, rows_before = set_rows * chunk / chunks_per_set,
-                  first_output = set + rows_before * dilation;
+  const int64_t chunks_per_phase =
+      threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / phase_count, 1, conv.rows.out / phase_count);
+  parallel_apply(static_cast<size_t>(phase_count * chunks_per_phase), conv.threads, [&](size_t i, size_t) {
+    const int64_t phase = static_cast<int64_t>(i) % phase_count, chunk = static_cast<int64_t>(i) / phase_count,
+                  phase_rows = (conv.rows.out - phase - 1) / dilation + 1,
+                  rows_before = phase_rows * chunk / chunks_per_phase, first_output = phase + rows_before * dilation;
     const auto [axis, first_input] = undilated_axis(conv.rows, first_output);
     convolution part = conv;
     part.rows = axis;
-    part.rows.out = set_rows * (chunk + 1) / chunks_per_set - rows_before;
+    part.rows.out = phase_rows * (chunk + 1) / chunks_per_phase - rows_before;
     if (part.rows.out == 0) return;
     if (axis.in) part.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input), 0);
     part.output.data = conv.output.element_ptr(0, 0, static_cast<size_t>(first_output), 0);
@@ -132,19 +133,19 @@ void for_each_undilated_part(const convolution& conv, void (*compute)(const conv
 
 namespace {
 
-// Removes input before the first window. The rest may be a simpler convolution.
-void skip_unused_input(convolution& conv) {
+// Removes the input rows and columns before the first window. The remaining convolution may be simpler.
+void crop_unused_input(convolution& conv) {
   if (has_input_dilation(conv)) return;
-  const auto skip = [](window_axis& axis) {
+  const auto crop_axis = [](window_axis& axis) {
     const int64_t unused = std::clamp<int64_t>(-axis.before, 0, axis.in);
     axis.in -= unused, axis.before += unused;
     return static_cast<size_t>(unused);
   };
-  const size_t rows = skip(conv.rows), columns = skip(conv.columns);
+  const size_t rows = crop_axis(conv.rows), columns = crop_axis(conv.columns);
   conv.input.data = conv.input.element_ptr(0, 0, rows, columns);
 }
 
-// Converts a volume to an image with a row for each slice, if windows have a single row and column.
+// Converts a volume to an image with one row per slice, if windows have a single row and column.
 void turn_slices_into_rows(convolution& conv) {
   const auto is_identity = [](const window_axis& axis) {
     return axis.window == 1 && axis.step == 1 && axis.before == 0 && axis.out == axis.in;
@@ -160,7 +161,7 @@ void turn_slices_into_rows(convolution& conv) {
   conv.input.row_stride = conv.input.slice_stride, conv.output.row_stride = conv.output.slice_stride;
 }
 
-// Converts images with a single column to images with a single row, since algorithms are optimized for long rows.
+// Converts images with a single column to images with a single row, since the algorithms are optimized for long rows.
 void turn_column_into_row(convolution& conv) {
   const window_axis& columns = conv.columns;
   if (columns.in != 1 || columns.out != 1 || columns.window != 1 || columns.before != 0 || conv.rows.out == 1 ||
@@ -170,7 +171,7 @@ void turn_column_into_row(convolution& conv) {
   if (conv.order == term_order::row_channel_column) conv.order = term_order::row_column_channel;
   std::swap(conv.rows, conv.columns), std::swap(conv.input_row_dilation, conv.input_column_dilation);
   conv.input.column_stride = conv.output.column_stride = 1;
-  conv.input.row_stride = stored_elements(conv.columns, conv.input_column_dilation),
+  conv.input.row_stride = undilated_length(conv.columns, conv.input_column_dilation),
   conv.output.row_stride = conv.columns.out;  // contiguous
 }
 
@@ -183,15 +184,15 @@ constexpr const convolution_algorithm* all_algorithms[] = {
 
 algorithm_list convolution_algorithms() { return all_algorithms; }
 
-convolution simplified(const convolution& original) {
+convolution simplify_convolution(const convolution& original) {
   convolution conv = original;
-  skip_unused_input(conv);
+  crop_unused_input(conv);
   turn_slices_into_rows(conv);
   for (window_axis* axis : {&conv.rows, &conv.columns})
-    if (axis->out == 1) axis->step = 1;                  // there is no next window
+    if (axis->out == 1) axis->step = 1;                  // the step is irrelevant for a single window
   conv.images *= static_cast<size_t>(conv.slices.out);
   conv.inputs *= static_cast<size_t>(conv.slices.window);
-  conv.order = single_order(conv);
+  conv.order = find_uniform_order(conv);
   turn_column_into_row(conv);
   conv.uses_winograd = conv.uses_winograd && winograd.supports(conv),
   conv.has_small_kernel_order = conv.has_small_kernel_order && small_kernels.supports(conv);
@@ -199,7 +200,7 @@ convolution simplified(const convolution& original) {
 }
 
 const convolution_algorithm& fastest_algorithm(const convolution& conv, algorithm_list algorithms) {
-  const convolution_algorithm* fastest = &many_outputs;   // supports all layers
+  const convolution_algorithm* fastest = &many_outputs;   // default, which supports all layers
   const layer_size size(conv);
   const uint8_t required = required_traits(conv);
   float min_time = std::numeric_limits<float>::infinity();
@@ -211,18 +212,18 @@ const convolution_algorithm& fastest_algorithm(const convolution& conv, algorith
   return *fastest;
 }
 
-size_t packed_weight_floats(const convolution& given) {
-  convolution simple = simplified(given);
-  simple.skips_padding = false;                          // depends on the values of the weights
-  // the fastest one that packs the weights in each call, if it needs panels
-  const convolution_algorithm& algorithm = fastest_algorithm(simple);
-  if (&algorithm == &few_elements ? prefers_unpacked_weights(given) : !algorithm.has_traits(uses_weight_panels))
+size_t packed_weight_floats(const convolution& original) {
+  convolution simplified_conv = simplify_convolution(original);
+  simplified_conv.skips_padding = false;                 // ignored, since it depends on the values of the weights
+  // The fastest algorithm if the weights aren't packed yet.
+  const convolution_algorithm& algorithm = fastest_algorithm(simplified_conv);
+  if (&algorithm == &few_elements ? prefers_unpacked_weights(original) : !algorithm.has_traits(uses_weight_panels))
     return 0;
-  return given.groups * ceil_div(given.outputs, panel_width) * panel_scratch_floats(given);
+  return original.groups * ceil_div(original.outputs, panel_width) * panel_scratch_floats(original);
 }
 
 void convolve_with(const convolution_algorithm& algorithm, const convolution& conv) {
-  // For several images or sets of rows, packs the weights once, for all threads.
+  // If `compute` is called for several images or parts, packs the weights once for all of them.
   if (algorithm.has_traits(uses_weight_panels) && !conv.has_weight_panels &&
       (conv.images > 1 || should_split_dilated_rows(conv))) {
     platform::float_buffer buffer;
@@ -233,15 +234,15 @@ void convolve_with(const convolution_algorithm& algorithm, const convolution& co
   if (is_by_position || !algorithm.has_traits(applies_normalization)) normalize_planes(conv);
 }
 
-int convolve(const convolution& given) {
-  if (is_empty(given)) return 0;
+int convolve(const convolution& original) {
+  if (has_empty_output(original)) return 0;
   constexpr int64_t max_int32 = std::numeric_limits<int32_t>::max();
-  if (given.slices.window > max_int32 || given.inputs > size_t{max_int32}) return -1;
-  convolution simple = simplified(given);
-  if (!fits_term_offsets(simple)) return -1;
-  simple.skips_padding = simple.skips_padding && has_nonzero_padding_terms(simple);
+  if (original.slices.window > max_int32 || original.inputs > size_t{max_int32}) return -1;
+  convolution simplified_conv = simplify_convolution(original);
+  if (!are_term_offsets_int32(simplified_conv)) return -1;
+  simplified_conv.skips_padding = simplified_conv.skips_padding && has_nonzero_padding_terms(simplified_conv);
   try {
-    convolve_with(fastest_algorithm(simple), simple);
+    convolve_with(fastest_algorithm(simplified_conv), simplified_conv);
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;

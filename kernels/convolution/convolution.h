@@ -1,4 +1,4 @@
-// 2D and 3D convolutions. Results are the same bits for any number of threads.
+// 2D and 3D convolutions. The results have the same bits for any number of threads.
 #pragma once
 
 #include "foundation/window.h"
@@ -13,28 +13,31 @@ namespace velt {
 
 class element_conversion;
 
-// Images [image][channel][row][column] or volumes [image][channel][slice][row][column] of fp32, fp16 or bf16. Strides
-// are in elements. The input may also have integers, which are converted without a scale.
+// A view of images [image][channel][row][column] or volumes [image][channel][slice][row][column]. Strides are in
+// elements. The elements are fp32, fp16 or bf16. Those of an input may also be integers, which are converted without a
+// scale.
 struct image_planes {
   void* data = nullptr;
   VELTDataType type = VELTDataTypeFloat32;
   ptrdiff_t image_stride = 0, channel_stride = 0, row_stride = 0, column_stride = 1, slice_stride = 0;
 
   void* element_ptr(size_t image, size_t channel, size_t row, size_t column, size_t slice = 0) const;
-  // Stores n values in adjacent elements of a row, from `out` on. `from_fp32` converts to `type`.
+  // Converts n fp32 values to `type` with `from_fp32`, and stores them along a row, from address `out` on.
   void write_row(const element_conversion& from_fp32, const float* values, size_t n, void* out) const;
 };
 
-// The order of the loops over input channels, kernel rows and kernel columns of a sum, outermost first. by_position:
-// channel_row_column or row_channel_column, depending on the position in the output; see by_position.cpp.
+// The order in which the terms of a sum are added, as the nesting of the loops over input channels, kernel rows and
+// kernel columns, outermost loop first. by_position: the position in the output determines whether a result has the
+// order channel_row_column or row_channel_column; see by_position.cpp.
 enum class term_order : uint8_t { row_column_channel, channel_row_column, row_channel_column, by_position };
 
-// What a sum starts with.
+// The value that the sum of a result starts with.
 enum class sum_start : uint8_t {
-  zero,               // the bias is added at the end
+  zero,               // the bias is added to the finished sum
   bias,
-  bias_by_channel     // each input channel has a partial sum, and the first one starts with the bias; then these are
-                      // added
+  // The terms of each input channel have a partial sum. The partial sum of the first channel starts with the bias, and
+  // the others with 0.
+  bias_by_channel
 };
 
 // A nonzero weight of an output channel, and its position in the kernel.
@@ -42,52 +45,58 @@ struct sparse_weight {
   uint32_t input_channel, row, column;
   float value;
 };
-// The weights of sparse kernels: those of each output channel in the order of its sum, one channel after the other.
+// The nonzero weights of all output channels. The weights of a channel are contiguous, in the order of summation.
 struct sparse_weight_list {
   const sparse_weight* weights = nullptr;
-  const size_t* channel_ends = nullptr;  // index after the last weight of each output channel
-  bool has_fp16_sums = false;            // sums are rounded to fp16 after each term
+  const size_t* channel_ends = nullptr;  // for each output channel, the index after its last weight
+  bool has_fp16_sums = false;            // whether sums are rounded to fp16 after each term
 };
 
 // Returns a view of contiguous fp32 images.
-image_planes packed_planes(const float* data, size_t channels, int64_t height, int64_t width);
+image_planes make_contiguous_planes(const float* data, size_t channels, int64_t height, int64_t width);
 
 struct convolution {
   size_t images = 1, groups = 1;
   size_t inputs = 1, outputs = 1;        // channels of a group
-  window_axis rows{}, columns{};         // `out` is the size to compute; windows may extend into padding, which is 0
-  window_axis slices{};                  // of volumes; weights are [output channel][input channel][slice][row][column]
+  window_axis rows{}, columns{};         // `out` is the output size to compute; padding counts as 0
+  // For volumes; weights are then [output channel][input channel][slice][row][column].
+  window_axis slices{};
   image_planes input{}, output{};        // must not overlap
-  // The distance between input elements. If it isn't 1, there are zeros between them, which are neither stored nor
-  // multiplied, but included in `rows.in` and `columns.in`. Then steps have to be 1, and sums have to start with 0 or
-  // the bias.
+  // Dilation of the input: n means that n - 1 zeros lie between two elements. `rows.in` and `columns.in` include these
+  // zeros, but they are neither stored nor multiplied. If a dilation isn't 1, steps have to be 1, and `start` has to be
+  // `zero` or `bias`.
   int64_t input_row_dilation = 1, input_column_dilation = 1;
-  const float* weights = nullptr;        // [group][output channel][input channel][row][column],
-  bool has_weight_panels = false;        // or in panels of 32 output channels: see weights.h,
-  bool has_transposed_weights = false;   // or [group][input channel][output channel][row][column], with rows and
-                                         // columns reversed
-  const sparse_weight_list* sparse = nullptr;            // instead of `weights`; for a single group and steps of 1
+  const float* weights = nullptr;        // [group][output channel][input channel][row][column] by default
+  bool has_weight_panels = false;        // `weights` has panels of 32 output channels: see weights.h
+  // `weights` has the layout [group][input channel][output channel][row][column], with rows and columns reversed.
+  bool has_transposed_weights = false;
+  const sparse_weight_list* sparse = nullptr;            // replaces `weights`; for a single group and steps of 1
   const float* bias = nullptr;           // one value for each output channel, or null
-  VELTActivation activation{};           // an elementwise function
-  const channel_normalization* normalization = nullptr;  // of the results, or null; needs contiguous planes
+  VELTActivation activation{};           // elementwise function of sum + bias
+  // Normalization of the results, or null; needs contiguous planes.
+  const channel_normalization* normalization = nullptr;
   term_order order = term_order::row_column_channel;
-  sum_start start = sum_start::zero;     // `zero` for by_position; bias_by_channel needs channel_row_column
-  bool has_small_kernel_order = false;   // for a single channel, 3 x 3 or 5 x 5, steps of 1 or 2: see small_kernel.h
-  bool uses_winograd = false;            // for 3 x 3, steps and dilations of 1: fewer products, but other rounding
-  bool skips_padding = false;  // omits products of padding and weights: these may be infinite or NaN
-  size_t threads = 0;                    // maximum; 0: one per core
+  sum_start start = sum_start::zero;     // by_position needs `zero`; bias_by_channel needs channel_row_column
+  // Uses the order of additions in small_kernel.h. For a single channel, 3 x 3 or 5 x 5, and steps of 1 or 2.
+  bool has_small_kernel_order = false;
+  // Uses Winograd's algorithm, with fewer products but other rounding. For 3 x 3, with steps and dilations of 1.
+  bool uses_winograd = false;
+  // Omits products of padding and weights, which are NaN if the weight is infinite or NaN.
+  bool skips_padding = false;
+  size_t threads = 0;                    // maximum number of threads; 0 for one per core
 
   constexpr size_t taps() const { return static_cast<size_t>(rows.window * columns.window); }
-  constexpr size_t weights_per_output() const { return inputs * taps(); }  // and terms of a sum
+  constexpr size_t weights_per_output() const { return inputs * taps(); }  // also the number of terms of a sum
 };
 
-// Computes output = activation(sum + bias). Each sum starts as `start` specifies, and adds its terms in order. Sums are
-// fp32, and products are rounded before they are added (no FMA). Each result is rounded once to the type of the output,
-// and then normalized. Returns 0, or -1 if memory is exhausted or the kernel is too large for 32-bit offsets.
+// Computes output = activation(sum + bias), and normalizes the results. Adds the terms of each sum in the given
+// `order`, from the initial value `start` on. Sums are fp32, and products are rounded before they are added (no FMA).
+// Each result is rounded once to the type of the output. Returns 0, or -1 if memory is exhausted or the kernel is too
+// large for 32-bit offsets.
 int convolve(const convolution& conv);
 
-// Whether the layer is faster with unpacked weights than with panels that have been packed before, because its windows
-// are mostly padding.
+// Whether unpacked weights are faster than weight panels, even if these have been packed in advance. This is so for
+// some layers whose windows are mostly padding.
 bool prefers_unpacked_weights(const convolution& conv);
 
 }  // namespace velt

@@ -1,4 +1,5 @@
-// Depthwise layers with small kernels. fp32 rows are read in place if the build has masked loads.
+// Depthwise convolutions with small kernels. fp32 input is read in place if the instruction set has masked loads, and
+// copied otherwise.
 #include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/thread_scratch.h"
@@ -18,10 +19,10 @@ namespace velt {
 namespace {
 
 constexpr size_t min_parallel_products = size_t{1} << 16, max_task_products = size_t{1} << 20;
-// in a call; of each channel
+// max_outputs_at_once: results of a kernel call. max_copied_floats: staged input of a channel.
 constexpr size_t max_outputs_at_once = size_t{1} << 13, max_copied_floats = size_t{1} << 14;
 
-// fp32 rows of adjacent channels.
+// A view of fp32 rows in adjacent channels. Strides are in floats.
 struct channel_rows {
   float* data;
   ptrdiff_t row_stride, channel_stride;
@@ -43,7 +44,7 @@ class depthwise_convolution {
                               conv.columns.in, (conv.columns.out + 7) * conv.columns.step + 8 - conv.columns.window +
                                                    window_span(conv.columns) - conv.columns.before));
     }
-    row_stride_ = std::max<size_t>(1, row_stride_);      // zeros_ needs an address even if rows are empty
+    row_stride_ = std::max<size_t>(1, row_stride_);      // zeros_ needs a valid address even if rows are empty
     zeros_.resize(row_stride_);
     if (!conv.has_transposed_weights) return;
     flipped_weights_.resize(conv.groups * conv.outputs * conv.taps());
@@ -56,13 +57,13 @@ class depthwise_convolution {
     const auto plane_size = static_cast<size_t>(conv_.rows.out * conv_.columns.out);
     const size_t macs = planes * plane_size * conv_.taps(),
                  threads = macs < min_parallel_products ? 1 : available_threads(thread_count_for(conv_.threads));
-    // If there are few large planes, splits their rows, so that each thread computes the same number.
+    // If there are few large planes, splits their rows, so that all threads have the same amount of work.
     const size_t max_row_splits = std::clamp<size_t>(macs / planes / min_parallel_products, 1, out_height_),
                  row_splits = planes < 4 * threads ? std::min(threads / std::gcd(planes, threads), max_row_splits) : 1;
-    // Threads get equal tasks, and several of them in large layers: if one thread is delayed, the others take some of
+    // In large layers, each thread gets several tasks: if one thread is delayed, the other threads take over some of
     // its tasks.
     const size_t tasks = std::min(planes * row_splits, threads * (1 + macs / threads / max_task_products));
-    // Results should still be in L1 when they are normalized.
+    // Limits the results of a kernel call, so that they are still in L1 when they are normalized.
     const size_t channels_at_once =
         conv_.outputs > 1 || row_splits > 1 ? 1 : std::max<size_t>(1, max_outputs_at_once / plane_size);
     parallel_apply(tasks, threads, [&](size_t i, size_t) {
@@ -77,11 +78,12 @@ class depthwise_convolution {
   }
 
  private:
-  // Computes adjacent channels; only one at a time if several output channels share an input channel.
+  // Computes `channel_count` adjacent channels. The count has to be 1 if several output channels share an input
+  // channel.
   void convolve_channels(size_t image, size_t channel, size_t channel_count, range rows) const {
     const size_t height = rows.end - rows.begin, copied_row_floats = row_stride_ * static_cast<size_t>(conv_.rows.step),
                  rows_at_once =
-                     is_staged_ ? std::clamp<size_t>(max_copied_floats / copied_row_floats, 1, height) : height;
+                     stages_input_ ? std::clamp<size_t>(max_copied_floats / copied_row_floats, 1, height) : height;
     for (size_t y = rows.begin; y < rows.end; y += rows_at_once)
       convolve_rows(image, channel, channel_count, {y, std::min(rows.end, y + rows_at_once)});
     apply_normalization(conv_, channel, conv_.output.element_ptr(image, channel, rows.begin, 0), height * out_width_,
@@ -93,7 +95,7 @@ class depthwise_convolution {
             conv_.output.channel_stride};
   }
 
-  // Computes some output rows. Copies their input, unless it can be read in place.
+  // Computes some output rows. Stages their input, unless it can be read in place.
   void convolve_rows(size_t image, size_t channel, size_t channel_count, range rows) const {
     const size_t height = rows.end - rows.begin;
     const padded_range inputs = input_range(conv_.rows, rows.begin,
@@ -103,8 +105,8 @@ class depthwise_convolution {
     window_axis axis = conv_.rows;
     axis.in = static_cast<int64_t>(input_rows), axis.out = static_cast<int64_t>(height);
     axis.before = static_cast<int64_t>(inputs.inside.begin);
-    void* const input = conv_.input.element_ptr(image, channel / conv_.outputs, inputs.begin, 0);
-    if (!is_staged_)
+    void* const input = conv_.input.element_ptr(image, channel / conv_.outputs, inputs.first_element, 0);
+    if (!stages_input_)
       return convolve_dilated({static_cast<float*>(input), conv_.input.row_stride, conv_.input.channel_stride},
                               output_rows(image, channel, rows.begin), axis, channel, channel_count);
     const size_t output_floats = stages_output_ ? height * out_width_ : 0;
@@ -116,23 +118,23 @@ class depthwise_convolution {
                                             static_cast<ptrdiff_t>(out_width_), static_cast<ptrdiff_t>(output_floats)}
                              : output_rows(image, channel, rows.begin);
     if (!kernels_.has_masked_loads) std::fill_n(scratch, channel_count * input_rows * row_stride_, 0.0f);
-    // Returns how many channels can be copied as one, because their planes are contiguous.
+    // Returns the number of channels that can be copied as one, because their planes are contiguous: all or 1.
     const auto mergeable_channels = [&](const image_planes& planes, size_t height) {
       return planes.channel_stride == static_cast<ptrdiff_t>(height) * planes.row_stride ? channel_count : 1;
     };
     for (size_t c = 0, n = mergeable_channels(conv_.input, input_rows); c < channel_count; c += n)
-      read_rows(to_fp32_,
-                {conv_.input.element_ptr(image, channel / conv_.outputs + c, inputs.begin, 0), conv_.input.row_stride,
-                 1, n * input_rows, width_},
-                in.row_ptr(c, 0), row_stride_);
+      read_rows_as_fp32(to_fp32_,
+                        {conv_.input.element_ptr(image, channel / conv_.outputs + c, inputs.first_element, 0),
+                         conv_.input.row_stride, 1, n * input_rows, width_},
+                        in.row_ptr(c, 0), row_stride_);
     convolve_dilated(in, out, axis, channel, channel_count);
     for (size_t c = 0, n = mergeable_channels(conv_.output, height); stages_output_ && c < channel_count; c += n)
-      write_rows(from_fp32_, out.row_ptr(c, 0), out_width_,
-                 {conv_.output.element_ptr(image, channel + c, rows.begin, 0), conv_.output.row_stride, 1, n * height,
-                  out_width_});
+      write_fp32_rows(from_fp32_, out.row_ptr(c, 0), out_width_,
+                      {conv_.output.element_ptr(image, channel + c, rows.begin, 0), conv_.output.row_stride, 1,
+                       n * height, out_width_});
   }
 
-  // Splits dilated rows into sets without dilation.
+  // Computes the phases of dilated rows separately, as convolutions without row dilation.
   void convolve_dilated(const channel_rows& in, const channel_rows& out, const window_axis& rows, size_t channel,
                         size_t channel_count) const {
     const int64_t dilation = rows.dilation;
@@ -176,26 +178,28 @@ class depthwise_convolution {
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const bool stages_output_ = conv_.output.type != VELTDataTypeFloat32,
-             is_staged_ = stages_output_ || !kernels_.has_masked_loads || conv_.input.type != VELTDataTypeFloat32;
-  size_t left_padding_ = 0, row_stride_ = width_;  // of staged rows: floats before the data, and from one row to the
-                                                   // next
-  std::vector<float> zeros_, flipped_weights_;  // flipped_weights_: transposed weights in the usual order
+             stages_input_ = stages_output_ || !kernels_.has_masked_loads || conv_.input.type != VELTDataTypeFloat32;
+  // Floats before the data of a staged row, and floats from one staged row to the next.
+  size_t left_padding_ = 0, row_stride_ = width_;
+  // flipped_weights_: `weights` without the reversal of has_transposed_weights.
+  std::vector<float> zeros_, flipped_weights_;
 };
 
 bool has_small_windows(const convolution& conv) {
-  const auto is_small = [&](const window_axis& axis) {
+  const auto has_supported_window = [&](const window_axis& axis) {
     return axis.window == conv.columns.window && axis.step == conv.columns.step &&
            (axis.dilation == 1 || axis.step == 1);
   };
-  // Builds without masked loads don't have enough registers for the sums of 7 x 7 kernels, either.
+  // Without masked loads, there are also too few registers for the sums of 7 x 7 kernels.
   const bool has_kernel = conv.columns.window == 3 || conv.columns.window == 5 ||
                           (conv.columns.window == 7 && for_this_processor(depthwise_table).has_masked_loads);
-  return conv.inputs == 1 && has_kernel && conv.columns.step <= 2 && is_small(conv.rows) && is_small(conv.columns) &&
-         conv.input.column_stride == 1 && conv.output.column_stride == 1;
+  return conv.inputs == 1 && has_kernel && conv.columns.step <= 2 && has_supported_window(conv.rows) &&
+         has_supported_window(conv.columns) && conv.input.column_stride == 1 && conv.output.column_stride == 1;
 }
 
-// Planes that fit into a register, and short rows in groups of 8, are summed at once, but each call first computes
-// masks for their windows. Otherwise, the first and last rows of the input are loaded for a few results only.
+// Estimates the time of the three cases in depthwise_kernels.cpp. Planes that fit into a register, and groups of 8
+// short rows, are summed in registers, but each call first computes masks for the windows. Longer rows have a cost for
+// the first and last input rows, which are only used for few results.
 float depthwise_time(const convolution& conv, const layer_size& size) {
   const bool has_short_rows = conv.columns.in <= 16 && conv.columns.out <= 8,
              fits_into_register = conv.columns.step == 1 && conv.rows.in * conv.columns.in <= 16;

@@ -9,28 +9,28 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// A vector of adjacent elements, and a mask of the lanes to load. The other lanes become 0, and their memory isn't
-// accessed. Builds without masked loads load all lanes, so the input needs zeros around it.
+// lane_vector: contiguous elements of a row. lane_mask: the lanes that masked_load loads. The other lanes become 0, and
+// their memory isn't accessed. Without masked loads, all lanes are loaded, so the input needs zeros around its rows.
 #ifdef __AVX512F__
 using lane_vector = lane_pair;
 constexpr bool has_masks = true;
 using lane_mask = __mmask16;
 
-uint64_t first_bits(int64_t n) { return n <= 0 ? 0 : n >= 64 ? ~uint64_t{0} : (uint64_t{1} << n) - 1; }
+uint64_t low_bits_mask(int64_t n) { return n <= 0 ? 0 : n >= 64 ? ~uint64_t{0} : (uint64_t{1} << n) - 1; }
 lane_mask lane_range_mask(int64_t first, int64_t end) {
-  return static_cast<lane_mask>(first_bits(end) & ~first_bits(first));
+  return static_cast<lane_mask>(low_bits_mask(end) & ~low_bits_mask(first));
 }
 lane_vector masked_load(const float* in, lane_mask mask) { return _mm512_maskz_loadu_ps(mask, in); }
 
-struct result_writer {                                   // stores the first `count` lanes
+struct result_writer {                                   // stores the first `count` lanes of a vector
   lane_mask mask;
   explicit result_writer(int64_t count) : mask(lane_range_mask(0, count)) {}
   void store(float* out, lane_vector x) const { _mm512_mask_storeu_ps(out, mask, x.v); }
 };
 
-// Keeps the compiler from finishing one row of results before it starts the next, since additions would wait for each
-// other.
-inline void keep_order(lane_vector& x) { asm volatile("" : "+v"(x.v)); }
+// Keeps the compiler from moving all additions to a sum next to each other, since each addition would wait for the
+// previous one.
+inline void prevent_reordering(lane_vector& x) { asm volatile("" : "+v"(x.v)); }
 #else
 using lane_vector = lanes;
 
@@ -39,22 +39,22 @@ constexpr bool has_masks = true;
 using lane_mask = __m256i;
 
 lane_mask lane_range_mask(int64_t first, int64_t end) {
-  const auto clamped = [](int64_t x) { return lanes(static_cast<float>(std::clamp<int64_t>(x, 0, 8))); };
+  const auto clamp_to_lanes = [](int64_t x) { return lanes(static_cast<float>(std::clamp<int64_t>(x, 0, 8))); };
   const lanes lane_indices = _mm256_set_ps(7, 6, 5, 4, 3, 2, 1, 0);
-  return _mm256_castps_si256(((lane_indices >= clamped(first)) & (lane_indices < clamped(end))).v);
+  return _mm256_castps_si256(((lane_indices >= clamp_to_lanes(first)) & (lane_indices < clamp_to_lanes(end))).v);
 }
 lane_vector masked_load(const float* in, lane_mask mask) { return _mm256_maskload_ps(in, mask); }
-inline void keep_order(lane_vector& x) { asm volatile("" : "+x"(x.v)); }
+inline void prevent_reordering(lane_vector& x) { asm volatile("" : "+x"(x.v)); }
 #else
 constexpr bool has_masks = false;
 struct lane_mask {};
 
 lane_mask lane_range_mask(int64_t, int64_t) { return {}; }
 lane_vector masked_load(const float* in, lane_mask) { return lane_vector::load(in); }
-inline void keep_order(lane_vector& x) { asm volatile("" : "+x"(x.lo), "+x"(x.hi)); }
+inline void prevent_reordering(lane_vector& x) { asm volatile("" : "+x"(x.lo), "+x"(x.hi)); }
 #endif
 
-struct result_writer {                                   // stores the first `count` lanes
+struct result_writer {                                   // stores the first `count` lanes of a vector
   int64_t count;
   void store(float* out, lane_vector x) const {
     if (count >= 8) return x.store(out);
@@ -78,13 +78,13 @@ inline lane_vector apply_epilogue(const depthwise_args& args, lane_vector sum, l
 
 // --- Rows of any length: each input row is loaded once, for all output rows that use it ------------------------------
 
-// Loads the input of adjacent windows with K taps and a step of S. `first` and `end` are the bounds of the input,
-// counted from the first element of the first window; everything else is padding. `read` sets x[k] to the elements
-// under tap k of all windows.
+// Loads the input for a vector of adjacent windows with K taps and a step of S. `first` and `end` are the bounds of the
+// input, relative to the first element of the first window. Elements outside of these bounds are padding. `read` sets
+// x[k] to the elements under tap k of all windows.
 #ifdef __AVX512F__
 
-// Returns lanes N and up of a, followed by the first lanes of b.
-template <int N> lane_pair slide(lane_pair a, lane_pair b) {
+// Returns lanes N, N + 1, ... of a, followed by the first N lanes of b.
+template <int N> lane_pair concat_and_shift(lane_pair a, lane_pair b) {
   return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), N));
 }
 
@@ -93,11 +93,11 @@ template <int K, int S> struct window_reader {
   lane_mask masks[S], tail_mask;
 
   window_reader(int64_t first, int64_t end) {
-    const uint64_t bits = first_bits(end) & ~first_bits(first);
+    const uint64_t bits = low_bits_mask(end) & ~low_bits_mask(first);
     for (int i = 0; i < S; ++i) masks[i] = static_cast<lane_mask>(bits >> i * n);
     tail_mask = bits >> S * n & (K == 7 ? 255 : 15);
   }
-  lane_pair load_tail(const float* in) const {           // so few that they rarely cross a cache line
+  lane_pair load_tail(const float* in) const {           // loads few elements, which rarely cross a cache line
     const auto mask = static_cast<__mmask8>(tail_mask);
     if constexpr (K == 7) return _mm512_zextps256_ps512(_mm256_maskz_loadu_ps(mask, in));
     else return _mm512_zextps128_ps512(_mm_maskz_loadu_ps(mask, in));
@@ -106,16 +106,16 @@ template <int K, int S> struct window_reader {
     const lane_pair tail = load_tail(in + S * n);
     if constexpr (S == 1) {
       x[0] = masked_load(in, masks[0]);
-      x[1] = slide<1>(x[0], tail), x[2] = slide<2>(x[0], tail);
-      if constexpr (K >= 5) x[3] = slide<3>(x[0], tail), x[4] = slide<4>(x[0], tail);
-      if constexpr (K == 7) x[5] = slide<5>(x[0], tail), x[6] = slide<6>(x[0], tail);
+      x[1] = concat_and_shift<1>(x[0], tail), x[2] = concat_and_shift<2>(x[0], tail);
+      if constexpr (K >= 5) x[3] = concat_and_shift<3>(x[0], tail), x[4] = concat_and_shift<4>(x[0], tail);
+      if constexpr (K == 7) x[5] = concat_and_shift<5>(x[0], tail), x[6] = concat_and_shift<6>(x[0], tail);
     } else {
       lane_pair even, odd;
       deinterleave(tail, tail, even, odd);
       deinterleave(masked_load(in, masks[0]), masked_load(in + n, masks[1]), x[0], x[1]);
-      x[2] = slide<1>(x[0], even);
-      if constexpr (K >= 5) x[3] = slide<1>(x[1], odd), x[4] = slide<2>(x[0], even);
-      if constexpr (K == 7) x[5] = slide<2>(x[1], odd), x[6] = slide<3>(x[0], even);
+      x[2] = concat_and_shift<1>(x[0], even);
+      if constexpr (K >= 5) x[3] = concat_and_shift<1>(x[1], odd), x[4] = concat_and_shift<2>(x[0], even);
+      if constexpr (K == 7) x[5] = concat_and_shift<2>(x[1], odd), x[6] = concat_and_shift<3>(x[0], even);
     }
   }
 };
@@ -148,7 +148,7 @@ template <int K, int S> struct window_reader {
 
 #endif
 
-// Does the same for dilated windows with a step of 1.
+// Loads the input for adjacent dilated windows, with a step of 1. See window_reader.
 template <int K> struct dilated_window_reader {
   ptrdiff_t tap_stride;
   lane_mask masks[K];
@@ -162,28 +162,28 @@ template <int K> struct dilated_window_reader {
   }
 };
 
-// Computes as many columns of results as a vector has lanes, from column `first` on. This is a separate function with
-// its own copy of `windows`, since the compiler would otherwise reload the masks after each row of results.
+// Computes a vector of adjacent columns in all output rows, from column `first` on. The function isn't inlined and has
+// its own copy of `windows`, since the compiler would otherwise reload the masks for each output row.
 template <int K, int S, class Windows>
-[[gnu::noinline]] void convolve_column(const depthwise_args& args, size_t channel, int64_t first, Windows windows,
-                                       result_writer writer) {
-  constexpr int open_rows = (K + S - 1) / S;             // output rows that are summed at the same time
+[[gnu::noinline]] void convolve_column_vector(const depthwise_args& args, size_t channel, int64_t first,
+                                              Windows windows, result_writer writer) {
+  constexpr int unfinished_rows = (K + S - 1) / S;       // output rows whose sums are incomplete at the same time
   const int64_t begin = first * S - args.columns.before, in_row_stride = args.in_row_stride, input_rows = args.rows.in,
                 output_rows = args.rows.out;
   const float* const in = args.in + static_cast<ptrdiff_t>(channel) * args.in_channel_stride;
   float* out = args.out + static_cast<ptrdiff_t>(channel) * args.out_channel_stride + first;
   const lane_vector initial(args.initial_value(channel)), final_bias(args.final_bias(channel));
-  lane_vector weights[K * K], sums[open_rows];
+  lane_vector weights[K * K], sums[unfinished_rows];
 #pragma GCC unroll 32
   for (int i = 0; i < K * K; ++i) weights[i] = lane_vector(args.weights[channel * K * K + static_cast<size_t>(i)]);
 #pragma GCC unroll 8
   for (lane_vector& sum : sums) sum = initial;
-  // The hardware prefetcher doesn't recognize these accesses. The next channel is usually adjacent to this one, so a
-  // part of it is prefetched with each row.
+  // Prefetches a part of the next channel for each output row, since the hardware prefetcher doesn't recognize these
+  // accesses. The next channel usually starts at the end of this one.
   const float* next_channel = in + input_rows * in_row_stride + first * output_rows * S * S;
   int64_t input_row = -args.rows.before;
   const float *row_data = in + input_row * in_row_stride + begin, *const zeros = args.zeros + begin;
-  for (int64_t row = 0; row < output_rows + open_rows - 1; ++row) {
+  for (int64_t row = 0; row < output_rows + unfinished_rows - 1; ++row) {
 #pragma GCC unroll 4
     for (size_t i = 0; i < S * S * lane_count<lane_vector>; i += 16) __builtin_prefetch(next_channel + i, 0, 2);
     next_channel += S * S * lane_count<lane_vector>;
@@ -195,20 +195,20 @@ template <int K, int S, class Windows>
 #pragma GCC unroll 8
       for (int k = 0; k < K; ++k)
 #pragma GCC unroll 8
-        for (int i = open_rows - 1; i >= 0; --i)
+        for (int i = unfinished_rows - 1; i >= 0; --i)
           if (const int tap = j + S * i; tap < K) {
             lane_vector product = x[k] * weights[tap * K + k];
-            keep_order(product);
+            prevent_reordering(product);
             sums[i] = sums[i] + product;
-            keep_order(sums[i]);
+            prevent_reordering(sums[i]);
           }
     }
-    if (row >= open_rows - 1) {
-      writer.store(out, apply_epilogue(args, sums[open_rows - 1], final_bias));
+    if (row >= unfinished_rows - 1) {
+      writer.store(out, apply_epilogue(args, sums[unfinished_rows - 1], final_bias));
       out += args.out_row_stride;
     }
 #pragma GCC unroll 8
-    for (int i = open_rows - 1; i > 0; --i) sums[i] = sums[i - 1];
+    for (int i = unfinished_rows - 1; i > 0; --i) sums[i] = sums[i - 1];
     sums[0] = initial;
   }
 }
@@ -217,8 +217,8 @@ template <int K, int S, class Windows>
 
 // --- Planes that fit into a register ---------------------------------------------------------------------------------
 
-// Whether a plane fits into a register, and has the same contiguous layout in input and output. Then the elements under
-// a tap are the plane at another offset, without the padding.
+// Whether a plane fits into a register, and has the same contiguous layout in the input and the output. Then the
+// elements under a tap are the plane, shifted by a constant offset, with zeros for the padding.
 bool fits_into_register(const depthwise_args& args) {
   const window_axis &rows = args.rows, &columns = args.columns;
   return rows.in == rows.out && columns.in == columns.out && args.in_row_stride == columns.in &&
@@ -233,7 +233,7 @@ template <int K> void convolve_small_planes(const depthwise_args& args) {
     const int64_t row_offset = tap / K - rows.before, column_offset = tap % K * columns.dilation - columns.before;
     offsets[tap] = row_offset * columns.in + column_offset;
     const uint64_t row_mask =
-        first_bits(columns.in - column_offset) & ~first_bits(-column_offset) & first_bits(columns.in);
+        low_bits_mask(columns.in - column_offset) & ~low_bits_mask(-column_offset) & low_bits_mask(columns.in);
     uint64_t plane_mask = 0;
     for (int64_t y = std::max<int64_t>(0, -row_offset); y < std::min(rows.in, rows.in - row_offset); ++y)
       plane_mask |= row_mask << y * columns.in;
@@ -249,9 +249,9 @@ template <int K> void convolve_small_planes(const depthwise_args& args) {
 #pragma GCC unroll 32
     for (int tap = 0; tap < K * K; ++tap) {
       lane_pair product = masked_load(in + offsets[tap], masks[tap]) * lane_pair(weights[tap]);
-      keep_order(product);
+      prevent_reordering(product);
       sum = sum + product;
-      keep_order(sum);
+      prevent_reordering(sum);
     }
     writer.store(out, apply_epilogue(args, sum, lane_pair(args.final_bias(channel))));
   }
@@ -259,7 +259,7 @@ template <int K> void convolve_small_planes(const depthwise_args& args) {
 
 // --- Short rows: two output rows of up to 8 results in a register, from input rows that fit into one -----------------
 
-// For each tap, the permutation that gathers its elements from two input rows, one for each output row.
+// For each kernel column, the permutation that gathers the elements under it from two input rows, for two output rows.
 template <int K> struct window_permutation {
   __m512i indices[K];
   lane_mask masks[K];
@@ -280,7 +280,7 @@ template <int K> struct window_permutation {
   }
 };
 
-// are_rows_contiguous: both output rows are stored at once.
+// are_rows_contiguous: the two output rows in a register are contiguous in the output, and are stored at once.
 template <int K, int S, bool are_rows_contiguous> void convolve_short_rows(const depthwise_args& args) {
   constexpr int pairs = 4, pair_step = 2 * S, input_rows = (pairs - 1) * pair_step + S + K;
   const window_permutation<K> windows(args.columns);
@@ -290,23 +290,23 @@ template <int K, int S, bool are_rows_contiguous> void convolve_short_rows(const
   const lane_mask first_row = lane_range_mask(0, width), second_row = lane_range_mask(width, 2 * width),
                   both_rows = lane_range_mask(0, 2 * width);
   for (int64_t top = 0; top < args.rows.out; top += 2 * pairs) {
-    // The last group of rows is extended by rows before it, which are computed again, if there are enough.
+    // The last group of 8 rows starts earlier if the image has at least 8 rows. Some rows are then computed twice.
     if (top > 0) top = std::min(top, args.rows.out - 2 * pairs);
     const int64_t first_input_row = top * S - args.rows.before, remaining_rows = args.rows.out - top;
     const int64_t first = std::max<int64_t>(0, -first_input_row),
-                  end = args.rows.in - first_input_row;  // bounds of the rows inside the input
+                  end = args.rows.in - first_input_row;  // `first` and `end`: bounds of the rows inside the input
     const float* in = args.in + first_input_row * in_row_stride;
     float* out = args.out + top * out_row_stride;
     for (size_t channel = 0; channel < args.channels;
          ++channel, in += args.in_channel_stride, out += args.out_channel_stride) {
-      // Loads full registers if that doesn't read beyond the last channel.
+      // Rows are loaded as full registers, unless that would read beyond the end of the last channel.
       const int64_t unmasked_end =
           static_cast<ptrdiff_t>(args.channels - 1 - channel) * args.in_channel_stride >= 16 ? end : first;
-      const auto read = [&](int i) {
+      const auto load_input_row = [&](int i) {
         __m512 x;
         if (i >= first && i < unmasked_end) [[likely]] x = _mm512_loadu_ps(in + i * in_row_stride);
         else if (i >= first && i < end) x = _mm512_maskz_loadu_ps(row_mask, in + i * in_row_stride);
-        else x = _mm512_setzero_ps();                    // a masked load without lanes would be slow
+        else x = _mm512_setzero_ps();                    // faster than a masked load without lanes
         asm volatile("" : "+v"(x));
         return x;
       };
@@ -319,21 +319,21 @@ template <int K, int S, bool are_rows_contiguous> void convolve_short_rows(const
 #pragma GCC unroll 8
       for (int pair = 0; pair < pairs; ++pair) sums[pair] = initial.v;
 #pragma GCC unroll 8
-      for (int i = 0; i < S; ++i) x[i] = read(i);
+      for (int i = 0; i < S; ++i) x[i] = load_input_row(i);
 #pragma GCC unroll 32
       for (int i = 0; i + S < input_rows; ++i) {
-        x[S] = read(i + S);
+        x[S] = load_input_row(i + S);
 #pragma GCC unroll 8
         for (int k = 0; k < K; ++k) {
-          if (i % pair_step >= K) break;                 // only second rows use it
+          if (i % pair_step >= K) break;                 // input row that only the second output row of a pair uses
           const __m512 element = _mm512_maskz_permutex2var_ps(windows.masks[k], x[0], windows.indices[k], x[S]);
 #pragma GCC unroll 8
           for (int pair = 0; pair < pairs; ++pair)
             if (const int tap = i - pair * pair_step; tap >= 0 && tap < K) {
               lane_pair product = element * weights[tap * K + k];
-              keep_order(product);
+              prevent_reordering(product);
               lane_pair sum = sums[pair] + product.v;
-              keep_order(sum);
+              prevent_reordering(sum);
               sums[pair] = sum.v;
             }
         }
@@ -363,7 +363,7 @@ template <int K, int S> void convolve_channels(const depthwise_args& args) {
     return args.out_row_stride == args.columns.out ? convolve_short_rows<K, S, true>(args)
                                                    : convolve_short_rows<K, S, false>(args);
 #endif
-  // For small planes, several channels use the same masks.
+  // Small planes are computed several channels at a time, which share the masks.
   const auto channels_at_once = static_cast<size_t>(std::max<int64_t>(1, 4096 / (args.rows.out * args.columns.out)));
   for (size_t channel = 0; channel < args.channels; channel += channels_at_once)
     for (int64_t first = 0; first < args.columns.out; first += lane_count<lane_vector>) {
@@ -371,7 +371,7 @@ template <int K, int S> void convolve_channels(const depthwise_args& args) {
       const result_writer writer{args.columns.out - first};
       const auto convolve_columns = [&](const auto& windows) {
         for (size_t c = channel; c < std::min(args.channels, channel + channels_at_once); ++c)
-          convolve_column<K, S>(args, c, first, windows, writer);
+          convolve_column_vector<K, S>(args, c, first, windows, writer);
       };
       if (S == 1 && args.columns.dilation > 1)
         convolve_columns(dilated_window_reader<K>(-begin, end, args.columns.dilation));

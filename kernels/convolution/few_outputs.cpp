@@ -1,6 +1,6 @@
-// Output positions in the SIMD lanes: each output channel is summed along rows of the input. If the step is n, the
-// input is staged in n phases, each with every n-th element. So the windows of adjacent positions always start at
-// adjacent elements.
+// Convolutions with output positions in the SIMD lanes. Each output channel is summed along the rows of the staged
+// input. If the step is n, the input is staged in n phases, each of which has every n-th element. So the elements under
+// a tap are contiguous for adjacent positions.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
@@ -21,22 +21,23 @@
 namespace velt {
 namespace {
 
-constexpr size_t min_row_length = 1 << 8;              // positions of a chunk
-constexpr size_t min_chunk_macs = size_t{1} << 17;     // worth another thread
-constexpr size_t max_channels_at_once = 12;            // output channels that share the loads of the input
+constexpr size_t min_row_length = 1 << 8;              // minimum number of positions when rows are split
+constexpr size_t min_chunk_macs = size_t{1} << 17;     // multiply-accumulates that are worth another thread
+// Output channels that are summed together, and share the loads of the input.
+constexpr size_t max_channels_at_once = 12;
 
-// The layout of a staged axis for `outputs` positions: `phases` arrays with `length` elements each.
+// The layout of a staged input axis for `outputs` output positions: `phase_count` arrays of `length` elements each.
 struct phased_axis {
-  size_t phases = 1, length = 1;
+  size_t phase_count = 1, length = 1;
 
   phased_axis() = default;
-  phased_axis(const window_axis& axis, size_t outputs) : phases(static_cast<size_t>(axis.step)) {
-    length = outputs + (static_cast<size_t>(window_span(axis)) - 1) / phases;
-    phases = std::min(phases, static_cast<size_t>(window_span(axis)));      // omits elements that no window uses
+  phased_axis(const window_axis& axis, size_t outputs) : phase_count(static_cast<size_t>(axis.step)) {
+    length = outputs + (static_cast<size_t>(window_span(axis)) - 1) / phase_count;
+    phase_count = std::min(phase_count, static_cast<size_t>(window_span(axis)));  // omits phases that no window uses
   }
 };
 
-// Some rows and columns of a group's output.
+// A chunk of the output: some rows and columns of an image, for the output channels of a group.
 struct output_chunk {
   size_t image, group;
   range rows, columns;
@@ -45,13 +46,14 @@ struct output_chunk {
   size_t width() const { return columns.end - columns.begin; }
 };
 
-// Whether all rows can be computed as a single long one. If windows don't overlap, none reads the input of other rows.
+// Whether all output rows can be computed as a single long row. This is so if windows don't overlap, since no window
+// then reads the elements of the next row.
 bool can_merge_rows(const convolution& conv) {
   return window_span(conv.columns) <= conv.columns.step && conv.output.row_stride == conv.columns.out;
 }
 
-// Whether input rows can be read in place. Kernels have to be 1 x 1, and each row, or all rows that are summed
-// together, have to consist of full blocks.
+// Whether the kernels can read the input in place instead of a staged copy. The kernel has to be 1 x 1, the input fp32
+// with contiguous rows, and the number of positions that are summed together a multiple of panel_width.
 bool can_read_input_in_place(const convolution& conv) {
   const image_planes& in = conv.input;
   const auto width = static_cast<size_t>(conv.columns.out), plane_size = static_cast<size_t>(conv.rows.out) * width;
@@ -66,50 +68,55 @@ class few_outputs_convolution {
  public:
   few_outputs_convolution(const convolution& conv, bool fuses_epilogue) : conv_(conv), fuses_epilogue_(fuses_epilogue) {
     const auto height = static_cast<size_t>(conv.rows.out);
-    set_width(static_cast<size_t>(conv.columns.out));
-    // Splits a few images into enough chunks for all threads, and with a fused epilogue into more, so that threads
-    // finish together even if one is delayed. Splits between rows, and if there are too few, also between columns.
+    set_chunk_width(static_cast<size_t>(conv.columns.out));
+    // If there are few images, splits them into enough chunks for all threads. With a fused epilogue, there are twice
+    // as many chunks, so that threads finish together even if one is delayed. Splits rows only if there are too few of
+    // them.
     const size_t threads = available_threads(thread_count_for(conv.threads)),
                  min_chunks =
                      ceil_div(fuses_epilogue_ && threads > 1 ? 2 * threads : threads, conv.images * conv.groups),
                  macs_per_column = conv_.weights_per_output() * conv.outputs,
-                 min_rows = ceil_div(min_chunk_macs, macs_per_column * columns_.length);
+                 min_rows = ceil_div(min_chunk_macs, macs_per_column * staged_columns_.length);
     if (fuses_epilogue_ && min_chunks > height)
-      set_width(std::min(band_width_, std::max({min_row_length / 2, ceil_div(band_width_, ceil_div(min_chunks, height)),
-                                                ceil_div(min_chunk_macs, macs_per_column)})));
+      set_chunk_width(
+          std::min(chunk_width_, std::max({min_row_length / 2, ceil_div(chunk_width_, ceil_div(min_chunks, height)),
+                                           ceil_div(min_chunk_macs, macs_per_column)})));
     const size_t max_rows = std::min(height, std::max(min_rows, ceil_div(height, min_chunks)));
-    const auto choose_band_rows = [&] {
-      band_height_ = choose_band_height(
-          max_rows, columns_.length, [&](size_t rows) { return rows_ = phased_axis(conv.rows, rows), strip_floats(); });
-      return static_cast<float>(strip_floats()) / static_cast<float>(band_height_ * band_width_);
+    const auto fit_chunk_height = [&] {
+      chunk_height_ = choose_chunk_height(max_rows, staged_columns_.length, [&](size_t rows) {
+        return staged_rows_ = phased_axis(conv.rows, rows), staged_floats();
+      });
+      return static_cast<float>(staged_floats()) / static_cast<float>(chunk_height_ * chunk_width_);
     };
-    // Narrow chunks of several rows may stage less input than a single long row.
-    size_t best_width = band_width_;
-    float min_staged = choose_band_rows();
-    for (size_t width = band_width_;
-         !conv.has_small_kernel_order && band_height_ < max_rows && width >= min_row_length;) {
-      set_width(width = (width + 1) / 2);
-      if (const float staged = choose_band_rows(); staged < 0.8f * min_staged) min_staged = staged, best_width = width;
+    // Several rows of a narrow chunk may need less staged input per result than a single long row.
+    size_t best_chunk_width = chunk_width_;
+    float min_staged_per_output = fit_chunk_height();
+    for (size_t width = chunk_width_;
+         !conv.has_small_kernel_order && chunk_height_ < max_rows && width >= min_row_length;) {
+      set_chunk_width(width = (width + 1) / 2);
+      if (const float staged = fit_chunk_height(); staged < 0.8f * min_staged_per_output)
+        min_staged_per_output = staged, best_chunk_width = width;
     }
-    set_width(best_width);
-    choose_band_rows();
-    while (!conv.has_small_kernel_order && strip_floats() > max_staged_floats && band_width_ > min_row_length)
-      set_width((band_width_ + 1) / 2);
-    if (strip_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();  // offsets of terms are 32-bit
+    set_chunk_width(best_chunk_width);
+    fit_chunk_height();
+    while (!conv.has_small_kernel_order && staged_floats() > max_staged_floats && chunk_width_ > min_row_length)
+      set_chunk_width((chunk_width_ + 1) / 2);
+    if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();  // offsets of terms are 32-bit
     reads_in_place_ = !fuses_epilogue && can_read_input_in_place(conv) &&
-                      band_width_ == static_cast<size_t>(conv.columns.out) &&
-                      (band_height_ == height || band_width_ % panel_width == 0);
+                      chunk_width_ == static_cast<size_t>(conv.columns.out) &&
+                      (chunk_height_ == height || chunk_width_ % panel_width == 0);
     if (!conv.has_small_kernel_order && conv.start != sum_start::bias_by_channel)
       channels_at_once_ = ceil_div(conv.outputs, ceil_div(conv.outputs, max_channels_at_once));
     list_terms();
   }
 
-  void set_width(size_t width) {
-    band_width_ = width;
-    columns_ = phased_axis(conv_.columns, width);
-    used_row_length_ = columns_.length;
-    // Rows that start at a cache line occupy fewer of them.
-    if (fuses_epilogue_ && !can_merge_rows(conv_)) columns_.length = round_up(used_row_length_, position_block);
+  void set_chunk_width(size_t width) {
+    chunk_width_ = width;
+    staged_columns_ = phased_axis(conv_.columns, width);
+    used_staged_row_length_ = staged_columns_.length;
+    // Staged rows that start at a cache line span fewer cache lines.
+    if (fuses_epilogue_ && !can_merge_rows(conv_))
+      staged_columns_.length = round_up(used_staged_row_length_, positions_per_block);
   }
 
   void list_terms() {
@@ -117,17 +124,19 @@ class few_outputs_convolution {
     const auto height = static_cast<size_t>(conv.rows.window), width = static_cast<size_t>(conv.columns.window);
     terms_.reserve(conv_.weights_per_output() + term_prefetch_distance);
     struct staged_position { size_t phase, index; };
-    const auto staged_position_of = [](const window_axis& axis, size_t tap) -> staged_position {
+    const auto find_staged_position = [](const window_axis& axis, size_t tap) -> staged_position {
       const size_t element = tap * static_cast<size_t>(axis.dilation), step = static_cast<size_t>(axis.step);
-      if (step == 1) return {0, element};                // small layers would spend most of their time on divisions
+      // Avoids divisions, which would dominate the time of small layers.
+      if (step == 1) return {0, element};
       return {element % step, element / step};
     };
     for_each_term(conv, conv.order, [&](size_t c, size_t y, size_t x) {
-      const staged_position row = staged_position_of(conv.rows, y), column = staged_position_of(conv.columns, x);
-      const size_t phase_plane = (c * rows_.phases + row.phase) * columns_.phases + column.phase;
-      const size_t vector_offset = reads_in_place_
-                                       ? c * static_cast<size_t>(conv.input.channel_stride)
-                                       : (phase_plane * rows_.length + row.index) * columns_.length + column.index;
+      const staged_position row = find_staged_position(conv.rows, y), column = find_staged_position(conv.columns, x);
+      const size_t phase_plane =
+          (c * staged_rows_.phase_count + row.phase) * staged_columns_.phase_count + column.phase;
+      const size_t vector_offset =
+          reads_in_place_ ? c * static_cast<size_t>(conv.input.channel_stride)
+                          : (phase_plane * staged_rows_.length + row.index) * staged_columns_.length + column.index;
       const ptrdiff_t scalar_offset = fuses_epilogue_
                                           ? static_cast<ptrdiff_t>(((c * height + y) * width + x) * panel_width)
                                           : &weight_at(conv, 0, 0, c, y * width + x) - &weight_at(conv, 0, 0, 0, 0);
@@ -138,38 +147,42 @@ class few_outputs_convolution {
 
   void run() {
     const auto height = static_cast<size_t>(conv_.rows.out), width = static_cast<size_t>(conv_.columns.out);
-    const size_t bands = ceil_div(height, band_height_), column_chunks = ceil_div(width, band_width_),
+    const size_t row_chunks = ceil_div(height, chunk_height_), column_chunks = ceil_div(width, chunk_width_),
                  threads = thread_count_for(conv_.threads),
-                 chunks = conv_.images * conv_.groups * bands * column_chunks;
-    const size_t chunk_macs = conv_.weights_per_output() * conv_.outputs * band_height_ * columns_.length;
-    // Each task gets several adjacent chunks if they are small.
+                 chunks = conv_.images * conv_.groups * row_chunks * column_chunks;
+    const size_t chunk_macs = conv_.weights_per_output() * conv_.outputs * chunk_height_ * staged_columns_.length;
+    // Each task computes several adjacent chunks if chunks are small.
     const size_t chunks_per_task = std::clamp<size_t>(min_chunk_macs / std::max<size_t>(chunk_macs, 1), 1, chunks);
     parallel_apply(ceil_div(chunks, chunks_per_task), chunks * chunk_macs < 2 * min_chunk_macs ? 1 : threads,
                    [&](size_t task, size_t) {
                      const size_t end = std::min(chunks, (task + 1) * chunks_per_task);
                      for (size_t chunk = task * chunks_per_task; chunk < end; ++chunk) {
-                       const size_t image_group = chunk / column_chunks / bands,
-                                    y = chunk / column_chunks % bands * band_height_;
-                       compute({image_group / conv_.groups, image_group % conv_.groups,
-                                {y, std::min(y + band_height_, height)},
-                                even_chunk(width, chunk % column_chunks, column_chunks)});
+                       const size_t image_group = chunk / column_chunks / row_chunks,
+                                    y = chunk / column_chunks % row_chunks * chunk_height_;
+                       compute_chunk({image_group / conv_.groups, image_group % conv_.groups,
+                                      {y, std::min(y + chunk_height_, height)},
+                                      even_chunk(width, chunk % column_chunks, column_chunks)});
                      }
                    });
   }
 
  private:
-  size_t strip_floats() const { return conv_.inputs * rows_.phases * columns_.phases * rows_.length * columns_.length; }
+  size_t staged_floats() const {
+    return conv_.inputs * staged_rows_.phase_count * staged_columns_.phase_count * staged_rows_.length *
+           staged_columns_.length;
+  }
 
-  // Computes results whose epilogue is applied in registers. fp32 results are stored in the output directly. Others are
-  // first collected in `buffer`, as many as fit into L1, and then converted.
+  // Computes the results of a chunk with a kernel that applies the bias and the activation in registers. The kernel
+  // stores fp32 results directly in the output. Results of other types are first stored in `buffer`, as many rows as
+  // fit into L1, and then converted.
   void compute_fused_rows(const output_chunk& chunk, const float* staged, float* panel_scratch, float* buffer) const {
     const kernel_activation activation = kernel_activation_of(conv_.activation);
-    const bool is_direct = from_fp32_.is_plain_copy();
-    const size_t width = chunk.width(), rows_at_once = is_direct ? chunk.height() : buffered_rows();
+    const bool writes_directly = from_fp32_.is_plain_copy();
+    const size_t width = chunk.width(), rows_at_once = writes_directly ? chunk.height() : buffered_row_count();
     const bool is_single_row = can_merge_rows(conv_) && width == static_cast<size_t>(conv_.columns.out);
-    const ptrdiff_t row_stride = is_direct ? conv_.output.row_stride : static_cast<ptrdiff_t>(width),
+    const ptrdiff_t row_stride = writes_directly ? conv_.output.row_stride : static_cast<ptrdiff_t>(width),
                     channel_stride =
-                        is_direct ? conv_.output.channel_stride : static_cast<ptrdiff_t>(rows_at_once * width);
+                        writes_directly ? conv_.output.channel_stride : static_cast<ptrdiff_t>(rows_at_once * width);
     for (size_t panel = 0; panel < ceil_div(conv_.outputs, panel_width); ++panel) {
       const float* const weights = get_or_pack_panel(conv_, chunk.group, panel, panel_scratch);
       const size_t first_output = panel * panel_width, channel = chunk.group * conv_.outputs + first_output,
@@ -181,9 +194,9 @@ class few_outputs_convolution {
         const auto output_data = [&](size_t c) {
           return output_ptr(conv_, chunk.image, channel + c, chunk.rows.begin + y, chunk.columns.begin);
         };
-        float* const out = is_direct ? static_cast<float*>(output_data(0)) : buffer;
-        kernels_.convolve_rows({.input = staged + y * columns_.length,
-                                .input_row_stride = columns_.length,
+        float* const out = writes_directly ? static_cast<float*>(output_data(0)) : buffer;
+        kernels_.convolve_rows({.input = staged + y * staged_columns_.length,
+                                .input_row_stride = staged_columns_.length,
                                 .weights = weights,
                                 .terms = terms_.data(),
                                 .term_count = conv_.weights_per_output(),
@@ -198,15 +211,15 @@ class few_outputs_convolution {
                                 .max_value = activation.max_value});
         for (size_t c = 0; !activation.is_supported && c < channels; ++c)
           apply_activation(out + static_cast<ptrdiff_t>(c) * channel_stride, row_stride, rows, width);
-        for (size_t c = 0; !is_direct && c < channels; ++c)
-          write_rows(from_fp32_, buffer + c * rows_at_once * width, width,
-                     {output_data(c), conv_.output.row_stride, 1, rows, width});
+        for (size_t c = 0; !writes_directly && c < channels; ++c)
+          write_fp32_rows(from_fp32_, buffer + c * rows_at_once * width, width,
+                          {output_data(c), conv_.output.row_stride, 1, rows, width});
         normalize_rows(channel, output_data(0), rows, width, channels);
       }
     }
   }
 
-  // Calls f(offset, width) for rows of results. Contiguous rows count as one.
+  // Calls f(offset, width) for each row of results, or once if the rows are contiguous.
   template <class F> static void for_each_row(ptrdiff_t row_stride, size_t rows, size_t width, F&& f) {
     if (row_stride == static_cast<ptrdiff_t>(width)) width *= std::exchange(rows, 1);
     for (size_t y = 0; y < rows; ++y) f(static_cast<ptrdiff_t>(y) * row_stride, width);
@@ -218,27 +231,29 @@ class few_outputs_convolution {
     });
   }
 
-  size_t buffered_rows() const { return std::clamp<size_t>(min_row_length / band_width_, 1, band_height_); }
+  size_t buffered_row_count() const { return std::clamp<size_t>(min_row_length / chunk_width_, 1, chunk_height_); }
 
-  // Some adjacent output channels, each of which has a row of sums.
+  // Adjacent output channels that are summed together, with one row of sums for each channel.
   struct channel_group {
     const output_chunk& chunk;
     const float* staged;
-    size_t first_output, channel_count;  // in the group
-    size_t length, sums_stride;          // of a row of sums; floats from one row to the next
+    size_t first_output, channel_count;  // first output channel in the group
+    // Positions in a row of sums, and floats from one row of sums to the next.
+    size_t length, sums_stride;
   };
 
-  void compute(const output_chunk& chunk) const {
-    const size_t length = (chunk.height() - 1) * columns_.length + chunk.width();
-    constexpr size_t padding = panel_width;              // read and written after the last position
-    const size_t sums_stride = round_up(length + padding, position_block),
+  void compute_chunk(const output_chunk& chunk) const {
+    const size_t length = (chunk.height() - 1) * staged_columns_.length + chunk.width();
+    constexpr size_t padding = panel_width;              // floats that kernels may access after the last position
+    const size_t sums_stride = round_up(length + padding, positions_per_block),
                  sum_rows = conv_.has_small_kernel_order ? 4 : channels_at_once_ + 1,
-                 buffered_floats = panel_width * buffered_rows() * band_width_,
+                 buffered_floats = panel_width * buffered_row_count() * chunk_width_,
                  scratch_floats =
                      fuses_epilogue_ ? panel_scratch_floats(conv_) + buffered_floats : sum_rows * sums_stride;
     float* const staged =
-        static_cast<float*>(thread_scratch((strip_floats() + padding + scratch_floats) * sizeof(float)));
-    float *const sums = staged + strip_floats() + padding, *const partial_sums = sums + channels_at_once_ * sums_stride;
+        static_cast<float*>(thread_scratch((staged_floats() + padding + scratch_floats) * sizeof(float)));
+    float *const sums = staged + staged_floats() + padding, *const partial_sums =
+                                                                sums + channels_at_once_ * sums_stride;
     const float* input = staged;
     if (reads_in_place_)
       input =
@@ -250,7 +265,7 @@ class few_outputs_convolution {
       const channel_group channels = {chunk, input, first_output, channel_count, length, sums_stride};
       if (conv_.has_small_kernel_order)
         convolve_small_kernel({conv_, terms_, staged, &weight_at(conv_, chunk.group, first_output, 0, 0), sums,
-                               partial_sums, sums_stride, columns_.length, chunk.rows.begin, chunk.height()});
+                               partial_sums, sums_stride, staged_columns_.length, chunk.rows.begin, chunk.height()});
       else if (conv_.start == sum_start::bias_by_channel) sum_by_input_channel(channels, sums, partial_sums);
       else sum_channels(channels, sums);
       const size_t channel = chunk.group * conv_.outputs + first_output;
@@ -264,8 +279,8 @@ class few_outputs_convolution {
     if (!conv_.has_small_kernel_order)
       apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, length, final_bias(conv_, channel));
     void* const out = output_ptr(conv_, chunk.image, channel, chunk.rows.begin, chunk.columns.begin);
-    write_rows(from_fp32_, sums, columns_.length,
-               {out, conv_.output.row_stride, conv_.output.column_stride, chunk.height(), chunk.width()});
+    write_fp32_rows(from_fp32_, sums, staged_columns_.length,
+                    {out, conv_.output.row_stride, conv_.output.column_stride, chunk.height(), chunk.width()});
   }
 
   void normalize_rows(size_t channel, void* results, size_t rows, size_t width, size_t channels) const {
@@ -277,8 +292,8 @@ class few_outputs_convolution {
   }
 
   void sum_channels(const channel_group& channels, float* sums) const {
-    constexpr size_t min_outer_product_channels = 3;     // sum_row is faster for fewer channels, since it sums more
-                                                         // positions at a time
+    // With fewer channels, sum_row is faster than outer products, since it sums more positions at a time.
+    constexpr size_t min_outer_product_channels = 3;
     const size_t group = channels.chunk.group, channel = group * conv_.outputs + channels.first_output;
     const float* weights[max_channels_at_once];
     for (size_t i = 0; i < channels.channel_count; ++i) {
@@ -301,7 +316,7 @@ class few_outputs_convolution {
                                    .column_stride = channels.sums_stride});
   }
 
-  // Computes an output channel with a partial sum for each input channel.
+  // Computes an output channel with sum_start::bias_by_channel: a partial sum for each input channel.
   void sum_by_input_channel(const channel_group& channels, float* sums, float* partial_sums) const {
     const float* const weights = &weight_at(conv_, channels.chunk.group, channels.first_output, 0, 0);
     for_each_partial_sum(conv_, conv_.weights_per_output(), [&](size_t first, size_t count) {
@@ -314,49 +329,50 @@ class few_outputs_convolution {
 
   void stage_input(const output_chunk& chunk, float* out) const {
     const auto step_y = static_cast<size_t>(conv_.rows.step), step_x = static_cast<size_t>(conv_.columns.step);
-    const padded_range y = input_range(conv_.rows, chunk.rows.begin, rows_.length * step_y),
-                       x = input_range(conv_.columns, chunk.columns.begin, columns_.length * step_x);
-    // Phases with the same number of elements are copied together.
-    const bool can_deinterleave = (step_x == 2 || step_x == 4) && columns_.phases == step_x &&
+    const padded_range y = input_range(conv_.rows, chunk.rows.begin, staged_rows_.length * step_y),
+                       x = input_range(conv_.columns, chunk.columns.begin, staged_columns_.length * step_x);
+    // If all column phases have the same number of elements, a single copy_rows call copies them together.
+    const bool can_deinterleave = (step_x == 2 || step_x == 4) && staged_columns_.phase_count == step_x &&
                                   x.inside.begin % step_x == 0 && x.inside.end % step_x == 0 &&
                                   to_fp32_.is_plain_copy() && conv_.input.column_stride == 1;
     for (size_t c = 0; c < conv_.inputs; ++c)
-      for (size_t row = 0; row < rows_.phases; ++row)
-        for (size_t column = 0; column < columns_.phases; ++column, out += rows_.length * columns_.length) {
-          const range rows = inside_elements_of_phase(y.inside, row, step_y, rows_.length),
-                      columns = inside_elements_of_phase(x.inside, column, step_x, columns_.length);
+      for (size_t row = 0; row < staged_rows_.phase_count; ++row)
+        for (size_t column = 0; column < staged_columns_.phase_count;
+             ++column, out += staged_rows_.length * staged_columns_.length) {
+          const range rows = inside_elements_of_phase(y.inside, row, step_y, staged_rows_.length),
+                      columns = inside_elements_of_phase(x.inside, column, step_x, staged_columns_.length);
           const bool is_inside = rows.begin < rows.end && columns.begin < columns.end;
           const void* const in =
               is_inside ? input_ptr(conv_, chunk.image, chunk.group * conv_.inputs + c,
-                                    y.begin + rows.begin * step_y + row - y.inside.begin,
-                                    x.begin + columns.begin * step_x + column - x.inside.begin)
+                                    y.first_element + rows.begin * step_y + row - y.inside.begin,
+                                    x.first_element + columns.begin * step_x + column - x.inside.begin)
                         : nullptr;
           zero_padding(in ? rows : range{0, 0}, columns, out);
           if (!in || (can_deinterleave && column > 0)) continue;
           const ptrdiff_t row_stride = conv_.input.row_stride * conv_.rows.step,
                           column_stride = conv_.input.column_stride * conv_.columns.step;
           const size_t row_count = rows.end - rows.begin, length = columns.end - columns.begin;
-          float* const inside = out + rows.begin * columns_.length + columns.begin;
+          float* const inside_data = out + rows.begin * staged_columns_.length + columns.begin;
           if (can_deinterleave)
-            kernels_.copy_rows({static_cast<const float*>(in), row_stride, column_stride, row_count, length, inside,
-                                columns_.length, rows_.length * columns_.length});
+            kernels_.copy_rows({static_cast<const float*>(in), row_stride, column_stride, row_count, length,
+                                inside_data, staged_columns_.length, staged_rows_.length * staged_columns_.length});
           else
-            read_rows(to_fp32_, {const_cast<void*>(in), row_stride, column_stride, row_count, length}, inside,
-                      columns_.length);
+            read_rows_as_fp32(to_fp32_, {const_cast<void*>(in), row_stride, column_stride, row_count, length},
+                              inside_data, staged_columns_.length);
         }
   }
 
-  // Clears the elements of a phase that are outside of the input.
+  // Sets the elements of a staged phase that are outside the input to 0.
   void zero_padding(range rows, range inside_columns, float* out) const {
-    const size_t row_length = columns_.length;
+    const size_t row_length = staged_columns_.length;
     std::fill_n(out, rows.begin * row_length, 0.0f);
-    std::fill(out + rows.end * row_length, out + rows_.length * row_length, 0.0f);
-    for (const range padding : {range{0, inside_columns.begin}, range{inside_columns.end, used_row_length_}})
+    std::fill(out + rows.end * row_length, out + staged_rows_.length * row_length, 0.0f);
+    for (const range padding : {range{0, inside_columns.begin}, range{inside_columns.end, used_staged_row_length_}})
       for (size_t x = padding.begin; x < padding.end; ++x)
         for (size_t y = rows.begin; y < rows.end; ++y) out[y * row_length + x] = 0;
   }
 
-  // Returns which of the elements phase, phase + step, ... are in `inside`.
+  // Returns which of the elements phase, phase + step, ... are in `inside`, as indices in the staged phase.
   static range inside_elements_of_phase(range inside, size_t phase, size_t step, size_t max_count) {
     const auto count_below = [&](size_t end) {
       return end <= phase ? 0 : std::min((end - phase - 1) / step + 1, max_count);
@@ -368,34 +384,37 @@ class few_outputs_convolution {
   const convolution& conv_;
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
-  phased_axis rows_, columns_;
-  const bool fuses_epilogue_;            // applies it while the sums are in registers
-  size_t used_row_length_ = 1;           // elements of a staged row that windows use
-  size_t band_height_ = 1, band_width_ = 1;  // rows and columns of a chunk
+  phased_axis staged_rows_, staged_columns_;
+  const bool fuses_epilogue_;            // applies bias and activation while the sums are in registers
+  size_t used_staged_row_length_ = 1;    // staged elements of a row that windows use; the others are alignment
+  size_t chunk_height_ = 1, chunk_width_ = 1;  // output rows and columns of a chunk
   size_t channels_at_once_ = 1;          // output channels that are summed together
   bool reads_in_place_ = false;
-  std::vector<term> terms_;              // vector_offset: in the staged input; scalar_offset: in a channel's weights
+  // Vector offsets refer to the staged input, and scalar offsets to the weights of an output channel.
+  std::vector<term> terms_;
 };
 
-// Returns the estimated time for staging the input. Rows at the border of two bands are staged twice.
-float staging_time(const convolution& conv, const layer_size& size, const phased_axis& columns, float row_length) {
+// Returns the estimated time for staging the input. Input rows that two adjacent chunks need are staged twice.
+float estimate_staging_time(const convolution& conv, const layer_size& size, const phased_axis& columns,
+                            float row_length) {
   const phased_axis rows(conv.rows, 1);
-  const auto phase_planes = static_cast<float>(conv.inputs * rows.phases * columns.phases),
+  const auto phase_planes = static_cast<float>(conv.inputs * rows.phase_count * columns.phase_count),
              repeated_rows = static_cast<float>(rows.length - 1);
   const float staged_row = phase_planes * row_length,
-              bands = std::max(
+              row_chunks = std::max(
                   1.0f, size.rows * staged_row / std::max(staged_row, max_staged_floats - repeated_rows * staged_row)),
-              staged_rows = size.rows + bands * repeated_rows;
+              staged_rows = size.rows + row_chunks * repeated_rows;
   return size.image_groups *
-         copy_time(conv, phase_planes * bands, phase_planes * staged_rows, staged_row * staged_rows);
+         estimate_copy_time(conv, phase_planes * row_chunks, phase_planes * staged_rows, staged_row * staged_rows);
 }
 
-// Returns how many floats are in use at a time: the input of an output row, up to the size of a strip, and a weight
-// panel. The larger this is, the more sums wait for loads from beyond L1.
+// Returns the number of floats that are in use at a time: the staged input of an output row, up to max_staged_floats,
+// and a weight panel. The more there are, the more loads miss L1 and delay the sums.
 float working_set_floats(const convolution& conv, const layer_size& size, const phased_axis& columns,
                          float row_length) {
   const phased_axis rows(conv.rows, 1);
-  const float staged = static_cast<float>(conv.inputs * rows.phases * rows.length * columns.phases) * row_length;
+  const float staged =
+      static_cast<float>(conv.inputs * rows.phase_count * rows.length * columns.phase_count) * row_length;
   return std::min<float>(staged, max_staged_floats) + panel_width * size.weights;
 }
 
@@ -408,27 +427,28 @@ float few_outputs_time(const convolution& conv, const layer_size& size) {
               sum_time =
                   0.31f * std::ceil(length / panel_width) * size.weights * (size.outputs + 3 * tiles) * cache_penalty;
   return size.image_groups * (sum_time + 0.28f * (length + 128) * size.outputs) +
-         (can_read_input_in_place(conv) ? 0 : staging_time(conv, size, columns, row_length)) + 250;
+         (can_read_input_in_place(conv) ? 0 : estimate_staging_time(conv, size, columns, row_length)) + 250;
 }
 
-// The fused epilogue stores full blocks of positions, so rows have to be contiguous and at least as long as a block.
+// Whether results can be stored as full blocks of positions: output rows have to be contiguous, and at least as long as
+// a block.
 bool has_long_contiguous_rows(const convolution& conv) {
   return conv.output.column_stride == 1 && conv.output.channel_stride >= 0 &&
-         conv.columns.out >= int64_t{position_block};
+         conv.columns.out >= int64_t{positions_per_block};
 }
 
 float few_outputs_fused_time(const convolution& conv, const layer_size& size) {
   const phased_axis columns(conv.columns, static_cast<size_t>(conv.columns.out));
   const auto width = static_cast<size_t>(conv.columns.out), height = static_cast<size_t>(conv.rows.out),
-             blocks = can_merge_rows(conv) ? ceil_div(height * width, position_block)
-                                           : height * ceil_div(width, position_block);
+             blocks = can_merge_rows(conv) ? ceil_div(height * width, positions_per_block)
+                                           : height * ceil_div(width, positions_per_block);
   const auto tiles = static_cast<float>(ceil_div(blocks, 3)), channels = static_cast<float>(ceil_div(conv.outputs, 8)),
-             row_length = static_cast<float>(round_up(columns.length, position_block)),
+             row_length = static_cast<float>(round_up(columns.length, positions_per_block)),
              cache_penalty = 1 + 2.7e-6f * working_set_floats(conv, size, columns, row_length),
              sum_time = tiles * (2.15f * channels * (size.weights + 8) + 0.185f * size.outputs * size.weights),
              conversion_time = conv.output.type != VELTDataTypeFloat32 ? 0.08f * size.outputs * size.positions : 0;
   return size.image_groups * (cache_penalty * sum_time + conversion_time) +
-         staging_time(conv, size, columns, row_length) + 0.47f * size.floats_to_pack + 240;
+         estimate_staging_time(conv, size, columns, row_length) + 0.47f * size.floats_to_pack + 240;
 }
 
 template <bool FusesEpilogue> void convolve_few_outputs(const convolution& conv) {

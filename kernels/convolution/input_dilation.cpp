@@ -25,7 +25,7 @@ std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t in
     const int64_t shift = axis.before - first_tap * axis.dilation,
                   first_output = (shift % input_dilation + input_dilation) % input_dilation;
     if (first_output >= axis.out) continue;
-    phases.push_back({{stored_elements(axis, input_dilation), (axis.out - 1 - first_output) / input_dilation + 1,
+    phases.push_back({{undilated_length(axis, input_dilation), (axis.out - 1 - first_output) / input_dilation + 1,
                        (axis.window - 1 - first_tap) / tap_stride + 1, 1, axis.dilation * tap_stride / input_dilation,
                        (shift - first_output) / input_dilation},
                       static_cast<size_t>(first_output),
@@ -56,8 +56,8 @@ std::vector<output_subset> split_by_taps_inside(const window_axis& axis, bool pe
 
 namespace {
 
-// Returns the weights of a subset as [output channel][input channel][row][column].
-std::vector<float> subset_weights(const convolution& conv, const output_subset& y, const output_subset& x) {
+// Returns the weights that an output subset uses, as [output channel][input channel][row][column].
+std::vector<float> extract_subset_weights(const convolution& conv, const output_subset& y, const output_subset& x) {
   const auto height = static_cast<size_t>(conv.rows.window), width = static_cast<size_t>(conv.columns.window);
   std::vector<float> weights;
   weights.reserve(conv.groups * conv.outputs * conv.inputs * static_cast<size_t>(y.axis.window * x.axis.window));
@@ -70,29 +70,29 @@ std::vector<float> subset_weights(const convolution& conv, const output_subset& 
   return weights;
 }
 
-// Each phase takes about as long as the largest one, for each of its weights. Results that exceed L2 are loaded again
-// for each phase. Short rows are copied one at a time.
+// Estimates the time of each phase from the largest one, in proportion to the number of weights. Adds the time for
+// storing the results: results that exceed L2 are loaded again for each phase, and short rows have a cost per row.
 float separate_phases_time(const convolution& conv, const layer_size& size) {
   constexpr float max_cached_floats = 1 << 20;
   convolution phase = conv;
   float phase_count = 1;
-  const auto shorten = [&](window_axis& axis, int64_t& input_dilation) {
+  const auto reduce_to_phase = [&](window_axis& axis, int64_t& input_dilation) {
     phase_count *= static_cast<float>(std::min({input_dilation, axis.out, axis.window}));
-    axis = {stored_elements(axis, input_dilation), (axis.out + input_dilation - 1) / input_dilation,
+    axis = {undilated_length(axis, input_dilation), (axis.out + input_dilation - 1) / input_dilation,
             (axis.window + input_dilation - 1) / input_dilation};
     input_dilation = 1;
   };
   phase.output.column_stride *= conv.input_column_dilation, phase.output.row_stride *= conv.input_row_dilation;
-  shorten(phase.rows, phase.input_row_dilation), shorten(phase.columns, phase.input_column_dilation);
+  reduce_to_phase(phase.rows, phase.input_row_dilation), reduce_to_phase(phase.columns, phase.input_column_dilation);
   phase.has_transposed_weights = false;
   const layer_size phase_size(phase);
   const float rows = size.image_groups * size.outputs * size.rows,
               results = size.image_groups * size.outputs * size.positions,
               uncached = std::max(0.0f, results - max_cached_floats),
-              short_row_time = conv.columns.out < int64_t{position_block} ? 5 * rows : 0,
+              short_row_time = conv.columns.out < int64_t{positions_per_block} ? 5 * rows : 0,
               write_time = conv.input_column_dilation > 1 ? 32 * rows + 0.2f * (results + phase_count * uncached)
                                                           : short_row_time;
-  // The other threads wait for the one that copies the weights.
+  // The other threads wait while one thread copies the weights.
   const auto threads = static_cast<float>(thread_count_for(conv.threads));
   return size.weights / phase_size.weights * fastest_algorithm(phase).estimate_time(phase, phase_size) +
          300 * phase_count + write_time + 4.4f * threads * size.groups * size.outputs * size.weights;
@@ -101,16 +101,16 @@ float separate_phases_time(const convolution& conv, const layer_size& size) {
 void convolve_phases_separately(const convolution& conv) {
   const std::vector<output_subset> rows = split_into_phases(conv.rows, conv.input_row_dilation),
                                    columns = split_into_phases(conv.columns, conv.input_column_dilation);
-  const auto cover_outputs = [](const std::vector<output_subset>& phases, const window_axis& axis,
-                                int64_t input_dilation) {
+  const auto covers_all_outputs = [](const std::vector<output_subset>& phases, const window_axis& axis,
+                                     int64_t input_dilation) {
     return static_cast<int64_t>(phases.size()) == std::min(input_dilation, axis.out);
   };
-  if (!cover_outputs(rows, conv.rows, conv.input_row_dilation) ||
-      !cover_outputs(columns, conv.columns, conv.input_column_dilation))
+  if (!covers_all_outputs(rows, conv.rows, conv.input_row_dilation) ||
+      !covers_all_outputs(columns, conv.columns, conv.input_column_dilation))
     bias_only.compute(conv);
   for (const output_subset& y : rows)
     for (const output_subset& x : columns) {
-      const std::vector<float> weights = subset_weights(conv, y, x);
+      const std::vector<float> weights = extract_subset_weights(conv, y, x);
       convolution phase = conv;
       phase.rows = y.axis, phase.columns = x.axis;
       phase.input_row_dilation = phase.input_column_dilation = 1;
@@ -123,15 +123,18 @@ void convolve_phases_separately(const convolution& conv) {
     }
 }
 
-// Whether the kernel size is a multiple of the dilation, so that all phases have the same number of taps.
+// Whether the kernel size is a multiple of the input dilation, so that all phases have the same number of taps.
 bool has_equal_phases(const convolution& conv) {
   return conv.rows.window % conv.input_row_dilation == 0 && conv.columns.window % conv.input_column_dilation == 0;
 }
 
-// Splits the outputs of an axis into blocks: the results between two input elements. All results of a block use the
-// same input elements if the kernel size is a multiple of the dilation. Otherwise, zeros are appended to the kernel.
+// An output axis that is split into blocks: the `input_dilation` outputs between two input elements. All outputs of a
+// block use the same input elements if the kernel size is a multiple of the dilation. Otherwise, zeros are appended to
+// the kernel.
 struct blocked_axis {
-  size_t block_size, missing_outputs, output_count;  // missing_outputs: at the start of the first block
+  // missing_outputs: positions of the first block that come before the first output. output_count: all outputs of the
+  // axis.
+  size_t block_size, missing_outputs, output_count;
   window_axis blocks;
 
   blocked_axis(const window_axis& axis, int64_t input_dilation)
@@ -139,18 +142,18 @@ struct blocked_axis {
     const int64_t last = (axis.before % input_dilation + input_dilation) % input_dilation,
                   first = input_dilation - 1 - last;
     missing_outputs = static_cast<size_t>(first);
-    blocks = {stored_elements(axis, input_dilation), (axis.out + first - 1) / input_dilation + 1,
+    blocks = {undilated_length(axis, input_dilation), (axis.out + first - 1) / input_dilation + 1,
               (axis.window + input_dilation - 1) / input_dilation, 1, axis.dilation,
               (axis.before - last) / input_dilation};
   }
 
-  // Returns which results of some blocks exist, counted from the first result of these blocks.
+  // Returns which positions of the given blocks are outputs, counted from the start of the first block.
   range existing_outputs(range block_range) const {
     const size_t first_output = block_range.begin * block_size;
     return {std::max(first_output, missing_outputs) - first_output,
             std::min(block_range.end * block_size, missing_outputs + output_count) - first_output};
   }
-  // Returns for which of these blocks the result with number `phase` exists.
+  // Returns which of the given blocks have an output at position `phase`.
   range blocks_with_output(range block_range, size_t phase) const {
     const auto blocks_before = [&](size_t output) { return (output + block_size - 1 - phase) / block_size; };
     return {std::max(block_range.begin, blocks_before(missing_outputs)),
@@ -158,7 +161,8 @@ struct blocked_axis {
   }
 };
 
-// Computes the results of a block as output channels of one convolution, and rearranges them at the end.
+// Computes the phases as output channels of one convolution without input dilation, and then interleaves them (depth to
+// space). Each position of that convolution is a block of outputs.
 class block_convolution {
  public:
   explicit block_convolution(const convolution& conv)
@@ -169,19 +173,19 @@ class block_convolution {
     block_conv_.input_row_dilation = block_conv_.input_column_dilation = 1;
     block_conv_.has_weight_panels = true, block_conv_.normalization = nullptr;
     block_conv_.activation = {};
-    block_conv_.output =
-        packed_planes(nullptr, conv.groups * block_conv_.outputs, block_conv_.rows.out, block_conv_.columns.out);
+    block_conv_.output = make_contiguous_planes(nullptr, conv.groups * block_conv_.outputs, block_conv_.rows.out,
+                                                block_conv_.columns.out);
     algorithm_ = &fastest_algorithm(block_conv_);
-    // few_outputs computes one output channel after another. If the weights fit into L1, those of a channel should be
-    // contiguous.
+    // few_outputs computes one output channel after another. If all weights fit into L1, the weights of a channel
+    // should be contiguous instead of packed in panels.
     constexpr size_t max_cached_weights = 1 << 13;
     block_conv_.has_weight_panels =
         algorithm_ != &few_outputs || block_conv_.outputs * block_conv_.weights_per_output() > max_cached_weights;
   }
 
-  // Returns the time of the convolution, and for rearranging weights and results. Short copies are made by a single
-  // thread while the others wait. With many channels or few results, blocks gain little, so they have to be clearly
-  // faster.
+  // Returns the estimated time for the convolution, and for repacking the weights and interleaving the results. During
+  // short copies by one thread, the other threads wait. With many output channels or few positions, this algorithm has
+  // little advantage, so its estimate is 15 % higher.
   float estimate_time() const {
     const layer_size size(conv_), block_sizes(block_conv_);
     const float weight_runs =
@@ -189,21 +193,21 @@ class block_convolution {
                 output_planes = size.image_groups * size.outputs * static_cast<float>(rows_.block_size),
                 overhead = 1.2f * weight_runs + 50 * output_planes +
                            0.19f * block_sizes.image_groups * block_sizes.outputs * block_sizes.positions + 640,
-                waiting = static_cast<float>(thread_count_for(conv_.threads) - 1) * std::min(overhead, 2e4f),
-                total = algorithm_->estimate_time(block_conv_, block_sizes) + overhead + waiting;
+                thread_wait_time = static_cast<float>(thread_count_for(conv_.threads) - 1) * std::min(overhead, 2e4f),
+                total = algorithm_->estimate_time(block_conv_, block_sizes) + overhead + thread_wait_time;
     return size.outputs > 4 || block_sizes.positions < 256 ? 1.15f * total : total;
   }
 
-  // Returns false if the results are invalid, because the zeros of a kernel were multiplied by an infinite or NaN
-  // element.
+  // Returns false if the results are invalid: an infinite or NaN element was multiplied by a zero that was appended to
+  // the kernel.
   bool run() {
     const platform::float_buffer weights = platform::allocate_floats(conv_.groups * group_weight_floats());
-    rearrange_weights(weights.get());
+    pack_block_weights(weights.get());
     std::vector<float> bias;
     for (size_t c = 0; conv_.bias && c < conv_.groups * block_conv_.outputs; ++c)
       bias.push_back(conv_.bias[c / block_conv_.outputs * conv_.outputs + c % conv_.outputs]);
     if (conv_.bias) block_conv_.bias = bias.data();
-    // As many results are buffered as stay in the caches until they are rearranged.
+    // Limits the buffered results, so that they are still in the caches when they are interleaved.
     size_t capacity = available_threads(thread_count_for(conv_.threads)) * (max_buffered_floats / block_conv_.outputs);
     const auto take_blocks = [&](size_t total) {
       const size_t count = std::clamp<size_t>(capacity, 1, total);
@@ -215,13 +219,13 @@ class block_convolution {
                  images = take_blocks(conv_.images);
     const platform::float_buffer buffer =
         platform::allocate_floats(images * groups * block_conv_.outputs * rows * columns);
-    const auto for_each = [this](size_t total, size_t chunk, auto&& f) {
+    const auto for_each_chunk = [this](size_t total, size_t chunk, auto&& f) {
       for (size_t i = 0; i < total && is_valid_; i += chunk) f(range{i, std::min(i + chunk, total)});
     };
-    for_each(conv_.images, images, [&](range i) {
-      for_each(conv_.groups, groups, [&](range g) {
-        for_each(height, rows, [&](range y) {
-          for_each(width, columns, [&](range x) {
+    for_each_chunk(conv_.images, images, [&](range i) {
+      for_each_chunk(conv_.groups, groups, [&](range g) {
+        for_each_chunk(height, rows, [&](range y) {
+          for_each_chunk(width, columns, [&](range x) {
             convolve_region({i, g, y, x}, buffer.get());
           });
         });
@@ -231,7 +235,7 @@ class block_convolution {
   }
 
  private:
-  static constexpr size_t max_buffered_floats = size_t{1} << 17;   // results for each thread
+  static constexpr size_t max_buffered_floats = size_t{1} << 17;   // results per thread that are buffered at a time
 
   struct block_region { range images, groups, rows, columns; };
 
@@ -247,26 +251,27 @@ class block_convolution {
     region_conv.input.data = conv_.input.element_ptr(region.images.begin, region.groups.begin * conv_.inputs, 0, 0);
     region_conv.weights += region.groups.begin * group_weight_floats();
     if (region_conv.bias) region_conv.bias += region.groups.begin * block_conv_.outputs;
-    region_conv.output =
-        packed_planes(buffer, region_conv.groups * region_conv.outputs, region_conv.rows.out, region_conv.columns.out);
+    region_conv.output = make_contiguous_planes(buffer, region_conv.groups * region_conv.outputs, region_conv.rows.out,
+                                                region_conv.columns.out);
     if (convolve(region_conv)) throw std::bad_alloc();
     depth_to_space(region, region_conv.output);
   }
 
-  // Returns the number of threads for a copy. Small ones aren't worth several.
-  size_t copy_threads(size_t floats) const { return floats < size_t{1} << 15 ? 1 : conv_.threads; }
+  // Returns the number of threads for copying `floats` values: 1 if the copy is too short for several threads.
+  size_t copy_thread_count(size_t floats) const { return floats < size_t{1} << 15 ? 1 : conv_.threads; }
 
   size_t group_weight_floats() const {
     return packed_panel_floats(block_conv_.outputs, block_conv_.weights_per_output(),
                                block_conv_.has_weight_panels ? panel_width : 1);
   }
 
-  // Weights that are contiguous in both layouts. Offsets are relative to the first weight of an input channel.
+  // Contiguous weights that are also contiguous in the new layout. Offsets are relative to the first weight of an input
+  // channel.
   struct weight_run { ptrdiff_t source_offset, target_offset; size_t count; };
 
-  // The first result of a block uses the last taps of the kernel. Between panels, several output channels are copied at
-  // a time. Otherwise these are copied one after the other, since their distance may be a power of two, which would map
-  // their weights to the same cache sets.
+  // Lists how to repack the weights of an input channel. The first output of a block uses the last taps of the kernel.
+  // If both layouts have panels, copies several output channels at a time. Otherwise copies one output channel after
+  // another, since their weights may be a power of two apart, and would then map to the same cache sets.
   std::vector<weight_run> list_weight_runs() const {
     const auto height = static_cast<size_t>(conv_.rows.window), width = static_cast<size_t>(conv_.columns.window),
                block_width = static_cast<size_t>(block_conv_.columns.window),
@@ -290,7 +295,7 @@ class block_convolution {
     return runs;
   }
 
-  void rearrange_weights(float* weights) {
+  void pack_block_weights(float* weights) {
     block_conv_.weights = weights;
     const std::vector<weight_run> runs = list_weight_runs();
     const auto input_weights = [](const convolution& conv, size_t group, size_t input) {
@@ -298,7 +303,7 @@ class block_convolution {
     };
     const size_t total = conv_.groups * group_weight_floats();
     std::fill_n(weights, total, 0.0f);
-    parallel_apply(conv_.groups * conv_.inputs, copy_threads(total), [&](size_t i, size_t) {
+    parallel_apply(conv_.groups * conv_.inputs, copy_thread_count(total), [&](size_t i, size_t) {
       const size_t group = i / conv_.inputs, input = i % conv_.inputs;
       const float* const in = input_weights(conv_, group, input);
       float* const out = weights + (input_weights(block_conv_, group, input) - weights);
@@ -307,7 +312,8 @@ class block_convolution {
     });
   }
 
-  // Rearranges the results of some blocks into output rows, as many rows at a time as fit into L1.
+  // Interleaves the phases of some blocks into output rows, as many rows at a time as fit into L1. Also applies the
+  // activation.
   void depth_to_space(const block_region& region, const image_planes& blocks) {
     const size_t images = region.images.end - region.images.begin, groups = region.groups.end - region.groups.begin,
                  height = region.rows.end - region.rows.begin, block_columns = static_cast<size_t>(blocks.row_stride),
@@ -315,7 +321,7 @@ class block_convolution {
                  rows_per_chunk = std::clamp<size_t>((size_t{1} << 12) / width, 1, height),
                  chunks = ceil_div(height, rows_per_chunk), planes = images * groups * conv_.outputs * rows_.block_size;
     const range columns = columns_.existing_outputs(region.columns);
-    parallel_apply(planes * chunks, copy_threads(planes * height * width), [&](size_t i, size_t) {
+    parallel_apply(planes * chunks, copy_thread_count(planes * height * width), [&](size_t i, size_t) {
       const auto next_index = [&](size_t size) { return std::exchange(i, i / size) % size; };
       const size_t first_row = region.rows.begin + next_index(chunks) * rows_per_chunk,
                    phase = next_index(rows_.block_size), output = next_index(conv_.outputs), group = next_index(groups),
@@ -326,7 +332,7 @@ class block_convolution {
       if (rows.begin >= rows.end) return;
       const size_t row_count = rows.end - rows.begin, value_count = row_count * width;
       auto* results = static_cast<float*>(blocks.element_ptr(image, channel, rows.begin - region.rows.begin, 0));
-      if (columns_.block_size > 1) {       // otherwise results are in order already
+      if (columns_.block_size > 1) {       // with a column dilation of 1, the rows are complete already
         const float* const phase_planes =
             std::exchange(results, static_cast<float*>(thread_scratch(value_count * sizeof(float))));
         transpose_2d(sizeof(float), row_count * block_columns, columns_.block_size, phase_planes,
@@ -334,13 +340,13 @@ class block_convolution {
       }
       if (!has_equal_phases(conv_) && !are_finite(results, value_count)) is_valid_ = false;
       apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, value_count, -0.0f);
-      write_rows(from_fp32_, results + columns.begin, width,
-                 {conv_.output.element_ptr(
-                      region.images.begin + image, (region.groups.begin + group) * conv_.outputs + output,
-                      rows.begin * rows_.block_size + phase - rows_.missing_outputs,
-                      region.columns.begin * columns_.block_size + columns.begin - columns_.missing_outputs),
-                  conv_.output.row_stride * conv_.input_row_dilation, conv_.output.column_stride, row_count,
-                  columns.end - columns.begin});
+      write_fp32_rows(from_fp32_, results + columns.begin, width,
+                      {conv_.output.element_ptr(
+                           region.images.begin + image, (region.groups.begin + group) * conv_.outputs + output,
+                           rows.begin * rows_.block_size + phase - rows_.missing_outputs,
+                           region.columns.begin * columns_.block_size + columns.begin - columns_.missing_outputs),
+                       conv_.output.row_stride * conv_.input_row_dilation, conv_.output.column_stride, row_count,
+                       columns.end - columns.begin});
     });
   }
 
@@ -348,7 +354,7 @@ class block_convolution {
   const element_conversion from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const blocked_axis rows_, columns_;
   convolution block_conv_;
-  const convolution_algorithm* algorithm_;  // the fastest one for block_conv_
+  const convolution_algorithm* algorithm_;  // the fastest algorithm for block_conv_
   std::atomic<bool> is_valid_ = true;
 };
 
@@ -356,14 +362,15 @@ void convolve_phases_as_channels(const convolution& conv) {
   if (!block_convolution(conv).run()) convolve_phases_separately(conv);
 }
 
-// With many output channels, each phase fills the SIMD lanes by itself. With few input channels, appending zeros to the
-// kernel costs too much. These zeros could also change a sum that starts with a bias of -0.
-bool can_use_blocks(const convolution& conv) {
-  const auto fits = [](const window_axis& axis, int64_t input_dilation) {
+// Whether phases_as_channels supports a layer, and can be faster than separate_phases. With many output channels, each
+// phase fills the SIMD lanes by itself. With few input channels, the zeros that are appended to the kernel cost too
+// much. These zeros could also change sums that start with a bias of -0.
+bool can_compute_phases_as_channels(const convolution& conv) {
+  const auto supports_axis = [](const window_axis& axis, int64_t input_dilation) {
     return input_dilation == 1 || (axis.window >= input_dilation && axis.dilation == 1);
   };
-  return has_input_dilation(conv) && conv.outputs < panel_width && fits(conv.rows, conv.input_row_dilation) &&
-         fits(conv.columns, conv.input_column_dilation) &&
+  return has_input_dilation(conv) && conv.outputs < panel_width && supports_axis(conv.rows, conv.input_row_dilation) &&
+         supports_axis(conv.columns, conv.input_column_dilation) &&
          (has_equal_phases(conv) || (conv.start == sum_start::zero && conv.inputs >= conv.outputs)) &&
          !upsampling.supports_shape(conv);
 }
@@ -374,17 +381,18 @@ float phases_as_channels_time(const convolution& conv, const layer_size&) {
 
 }  // namespace
 
-// Measured: with several input channels, separate phases are never faster than blocks without appended zeros, if the
-// columns are dilated.
+// Measured: separate_phases is never faster than phases_as_channels if columns are dilated, there are several input
+// channels, and no zeros have to be appended to the kernel.
 constexpr convolution_algorithm separate_phases{
     "parts between gaps", convolve_phases_separately,
     supports_input_dilation | supports_initial_bias | supports_weight_panels, separate_phases_time,
     [](const convolution& conv) {
-      return has_input_dilation(conv) &&
-             !(conv.input_column_dilation > 1 && conv.inputs > 1 && has_equal_phases(conv) && can_use_blocks(conv));
+      return has_input_dilation(conv) && !(conv.input_column_dilation > 1 && conv.inputs > 1 &&
+                                           has_equal_phases(conv) && can_compute_phases_as_channels(conv));
     }};
 constexpr convolution_algorithm phases_as_channels{
     "blocks between gaps", convolve_phases_as_channels,
-    supports_input_dilation | supports_initial_bias | supports_weight_panels, phases_as_channels_time, can_use_blocks};
+    supports_input_dilation | supports_initial_bias | supports_weight_panels, phases_as_channels_time,
+    can_compute_phases_as_channels};
 
 }  // namespace velt

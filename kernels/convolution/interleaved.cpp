@@ -1,5 +1,5 @@
-// Depthwise layers with small images. A row of these would not fill the SIMD lanes, and each channel would have a setup
-// of its own. So adjacent channels are computed together, one in each lane.
+// Depthwise convolutions of small images, with 16 adjacent channels in the SIMD lanes. Rows of small images wouldn't
+// fill the lanes, and computing the channels one by one would repeat the setup for each of them.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
@@ -16,7 +16,7 @@ namespace {
 
 constexpr size_t min_task_products = size_t{1} << 16;
 
-// Returns how many elements of an axis are staged, including the padding that windows cover.
+// Returns the number of staged elements of an axis, including the padding that windows cover.
 int64_t staged_length(const window_axis& axis) {
   return std::max(axis.before + axis.in, (axis.out - 1) * axis.step + window_span(axis));
 }
@@ -40,17 +40,18 @@ class interleaved_convolution {
   }
 
   void run() const {
-    const size_t channel_sets = ceil_div(conv_.groups * conv_.outputs, interleaved_channels),
-                 total_sets = conv_.images * channel_sets, macs = windows_.size() * conv_.taps() * interleaved_channels,
-                 sets_per_task = std::clamp<size_t>(min_task_products / macs, 1, total_sets);
-    parallel_apply(ceil_div(total_sets, sets_per_task), conv_.threads, [&](size_t task, size_t) {
+    const size_t sets_per_image = ceil_div(conv_.groups * conv_.outputs, interleaved_channels),
+                 total_set_count = conv_.images * sets_per_image,
+                 macs = windows_.size() * conv_.taps() * interleaved_channels,
+                 sets_per_task = std::clamp<size_t>(min_task_products / macs, 1, total_set_count);
+    parallel_apply(ceil_div(total_set_count, sets_per_task), conv_.threads, [&](size_t task, size_t) {
       const auto staged = static_cast<size_t>(staged_length(conv_.rows) * staged_length(conv_.columns)),
                  positions =
                      staged + conv_.taps() + windows_.size() + std::max(element_offsets_.size(), windows_.size());
       auto* const scratch = static_cast<float*>(thread_scratch(positions * interleaved_channels * sizeof(float)));
       std::fill_n(scratch, staged * interleaved_channels, 0.0f);
-      for (size_t i = task * sets_per_task; i < std::min(total_sets, (task + 1) * sets_per_task); ++i)
-        convolve_channels(i / channel_sets, i % channel_sets * interleaved_channels, scratch,
+      for (size_t i = task * sets_per_task; i < std::min(total_set_count, (task + 1) * sets_per_task); ++i)
+        convolve_channels(i / sets_per_image, i % sets_per_image * interleaved_channels, scratch,
                           scratch + staged * interleaved_channels);
     });
   }
@@ -60,7 +61,7 @@ class interleaved_convolution {
     return static_cast<int32_t>((row * staged_length(conv_.columns) + column) * int64_t{interleaved_channels});
   }
 
-  // Computes adjacent channels. Converts planes that aren't fp32.
+  // Computes adjacent output channels. Planes that aren't fp32 are converted to or from `scratch`.
   void convolve_channels(size_t image, size_t channel, float* staged, float* scratch) const {
     struct fp32_planes {
       float* data;
@@ -69,13 +70,13 @@ class interleaved_convolution {
     const size_t channel_count = std::min(interleaved_channels, conv_.groups * conv_.outputs - channel),
                  input_size = element_offsets_.size(), output_size = windows_.size(),
                  first_input = channel / conv_.outputs;
-    float* const copies = scratch + (conv_.taps() + output_size) * interleaved_channels;
-    const auto fp32_planes_of = [&](const image_planes& planes, size_t first_channel, size_t size) -> fp32_planes {
-      if (planes.type != VELTDataTypeFloat32) return {copies, static_cast<ptrdiff_t>(size)};
+    float* const fp32_copies = scratch + (conv_.taps() + output_size) * interleaved_channels;
+    const auto find_fp32_planes = [&](const image_planes& planes, size_t first_channel, size_t size) -> fp32_planes {
+      if (planes.type != VELTDataTypeFloat32) return {fp32_copies, static_cast<ptrdiff_t>(size)};
       return {static_cast<float*>(planes.element_ptr(image, first_channel, 0, 0)), planes.channel_stride};
     };
-    const fp32_planes source = fp32_planes_of(conv_.input, first_input, input_size),
-                      target = fp32_planes_of(conv_.output, channel, output_size);
+    const fp32_planes source = find_fp32_planes(conv_.input, first_input, input_size),
+                      target = find_fp32_planes(conv_.output, channel, output_size);
     const kernel_activation activation = kernel_activation_of(conv_.activation);
     float initial_values[interleaved_channels] = {}, final_biases[interleaved_channels] = {};
     for (size_t c = 0; c < channel_count; ++c)
@@ -86,11 +87,11 @@ class interleaved_convolution {
     const float* planes[interleaved_channels];
     for (size_t c = 0; c < interleaved_channels; ++c)
       planes[c] = source.data + static_cast<ptrdiff_t>(input_index(c)) * source.stride;
-    if (source.data == copies)
-      read_rows(to_fp32_,
-                {conv_.input.element_ptr(image, first_input, 0, 0), conv_.input.channel_stride, 1,
-                 input_index(channel_count) + 1, input_size},
-                copies, input_size);
+    if (source.data == fp32_copies)
+      read_rows_as_fp32(to_fp32_,
+                        {conv_.input.element_ptr(image, first_input, 0, 0), conv_.input.channel_stride, 1,
+                         input_index(channel_count) + 1, input_size},
+                        fp32_copies, input_size);
     kernels_.convolve(
         {.channels = channel_count,
          .in = planes,
@@ -115,9 +116,9 @@ class interleaved_convolution {
       apply_bias_and_activation(VELTDataTypeFloat32, plane, plane, conv_.activation, output_size, -0.0f);
     }
     void* const results = conv_.output.element_ptr(image, channel, 0, 0);
-    if (target.data == copies)
-      write_rows(from_fp32_, copies, output_size,
-                 {results, conv_.output.channel_stride, 1, channel_count, output_size});
+    if (target.data == fp32_copies)
+      write_fp32_rows(from_fp32_, fp32_copies, output_size,
+                      {results, conv_.output.channel_stride, 1, channel_count, output_size});
     apply_normalization(conv_, channel, results, output_size, channel_count);
   }
 
@@ -140,26 +141,28 @@ bool has_small_contiguous_planes(const convolution& conv) {
          staged * interleaved_channels <= max_staged_floats;
 }
 
-// A set of channels is computed by one thread, so with few sets the other threads are idle. Planes that exceed L1 are
-// loaded again for every few results. Kernel rows in the padding are skipped.
+// Returns the estimated time. A thread computes a set of 16 channels, so threads are idle if there are few sets. Planes
+// that exceed L1 are loaded again for every few results. Kernel rows in the padding take no time if they are skipped.
 float interleaved_time(const convolution& conv, const layer_size& size) {
-  constexpr int64_t max_cached_elements = 768;           // staged elements of a plane that fit into L1
-  const float row_fraction = conv.start == sum_start::zero && is_mostly_padding(conv) ? inside_fraction(conv.rows) : 1;
+  constexpr int64_t max_cached_elements = 768;           // staged elements of a plane that stay in L1
+  const float row_fraction =
+      conv.start == sum_start::zero && is_mostly_padding(conv) ? inside_tap_fraction(conv.rows) : 1;
   const auto elements = static_cast<float>(conv.rows.in * conv.columns.in),
-             loads = size.positions * row_fraction * static_cast<float>(conv.rows.window * (conv.columns.window + 7)),
-             copies = conv.input.type != VELTDataTypeFloat32 ? 0.9f * (elements + size.positions) : 0,
-             uncached = staged_length(conv.rows) * staged_length(conv.columns) > max_cached_elements
-                            ? 2.1f * elements + 0.05f * loads
-                            : 0,
+             load_count =
+                 size.positions * row_fraction * static_cast<float>(conv.rows.window * (conv.columns.window + 7)),
+             conversion_time = conv.input.type != VELTDataTypeFloat32 ? 0.9f * (elements + size.positions) : 0,
+             cache_miss_time = staged_length(conv.rows) * staged_length(conv.columns) > max_cached_elements
+                                   ? 2.1f * elements + 0.05f * load_count
+                                   : 0,
              set_time = 2.2f * elements + size.positions * (0.26f * row_fraction * size.weights + 5.4f) +
                         1.4f * size.weights + 72,
              useful_tasks = size.image_groups * size.outputs * size.positions * size.weights / (2 * min_task_products);
-  auto sets = static_cast<float>(conv.images * ceil_div(conv.groups * conv.outputs, interleaved_channels));
-  if (useful_tasks > sets)
-    sets =
-        std::max(sets, std::min(useful_tasks, static_cast<float>(available_threads(thread_count_for(conv.threads)))));
-  return for_this_processor(interleaved_table).slowdown * sets * (set_time + uncached + copies) + elements +
-         size.positions + 300;
+  auto set_count = static_cast<float>(conv.images * ceil_div(conv.groups * conv.outputs, interleaved_channels));
+  if (useful_tasks > set_count)
+    set_count = std::max(set_count,
+                         std::min(useful_tasks, static_cast<float>(available_threads(thread_count_for(conv.threads)))));
+  return for_this_processor(interleaved_table).slowdown * set_count * (set_time + cache_miss_time + conversion_time) +
+         elements + size.positions + 300;
 }
 
 }  // namespace

@@ -11,7 +11,7 @@ namespace {
 
 using channel_vector = twice<lanes>;
 
-// How many results fit into the registers, together with a weight.
+// outputs_at_once: the number of results whose sums fit into the registers, together with a weight.
 #ifdef __AVX512F__
 constexpr size_t outputs_at_once = 8;
 constexpr float slowdown = 1;
@@ -23,14 +23,15 @@ constexpr size_t outputs_at_once = 2;
 constexpr float slowdown = 1.8f;
 #endif
 
-// Calls f(first channel, first element) for blocks of 8 x 8. The last block of a channel overlaps the one before.
+// Calls f(first channel, first element) for blocks of 8 channels x 8 elements. The last block of a channel overlaps the
+// previous one if n isn't a multiple of 8.
 template <class F> void for_each_block(size_t channels, size_t n, F&& f) {
   for (size_t i = 0; i < n; i += 8)
     for (size_t channel = 0; channel < channels; channel += 8) f(channel, std::min(i, n - 8));
 }
 
-// Stores element i of all channels at out + offset_of(i).
-template <class F> void interleave(const float* const* channels, size_t n, float* out, F offset_of) {
+// Stores element i of all channels contiguously, from out + offset_of(i) on.
+template <class F> void interleave_channels(const float* const* channels, size_t n, float* out, F offset_of) {
   if (n < 8) {
     for (size_t i = 0; i < n; ++i)
       for (size_t c = 0; c < interleaved_channels; ++c) out[offset_of(i) + c] = channels[c][i];
@@ -46,7 +47,7 @@ template <class F> void interleave(const float* const* channels, size_t n, float
   });
 }
 
-void split_channels(const float* in, size_t n, float* out, ptrdiff_t stride, size_t channels) {
+void deinterleave_channels(const float* in, size_t n, float* out, ptrdiff_t stride, size_t channels) {
   if (n < 8) {
     for (size_t c = 0; c < channels; ++c, out += stride)
       for (size_t i = 0; i < n; ++i) out[i] = in[i * interleaved_channels + c];
@@ -63,7 +64,7 @@ void split_channels(const float* in, size_t n, float* out, ptrdiff_t stride, siz
   });
 }
 
-// Kernel rows that are summed.
+// The kernel rows that a sum includes.
 struct row_range {
   int64_t begin, end;
 };
@@ -78,8 +79,8 @@ bool are_finite(const float* weights, size_t taps) {
   return std::ranges::all_of(flags, [](float x) { return x == 0; });
 }
 
-// are_adjacent: each tap of a window is at the same element as the previous tap of the next window, so this element is
-// loaded only once.
+// Computes N results of 16 channels. are_adjacent: a tap of each window reads the same element as the previous tap of
+// the next window. This element is then loaded only once.
 template <size_t N, bool are_adjacent>
 void compute_outputs(const interleaved_args& args, const float* weights, row_range rows, size_t first, float* out) {
   constexpr size_t channels = interleaved_channels;
@@ -99,7 +100,8 @@ void compute_outputs(const interleaved_args& args, const float* weights, row_ran
     for (; are_adjacent && column + 2 <= width; column += 2, offset += 2 * tap_stride, weights += 2 * channels) {
       const channel_vector weight = channel_vector::load(weights),
                            next_weight = channel_vector::load(weights + channels);
-      channel_vector x = value_barrier(channel_vector::load(windows[0] + offset));  // prevents a second load
+      // value_barrier keeps the compiler from loading x twice
+      channel_vector x = value_barrier(channel_vector::load(windows[0] + offset));
 #pragma GCC unroll 8
       for (size_t n = 0; n < N; ++n) {
         sums[n] = sums[n] + value_barrier(x * weight);
@@ -122,19 +124,20 @@ void compute_outputs(const interleaved_args& args, const float* weights, row_ran
   }
 }
 
-void convolve(const interleaved_args& args) {
+void convolve_interleaved(const interleaved_args& args) {
   const auto taps = static_cast<size_t>(args.rows.window * args.columns.window);
   const size_t output_count = args.windows.size(), width = static_cast<size_t>(args.columns.out);
   float *const weights = args.scratch, *const results = weights + taps * interleaved_channels;
   const int32_t* const offsets = args.element_offsets.data();
-  interleave(args.in, args.element_offsets.size(), args.staged,
-             [=](size_t i) { return static_cast<size_t>(offsets[i]); });
+  interleave_channels(args.in, args.element_offsets.size(), args.staged,
+                      [=](size_t i) { return static_cast<size_t>(offsets[i]); });
   const float* channel_weights[interleaved_channels];
   for (size_t c = 0; c < interleaved_channels; ++c)
     channel_weights[c] = args.weights + std::min(c, args.channels - 1) * taps;
-  interleave(channel_weights, taps, weights, [last = taps - 1, is_flipped = args.has_flipped_weights](size_t i) {
-    return (is_flipped ? last - i : i) * interleaved_channels;
-  });
+  interleave_channels(channel_weights, taps, weights,
+                      [last = taps - 1, is_flipped = args.has_flipped_weights](size_t i) {
+                        return (is_flipped ? last - i : i) * interleaved_channels;
+                      });
   const bool skips_padding = args.skips_padding && are_finite(weights, taps);
   const auto rows_inside = [&](size_t first, size_t n) -> row_range {
     if (!skips_padding) return {0, args.rows.window};
@@ -149,11 +152,11 @@ void convolve(const interleaved_args& args) {
     for_each_tile<outputs_at_once>(output_count, [&](auto n, size_t first) {
       compute_outputs<n, false>(args, weights, rows_inside(first, n), first, results);
     });
-  split_channels(results, output_count, args.out, args.out_channel_stride, args.channels);
+  deinterleave_channels(results, output_count, args.out, args.out_channel_stride, args.channels);
 }
 
 }  // namespace
 
-constinit const interleaved_kernels interleaved_table = {convolve, slowdown};
+constinit const interleaved_kernels interleaved_table = {convolve_interleaved, slowdown};
 
 }  // namespace velt::VELT_ISA

@@ -1,5 +1,5 @@
-// Input with a large dilation, as in layers that synthesize a signal from its spectra. The results between two input
-// elements use adjacent taps of the kernel, so both fill the SIMD lanes.
+// Convolutions whose input has a large dilation along the rows, such as layers that synthesize a signal from spectra.
+// The results between two input elements use the same elements and adjacent taps, so these results fill the SIMD lanes.
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/algorithms.h"
@@ -13,18 +13,20 @@
 namespace velt {
 namespace {
 
-constexpr size_t blocks_at_once = 48;                  // a block has the results that use the same input elements
+// Blocks that are computed together. A block consists of the results that use the same input elements.
+constexpr size_t blocks_at_once = 48;
 
 class dilated_row_convolution {
  public:
   explicit dilated_row_convolution(const convolution& conv)
-      : conv_(conv), window_(static_cast<size_t>(conv.columns.window)),
+      : conv_(conv), window_width_(static_cast<size_t>(conv.columns.window)),
         dilation_(static_cast<size_t>(conv.input_column_dilation)),
         first_block_(-(conv.columns.before / conv.input_column_dilation)),
-        blocks_(static_cast<size_t>(last_block() - first_block_ + 1)),
-        staged_length_(std::min(blocks_, blocks_at_once) + (window_ - 1) / dilation_) {
-    // If the kernel size isn't a multiple of the dilation, some results of each block use one tap more.
-    const size_t taps = window_ / dilation_, remainder = window_ % dilation_,
+        block_count_(static_cast<size_t>(last_block() - first_block_ + 1)),
+        staged_length_(std::min(block_count_, blocks_at_once) + (window_width_ - 1) / dilation_) {
+    // If the kernel size isn't a multiple of the dilation, some results of each block have one more tap than the
+    // others.
+    const size_t taps = window_width_ / dilation_, remainder = window_width_ % dilation_,
                  end = conv.has_transposed_weights ? dilation_ : remainder;
     if (remainder) list_terms({end - remainder, end}, taps + 1);
     list_terms(conv.has_transposed_weights ? range{0, dilation_ - remainder} : range{remainder, dilation_}, taps);
@@ -32,13 +34,14 @@ class dilated_row_convolution {
 
   void run() const {
     const auto rows = static_cast<size_t>(conv_.rows.out);
-    const size_t chunks_per_row = (blocks_ + blocks_at_once - 1) / blocks_at_once,
+    const size_t chunks_per_row = (block_count_ + blocks_at_once - 1) / blocks_at_once,
                  channels = conv_.groups * conv_.outputs,
-                 macs = conv_.inputs * window_ * blocks_ * rows * channels * conv_.images;
+                 macs = conv_.inputs * window_width_ * block_count_ * rows * channels * conv_.images;
     parallel_apply(conv_.images * channels * rows * chunks_per_row, macs < 1 << 18 ? 1 : conv_.threads,
                    [&](size_t i, size_t) {
                      const size_t row = i / chunks_per_row, plane = row / rows;
-                     compute(plane / channels, plane % channels, row % rows, i % chunks_per_row * blocks_at_once);
+                     compute_blocks(plane / channels, plane % channels, row % rows,
+                                    i % chunks_per_row * blocks_at_once);
                    });
   }
 
@@ -51,22 +54,23 @@ class dilated_row_convolution {
     tap_conv.columns.window = static_cast<int64_t>(taps);
     for_each_term(tap_conv, conv_.order, [&](size_t c, size_t, size_t tap) {
       const size_t weight_offset = conv_.has_transposed_weights
-                                       ? (c * conv_.outputs + 1) * window_ - (tap + 1) * dilation_
-                                       : c * window_ + tap * dilation_;
+                                       ? (c * conv_.outputs + 1) * window_width_ - (tap + 1) * dilation_
+                                       : c * window_width_ + tap * dilation_;
       terms.push_back({static_cast<int32_t>(weight_offset), static_cast<int32_t>(c * staged_length_ + tap)});
     });
     terms.insert(terms.end(), term_prefetch_distance, term(terms.back()));
   }
 
-  // Block b ends with the result whose first tap is at input element b: number `before` + b * dilation.
+  // Returns the index of the last block. Block b ends with the result whose first tap is at input element b, which is
+  // result `before` + b * dilation.
   int64_t last_block() const {
     const int64_t last = conv_.columns.out - 1 - conv_.columns.before;
     return last < 0 ? last / conv_.input_column_dilation
                     : (last + conv_.input_column_dilation - 1) / conv_.input_column_dilation;
   }
 
-  void compute(size_t image, size_t channel, size_t y, size_t first_block) const {
-    const size_t block_count = std::min(blocks_at_once, blocks_ - first_block), group = channel / conv_.outputs;
+  void compute_blocks(size_t image, size_t channel, size_t y, size_t first_block) const {
+    const size_t block_count = std::min(blocks_at_once, block_count_ - first_block), group = channel / conv_.outputs;
     auto* const staged =
         static_cast<float*>(thread_scratch((conv_.inputs * staged_length_ + block_count * dilation_) * sizeof(float)));
     float* const sums = staged + conv_.inputs * staged_length_;
@@ -80,10 +84,11 @@ class dilated_row_convolution {
     const float initial = initial_value(conv_, channel);
     for (const auto& [lanes, terms] : lane_groups_)
       for (size_t lane = lanes.begin; lane < lanes.end; lane += panel_width) {
-        const size_t first_lane = std::min(lane, lanes.end - panel_width);  // the last lanes overlap those before
+        // The last panel of lanes overlaps the previous one.
+        const size_t first_lane = std::min(lane, lanes.end - panel_width);
         for (size_t i = 0; conv_.start != sum_start::zero && i < block_count; ++i)
           std::fill_n(sums + i * dilation_ + first_lane, panel_width, initial);
-        kernels_.add_outer_products({.vectors = conv_.weights + first_kernel * window_ + first_lane,
+        kernels_.add_outer_products({.vectors = conv_.weights + first_kernel * window_width_ + first_lane,
                                      .scalars = window_ptrs,
                                      .columns = block_count,
                                      .terms = terms.data(),
@@ -95,21 +100,22 @@ class dilated_row_convolution {
     write_results(image, channel, y, first_block, block_count, sums);
   }
 
-  // Stages the input elements of some blocks, channel by channel.
+  // Stages the input elements of some blocks as [input channel][element].
   void stage_input(size_t image, size_t group, size_t y, int64_t first_element, float* out) const {
-    const int64_t input_length = stored_elements(conv_.columns, conv_.input_column_dilation),
+    const int64_t input_length = undilated_length(conv_.columns, conv_.input_column_dilation),
                   end = first_element + static_cast<int64_t>(staged_length_),
                   begin = std::clamp<int64_t>(first_element, 0, input_length);
     const auto length = static_cast<size_t>(std::clamp(end, begin, input_length) - begin);
     std::fill_n(out, conv_.inputs * staged_length_, 0.0f);
     for (size_t c = 0; length && c < conv_.inputs; ++c)
-      read_rows(to_fp32_,
-                {conv_.input.element_ptr(image, group * conv_.inputs + c, y, static_cast<size_t>(begin)), 0,
-                 conv_.input.column_stride, 1, length},
-                out + c * staged_length_ + (begin - first_element), 0);
+      read_rows_as_fp32(to_fp32_,
+                        {conv_.input.element_ptr(image, group * conv_.inputs + c, y, static_cast<size_t>(begin)), 0,
+                         conv_.input.column_stride, 1, length},
+                        out + c * staged_length_ + (begin - first_element), 0);
   }
 
-  // Sums are in the order of the taps: the last result comes first, unless the weights are reversed.
+  // Applies bias and activation, and stores the results of some blocks. The sums are in the order of the taps, which is
+  // the reverse order of the results, unless the weights are reversed.
   void write_results(size_t image, size_t channel, size_t y, size_t first_block, size_t block_count,
                      float* sums) const {
     const int64_t end = conv_.columns.before +
@@ -124,7 +130,7 @@ class dilated_row_convolution {
                               final_bias(conv_, channel));
     void* const out = conv_.output.element_ptr(
         image, channel, y, static_cast<size_t>(conv_.has_transposed_weights ? begin : end_inside - 1));
-    write_rows(
+    write_fp32_rows(
         from_fp32_, results, 0,
         {out, 0, conv_.has_transposed_weights ? conv_.output.column_stride : -conv_.output.column_stride, 1, length});
     apply_normalization(conv_, channel, conv_.output.element_ptr(image, channel, y, static_cast<size_t>(begin)),
@@ -135,13 +141,13 @@ class dilated_row_convolution {
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
-  const size_t window_, dilation_;
+  const size_t window_width_, dilation_;
   const int64_t first_block_;
-  const size_t blocks_, staged_length_;  // staged_length_: elements of each channel
+  const size_t block_count_, staged_length_;  // staged_length_: staged elements of each input channel
   std::vector<lane_group> lane_groups_;
 };
 
-// Whether the results of a block fill panels: both those that use one tap more, and the others.
+// Whether the results of a block fill panels of lanes, both the results with one more tap and the others.
 bool has_large_dilation(const convolution& conv) {
   constexpr int64_t min_dilation = panel_width;
   const int64_t dilation = conv.input_column_dilation, remainder = conv.columns.window % dilation;

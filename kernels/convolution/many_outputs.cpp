@@ -1,10 +1,10 @@
-// Output channels in the SIMD lanes: 32 of them are summed for a few positions at a time. The input is staged with
-// contiguous channels.
+// Convolutions with output channels in the SIMD lanes. Sums 32 output channels for a few positions at a time. The
+// staged input has contiguous channels.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/algorithms.h"
-#include "kernels/convolution/bands.h"
+#include "kernels/convolution/base_tiled_convolution.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
 
@@ -17,102 +17,106 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_subset_positions = 256;           // of a subset that are summed at a time
-// Maximum size of the input in a strip, in floats. This is twice what fits into L2. A strip is read slowly enough to be
-// loaded from L3 again, whereas smaller strips would stage more rows twice, and use each loaded weight for fewer
-// positions.
-constexpr size_t max_strip_input = 2 * max_strip_floats;
+constexpr size_t max_subset_positions = 256;           // positions of a subset that are summed together
+// The maximum input of a tile, in floats. This is twice what fits into L2: the input is read slowly enough to be loaded
+// from L3 again, whereas smaller tiles would stage more rows twice, and use each loaded weight for fewer positions.
+constexpr size_t max_staged_tile_floats = 2 * max_tile_input_floats;
 
 size_t input_span(const window_axis& axis, size_t outputs, int64_t input_dilation) {
   return ceil_div((outputs - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(window_span(axis)),
                    static_cast<size_t>(input_dilation));
 }
 
-band_plan plan_band(const convolution& conv, size_t images, size_t rows, size_t columns, bool skips_padding) {
-  const auto span = [&](const window_axis& axis, size_t outputs, int64_t input_dilation) {
+output_tiling make_tiling(const convolution& conv, size_t images, size_t rows, size_t columns, bool skips_padding) {
+  const auto staged_span = [&](const window_axis& axis, size_t outputs, int64_t input_dilation) {
     const size_t length = input_span(axis, outputs, input_dilation);
     return skips_padding ? std::min(length, static_cast<size_t>(axis.in)) : length;
   };
   return {.images = images,
           .rows = rows,
           .columns = columns,
-          .strip_rows = span(conv.rows, rows, conv.input_row_dilation),
-          .strip_columns = span(conv.columns, columns, conv.input_column_dilation),
-          // Positions whose distance is a power of two would map to the same cache sets.
+          .staged_rows = staged_span(conv.rows, rows, conv.input_row_dilation),
+          .staged_columns = staged_span(conv.columns, columns, conv.input_column_dilation),
+          // Avoids distances that are a multiple of 1024 bytes, which would map all positions to the same cache sets.
           .position_stride = conv.inputs % 256 ? conv.inputs : conv.inputs + 16,
           .skips_padding = skips_padding};
 }
 
-// Returns how many floats of a strip may come from the input. The others are zeros, which are rarely read if there are
-// many.
-size_t staged_input_floats(const convolution& conv, const band_plan& plan) {
+// Returns the maximum number of staged floats that come from the input. The remaining floats are padding, which is
+// rarely read if there is much of it.
+size_t staged_input_floats(const convolution& conv, const output_tiling& plan) {
   const auto max_length = [](const window_axis& axis, int64_t input_dilation) {
-    return static_cast<size_t>(stored_elements(axis, input_dilation));
+    return static_cast<size_t>(undilated_length(axis, input_dilation));
   };
-  return plan.images * std::min(plan.strip_rows, max_length(conv.rows, conv.input_row_dilation)) *
-         std::min(plan.strip_columns, max_length(conv.columns, conv.input_column_dilation)) * plan.position_stride;
+  return plan.images * std::min(plan.staged_rows, max_length(conv.rows, conv.input_row_dilation)) *
+         std::min(plan.staged_columns, max_length(conv.columns, conv.input_column_dilation)) * plan.position_stride;
 }
 
-size_t average_terms(const convolution& conv) {        // of a result
+size_t average_terms_per_output(const convolution& conv) {  // without products with the zeros of dilated input
   const auto skipped =
       std::min(conv.input_row_dilation, conv.rows.window) * std::min(conv.input_column_dilation, conv.columns.window);
   return ceil_div(conv.weights_per_output(), static_cast<size_t>(skipped));
 }
 
-// Returns the estimated time of a thread for a band: staging, sums, and stores. The unit is the time for 32
-// multiply-accumulates. Loading a weight for the first time takes as long as using it for three positions, or ten if it
-// has to be packed. A plane of results that is shared with other threads, because these compute other rows, costs 400
-// units.
-size_t band_cost(const convolution& conv, const band_plan& plan, size_t panels) {
+// Returns the estimated time of a thread for a tile, for staging, sums and stores. The unit is the time of 32
+// multiply-accumulates.
+// - A weight costs as much as three positions when it is loaded for the first time, or as much as ten if it has to be
+//   packed.
+// - An output plane costs 400 units if other threads write other rows of it.
+size_t estimate_tile_cost(const convolution& conv, const output_tiling& plan, size_t panels) {
   const bool shares_planes = plan.rows < static_cast<size_t>(conv.rows.out);
-  return plan.strip_floats() / 3 + shares_planes * panels * panel_width * 400 +
+  return plan.staged_floats() / 3 + shares_planes * panels * panel_width * 400 +
          panels * ((conv.has_weight_panels ? 3 : 10) * conv.weights_per_output() +
-                   plan.positions() * (average_terms(conv) + 16));
+                   plan.positions() * (average_terms_per_output(conv) + 16));
 }
 
-// Returns how many small images are in a band.
-size_t images_per_band(const convolution& conv) {
-  return std::min(conv.images, ceil_div(max_positions / 2, static_cast<size_t>(conv.rows.out * conv.columns.out)));
+// Returns the number of images in a tile. There are several if images are small.
+size_t images_per_tile(const convolution& conv) {
+  return std::min(conv.images, ceil_div(max_tile_positions / 2, static_cast<size_t>(conv.rows.out * conv.columns.out)));
 }
 
-size_t band_threads(const convolution& conv) {
+size_t useful_thread_count(const convolution& conv) {
   const size_t results =
       conv.images * conv.groups * conv.outputs * static_cast<size_t>(conv.rows.out * conv.columns.out);
-  return results * average_terms(conv) < 2 * min_task_macs ? 1 : available_threads(thread_count_for(conv.threads));
+  return results * average_terms_per_output(conv) < 2 * min_task_macs
+             ? 1
+             : available_threads(thread_count_for(conv.threads));
 }
 
-// Chooses the bands so that all threads finish at the same time, and few rows are staged twice.
-band_plan plan_bands(const convolution& conv, bool skips_padding) {
+// Chooses the size of the tiles so that all threads finish at the same time, and few input rows are staged twice.
+output_tiling plan_tiling(const convolution& conv, bool skips_padding) {
   const auto height = static_cast<size_t>(conv.rows.out), width = static_cast<size_t>(conv.columns.out);
-  const size_t panels = ceil_div(conv.outputs, panel_width), threads = band_threads(conv);
-  size_t columns = width <= max_positions ? width : ceil_div(width, ceil_div(width, max_positions));
-  while (staged_input_floats(conv, plan_band(conv, 1, 1, columns, skips_padding)) > max_strip_input && columns > 12)
+  const size_t panels = ceil_div(conv.outputs, panel_width), threads = useful_thread_count(conv);
+  size_t columns = width <= max_tile_positions ? width : ceil_div(width, ceil_div(width, max_tile_positions));
+  while (staged_input_floats(conv, make_tiling(conv, 1, 1, columns, skips_padding)) > max_staged_tile_floats &&
+         columns > 12)
     columns = (columns + 1) / 2;
-  const size_t bands_per_row = ceil_div(width, columns);
-  band_plan best;
+  const size_t tiles_per_row = ceil_div(width, columns);
+  output_tiling best;
   size_t min_cost = SIZE_MAX;
-  const auto consider = [&](size_t images, size_t rows) {
-    band_plan plan = plan_band(conv, images, rows, columns, skips_padding);
-    if (staged_input_floats(conv, plan) > max_strip_input && (images > 1 || rows > 1)) return;
-    const size_t band_count = ceil_div(conv.images, images) * ceil_div(height, rows) * bands_per_row * conv.groups;
+  const auto consider_tile = [&](size_t images, size_t rows) {
+    output_tiling plan = make_tiling(conv, images, rows, columns, skips_padding);
+    if (staged_input_floats(conv, plan) > max_staged_tile_floats && (images > 1 || rows > 1)) return;
+    const size_t tile_count = ceil_div(conv.images, images) * ceil_div(height, rows) * tiles_per_row * conv.groups;
     for (size_t panels_per_split = panels, previous = 0; panels_per_split != previous;
          previous = panels_per_split, panels_per_split = threads > 1 ? (panels_per_split + 1) / 2 : panels_per_split) {
-      const size_t splits = ceil_div(panels, panels_per_split),
-                   cost = time_of_chunks(band_count * splits, threads) * band_cost(conv, plan, panels_per_split);
+      const size_t splits = ceil_div(panels, panels_per_split), cost = time_of_chunks(tile_count * splits, threads) *
+                                                                       estimate_tile_cost(conv, plan, panels_per_split);
       if (cost < min_cost) min_cost = cost, best = plan, best.channel_splits = splits;
     }
   };
-  for (size_t images = images_per_band(conv); images > 1; --images) consider(images, height);
-  // More bands than needed to keep all threads busy would only stage more rows twice.
+  for (size_t images = images_per_tile(conv); images > 1; --images) consider_tile(images, height);
+  // Smaller tiles than needed to keep all threads busy would only stage more rows twice.
   for (size_t n = 1, rows = 0; n <= height && (n <= 4 * threads || min_cost == SIZE_MAX); ++n)
-    if (std::exchange(rows, ceil_div(height, n)) != ceil_div(height, n)) consider(1, rows);
+    if (std::exchange(rows, ceil_div(height, n)) != ceil_div(height, n)) consider_tile(1, rows);
   return best;
 }
 
-// Results whose sums have the same terms. There is a single subset, unless the input is dilated or padding is skipped.
+// Output positions whose sums have the same terms. All positions are a single subset, unless the input is dilated or
+// padding is skipped.
 struct position_subset {
   output_subset rows, columns;
-  size_t term_count;                     // of each sum
+  size_t term_count;                     // terms of each sum
 };
 std::vector<position_subset> combine_subsets(const convolution& conv, const std::vector<output_subset>& rows,
                                              const std::vector<output_subset>& columns) {
@@ -123,34 +127,37 @@ std::vector<position_subset> combine_subsets(const convolution& conv, const std:
   return subsets;
 }
 
-// Subsets without terms in the padding. There are none if skipping these terms isn't faster.
+// The subsets of positions if terms in the padding are skipped. `subsets` is empty if that isn't faster.
 struct unpadded_subsets {
   std::vector<position_subset> subsets;
-  std::vector<size_t> unused_taps;       // always in the padding
+  std::vector<size_t> unused_taps;       // taps that are in the padding for all positions
 };
 
-// With few input channels, listing the terms takes longer than skipping padding saves.
+// Whether skipping padding can be faster. With few input channels, listing the terms takes longer than skipping padding
+// saves.
 bool can_skip_padding(const convolution& conv) {
   return conv.inputs >= 32 && !has_input_dilation(conv) && conv.start == sum_start::zero;
 }
 
-// The estimated time of a subset is that of two more positions for each chunk, and of 32 more terms. Each band also has
-// to list the terms of all subsets, which takes as long as three products for each term.
+// Returns the subsets for skipping padding, if the estimated time is shorter. Each subset costs as much as two more
+// positions per chunk, and as 32 more terms. Each tile also has to list the terms of all subsets, which costs three
+// products per term.
 unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   if (!can_skip_padding(conv)) return {};
-  const size_t images = images_per_band(conv),
+  const size_t images = images_per_tile(conv),
                positions = images * static_cast<size_t>(conv.rows.out * conv.columns.out),
-               position_chunks = ceil_div(positions, max_positions), width = static_cast<size_t>(conv.columns.window);
-  // Subsets have more results if the rows of the kernel are the outermost loop of a sum.
+               position_chunks = ceil_div(positions, max_tile_positions),
+               width = static_cast<size_t>(conv.columns.window);
+  // Subsets are larger if the rows of the kernel are the outermost loop of a sum.
   const bool is_row_major = conv.order != term_order::channel_row_column;
   unpadded_subsets unpadded{
       combine_subsets(conv, split_by_taps_inside(conv.rows, is_row_major), split_by_taps_inside(conv.columns, false)),
       {}};
   std::vector<bool> used_taps(conv.taps());
-  size_t time = 0, listed_terms = 0;
+  size_t time = 0, listed_term_count = 0;
   for (const auto& [rows, columns, term_count] : unpadded.subsets) {
     time += (term_count + 32) * (images * static_cast<size_t>(rows.axis.out * columns.axis.out) + 2 * position_chunks);
-    listed_terms += term_count;
+    listed_term_count += term_count;
     for (int64_t k = 0; k < rows.axis.window; ++k)
       std::fill_n(used_taps.begin() + static_cast<ptrdiff_t>(rows.tap(k) * width + columns.first_tap),
                   columns.axis.window, true);
@@ -160,27 +167,29 @@ unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   time += 3 * unpadded.unused_taps.size() * conv.inputs;
   const size_t planes = ceil_div(conv.images, images) * conv.groups,
                panels = planes * ceil_div(conv.outputs, panel_width),
-               list_cost = 3 * std::max(planes, band_threads(conv));
+               list_cost = 3 * std::max(planes, useful_thread_count(conv));
   if (unpadded.subsets.empty() ||
-      panels * time + list_cost * listed_terms >= conv.weights_per_output() * (panels * positions + list_cost))
+      panels * time + list_cost * listed_term_count >= conv.weights_per_output() * (panels * positions + list_cost))
     return {};
   return unpadded;
 }
 
-// The scratch buffers of a thread for a band.
-struct band_scratch {
-  float *strip, *panel;                  // staged input; packed weights, unless they are panels
-  float *sums, *buffer;                  // each for the sums of some positions
-  term* terms;                           // of all subsets
-  const float** window_ptrs;             // the start of each position's window in the strip
-  size_t window_ptr_stride;              // from one subset to the next; 0 if they share the pointers
+// The scratch buffers of a thread for a tile.
+struct tile_scratch {
+  // Staged input, and the packed weights of a panel, unless the weights have panels already.
+  float *staged, *panel;
+  float *sums, *buffer;                  // two buffers for the sums of some positions
+  term* terms;                           // terms of all subsets, one subset after another
+  const float** window_ptrs;             // for each position, the start of its window in the staged input
+  // Pointers from one subset to the next, or 0 if all subsets share the pointers.
+  size_t window_ptr_stride;
 };
 
-class panel_convolution : band_convolution {
+class panel_convolution : tiled_convolution {
  public:
   // `unpadded` has no subsets if padding isn't skipped.
   panel_convolution(const convolution& conv, const unpadded_subsets& unpadded)
-      : band_convolution(conv, plan_bands(conv, !unpadded.subsets.empty())),
+      : tiled_convolution(conv, plan_tiling(conv, !unpadded.subsets.empty())),
         subsets_(plan_.skips_padding ? unpadded.subsets
                                      : combine_subsets(conv, split_into_phases(conv.rows, conv.input_row_dilation),
                                                        split_into_phases(conv.columns, conv.input_column_dilation))) {
@@ -193,43 +202,44 @@ class panel_convolution : band_convolution {
 
   // Returns false if the results are invalid, because padding was skipped although a weight is infinite or NaN.
   bool run() {
-    parallel_bands(average_terms(conv_), [this](const band& b) { compute(b); });
+    parallel_tiles(average_terms_per_output(conv_), [this](const output_tile& tile) { compute_tile(tile); });
     return is_valid_;
   }
 
  private:
-  void compute(const band& b) {
-    // Subsets of the results are summed separately. Each should fill the registers, so a chunk has more positions if
-    // there are several subsets. But the largest subset, which may have one more row than the others, has to fit into
-    // an array of max_subset_positions.
+  void compute_tile(const output_tile& tile) {
+    // Each subset is summed separately, and should have enough positions to fill the registers. So a chunk of rows has
+    // more positions if there are several subsets. But the positions of the largest subset, which may have one more row
+    // than the others, have to fit into an array of max_subset_positions.
     const auto row_dilation = static_cast<size_t>(conv_.input_row_dilation),
                column_dilation = static_cast<size_t>(conv_.input_column_dilation);
-    const size_t subset_count = std::min(row_dilation, b.height()) * std::min(column_dilation, b.width()),
-                 max_chunk_positions = max_positions * std::min<size_t>(subset_count, 4),
-                 max_listed_rows = max_subset_positions / ceil_div(b.width(), column_dilation) * row_dilation,
-                 max_rows = std::clamp<size_t>(max_chunk_positions / b.width(), 1, max_listed_rows),
-                 rows = ceil_div(b.height(), ceil_div(b.height(), max_rows));
-    const band_scratch scratch = allocate_scratch(b, b.positions() / b.height() * rows);
+    const size_t subset_count = std::min(row_dilation, tile.height()) * std::min(column_dilation, tile.width()),
+                 max_chunk_positions = max_tile_positions * std::min<size_t>(subset_count, 4),
+                 max_listed_rows = max_subset_positions / ceil_div(tile.width(), column_dilation) * row_dilation,
+                 max_rows = std::clamp<size_t>(max_chunk_positions / tile.width(), 1, max_listed_rows),
+                 rows = ceil_div(tile.height(), ceil_div(tile.height(), max_rows));
+    const tile_scratch scratch = allocate_scratch(tile, tile.positions() / tile.height() * rows);
     term* terms = scratch.terms;
     for (const position_subset& subset : subsets_) {
       list_terms(subset, terms);
       terms += subset.term_count + term_prefetch_distance;
     }
-    stage_windows(b, scratch);
-    for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
-      const float* const weights = get_or_pack_panel(conv_, b.group, panel, scratch.panel);
-      if (!unused_terms_.empty() && b.images.begin + b.rows.begin + b.columns.begin == 0) check_unused_weights(weights);
-      for (size_t y = b.rows.begin; y < b.rows.end; y += rows) {
-        band chunk = b;
-        chunk.rows = {y, std::min(y + rows, b.rows.end)};
-        sum_positions(chunk, panel, weights, scratch.window_ptrs + (y - b.rows.begin) * b.width(), scratch);
-        finish_position_major(chunk, panel, scratch.sums, scratch.buffer);
+    stage_windows(tile, scratch);
+    for (size_t panel = tile.panels.begin; panel < tile.panels.end; ++panel) {
+      const float* const weights = get_or_pack_panel(conv_, tile.group, panel, scratch.panel);
+      if (!unused_terms_.empty() && tile.images.begin + tile.rows.begin + tile.columns.begin == 0)
+        invalidate_if_unused_weights_not_finite(weights);
+      for (size_t y = tile.rows.begin; y < tile.rows.end; y += rows) {
+        output_tile chunk = tile;
+        chunk.rows = {y, std::min(y + rows, tile.rows.end)};
+        sum_positions(chunk, panel, weights, scratch.window_ptrs + (y - tile.rows.begin) * tile.width(), scratch);
+        write_position_major(chunk, panel, scratch.sums, scratch.buffer);
       }
     }
   }
 
-  // Lists the terms of a subset's sums, and repeats the last one term_prefetch_distance times. Offsets are relative to
-  // the first weight of a panel, and to the first element of a window.
+  // Lists the terms of a subset's sums, and repeats the last term term_prefetch_distance times. Weight offsets are
+  // relative to the start of a panel, and input offsets to the start of a window.
   void list_terms(const position_subset& subset, term* out) const {
     const output_subset &y = subset.rows, &x = subset.columns;
     const auto height = static_cast<size_t>(conv_.rows.window), width = static_cast<size_t>(conv_.columns.window),
@@ -239,45 +249,48 @@ class panel_convolution : band_convolution {
     convolution subset_conv = conv_;
     subset_conv.rows.window = y.axis.window, subset_conv.columns.window = x.axis.window;
     for_each_term(subset_conv, conv_.order,
-                  [&, position_stride = plan_.position_stride, row_length = plan_.strip_columns](
+                  [&, position_stride = plan_.position_stride, row_length = plan_.staged_columns](
                       size_t c, size_t tap_row, size_t tap_column) {
                     const size_t weight = (c * height + y.first_tap + tap_row * y.tap_stride) * width + x.first_tap +
                                           tap_column * x.tap_stride,
                                  position = tap_row * row_dilation * row_length + tap_column * column_dilation,
-                                 channel = slices == 1 ? c : c % slices * channels + c / slices;  // in staged order
+                                 // The index of the channel in the staged input.
+                                 channel = slices == 1 ? c : c % slices * channels + c / slices;
                     *out++ = {static_cast<int32_t>(weight * panel_width),
                               static_cast<int32_t>(position * position_stride + channel)};
                   });
     std::fill_n(out, term_prefetch_distance, out[-1]);
   }
 
-  band_scratch allocate_scratch(const band& b, size_t positions) const {
-    const size_t strip = round_up(plan_.strip_floats(), 16), panel = panel_scratch_floats(conv_),
+  tile_scratch allocate_scratch(const output_tile& tile, size_t positions) const {
+    const size_t staged = round_up(plan_.staged_floats(), 16), panel = panel_scratch_floats(conv_),
                  sum_floats = positions * panel_width;
-    const size_t window_ptr_stride = plan_.skips_padding ? b.positions() : 0,
-                 window_ptr_count = std::max(b.positions(), subsets_.size() * window_ptr_stride);
+    const size_t window_ptr_stride = plan_.skips_padding ? tile.positions() : 0,
+                 window_ptr_count = std::max(tile.positions(), subsets_.size() * window_ptr_stride);
     size_t terms = 0;
     for (const position_subset& subset : subsets_) terms += subset.term_count + term_prefetch_distance;
-    auto* const memory = static_cast<float*>(thread_scratch((strip + panel + 2 * sum_floats) * sizeof(float) +
-                                                           terms * sizeof(term) +
-                                                           window_ptr_count * sizeof(float*)));
-    float* const sums = memory + strip + panel;
+    auto* const memory = static_cast<float*>(thread_scratch((staged + panel + 2 * sum_floats) * sizeof(float) +
+                                                            terms * sizeof(term) +
+                                                            window_ptr_count * sizeof(float*)));
+    float* const sums = memory + staged + panel;
     auto* const term_list = reinterpret_cast<term*>(sums + 2 * sum_floats);
-    return {memory, memory + strip, sums, sums + sum_floats, term_list,
+    return {memory, memory + staged, sums, sums + sum_floats, term_list,
             reinterpret_cast<const float**>(term_list + terms), window_ptr_stride};
   }
 
-  // `window_ptrs` are those of `scratch`, from the band's first position on.
-  void sum_positions(const band& b, size_t panel, const float* weights, const float* const* window_ptrs,
-                     const band_scratch& scratch) {
-    if (has_input_dilation(conv_) || plan_.skips_padding) return sum_subsets(b, panel, weights, window_ptrs, scratch);
-    const size_t sum_floats = b.positions() * panel_width, lanes = used_lanes(panel);
-    const bool has_initial_value = conv_.start != sum_start::zero || lanes < panel_width;  // clears unused lanes
-    if (has_initial_value) initialize_sums(b, panel, scratch.sums);
+  // Sums a panel for all positions of a tile. `window_ptrs` has the window of each position, beginning with the first
+  // position of `tile`.
+  void sum_positions(const output_tile& tile, size_t panel, const float* weights, const float* const* window_ptrs,
+                     const tile_scratch& scratch) {
+    if (has_input_dilation(conv_) || plan_.skips_padding)
+      return sum_subsets(tile, panel, weights, window_ptrs, scratch);
+    const size_t sum_floats = tile.positions() * panel_width, lanes = channels_in_panel(panel);
+    const bool has_initial_value = conv_.start != sum_start::zero || lanes < panel_width;  // also clears unused lanes
+    if (has_initial_value) initialize_sums(tile, panel, scratch.sums);
     for_each_partial_sum(conv_, subsets_.front().term_count, [&](size_t first, size_t length) {
       kernels_.add_outer_products({.vectors = weights,
                                    .scalars = window_ptrs,
-                                   .columns = b.positions(),
+                                   .columns = tile.positions(),
                                    .terms = scratch.terms + first,
                                    .term_count = length,
                                    .sums = first ? scratch.buffer : scratch.sums,
@@ -287,16 +300,16 @@ class panel_convolution : band_convolution {
     });
   }
 
-  // Sums one subset after the other, since their terms differ.
-  void sum_subsets(const band& b, size_t panel, const float* weights, const float* const* window_ptrs,
-                   const band_scratch& scratch) {
-    initialize_sums(b, panel, scratch.sums);             // some results have no terms
+  // Does the same as sum_positions, one subset of the positions after another, since subsets have different terms.
+  void sum_subsets(const output_tile& tile, size_t panel, const float* weights, const float* const* window_ptrs,
+                   const tile_scratch& scratch) {
+    initialize_sums(tile, panel, scratch.sums);          // a position without terms is in no subset
     const term* next_terms = scratch.terms;
     for (const position_subset& subset : subsets_) {
       const float* scalars[max_subset_positions];
       float* sums[max_subset_positions];
       size_t count = 0;
-      for_each_position(b, subset, [&](size_t i, size_t, size_t) {
+      for_each_position(tile, subset, [&](size_t i, size_t, size_t) {
         scalars[count] = window_ptrs[i], sums[count++] = scratch.sums + i * panel_width;
       });
       window_ptrs += scratch.window_ptr_stride;
@@ -310,18 +323,20 @@ class panel_convolution : band_convolution {
                                    .sums = nullptr,
                                    .accumulate = true,
                                    .column_sums = sums,
-                                   .lanes = used_lanes(panel)});
-      if (plan_.skips_padding) check_finite(sums[0]);
+                                   .lanes = channels_in_panel(panel)});
+      if (plan_.skips_padding) invalidate_if_not_finite(sums[0]);
     }
   }
 
-  // If a weight is infinite or NaN, so are all sums that use it.
-  void check_finite(const float* sums) {
+  // Marks the results as invalid if a sum is infinite or NaN. If a weight is infinite or NaN, so are all sums that use
+  // it.
+  void invalidate_if_not_finite(const float* sums) {
     if (!std::all_of(sums, sums + panel_width, [](float sum) { return std::isfinite(sum); })) is_valid_ = false;
   }
 
-  // Multiplies the weights that are always in the padding by 0. Called for the first band only.
-  void check_unused_weights(const float* weights) {
+  // Marks the results as invalid if a weight that is always in the padding is infinite or NaN. Multiplies these weights
+  // by 0 and checks the sum. Called for the first tile only.
+  void invalidate_if_unused_weights_not_finite(const float* weights) {
     const float zero = 0, *const scalars = &zero;
     float sums[panel_width];
     kernels_.add_outer_products({.vectors = weights,
@@ -330,38 +345,39 @@ class panel_convolution : band_convolution {
                                  .terms = unused_terms_.data(),
                                  .term_count = unused_terms_.size() - term_prefetch_distance,
                                  .sums = sums});
-    check_finite(sums);
+    invalidate_if_not_finite(sums);
   }
 
-  // Calls f(index in the band, row, column) for all positions of the band that belong to a subset.
-  template <class F> static void for_each_position(const band& b, const position_subset& subset, F&& f) {
-    const size_t rows = std::min(b.rows.end, subset.rows.end_output()),
-                 columns = std::min(b.columns.end, subset.columns.end_output());
+  // Calls f(index in the tile, row, column) for all positions of a tile that belong to a subset.
+  template <class F> static void for_each_position(const output_tile& tile, const position_subset& subset, F&& f) {
+    const size_t rows = std::min(tile.rows.end, subset.rows.end_output()),
+                 columns = std::min(tile.columns.end, subset.columns.end_output());
     size_t first_index = 0;
-    for (size_t i = b.images.begin; i < b.images.end; ++i, first_index += b.height() * b.width())
-      for (size_t y = subset.rows.first_output_from(b.rows.begin); y < rows; y += subset.rows.output_stride)
-        for (size_t x = subset.columns.first_output_from(b.columns.begin); x < columns;
+    for (size_t i = tile.images.begin; i < tile.images.end; ++i, first_index += tile.height() * tile.width())
+      for (size_t y = subset.rows.first_output_from(tile.rows.begin); y < rows; y += subset.rows.output_stride)
+        for (size_t x = subset.columns.first_output_from(tile.columns.begin); x < columns;
              x += subset.columns.output_stride)
-          f(first_index + (y - b.rows.begin) * b.width() + x - b.columns.begin, y, x);
+          f(first_index + (y - tile.rows.begin) * tile.width() + x - tile.columns.begin, y, x);
   }
 
-  size_t used_lanes(size_t panel) const { return std::min(panel_width, conv_.outputs - panel * panel_width); }
+  size_t channels_in_panel(size_t panel) const { return std::min(panel_width, conv_.outputs - panel * panel_width); }
 
-  void initialize_sums(const band& b, size_t panel, float* sums) const {
-    const size_t first_output = panel * panel_width, channels = used_lanes(panel);
+  void initialize_sums(const output_tile& tile, size_t panel, float* sums) const {
+    const size_t first_output = panel * panel_width, channels = channels_in_panel(panel);
     std::fill_n(sums, panel_width, 0.0f);
-    for (size_t c = 0; c < channels; ++c) sums[c] = initial_value(conv_, b.group * conv_.outputs + first_output + c);
-    for (size_t i = 1; i < b.positions(); ++i) std::copy_n(sums, panel_width, sums + i * panel_width);
+    for (size_t c = 0; c < channels; ++c) sums[c] = initial_value(conv_, tile.group * conv_.outputs + first_output + c);
+    for (size_t i = 1; i < tile.positions(); ++i) std::copy_n(sums, panel_width, sums + i * panel_width);
   }
 
-  // Stages the input, and stores where the window of each position starts.
-  void stage_windows(const band& b, const band_scratch& scratch) const {
-    const size_t image_floats = plan_.strip_floats() / plan_.images, positions = b.height() * b.width();
-    for (size_t i = b.images.begin; i < b.images.end; ++i)
-      stage_input(b, i, plan_.strip_rows, plan_.strip_columns, scratch.strip + (i - b.images.begin) * image_floats);
-    const int64_t top =
-                      first_input_index(staged_axis(conv_.rows, b.rows.begin), b.rows.begin, conv_.input_row_dilation),
-                  left = first_input_index(staged_axis(conv_.columns, b.columns.begin), b.columns.begin,
+  // Stages the input of a tile, and stores the address of each position's window.
+  void stage_windows(const output_tile& tile, const tile_scratch& scratch) const {
+    const size_t image_floats = plan_.staged_floats() / plan_.images, positions = tile.height() * tile.width();
+    for (size_t i = tile.images.begin; i < tile.images.end; ++i)
+      stage_input(tile, i, plan_.staged_rows, plan_.staged_columns,
+                  scratch.staged + (i - tile.images.begin) * image_floats);
+    const int64_t top = first_input_index(staged_axis(conv_.rows, tile.rows.begin), tile.rows.begin,
+                                          conv_.input_row_dilation),
+                  left = first_input_index(staged_axis(conv_.columns, tile.columns.begin), tile.columns.begin,
                                            conv_.input_column_dilation);
     const auto window_start = [](const output_subset& subset, size_t output, int64_t begin) {
       return static_cast<size_t>(first_input_index(subset.axis, (output - subset.first_output) / subset.output_stride) -
@@ -369,10 +385,10 @@ class panel_convolution : band_convolution {
     };
     const float** window_ptrs = scratch.window_ptrs;
     for (const position_subset& subset : subsets_) {
-      for_each_position(b, subset, [&](size_t i, size_t y, size_t x) {
+      for_each_position(tile, subset, [&](size_t i, size_t y, size_t x) {
         window_ptrs[i] =
-            scratch.strip + i / positions * image_floats +
-            (window_start(subset.rows, y, top) * plan_.strip_columns + window_start(subset.columns, x, left)) *
+            scratch.staged + i / positions * image_floats +
+            (window_start(subset.rows, y, top) * plan_.staged_columns + window_start(subset.columns, x, left)) *
                 plan_.position_stride;
       });
       window_ptrs += scratch.window_ptr_stride;
@@ -381,19 +397,19 @@ class panel_convolution : band_convolution {
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
   const std::vector<position_subset> subsets_;
-  std::vector<term> unused_terms_;       // for the taps in unpadded_subsets::unused_taps
+  std::vector<term> unused_terms_;       // products of the weights in unpadded_subsets::unused_taps
   std::atomic<bool> is_valid_ = true;
 };
 
-// For windows that are mostly padding, if this is skipped: the fraction of their taps that is inside the input, and the
-// fraction of the weights that any window uses.
+// If padding is skipped in windows that are mostly padding: the average fraction of a window's taps that are inside the
+// input, and the fraction of the weights that at least one window uses. Otherwise 1.
 struct inside_fractions { float taps = 1, weights = 1; };
-inside_fractions window_inside_fractions(const convolution& conv) {
+inside_fractions find_inside_fractions(const convolution& conv) {
   inside_fractions fractions;
   if (!can_skip_padding(conv) || !is_mostly_padding(conv)) return fractions;
   for (const window_axis& axis : {conv.rows, conv.columns}) {
     if (axis.window <= axis.in || axis.in < 1) continue;
-    fractions.taps *= inside_fraction(axis);
+    fractions.taps *= inside_tap_fraction(axis);
     fractions.weights *= std::min(1.0f, static_cast<float>(axis.in + axis.out - 1) /
                                             static_cast<float>(axis.window * axis.dilation));
   }
@@ -401,12 +417,13 @@ inside_fractions window_inside_fractions(const convolution& conv) {
 }
 
 float many_outputs_time(const convolution& conv, const layer_size& size) {
-  constexpr float max_cached_weights = 2048;             // of an output channel, if panels should stay in the caches
+  // Weights of an output channel, so that panels stay in the caches.
+  constexpr float max_cached_weights = 2048;
   const auto dilation = static_cast<float>(conv.input_row_dilation * conv.input_column_dilation),
              rows = static_cast<float>(conv.rows.in);
-  const inside_fractions inside = window_inside_fractions(conv);
-  const bool has_distinct_windows = inside.taps < 1;     // then each result uses other weights, which are loaded for it
-                                                         // alone
+  const inside_fractions inside = find_inside_fractions(conv);
+  // Each result then uses different weights, which are loaded for it alone.
+  const bool has_distinct_windows = inside.taps < 1;
   const float staging = 32 * rows + 0.13f * size.inputs * rows * static_cast<float>(conv.columns.in) / dilation,
               position_time = (has_distinct_windows ? 0.7f : 0.31f) * inside.taps * size.weights / dilation + 11,
               weight_load_time =
@@ -415,7 +432,8 @@ float many_outputs_time(const convolution& conv, const layer_size& size) {
          0.08f * size.floats_to_pack + 175;
 }
 
-// Returns false if skipping the padding isn't faster, or changes the results.
+// Computes a convolution without the terms in the padding. Returns false if that isn't faster, or if the results are
+// invalid because a weight is infinite or NaN.
 bool convolve_unpadded(const convolution& conv) {
   const unpadded_subsets unpadded = find_unpadded_subsets(conv);
   return !unpadded.subsets.empty() && panel_convolution(conv, unpadded).run();
@@ -423,10 +441,10 @@ bool convolve_unpadded(const convolution& conv) {
 void convolve_padded(const convolution& conv) { panel_convolution(conv, {}).run(); }
 
 void convolve_many_outputs(const convolution& conv) {
-  // If a whole image fits into a strip, computing sets of its rows would only load the weights more often.
-  const band_plan image_band =
-      plan_band(conv, 1, static_cast<size_t>(conv.rows.out), static_cast<size_t>(conv.columns.out), true);
-  if (staged_input_floats(conv, image_band) <= max_strip_input) {
+  // If a whole image fits into a tile, convolutions of its row phases would only load the weights more often.
+  const output_tiling image_tiling =
+      make_tiling(conv, 1, static_cast<size_t>(conv.rows.out), static_cast<size_t>(conv.columns.out), true);
+  if (staged_input_floats(conv, image_tiling) <= max_staged_tile_floats) {
     if (!convolve_unpadded(conv)) for_each_undilated_part(conv, convolve_padded);
     return;
   }

@@ -11,7 +11,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// The operands of a partial sum. Only full panels are large enough to need prefetching.
+// The operands of a partial sum. Prefetches later operands for full panels only, since smaller ones stay in the caches.
 template <class Rows> struct pixel_operands {
   const float *vectors, *scalars;
 
@@ -28,16 +28,17 @@ template <class Rows> struct pixel_operands {
   }
 };
 
-// The columns are unrolled by an index sequence, so that sums stay in registers even if there are few terms.
+// Computes the partial sums of N columns. The columns are unrolled by an index sequence, so that the sums stay in
+// registers even if there are few terms.
 template <class Rows, size_t... N>
 void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first, std::index_sequence<N...>) {
   const auto tile_floats = static_cast<ptrdiff_t>(args.columns * panel_width);
   float* const tiles = args.sums + first * panel_width + lane;
-  const auto load = [](const float* in, size_t n) { return Rows::load(in + n * panel_width); };
+  const auto load_column = [](const float* in, size_t n) { return Rows::load(in + n * panel_width); };
   for (const auto& [vector_offset, scalar_offset, first_term, term_count, initial_tile, tile, merged_tiles] :
        std::span(args.partial_sums, args.partial_sum_count)) {
     const float* const initial_sums = tiles + initial_tile * tile_floats;
-    Rows sums[] = {initial_tile == no_tile ? Rows(0.0f) : load(initial_sums, N)...};
+    Rows sums[] = {initial_tile == no_tile ? Rows(0.0f) : load_column(initial_sums, N)...};
     const pixel_operands<Rows> operands{args.vectors + vector_offset + lane, args.scalars + scalar_offset + first};
     const term* current = args.terms + first_term;
 #pragma GCC unroll 2
@@ -48,7 +49,7 @@ void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first, 
     float* result = tiles + tile * tile_floats;
     for (size_t i = 0; i < merged_tiles; ++i) {
       result -= tile_floats;
-      ((sums[N] = load(result, N) + sums[N]), ...);
+      ((sums[N] = load_column(result, N) + sums[N]), ...);
     }
     (sums[N].store(result + N * panel_width), ...);
   }
@@ -67,7 +68,7 @@ void add_outer_products(const pixel_product_args& args) {
   accumulate_lanes<tile_rows>(args);
 }
 
-// How many channels are in a vector, so that the sums of a whole window fit into the registers.
+// The number of channels in a vector, and of window rows and sums that fit into the registers.
 #ifdef __AVX512F__
 using channel_vector = lane_pair;
 constexpr size_t max_window_rows = 5, max_window_sums = 25;
@@ -78,13 +79,13 @@ constexpr size_t max_window_rows = 2, max_window_sums = 10;
 using channel_vector = lanes;
 constexpr size_t max_window_rows = 1, max_window_sums = 5;
 #endif
-constexpr size_t max_window_columns = 10;               // limited by registers for addresses
+constexpr size_t max_window_columns = 10;               // limited by the registers for addresses
 
 template <size_t Rows, size_t Columns>
 [[gnu::noinline]] void accumulate_window_tile(const window_gradient_args& args, size_t row, size_t column) {
-  // With few sums, additions would wait for each other, so each sum has twice as many channels.
+  // With few sums, each addition would wait for the previous one. So a sum then has twice as many channels.
   using block = std::conditional_t<2 * Rows * Columns <= max_window_sums, twice<channel_vector>, channel_vector>;
-  const window_gradient_args local_args = args;        // a copy, which results can't alias
+  const window_gradient_args local_args = args;        // stores to the sums can't alias this copy
   if (local_args.image_count == 0) __builtin_unreachable();
   for (size_t lane = 0; lane < panel_width; lane += lane_count<block>) {
     const float *deltas = local_args.deltas + lane, *const inputs =
@@ -128,7 +129,7 @@ void accumulate_windows(const window_gradient_args& args) {
   });
 }
 
-// Loads 8 adjacent columns, or 4 columns and zeros, or a single column.
+// Loads 8 adjacent columns, 4 columns followed by zeros, or a single column.
 template <size_t Count> auto load_columns(const float* in) {
   if constexpr (Count == 1) return *in;
   else if constexpr (Count == 8) return lanes::load(in);
@@ -139,8 +140,8 @@ template <size_t Count> auto load_columns(const float* in) {
 #endif
 }
 
-// Loads the columns of one output, or of two.
-template <class Sums, size_t Count> Sums load_outputs(const float* first, const float* second) {
+// Loads the columns of one output channel, or of two output channels.
+template <class Sums, size_t Count> Sums load_deltas(const float* first, const float* second) {
   if constexpr (std::is_same_v<Sums, twice<lanes>>) return {load_columns<Count>(first), load_columns<Count>(second)};
   else return load_columns<Count>(first);
 }
@@ -148,10 +149,10 @@ template <class Sums, size_t Count> Sums load_inputs(const float* in) {
 #ifdef __AVX512F__
   if constexpr (std::is_same_v<Sums, twice<lanes>>) return _mm512_broadcast_f32x8(load_columns<Count>(in).v);
 #endif
-  return load_outputs<Sums, Count>(in, in);
+  return load_deltas<Sums, Count>(in, in);
 }
 
-// How many pairs of outputs, and how many sums, fit into the registers.
+// The number of output channel pairs, and of sums, that fit into the registers.
 #ifdef __AVX512F__
 constexpr size_t max_output_pairs = 4, max_plane_sums = 20;
 #elif defined(__AVX__)
@@ -159,15 +160,15 @@ constexpr size_t max_output_pairs = 1, max_plane_sums = 6;
 #else
 constexpr size_t max_output_pairs = 1, max_plane_sums = 3;
 #endif
-constexpr size_t max_pairs = 6;                        // limited by registers for addresses
+constexpr size_t max_pairs = 6;                        // limited by the registers for addresses
 
-// Sums is float for a single sum, `lanes` for eight interleaved ones, and twice<lanes> for those of two outputs.
-// IsShared: all pairs have the same deltas.
+// Accumulates the sums of N pairs of planes. `Sums` is float for a single sum, `lanes` for eight interleaved sums, and
+// twice<lanes> for the interleaved sums of two output channels. IsShared: all pairs have the same deltas.
 template <class Sums, bool IsShared, size_t Outputs, size_t N>
 [[gnu::noinline]] void accumulate_pairs(const plane_pair* pairs, size_t output, const plane_gradient_args& args) {
   constexpr size_t vector_columns = std::is_same_v<Sums, float> ? 1 : 8,
                    vector_outputs = std::is_same_v<Sums, twice<lanes>> ? 2 : 1;
-  const plane_gradient_args local_args = args;         // a copy, which results can't alias
+  const plane_gradient_args local_args = args;         // stores to the sums can't alias this copy
   constexpr size_t delta_count = IsShared ? Outputs : N;
   const float *deltas[delta_count][2], *images[N];
   float* pair_sums[N];
@@ -184,13 +185,13 @@ template <class Sums, bool IsShared, size_t Outputs, size_t N>
 #pragma GCC unroll 4
     for (size_t o = 0; o < Outputs; ++o) std::memcpy(&sums[i][o], pair_sums[i] + o * vector_outputs * 8, sizeof(Sums));
   }
-  const auto accumulate = [&]<size_t Count>(std::integral_constant<size_t, Count>, plane_offsets offsets, size_t count,
-                                            const plane_offsets& strides) {
+  const auto accumulate_columns = [&]<size_t Count>(std::integral_constant<size_t, Count>, plane_offsets offsets,
+                                                    size_t count, const plane_offsets& strides) {
     for (; count > 0; --count, offsets.deltas += strides.deltas, offsets.image += strides.image) {
       Sums delta_vectors[delta_count];
 #pragma GCC unroll 6
       for (size_t i = 0; i < delta_count; ++i)
-        delta_vectors[i] = load_outputs<Sums, Count>(deltas[i][0] + offsets.deltas, deltas[i][1] + offsets.deltas);
+        delta_vectors[i] = load_deltas<Sums, Count>(deltas[i][0] + offsets.deltas, deltas[i][1] + offsets.deltas);
 #pragma GCC unroll 6
       for (size_t i = 0; i < N; ++i) {
         const auto inputs = load_inputs<Sums, Count>(images[i] + offsets.image);
@@ -204,15 +205,15 @@ template <class Sums, bool IsShared, size_t Outputs, size_t N>
   for (size_t row = 0; row < local_args.rows; ++row) {
     plane_offsets offsets{row * local_args.row_strides.deltas, row * local_args.row_strides.image};
     if (local_args.images == 1) {
-      accumulate(full_vector, offsets, full_vectors, {vector_columns, vector_columns});
+      accumulate_columns(full_vector, offsets, full_vectors, {vector_columns, vector_columns});
       offsets.deltas += full_vectors * vector_columns, offsets.image += full_vectors * vector_columns;
     } else {
       for (size_t i = 0; i < full_vectors; ++i, offsets.deltas += vector_columns, offsets.image += vector_columns)
-        accumulate(full_vector, offsets, local_args.images, local_args.image_strides);
+        accumulate_columns(full_vector, offsets, local_args.images, local_args.image_strides);
     }
     if constexpr (vector_columns == 8)
       if (local_args.columns % 8)
-        accumulate(std::integral_constant<size_t, 4>{}, offsets, local_args.images, local_args.image_strides);
+        accumulate_columns(std::integral_constant<size_t, 4>{}, offsets, local_args.images, local_args.image_strides);
   }
 #pragma GCC unroll 6
   for (size_t i = 0; i < N; ++i)
@@ -221,7 +222,7 @@ template <class Sums, bool IsShared, size_t Outputs, size_t N>
 }
 
 void accumulate_planes(const plane_gradient_args& args) {
-  // Contiguous rows count as one.
+  // Merges rows that are contiguous in both planes.
   if (args.rows > 1 && args.images == 1 && args.row_strides.deltas == args.columns &&
       args.row_strides.image == args.columns && (!args.is_interleaved || args.columns % 8 == 0)) {
     plane_gradient_args merged = args;

@@ -1,10 +1,10 @@
-// 1 x 1 kernels: products of two matrices, which are read in place if possible. Either output channels or positions are
-// in the SIMD lanes, whichever leaves fewer lanes unused.
+// Convolutions with 1 x 1 kernels. These are matrix products, whose operands are read in place if possible. Either
+// output channels or positions are in the SIMD lanes, whichever leaves fewer lanes unused.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/algorithms.h"
-#include "kernels/convolution/bands.h"
+#include "kernels/convolution/base_tiled_convolution.h"
 #include "kernels/convolution/point_kernels.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
@@ -17,10 +17,10 @@
 namespace velt {
 namespace {
 
-constexpr size_t half_panel = panel_width / 2;           // enough for up to 16 remaining lanes
+constexpr size_t half_panel = panel_width / 2;           // a half tile is enough for up to 16 remaining lanes
 
-// Returns the cost of some lanes, in lanes of full tiles. A half tile loads as many scalars as a full one, so it takes
-// more than half as long.
+// Returns the cost of computing `lanes` lanes. The unit is the cost of a lane in a full tile. A half tile takes more
+// than half as long as a full tile, since it loads as many scalars.
 size_t lane_cost(size_t lanes) {
   constexpr size_t half_tile_cost = 20;
   const size_t last_lanes = lanes % panel_width;
@@ -31,13 +31,13 @@ bool has_contiguous_rows(const image_planes& planes, int64_t width) {
   return planes.column_stride == 1 && planes.row_stride == width;
 }
 
-// Whether the rows of each image are contiguous, in input and output.
+// Whether the rows of an image are contiguous in the input and the output, and steps are 1.
 bool has_mergeable_rows(const convolution& conv) {
   return conv.rows.step == 1 && conv.columns.step == 1 && has_contiguous_rows(conv.input, conv.columns.out) &&
          has_contiguous_rows(conv.output, conv.columns.out);
 }
-// Returns a convolution in which each image is a single row, if that is possible.
-convolution with_merged_rows(const convolution& conv) {
+// Returns the convolution with all rows of an image merged into one, if they are contiguous.
+convolution merge_image_rows(const convolution& conv) {
   if (!has_mergeable_rows(conv)) return conv;
   convolution merged = conv;
   merged.columns.in = merged.columns.out = conv.rows.out * conv.columns.out;
@@ -57,79 +57,82 @@ size_t pointwise_threads(const convolution& conv) {
 }
 
 struct pointwise_plan {
-  band_plan bands;
+  output_tiling tiling;
   bool has_positions_in_lanes = false;
 };
 
-// Finds the plan whose slowest thread has the least work.
+// Chooses the tiling for which the thread with the most work finishes first.
 class pointwise_planner {
  public:
   explicit pointwise_planner(const convolution& conv)
       : conv_(conv), height_(static_cast<size_t>(conv.rows.out)), width_(static_cast<size_t>(conv.columns.out)),
         panels_(ceil_div(conv.outputs, panel_width)), threads_(available_threads(pointwise_threads(conv))) {
-    const size_t max_band_positions =
-        std::clamp(max_strip_floats / conv.inputs / panel_width * panel_width, panel_width, max_positions);
-    const size_t bands = height_ == 1 ? ceil_div(width_, max_band_positions)
-                                      : ceil_div(height_, std::max<size_t>(1, max_band_positions / width_));
-    for (const bool positions_in_lanes : {true, false}) {
-      consider(positions_in_lanes, bands, max_band_positions);
-      for (size_t unit = threads_; threads_ > 1 && unit <= 2 * threads_; unit += threads_)
-        consider(positions_in_lanes, round_up(bands, unit), max_band_positions);
+    const size_t max_positions_per_tile = std::clamp(max_tile_input_floats / conv.inputs / panel_width * panel_width,
+                                                     panel_width, max_pointwise_positions);
+    const size_t min_tile_count = height_ == 1
+                                      ? ceil_div(width_, max_positions_per_tile)
+                                      : ceil_div(height_, std::max<size_t>(1, max_positions_per_tile / width_));
+    for (const bool has_positions_in_lanes : {true, false}) {
+      consider_tiling(has_positions_in_lanes, min_tile_count, max_positions_per_tile);
+      for (size_t thread_multiple = threads_; threads_ > 1 && thread_multiple <= 2 * threads_;
+           thread_multiple += threads_)
+        consider_tiling(has_positions_in_lanes, round_up(min_tile_count, thread_multiple), max_positions_per_tile);
     }
   }
-  const pointwise_plan& best() const { return best_; }
+  const pointwise_plan& best_plan() const { return best_; }
 
  private:
-  static constexpr size_t max_positions = 448;
+  static constexpr size_t max_pointwise_positions = 448;
 
-  void consider(bool positions_in_lanes, size_t min_bands, size_t max_band_positions) {
-    pointwise_plan plan{.bands = {}, .has_positions_in_lanes = positions_in_lanes};
-    band_plan& band = plan.bands;
+  void consider_tiling(bool has_positions_in_lanes, size_t min_tile_count, size_t max_positions_per_tile) {
+    pointwise_plan plan{.tiling = {}, .has_positions_in_lanes = has_positions_in_lanes};
+    output_tiling& tiling = plan.tiling;
     if (height_ == 1) {
-      band.columns = std::min(width_, round_up(ceil_div(width_, min_bands), positions_in_lanes ? panel_width : 1));
+      tiling.columns =
+          std::min(width_, round_up(ceil_div(width_, min_tile_count), has_positions_in_lanes ? panel_width : 1));
     } else {
-      band.columns = std::min(width_, max_band_positions);
-      band.rows = ceil_div(height_, min_bands);
+      tiling.columns = std::min(width_, max_positions_per_tile);
+      tiling.rows = ceil_div(height_, min_tile_count);
     }
-    if (band.positions() == height_ * width_ && !can_read_points_in_place(conv_))
-      band.images = std::clamp<size_t>(max_band_positions / band.positions(), 1, conv_.images);
-    const size_t band_count = ceil_div(conv_.images, band.images) * ceil_div(height_, band.rows) *
-                              ceil_div(width_, band.columns) * conv_.groups;
-    // If a small image has more output than input channels, only the output channels are split: each thread reads the
-    // whole input.
-    band.splits_panels = positions_in_lanes && conv_.outputs > conv_.inputs && height_ == 1 && band.columns == width_ &&
-                         width_ >= panel_width && band.images == 1 && can_store_directly(conv_);
-    const size_t max_splits = threads_ == 1        ? 1
-                              : band.splits_panels ? std::max(panels_, std::min(threads_, conv_.outputs / 8))
-                                                   : panels_;
+    if (tiling.positions() == height_ * width_ && !can_read_points_in_place(conv_))
+      tiling.images = std::clamp<size_t>(max_positions_per_tile / tiling.positions(), 1, conv_.images);
+    const size_t tile_count = ceil_div(conv_.images, tiling.images) * ceil_div(height_, tiling.rows) *
+                              ceil_div(width_, tiling.columns) * conv_.groups;
+    // For a small image with more output than input channels, splits only the output channels. Each thread then reads
+    // the whole input.
+    tiling.splits_panels = has_positions_in_lanes && conv_.outputs > conv_.inputs && height_ == 1 &&
+                           tiling.columns == width_ && width_ >= panel_width && tiling.images == 1 &&
+                           can_store_directly(conv_);
+    const size_t max_splits = threads_ == 1          ? 1
+                              : tiling.splits_panels ? std::max(panels_, std::min(threads_, conv_.outputs / 8))
+                                                     : panels_;
     for (size_t splits = 1, previous = 0; splits > previous;
          previous = splits, splits = std::min(2 * splits, max_splits)) {
-      const size_t outputs_per_band =
-          band.splits_panels ? ceil_div(conv_.outputs, splits) : ceil_div(panels_, splits) * panel_width;
-      const size_t cost = time_of_chunks(band_count * splits, threads_) * estimate_cost(plan, outputs_per_band);
-      if (cost < min_cost_) min_cost_ = cost, best_ = plan, best_.bands.channel_splits = splits;
+      const size_t outputs_per_tile =
+          tiling.splits_panels ? ceil_div(conv_.outputs, splits) : ceil_div(panels_, splits) * panel_width;
+      const size_t cost = time_of_chunks(tile_count * splits, threads_) * estimate_cost(plan, outputs_per_tile);
+      if (cost < min_cost_) min_cost_ = cost, best_ = plan, best_.tiling.channel_splits = splits;
     }
   }
 
-  // Returns the cost of a band with some of the output channels, in multiply-accumulates, including those of unused
-  // lanes.
+  // Returns the cost of a tile with `outputs` output channels, in multiply-accumulates. Unused lanes count, too.
   size_t estimate_cost(const pointwise_plan& plan, size_t outputs) const {
-    // transpose_cost is in input channels, load_cost and staging_cost (of the input) are in output channels,
-    // row_start_cost (of a staged row) is in multiply-accumulates, and weight_load_cost is in positions.
+    // Units: transpose_cost is in input channels. load_cost and staging_cost, for an input element, are in output
+    // channels. row_start_cost, for a staged row, is in multiply-accumulates. weight_load_cost is in positions.
     constexpr size_t transpose_cost = 10, load_cost = 4, staging_cost = 16, row_start_cost = 600, weight_load_cost = 3;
-    const size_t rows = plan.bands.images * plan.bands.rows;
-    // A single thread gains if the last band is smaller.
-    const size_t columns = threads_ > 1 ? plan.bands.columns : ceil_div(width_, ceil_div(width_, plan.bands.columns)),
+    const size_t rows = plan.tiling.images * plan.tiling.rows;
+    // For a single thread, a smaller last tile is an advantage.
+    const size_t columns = threads_ > 1 ? plan.tiling.columns : ceil_div(width_, ceil_div(width_, plan.tiling.columns)),
                  positions = rows * columns;
     const size_t input_cost =
         can_read_points_in_place(conv_) ? positions * load_cost : positions * staging_cost + rows * row_start_cost;
     const size_t channels = std::min(outputs, conv_.outputs), lanes = std::max(panel_width, lane_cost(positions));
-    // Planes aren't adjacent, which takes 1/16 longer.
+    // With positions in the lanes, the products take 1/16 longer, since the planes of the input aren't adjacent.
     const size_t product_cost =
         plan.has_positions_in_lanes
             ? (lanes + weight_load_cost) * channels * (conv_.inputs + conv_.inputs / 16)
             : (positions + weight_load_cost) * lane_cost(channels) * (conv_.inputs + transpose_cost);
-    // If bands end within a cache line of the output, two threads write to this line.
+    // If tiles end within a cache line of the output, two threads write to that line.
     constexpr size_t shared_line_cost = 3000;  // in multiply-accumulates
     const bool splits_cache_lines =
         threads_ > 1 && positions < height_ * width_ && (positions % 16 != 0 || conv_.output.channel_stride % 16 != 0);
@@ -142,82 +145,83 @@ class pointwise_planner {
   size_t min_cost_ = SIZE_MAX;
 };
 
-class pointwise_convolution : band_convolution {
+class pointwise_convolution : tiled_convolution {
  public:
   pointwise_convolution(const convolution& conv, const pointwise_plan& plan)
-      : band_convolution(conv, plan.bands), has_positions_in_lanes_(plan.has_positions_in_lanes) {}
+      : tiled_convolution(conv, plan.tiling), has_positions_in_lanes_(plan.has_positions_in_lanes) {}
 
   void run() const {
-    parallel_bands(conv_.inputs, [this](const band& b) { compute(b); });
+    parallel_tiles(conv_.inputs, [this](const output_tile& tile) { compute_tile(tile); });
   }
 
  private:
-  void compute(const band& b) const {
-    // Elements after the last position are only read if positions are in the lanes.
-    const size_t positions = b.positions(), row_length = round_up(positions, panel_width) + 16,
+  void compute_tile(const output_tile& tile) const {
+    // Rows are padded to full panels for the kernels that have positions in the lanes. Other kernels don't read the
+    // padding.
+    const size_t positions = tile.positions(), row_length = round_up(positions, panel_width) + 16,
                  staged_stride = has_positions_in_lanes_ || positions % panel_width == 0 ? row_length : positions,
                  result_floats = row_length * panel_width;
-    const bool is_in_place = reads_in_place_ && (!has_positions_in_lanes_ || positions >= panel_width);
+    const bool reads_tile_in_place = reads_in_place_ && (!has_positions_in_lanes_ || positions >= panel_width);
     float* const sums =
         static_cast<float*>(thread_scratch((2 * result_floats + row_length + panel_scratch_floats(conv_) +
-                                            (is_in_place ? 0 : conv_.inputs * staged_stride)) *
+                                            (reads_tile_in_place ? 0 : conv_.inputs * staged_stride)) *
                                            sizeof(float)));
     float *const buffer = sums + result_floats, *const ones = buffer + result_floats,
-                 *const panel_scratch = ones + row_length, *const strip = panel_scratch + panel_scratch_floats(conv_);
+                 *const panel_scratch = ones + row_length, *const staged = panel_scratch + panel_scratch_floats(conv_);
     std::fill_n(ones, row_length, 1.0f);
-    if (!is_in_place) stage_positions(b, strip, staged_stride);
+    if (!reads_tile_in_place) stage_positions(tile, staged, staged_stride);
     const pointwise_operand image_operand = {
-        is_in_place ? static_cast<const float*>(
-                          input_ptr(conv_, b.images.begin, b.group * conv_.inputs, b.rows.begin, b.columns.begin))
-                    : strip,
-        is_in_place ? conv_.input.channel_stride : static_cast<ptrdiff_t>(staged_stride), ones};
-    float* const direct_results = find_direct_results(b);
-    // Adjacent bands share cache lines of the output, so they start with different panels.
-    const size_t panel_count = b.panels.end - b.panels.begin,
-                 rotation = b.rows.begin / plan_.rows + b.columns.begin / plan_.columns;
+        reads_tile_in_place ? static_cast<const float*>(input_ptr(conv_, tile.images.begin, tile.group * conv_.inputs,
+                                                                  tile.rows.begin, tile.columns.begin))
+                            : staged,
+        reads_tile_in_place ? conv_.input.channel_stride : static_cast<ptrdiff_t>(staged_stride), ones};
+    float* const direct_results = direct_output_ptr(tile);
+    // Adjacent tiles start with different panels, since they share cache lines of the output.
+    const size_t panel_count = tile.panels.end - tile.panels.begin,
+                 rotation = tile.rows.begin / plan_.rows + tile.columns.begin / plan_.columns;
     for (size_t i = 0; i < panel_count; ++i) {
-      const size_t panel = b.panels.begin + (i + rotation) % panel_count;
-      const float* const weights = get_or_pack_panel(conv_, b.group, panel, panel_scratch);
-      const range channels = {std::max(b.channels.begin, panel * panel_width),
-                              std::min(b.channels.end, (panel + 1) * panel_width)};
+      const size_t panel = tile.panels.begin + (i + rotation) % panel_count;
+      const float* const weights = get_or_pack_panel(conv_, tile.group, panel, panel_scratch);
+      const range channels = {std::max(tile.channels.begin, panel * panel_width),
+                              std::min(tile.channels.end, (panel + 1) * panel_width)};
       if (direct_results) {
         const auto channel_stride = static_cast<size_t>(conv_.output.channel_stride);
-        multiply_channels(b, channels, weights, image_operand, conv_.bias, conv_.activation.function, sums,
+        multiply_channels(tile, channels, weights, image_operand, conv_.bias, conv_.activation.function, sums,
                           direct_results + channels.begin * channel_stride, channel_stride);
-        apply_normalization(conv_, b.group * conv_.outputs + channels.begin,
+        apply_normalization(conv_, tile.group * conv_.outputs + channels.begin,
                             direct_results + channels.begin * channel_stride, positions, channels.end - channels.begin);
       } else {
-        const bool is_simple = has_fusible_epilogue(conv_);
-        multiply_channels(b, channels, weights, image_operand, is_simple ? conv_.bias : nullptr,
-                          is_simple ? conv_.activation.function : VELTActivationFunctionIdentity, sums, buffer,
+        const bool fuses_epilogue = has_fusible_epilogue(conv_);
+        multiply_channels(tile, channels, weights, image_operand, fuses_epilogue ? conv_.bias : nullptr,
+                          fuses_epilogue ? conv_.activation.function : VELTActivationFunctionIdentity, sums, buffer,
                           row_length);
-        finish_channel_major(b, panel, buffer, row_length, is_simple);
+        write_channel_major(tile, panel, buffer, row_length, fuses_epilogue);
       }
     }
   }
 
-  // Computes the results [output channel][position] for some channels of a panel, with `channel_stride` floats from one
-  // channel to the next.
-  void multiply_channels(const band& b, range channel_range, const float* panel, const pointwise_operand& image_operand,
-                         const float* bias, VELTActivationFunction function, float* sums, float* results,
-                         size_t channel_stride) const {
-    const size_t channels = channel_range.end - channel_range.begin, positions = b.positions();
+  // Computes the results [output channel][position] of a tile for some channels of a panel. `channel_stride` is the
+  // number of floats from one channel to the next.
+  void multiply_channels(const output_tile& tile, range channel_range, const float* panel,
+                         const pointwise_operand& image_operand, const float* bias, VELTActivationFunction function,
+                         float* sums, float* results, size_t channel_stride) const {
+    const size_t channels = channel_range.end - channel_range.begin, positions = tile.positions();
     float biases[panel_width] = {};
-    if (bias) std::copy_n(bias + b.group * conv_.outputs + channel_range.begin, channels, biases);
+    if (bias) std::copy_n(bias + tile.group * conv_.outputs + channel_range.begin, channels, biases);
     const pointwise_operand weights = {panel + channel_range.begin % panel_width, panel_width, biases};
     if (!has_positions_in_lanes_) {
-      // With many positions, prefetching the next panel gains nothing.
+      // With more positions, prefetching the next weight panel gains nothing.
       const bool prefetches_next_panel =
-          conv_.has_weight_panels && channel_range.end != b.channels.end && positions <= 64;
+          conv_.has_weight_panels && channel_range.end != tile.channels.end && positions <= 64;
       multiply_({weights, image_operand, positions, conv_.inputs, sums, panel_width, function, channels,
                  prefetches_next_panel ? panel + conv_.inputs * panel_width : nullptr});
-      constexpr size_t chunk = 128;  // so few that cache lines aren't evicted half written
+      constexpr size_t chunk = 128;  // positions: few enough that cache lines aren't evicted before they are complete
       for (size_t x = 0; x < positions; x += chunk)
         transpose_2d(sizeof(float), channels, std::min(chunk, positions - x), sums + x * panel_width, panel_width,
                      results + x, channel_stride);
       return;
     }
-    // The last tile starts earlier, so that it is full or half full.
+    // The last register tile starts earlier, so that all its lanes, or half of them, are used.
     const size_t end = std::max(positions, panel_width);
     for (size_t x = 0; x < end; x += panel_width) {
       const size_t lanes = end - x <= half_panel ? half_panel : panel_width, position = std::min(x, end - lanes);
@@ -226,29 +230,31 @@ class pointwise_convolution : band_convolution {
     }
   }
 
-  // Returns where the band's results can be stored directly, from the first channel of the group on, or null.
-  float* find_direct_results(const band& b) const {
-    const bool is_contiguous = b.images.end - b.images.begin == 1 &&
-                               (b.height() == 1 || conv_.output.row_stride == static_cast<ptrdiff_t>(b.width()));
-    if (!is_contiguous || !can_store_directly(conv_) || (has_positions_in_lanes_ && b.positions() < panel_width))
+  // Returns the address in the output where the kernels can store the results of a tile, for the first channel of the
+  // group. Returns null if results have to be copied or converted.
+  float* direct_output_ptr(const output_tile& tile) const {
+    const bool is_contiguous = tile.images.end - tile.images.begin == 1 &&
+                               (tile.height() == 1 || conv_.output.row_stride == static_cast<ptrdiff_t>(tile.width()));
+    if (!is_contiguous || !can_store_directly(conv_) || (has_positions_in_lanes_ && tile.positions() < panel_width))
       return nullptr;
     return static_cast<float*>(
-        output_ptr(conv_, b.images.begin, b.group * conv_.outputs, b.rows.begin, b.columns.begin));
+        output_ptr(conv_, tile.images.begin, tile.group * conv_.outputs, tile.rows.begin, tile.columns.begin));
   }
 
-  // Copies the input of a band as [input channel][position].
-  void stage_positions(const band& b, float* strip, size_t channel_stride) const {
-    const size_t n = b.width(), x = b.columns.begin * static_cast<size_t>(conv_.columns.step);
+  // Stages the input of a tile as [input channel][position].
+  void stage_positions(const output_tile& tile, float* staged, size_t channel_stride) const {
+    const size_t n = tile.width(), x = tile.columns.begin * static_cast<size_t>(conv_.columns.step);
     const ptrdiff_t column_stride = conv_.columns.step * conv_.input.column_stride;
-    float* out = strip;
-    for (size_t i = b.images.begin; i < b.images.end; ++i)
-      for (size_t y = b.rows.begin; y < b.rows.end; ++y, out += n) {
-        const void* const in = input_ptr(conv_, i, b.group * conv_.inputs, y * static_cast<size_t>(conv_.rows.step), x);
-        read_rows(to_fp32_, {const_cast<void*>(in), conv_.input.channel_stride, column_stride, conv_.inputs, n}, out,
-                  channel_stride);
+    float* out = staged;
+    for (size_t i = tile.images.begin; i < tile.images.end; ++i)
+      for (size_t y = tile.rows.begin; y < tile.rows.end; ++y, out += n) {
+        const void* const in =
+            input_ptr(conv_, i, tile.group * conv_.inputs, y * static_cast<size_t>(conv_.rows.step), x);
+        read_rows_as_fp32(to_fp32_, {const_cast<void*>(in), conv_.input.channel_stride, column_stride, conv_.inputs, n},
+                          out, channel_stride);
       }
-    for (size_t c = 0; c < conv_.inputs; ++c, strip += channel_stride)
-      std::fill(strip + b.positions(), strip + channel_stride, 0.0f);
+    for (size_t c = 0; c < conv_.inputs; ++c, staged += channel_stride)
+      std::fill(staged + tile.positions(), staged + channel_stride, 0.0f);
   }
 
   const pointwise_kernel multiply_ = for_this_processor(multiply_pointwise);
@@ -256,22 +262,23 @@ class pointwise_convolution : band_convolution {
 };
 
 float pointwise_time(const convolution& conv, const layer_size& size) {
-  constexpr float max_cached_results = 1 << 16;  // fit into L2
+  constexpr float max_cached_results = 1 << 16;  // results that fit into L2
   const auto lane_cost_of = [](float n) { return static_cast<float>(lane_cost(static_cast<size_t>(n))); };
   const float position_vectors = std::ceil(size.positions / panel_width),
-              outputs = size.outputs > 1 ? size.outputs : 8,  // with a single output channel, additions wait for each
-                                                              // other
-              positions_in_lanes = 1.06f * (std::max<float>(panel_width, lane_cost_of(size.positions)) + 3) * outputs,
-              outputs_in_lanes = (size.positions + 3) * lane_cost_of(size.outputs) * (1 + 10 / size.inputs);
-  const bool has_positions_in_lanes = positions_in_lanes < outputs_in_lanes,
+              // With a single output channel, each addition waits for the previous one.
+              outputs = size.outputs > 1 ? size.outputs : 8,
+              positions_in_lanes_time = 1.06f * (std::max<float>(panel_width, lane_cost_of(size.positions)) + 3) * outputs,
+              outputs_in_lanes_time = (size.positions + 3) * lane_cost_of(size.outputs) * (1 + 10 / size.inputs);
+  const bool has_positions_in_lanes = positions_in_lanes_time < outputs_in_lanes_time,
              needs_conversion = conv.input.type != VELTDataTypeFloat32,
              is_strided = conv.columns.step > 1 || (conv.rows.out > 1 && !has_mergeable_rows(conv)),
              has_few_positions = size.positions < panel_width;
   const float tiles = has_positions_in_lanes ? position_vectors * std::ceil(size.outputs / 12)
                                              : std::ceil(size.positions / 12) * size.panels,
-              sum_time = 0.0072f * size.inputs * std::min(positions_in_lanes, outputs_in_lanes) + 31 * tiles,
+              sum_time = 0.0072f * size.inputs * std::min(positions_in_lanes_time, outputs_in_lanes_time) + 31 * tiles,
               copied_rows = is_strided ? size.rows : 1,
-              copying_time = copy_time(conv, copied_rows, size.inputs * copied_rows, size.inputs * size.positions),
+              copying_time =
+                  estimate_copy_time(conv, copied_rows, size.inputs * copied_rows, size.inputs * size.positions),
               write_time = conv.rows.out > 1 && !has_contiguous_rows(conv.output, conv.columns.out)
                                ? size.outputs * (16 * size.rows + 0.05f * size.positions)
                                : 0,
@@ -282,13 +289,14 @@ float pointwise_time(const convolution& conv, const layer_size& size) {
               time =
                   size.image_groups * (sum_time + (is_strided || needs_conversion ? copying_time : 0) + output_time) +
                   0.06f * uncached;
-  constexpr float parallel_gain = 0.75f;  // work is distributed more evenly than by rows
+  // Tiles distribute the work more evenly than other algorithms, which split rows.
+  constexpr float parallel_gain = 0.75f;
   return pointwise_threads(conv) > 1 ? parallel_gain * time : time;
 }
 
 void convolve_pointwise(const convolution& conv) {
-  const convolution merged = with_merged_rows(conv);
-  pointwise_convolution(merged, pointwise_planner(merged).best()).run();
+  const convolution merged = merge_image_rows(conv);
+  pointwise_convolution(merged, pointwise_planner(merged).best_plan()).run();
 }
 
 }  // namespace

@@ -7,10 +7,13 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// What is prefetched, because the hardware prefetcher doesn't recognize the accesses:
-// - few_planes: the next positions of each plane, which stay in L1 until they are used;
-// - planes: the same position in later planes, since L1 can't hold a part of each plane;
-// - panel: also the next weight panel, from memory, while all columns are multiplied by the current one.
+// Where the vectors are read from. This determines what to prefetch, since the hardware prefetcher doesn't recognize
+// the accesses:
+// - few_planes: image planes. Prefetches the next positions of each plane, which stay in L1 until they are used.
+// - planes: too many image planes for that, since L1 can't hold a part of each plane. Prefetches the same position in
+//   later planes.
+// - panel: a weight panel. Also prefetches the next weight panel from memory, while all columns are multiplied by the
+//   current one.
 enum class vector_source { few_planes, planes, panel };
 
 template <vector_source Source, class Rows, size_t Columns> struct strided_operands {
@@ -29,11 +32,11 @@ template <vector_source Source, class Rows, size_t Columns> struct strided_opera
     prefetch_rows<Rows>(
         vectors + (Source == vector_source::few_planes ? static_cast<ptrdiff_t>(panel_width) : 8 * vector_stride));
     if (Source == vector_source::panel) __builtin_prefetch(next_panel, 0, 2);
-    else __builtin_prefetch(scalars + 3 * Columns);        // the tile after the next one
+    else __builtin_prefetch(scalars + 3 * Columns);        // scalars of the tile after the next one
     return Rows::load(vectors);
   }
-  float one(size_t n) const { return scalars[n]; }
-  void next() {
+  float column_value(size_t n) const { return scalars[n]; }
+  void advance() {
     vectors += vector_stride, scalars += scalar_stride;
     if (Source == vector_source::panel) next_panel += next_panel_stride;
   }
@@ -41,22 +44,22 @@ template <vector_source Source, class Rows, size_t Columns> struct strided_opera
 
 template <vector_source Source, class Rows, size_t Columns>
 void compute_tile(const pointwise_args& args, size_t lane, size_t first) {
-  Rows sums[Columns];                                    // unrolled, since a loop would clear the sums in memory first
+  Rows sums[Columns];                                    // unrolled, since a loop would first clear the sums in memory
 #pragma GCC unroll 12
   for (Rows& sum : sums) sum = Rows(0.0f);
   multiply_accumulate(sums, args.input_channels, strided_operands<Source, Rows, Columns>(args, lane, first));
   const Rows vector_term = Rows::load(args.vectors.bias_term + lane), zero(0.0f), six(6.0f);
   const float* const scalar_terms = args.scalars.bias_term + first;
   float* const out = args.sums + first * args.column_stride + lane;
-  const auto store = [&](auto function) {
+  const auto store_activated = [&](auto activate) {
 #pragma GCC unroll 12
     for (size_t n = 0; n < Columns; ++n)
-      function(sums[n] + vector_term * Rows(scalar_terms[n])).store(out + n * args.column_stride);
+      activate(sums[n] + vector_term * Rows(scalar_terms[n])).store(out + n * args.column_stride);
   };
   switch (args.function) {
-    case VELTActivationFunctionReLU: return store([&](Rows x) { return max(x, zero); });
-    case VELTActivationFunctionReLU6: return store([&](Rows x) { return min(max(x, zero), six); });
-    default: return store([](Rows x) { return x; });
+    case VELTActivationFunctionReLU: return store_activated([&](Rows x) { return max(x, zero); });
+    case VELTActivationFunctionReLU6: return store_activated([&](Rows x) { return min(max(x, zero), six); });
+    default: return store_activated([](Rows x) { return x; });
   }
 }
 
@@ -68,7 +71,7 @@ template <vector_source Source, class Rows> void compute_lanes(const pointwise_a
 template <vector_source Source> void compute_sums(const pointwise_args& args) {
   args.lanes <= panel_width / 2 ? compute_lanes<Source, half_rows>(args) : compute_lanes<Source, tile_rows>(args);
 }
-void multiply(const pointwise_args& args) {
+void compute_pointwise_sums(const pointwise_args& args) {
   if (args.next_panel) compute_sums<vector_source::panel>(args);
   else
     args.input_channels < 128 ? compute_sums<vector_source::few_planes>(args)
@@ -77,6 +80,6 @@ void multiply(const pointwise_args& args) {
 
 }  // namespace
 
-constinit const pointwise_kernel multiply_pointwise = multiply;
+constinit const pointwise_kernel multiply_pointwise = compute_pointwise_sums;
 
 }  // namespace velt::VELT_ISA

@@ -1,5 +1,5 @@
-// Depthwise layers with a single result for each channel, whose window is inside the input. SIMD lanes would stay
-// empty, so these sums are scalar loops.
+// Depthwise convolutions with a single result for each channel, whose window is inside the input. The sums are scalar
+// loops, since there is nothing to fill the SIMD lanes with.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
@@ -13,10 +13,11 @@ namespace velt {
 namespace {
 
 bool has_single_windows(const convolution& conv) {
-  const auto is_inside = [](const window_axis& axis) {
+  const auto has_single_inside_window = [](const window_axis& axis) {
     return axis.out == 1 && axis.before <= 0 && padding_after(axis) == 0;
   };
-  return conv.inputs == 1 && is_inside(conv.rows) && is_inside(conv.columns) && conv.input.type == VELTDataTypeFloat32;
+  return conv.inputs == 1 && has_single_inside_window(conv.rows) && has_single_inside_window(conv.columns) &&
+         conv.input.type == VELTDataTypeFloat32;
 }
 
 float single_windows_time(const convolution&, const layer_size& size) {
@@ -46,7 +47,8 @@ void convolve_single_windows(const convolution& conv) {
       sums[c] = sum + final_bias(conv, first + c);
     }
     apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv.activation, n, -0.0f);
-    write_rows(from_fp32, sums, 0, {conv.output.element_ptr(image, first, 0, 0), 0, conv.output.channel_stride, 1, n});
+    write_fp32_rows(from_fp32, sums, 0,
+                    {conv.output.element_ptr(image, first, 0, 0), 0, conv.output.channel_stride, 1, n});
   });
 }
 

@@ -8,38 +8,41 @@
 namespace velt {
 namespace {
 
-// In which order the kernel columns are added for the first `output_count` results of each row; 0: for all results. The
-// first column starts with the bias. The columns of `second_group` have a separate sum, which is added last.
-struct column_order {
+// The order in which the kernel columns of a result are added. The first `prefix_length` results of each row have this
+// order, or all results if prefix_length is 0. The columns in `first_columns` have a sum that starts with the bias. The
+// columns in `second_columns` have a separate sum, which is added to it at the end.
+struct summation_order {
   int64_t window, step;
-  size_t output_count;
-  const char *order, *second_group;
+  size_t prefix_length;
+  const char *first_columns, *second_columns;
 };
-constexpr column_order orders[] = {{3, 1, 0, "012", ""},     {3, 2, 0, "012", ""},   {3, 2, 8, "120", ""},
-                                   {5, 2, 0, "014", "23"},   {5, 2, 4, "234", "01"}, {5, 1, 0, "01234", nullptr},
-                                   // null: a single sum, kernel row by kernel row
-                                   {5, 1, 8, "20134", nullptr}};
-// The orders for the first results if the input has only 8 or 9 columns.
-constexpr column_order narrow_input_orders[] = {{5, 1, 8, "20413", nullptr}, {5, 1, 8, "21034", nullptr}};
+constexpr summation_order summation_orders[] = {
+    {3, 1, 0, "012", ""},   {3, 2, 0, "012", ""},   {3, 2, 8, "120", ""},
+    {5, 2, 0, "014", "23"}, {5, 2, 4, "234", "01"},
+    // second_columns is null: all terms have a single sum, kernel row by kernel row
+    {5, 1, 0, "01234", nullptr}, {5, 1, 8, "20134", nullptr}};
+// The orders for the first results of a row if the input has 8 or 9 columns.
+constexpr summation_order narrow_input_orders[] = {{5, 1, 8, "20413", nullptr}, {5, 1, 8, "21034", nullptr}};
 
-class row_group {
+class row_group_sums {
  public:
-  row_group(const small_kernel_args& args, size_t row, window_axis::taps row_taps)
+  row_group_sums(const small_kernel_args& args, size_t row, window_axis::taps row_taps)
       : args_(args), first_row_(row), row_taps_(row_taps) {}
 
-  // Computes `length` results from `first_column` on.
-  void compute(const column_order& order, size_t first_column, size_t length, float* sums) const {
+  // Computes `length` results from column `first_column` on.
+  void compute_sums(const summation_order& order, size_t first_column, size_t length, float* sums) const {
     const float bias = args_.conv.bias ? *args_.conv.bias : 0;
-    if (!order.second_group) return sum_terms(order.order, first_column, length, sums, bias);
+    if (!order.second_columns) return sum_terms(order.first_columns, first_column, length, sums, bias);
     float *const second_sums = args_.scratch, *const column_sums = second_sums + args_.scratch_stride;
-    sum_columns(order.order, first_column, length, sums, column_sums, bias);
-    if (!*order.second_group) return;
-    sum_columns(order.second_group, first_column, length, second_sums, column_sums, -0.0f);
+    sum_columns(order.first_columns, first_column, length, sums, column_sums, bias);
+    if (!*order.second_columns) return;
+    sum_columns(order.second_columns, first_column, length, second_sums, column_sums, -0.0f);
     for (size_t i = 0; i < length; ++i) sums[i] += second_sums[i];
   }
 
  private:
-  // An initial value of -0 doesn't change the first product.
+  // Sums each kernel column separately, and adds these sums in order. The first sum starts with `initial`, and the
+  // others with -0, which doesn't change their first product.
   void sum_columns(const char* columns, size_t first_column, size_t length, float* sums, float* column_sums,
                    float initial) const {
     sum_terms({columns, 1}, first_column, length, sums, initial);
@@ -57,17 +60,17 @@ class row_group {
         terms[count++] = args_.terms[static_cast<size_t>(row * args_.conv.columns.window + column - '0')];
     if (count == 0) return static_cast<void>(std::fill_n(sums, length, initial));
     for_this_processor(convolution_table)
-        .sum_row({args_.staged + first_row_ * args_.row_stride + first_column, args_.weights, terms, count, sums,
+        .sum_row({args_.staged_input + first_row_ * args_.row_stride + first_column, args_.weights, terms, count, sums,
                   length, initial});
   }
 
   const small_kernel_args& args_;
-  const size_t first_row_;                 // among the staged rows
-  const window_axis::taps row_taps_;       // kernel rows inside the input
+  const size_t first_row_;                 // index in the staged input
+  const window_axis::taps row_taps_;       // range of kernel rows inside the input
 };
 
-// Replaces NaN by 0, and keeps -0.
-void rectify(float* values, size_t n) {
+// Replaces negative values and NaN by 0, and keeps -0.
+void apply_relu(float* values, size_t n) {
   for (size_t i = 0; i < n; ++i) values[i] = values[i] >= 0 ? values[i] : 0;
 }
 
@@ -78,34 +81,36 @@ void convolve_small_kernel(const small_kernel_args& args) {
   const auto row_taps = [&](size_t row) {
     return taps_inside(args.conv.rows, static_cast<int64_t>(args.first_row + row));
   };
-  for (size_t row = 0, end; row < args.rows; row = end) {
-    // Output rows with the same kernel rows inside the input are summed together.
+  for (size_t row = 0, end; row < args.row_count; row = end) {
+    // Computes output rows together if the same kernel rows are inside the input.
     const window_axis::taps common_taps = row_taps(row);
-    for (end = row + 1; end < args.rows; ++end)
-      if (const window_axis::taps other = row_taps(end);
-          other.first != common_taps.first || other.count != common_taps.count)
+    for (end = row + 1; end < args.row_count; ++end)
+      if (const window_axis::taps next_taps = row_taps(end);
+          next_taps.first != common_taps.first || next_taps.count != common_taps.count)
         break;
     float* const sums = args.sums + row * args.row_stride;
     const size_t length = (end - row - 1) * args.row_stride + width;
-    for (const column_order& order : orders) {
+    for (const summation_order& order : summation_orders) {
       if (order.window != args.conv.columns.window || order.step != args.conv.columns.step) continue;
-      if (!order.output_count) {
-        row_group(args, row, common_taps).compute(order, 0, length, sums);
+      if (!order.prefix_length) {
+        row_group_sums(args, row, common_taps).compute_sums(order, 0, length, sums);
         continue;
       }
       const int64_t input_width = args.conv.columns.in;
-      const column_order& prefix_order = order.window == 5 && order.step == 1 && (input_width == 8 || input_width == 9)
-                                             ? narrow_input_orders[input_width - 8]
-                                             : order;
+      const summation_order& prefix_order =
+          order.window == 5 && order.step == 1 && (input_width == 8 || input_width == 9)
+              ? narrow_input_orders[input_width - 8]
+              : order;
       float* const prefix = args.scratch + 2 * args.scratch_stride;
       for (size_t output_row = row; output_row < end; ++output_row) {
-        row_group(args, output_row, common_taps).compute(prefix_order, 0, order.output_count, prefix);
-        std::copy_n(prefix, std::min(order.output_count, width), args.sums + output_row * args.row_stride);
+        row_group_sums(args, output_row, common_taps)
+            .compute_sums(prefix_order, 0, order.prefix_length, prefix);
+        std::copy_n(prefix, std::min(order.prefix_length, width), args.sums + output_row * args.row_stride);
       }
     }
   }
-  const size_t total_length = (args.rows - 1) * args.row_stride + width;
-  if (args.conv.activation.function == VELTActivationFunctionReLU) return rectify(args.sums, total_length);
+  const size_t total_length = (args.row_count - 1) * args.row_stride + width;
+  if (args.conv.activation.function == VELTActivationFunctionReLU) return apply_relu(args.sums, total_length);
   apply_bias_and_activation(VELTDataTypeFloat32, args.sums, args.sums, args.conv.activation, total_length, -0.0f);
 }
 

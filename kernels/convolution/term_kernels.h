@@ -1,5 +1,6 @@
-// The innermost loops of convolutions. They read the offsets of all factors from a list, so every order of terms, step,
-// dilation and kernel size has the same speed.
+// The innermost loops of convolutions. A term is the product of an input element and a weight. The loops read the
+// offsets of both from a list of terms. So they have the same speed for any order of terms, step, dilation and kernel
+// size.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -9,68 +10,71 @@
 
 namespace velt {
 
-inline constexpr size_t panel_width = 32;      // adjacent floats that are computed together
-inline constexpr size_t term_prefetch_distance = 24; // in terms; lists have to repeat their last term as often
+inline constexpr size_t panel_width = 32;      // contiguous floats that are computed together
+// In terms. Lists of terms have to repeat their last term this many times at the end.
+inline constexpr size_t term_prefetch_distance = 24;
 
-struct term { int32_t vector_offset, scalar_offset; };  // of the factors of a product, in floats
+struct term { int32_t vector_offset, scalar_offset; };  // offsets of the two factors of a product, in floats
 
-// Adds the products of a vector and a scalar for each column: sums[i] += vector * scalar[i], for each term in order.
+// For each column i and each term in order, adds the product of a vector and a scalar: sums[i] += vector * scalar[i].
 // Products are rounded before they are added.
 struct outer_product_args {
-  const float* vectors;         // panel_width adjacent floats at vectors + term.vector_offset
+  const float* vectors;         // panel_width contiguous floats at vectors + term.vector_offset
   const float* const* scalars;  // for column i, one float at scalars[i] + term.scalar_offset
   size_t columns;
   const term* terms;
   size_t term_count;            // at least 1
-  float* sums;                  // [columns][panel_width], or with another column_stride
-  bool accumulate = false;      // to the previous sums; otherwise starts with 0
-  size_t column_stride = panel_width;  // floats from one column to the next
-  float* const* column_sums = nullptr;  // instead of `sums`: a pointer for each column
-  size_t lanes = panel_width;   // used lanes; the others may not be stored
+  float* sums;                  // [columns][panel_width], unless column_stride differs
+  bool accumulate = false;      // whether to add to the values in `sums` instead of 0
+  size_t column_stride = panel_width;  // floats from one column of `sums` to the next
+  float* const* column_sums = nullptr;  // if not null, replaces `sums`: a pointer for each column
+  size_t lanes = panel_width;   // used lanes; the sums of the other lanes are undefined
 };
 
-// Adds a bias to each lane of sums [columns][panel_width], and clamps them to [0, max_value].
+// Adds a bias to each lane of the sums [columns][panel_width], and clamps the results to [0, max_value] if is_clamped.
 struct epilogue_args {
   float* sums;
   size_t columns;
-  const float* bias;            // one for each lane; -0 changes nothing
-  bool is_clamped;              // otherwise only adds the bias; NaN becomes 0
+  const float* bias;            // one value for each lane; -0 changes nothing
+  bool is_clamped;              // also replaces NaN by 0
   float max_value;
 };
 
-// Sums `length` adjacent positions: for each term, the product of an input row and a single weight.
+// Computes the sums of `length` adjacent positions. Each term is the product of contiguous input elements and a single
+// weight.
 struct row_sum_args {
-  const float* input;           // adjacent floats from input + term.vector_offset on, read up to the next multiple of
-                                // position_block
+  // Contiguous floats from input + term.vector_offset on. Read up to the next multiple of positions_per_block.
+  const float* input;
   const float* weights;         // one float at weights + term.scalar_offset
   const term* terms;
   size_t term_count;            // at least 1
-  float* sums;                  // written up to the next multiple of position_block
+  float* sums;                  // written up to the next multiple of positions_per_block
   size_t length;
   float initial_value = 0;
 };
-inline constexpr size_t position_block = 16;
+inline constexpr size_t positions_per_block = 16;
 
-// Computes the results of a panel's channels along some rows, and stores them in the output.
+// Computes `channels` output channels of a panel in some rows, including bias and activation, and stores them in `out`.
 struct fused_row_args {
-  const float* input;           // adjacent floats from input + term.vector_offset on
+  const float* input;           // contiguous floats from input + term.vector_offset on
   size_t input_row_stride;      // in floats
-  const float* weights;         // for all channels, from weights + term.scalar_offset on
+  const float* weights;         // `channels` floats from weights + term.scalar_offset on
   const term* terms;
   size_t term_count;            // at least 1
-  size_t channels, rows, length;                       // length is at least position_block
+  size_t channels, rows, length;                       // `length` has to be at least positions_per_block
   float* out;
-  ptrdiff_t channel_stride, row_stride;  // of the output, in floats
+  ptrdiff_t channel_stride, row_stride;  // strides of `out`, in floats
   const float* bias;            // one value for each channel; -0 changes nothing
   bool is_clamped;              // see epilogue_args
   float max_value;
 };
 
-// Computes rows whose results alternate between two phases, which use different taps of the kernel.
+// Computes rows in which even results belong to one phase, and odd results to another. The phases use different taps.
 struct phase_pair_args {
   struct phase {
-    const float* input;         // adjacent floats from input + term.vector_offset on, read up to position_block floats
-                                // after the last one
+    // Contiguous floats from input + term.vector_offset on. Up to positions_per_block floats are read after the last
+    // one.
+    const float* input;
     const term* terms;
     size_t term_count;          // at least 1
   } phases[2];
@@ -79,23 +83,24 @@ struct phase_pair_args {
   size_t rows, length;
   float* out;
   ptrdiff_t row_stride;
-  float initial_value, final_bias;  // what sums start with, and what is added at the end
+  float initial_value, final_bias;  // initial_value: of the sums; final_bias: added to finished sums
   bool is_clamped;              // see epilogue_args
   float max_value;
 };
 
-// Copies strided rows to rows with contiguous elements, which must not overlap them.
+// Copies strided rows to rows with contiguous elements. Source and destination must not overlap.
 struct row_copy_args {
   const float* in;
-  ptrdiff_t row_stride, column_stride;  // in floats
+  ptrdiff_t row_stride, column_stride;  // strides of `in`, in floats
   size_t rows, length;
   float* out;
   size_t out_row_stride;
-  size_t phase_stride = 0;      // if not 0, also copies the elements between these: each phase `phase_stride` floats
-                                // after the one before
+  // If not 0, also copies the elements between the strided ones. The elements are split into `column_stride` phases,
+  // which are stored phase_stride floats apart.
+  size_t phase_stride = 0;
 };
 
-// Packs transposed weights, from each input channel to adjacent output channels, into a panel.
+// Packs transposed weights into a panel of adjacent output channels.
 struct transposed_weight_args {
   const float* in;              // [input][channel][tap], with at most panel_width channels
   size_t input_stride;          // in floats

@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-// Returns the equivalent convolution, which has dilated input and a reversed kernel.
+// Returns the equivalent convolution, which has dilated input and reversed kernel columns.
 convolution as_dilated_convolution(const convolution& conv) {
   const window_axis &rows = conv.rows, &columns = conv.columns;
   convolution result = conv;
@@ -26,7 +26,7 @@ convolution as_dilated_convolution(const convolution& conv) {
   return result;
 }
 
-// Adds each element of a row, multiplied by the kernel, to the sums under its window.
+// Multiplies the kernel by each element of an input row, and adds the products to the sums in the element's window.
 void scatter_row(const convolution& conv, const float* row, const float* kernel, float* sums) {
   const window_axis& axis = conv.columns;
   for (int64_t x = 0; x < axis.in; ++x) {
@@ -60,9 +60,12 @@ void scatter_input_rows(const convolution& conv) {
 
 }  // namespace
 
-// Uses the equivalent convolution, or scatters the input. The convolution fills the SIMD lanes with results that use
-// the same taps, which are a step apart, if a row or the channels have many of them. Scattering fills the lanes with
-// the taps of a wide kernel. The limits are where both took the same time, also for very small layers.
+// Computes the equivalent convolution, or scatters the input.
+// - The convolution fills the SIMD lanes with results that use the same taps. It needs long rows or many channels for
+//   that.
+// - Scattering fills the lanes with the taps of a wide kernel.
+//
+// Both take the same time at the limits below, also for very small layers.
 void convolve_transposed_by_channels(const convolution& conv) {
   const convolution dilated = as_dilated_convolution(conv);
   const auto elements = static_cast<size_t>(conv.columns.in), taps = static_cast<size_t>(conv.columns.window);

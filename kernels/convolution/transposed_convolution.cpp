@@ -18,51 +18,54 @@ size_t checked_product(std::initializer_list<size_t> factors) {
     if (__builtin_mul_overflow(product, factor, &product)) throw std::bad_alloc();
   return product;
 }
-size_t tap_count(const convolution& conv) {
+size_t count_taps(const convolution& conv) {
   return checked_product({static_cast<size_t>(conv.slices.window), static_cast<size_t>(conv.rows.window),
                           static_cast<size_t>(conv.columns.window)});
 }
 
-// The input elements of an axis that one tap adds to existing outputs. `first_output` is where the first one is added.
+// The input elements that a kernel tap contributes to the output of an axis. Element `first` contributes to output
+// `first_output`, and each further element to an output `step` further.
 struct input_run { int64_t first, end, first_output; };
 input_run inputs_through_tap(const window_axis& axis, int64_t tap) {
   const int64_t shift = tap * axis.dilation - axis.before;
-  const auto elements_before = [&](int64_t output) {       // whose output is before this one
+  // Returns the number of input elements whose output is before `output`.
+  const auto elements_before = [&](int64_t output) {
     return std::clamp<int64_t>((output - shift + axis.step - 1) / axis.step, 0, axis.in);
   };
   const int64_t first = elements_before(0);
   return {first, std::max(first, elements_before(axis.out)), first * axis.step + shift};
 }
 
-// Computes one image at a time: a matrix product, whose results are scattered to the outputs and added there (col2im).
-// Sums are fp32, in the output itself if that is fp32.
+// Computes one image at a time. A matrix product multiplies the input by the weights, and the products are added to
+// their outputs (col2im). Sums are fp32, and are stored in the output if that is fp32.
 class gemm_col2im {
  public:
   explicit gemm_col2im(const convolution& conv)
-      : conv_(conv), sums_(conv.output), taps_(tap_count(conv)),
-        plane_(static_cast<size_t>(conv.rows.in * conv.columns.in)),
-        products_(new float[checked_product({conv.outputs, taps_, plane_})]) {
+      : conv_(conv), sums_(conv.output), tap_count_(count_taps(conv)),
+        plane_size_(static_cast<size_t>(conv.rows.in * conv.columns.in)),
+        products_(new float[checked_product({conv.outputs, tap_count_, plane_size_})]) {
     if (conv.output.type == VELTDataTypeFloat32) return;
     const ptrdiff_t row = conv.columns.out, slice = conv.rows.out * row, channel = conv.slices.out * slice;
     sum_buffer_.reset(new float[conv.groups * conv.outputs * static_cast<size_t>(channel)]);
     sums_ = {sum_buffer_.get(), VELTDataTypeFloat32, 0, channel, row, 1, slice};
   }
 
-  void run(size_t image) {
+  void compute_image(size_t image) {
     const size_t channels = conv_.groups * conv_.outputs;
-    parallel_apply(channels, threads(), [&](size_t c, size_t) { clear(image, c); });
+    parallel_apply(channels, thread_count(), [&](size_t c, size_t) { clear_sums(image, c); });
     for (size_t group = 0; group < conv_.groups; ++group)
-      // Each output adds its taps in order. Its first kernel slice uses the last input slice.
+      // Slices are in reverse order, so that each output adds its taps in order: the first kernel slice belongs to the
+      // last input slice.
       for (int64_t slice = conv_.slices.in; slice-- > 0;) {
-        multiply(image, group, static_cast<size_t>(slice));
-        parallel_apply(conv_.outputs, threads(),
+        multiply_by_weights(image, group, static_cast<size_t>(slice));
+        parallel_apply(conv_.outputs, thread_count(),
                        [&](size_t output, size_t) { scatter_products(image, group, output, slice); });
       }
-    if (sum_buffer_) parallel_apply(channels, threads(), [&](size_t c, size_t) { write(image, c); });
+    if (sum_buffer_) parallel_apply(channels, thread_count(), [&](size_t c, size_t) { write_results(image, c); });
   }
 
  private:
-  size_t threads() const { return conv_.outputs * taps_ * plane_ < size_t{1} << 15 ? 1 : conv_.threads; }
+  size_t thread_count() const { return conv_.outputs * tap_count_ * plane_size_ < size_t{1} << 15 ? 1 : conv_.threads; }
 
   template <class F> void for_each_row(F&& f) const {
     for (int64_t z = 0; z < conv_.slices.out; ++z)
@@ -72,7 +75,7 @@ class gemm_col2im {
     return static_cast<float*>(sums_.element_ptr(image, channel, y, x, z));
   }
 
-  void clear(size_t image, size_t channel) const {
+  void clear_sums(size_t image, size_t channel) const {
     for_each_row([&](size_t z, size_t y) {
       float* const out = sum_ptr(image, channel, z, y);
       for (int64_t x = 0; x < conv_.columns.out; ++x) out[x * sums_.column_stride] = 0;
@@ -80,10 +83,10 @@ class gemm_col2im {
   }
 
   // Computes the products [output channel][tap][row][column] of an input slice.
-  void multiply(size_t image, size_t group, size_t slice) const {
+  void multiply_by_weights(size_t image, size_t group, size_t slice) const {
     const auto width = static_cast<size_t>(conv_.columns.in), height = static_cast<size_t>(conv_.rows.in);
     const bool is_dense = conv_.input.row_stride == conv_.columns.in * conv_.input.column_stride;
-    const size_t product_columns = conv_.outputs * taps_, positions = is_dense ? plane_ : width;
+    const size_t product_columns = conv_.outputs * tap_count_, positions = is_dense ? plane_size_ : width;
     const view weights = matrix_view(conv_.weights + group * conv_.inputs * product_columns, VELTDataTypeFloat32,
                                      conv_.inputs, product_columns, static_cast<ptrdiff_t>(product_columns), 1);
     for (size_t y = 0; y < (is_dense ? 1 : height); ++y)
@@ -91,18 +94,18 @@ class gemm_col2im {
                                  positions, conv_.inputs, conv_.input.column_stride, conv_.input.channel_stride),
                      weights,
                      matrix_view(products_.get() + y * width, VELTDataTypeFloat32, positions, product_columns, 1,
-                                 static_cast<ptrdiff_t>(plane_)),
+                                 static_cast<ptrdiff_t>(plane_size_)),
                      {}, 1, 0, {}, conv_.threads))
         throw std::bad_alloc();
   }
 
   void scatter_products(size_t image, size_t group, size_t output, int64_t slice) const {
-    const float* products = products_.get() + output * taps_ * plane_;
+    const float* products = products_.get() + output * tap_count_ * plane_size_;
     for (int64_t kz = 0; kz < conv_.slices.window; ++kz) {
       const int64_t z = slice * conv_.slices.step - conv_.slices.before + kz * conv_.slices.dilation;
       const bool is_inside = z >= 0 && z < conv_.slices.out;
       for (int64_t ky = 0; ky < conv_.rows.window; ++ky)
-        for (int64_t kx = 0; kx < conv_.columns.window; ++kx, products += plane_)
+        for (int64_t kx = 0; kx < conv_.columns.window; ++kx, products += plane_size_)
           if (is_inside) scatter_plane(products, image, group * conv_.outputs + output, static_cast<size_t>(z), ky, kx);
     }
   }
@@ -121,7 +124,7 @@ class gemm_col2im {
     }
   }
 
-  void write(size_t image, size_t channel) const {
+  void write_results(size_t image, size_t channel) const {
     const element_conversion from_fp32(VELTDataTypeFloat32, conv_.output.type);
     const auto width = static_cast<size_t>(conv_.columns.out);
     for_each_row([&](size_t z, size_t y) {
@@ -132,9 +135,9 @@ class gemm_col2im {
 
   const convolution& conv_;
   image_planes sums_;
-  const size_t taps_, plane_;
+  const size_t tap_count_, plane_size_;
   const std::unique_ptr<float[]> products_;
-  std::unique_ptr<float[]> sum_buffer_;               // sums of 16-bit outputs
+  std::unique_ptr<float[]> sum_buffer_;               // sums for an output that isn't fp32
 };
 
 }  // namespace
@@ -142,7 +145,7 @@ class gemm_col2im {
 int convolve_transposed_by_taps(const convolution& conv) {
   try {
     gemm_col2im convolution(conv);
-    for (size_t i = 0; i < conv.images; ++i) convolution.run(i);
+    for (size_t i = 0; i < conv.images; ++i) convolution.compute_image(i);
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;

@@ -1,19 +1,19 @@
-// Transposed convolutions: each input element is multiplied by the kernel, and added to the outputs under its window.
-// Along an axis, the window of element i starts at output i * step - before, and has `window` outputs, `dilation`
-// apart. Weights are [group][input channel][output channel][slice][row][column].
+// Transposed convolutions: multiplies each input element by the kernel, and adds the products to the outputs in the
+// element's window. Along an axis, the window of element i starts at output i * step - before. It has `window` outputs,
+// which are `dilation` apart. Weights are [group][input channel][output channel][slice][row][column].
 #pragma once
 
 #include "kernels/convolution/convolution.h"
 
 namespace velt {
 
-// Computes a sum over the input channels for each tap, and adds these sums in the order of the taps. Results are
-// rounded once. Returns 0, or -1 if memory is exhausted.
+// Sums the input channels for each tap, and then adds these sums in the order of the taps. Results are rounded once.
+// Returns 0, or -1 if memory is exhausted.
 int convolve_transposed_by_taps(const convolution& conv);
 
-// For fp32 images and kernels with a single row, without dilation. This is worth it for wide kernels. Sums start with
-// the bias, and add the input channel by channel, element by element. Each output row depends on a single input row.
-// Throws std::bad_alloc.
+// Starts sums with the bias, and adds one input channel after another, element by element. Supports fp32 images, and
+// kernels with a single row and without dilation. This is faster for wide kernels. Throws std::bad_alloc if memory is
+// exhausted.
 void convolve_transposed_by_channels(const convolution& conv);
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// Depthwise layers with dilated input, such as those that upsample images. Adjacent results belong to different phases,
-// which use different taps. Each phase is summed separately, and the sums are interleaved in registers.
+// Depthwise convolutions with dilated input, such as layers that upsample images. Adjacent results of a row belong to
+// two phases, which use different taps. The phases are summed separately, and interleaved in registers.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
@@ -18,16 +18,17 @@ namespace {
 
 constexpr size_t min_parallel_outputs = size_t{1} << 15;
 
-// The phases of an axis, and the input elements that are staged for them.
+// The phases of an output axis, and the number of input elements to stage for them.
 struct upsampled_axis {
   std::vector<output_subset> phases;
   size_t input_length;
-  size_t max_outputs = 0, inputs_before = 0, inputs_after = 0;  // of the largest phase; elements that windows need
-                                                                // around as many
+  // max_outputs: outputs of the largest phase. inputs_before, inputs_after: input elements that windows need before and
+  // after the elements at these outputs.
+  size_t max_outputs = 0, inputs_before = 0, inputs_after = 0;
 
   upsampled_axis(const window_axis& axis, int64_t input_dilation)
       : phases(split_into_phases(axis, input_dilation)),
-        input_length(static_cast<size_t>(stored_elements(axis, input_dilation))) {
+        input_length(static_cast<size_t>(undilated_length(axis, input_dilation))) {
     const auto raise_to = [](size_t& x, int64_t min) {
       x = std::max(x, static_cast<size_t>(std::max<int64_t>(0, min)));
     };
@@ -46,8 +47,8 @@ class upsampling_convolution {
   explicit upsampling_convolution(const convolution& conv)
       : conv_(conv), rows_(conv.rows, conv.input_row_dilation), columns_(conv.columns, conv.input_column_dilation),
         row_stride_(columns_.staged_length(columns_.max_outputs)),
-        band_height_(choose_band_height(rows_.max_outputs, row_stride_,
-                                        [&](size_t rows) { return rows_.staged_length(rows) * row_stride_; })) {
+        chunk_height_(choose_chunk_height(rows_.max_outputs, row_stride_,
+                                          [&](size_t rows) { return rows_.staged_length(rows) * row_stride_; })) {
     for (const output_subset& y : rows_.phases)
       for (const output_subset& x : columns_.phases) list_terms(y, x);
   }
@@ -60,16 +61,16 @@ class upsampling_convolution {
     parallel_apply(tasks, threads, [&](size_t i, size_t) {
       const auto [begin, end] = even_chunk(planes, i, tasks);
       for (size_t k = begin; k < end; ++k)
-        for (size_t first_row = 0; first_row < rows_.max_outputs; first_row += band_height_)
-          compute(k / conv_.groups, k % conv_.groups, first_row);
+        for (size_t first_row = 0; first_row < rows_.max_outputs; first_row += chunk_height_)
+          compute_rows(k / conv_.groups, k % conv_.groups, first_row);
     });
   }
 
  private:
-  // The terms of the results of a phase.
+  // The terms for the results of a row phase and a column phase.
   struct phase_terms {
     std::vector<term> terms;
-    ptrdiff_t input_offset;              // of the first result's window in the staged input
+    ptrdiff_t input_offset;              // floats from the start of the staged input to the first window
   };
 
   void list_terms(const output_subset& y, const output_subset& x) {
@@ -85,21 +86,21 @@ class upsampling_convolution {
     phases_.push_back(std::move(phase));
   }
 
-  // Computes the results of all phases, from row `first_row` of each phase on.
-  void compute(size_t image, size_t channel, size_t first_row) const {
+  // Computes a chunk of rows in all phases of a channel. The chunk starts at row `first_row` of each phase.
+  void compute_rows(size_t image, size_t channel, size_t first_row) const {
     const size_t row_dilation = static_cast<size_t>(conv_.input_row_dilation),
                  height = static_cast<size_t>(conv_.rows.out), width = static_cast<size_t>(conv_.columns.out),
-                 strip_floats =
-                     round_up(rows_.staged_length(band_height_) * row_stride_, position_block) + 2 * position_block;
-    const bool is_direct = can_store_directly(conv_);
-    auto* const staged =
-        static_cast<float*>(thread_scratch((strip_floats + (is_direct ? 0 : band_height_ * width)) * sizeof(float)));
-    stage_input(image, channel, first_row, staged, strip_floats);
+                 staged_floats = round_up(rows_.staged_length(chunk_height_) * row_stride_, positions_per_block) +
+                                 2 * positions_per_block;
+    const bool writes_directly = can_store_directly(conv_);
+    auto* const staged = static_cast<float*>(
+        thread_scratch((staged_floats + (writes_directly ? 0 : chunk_height_ * width)) * sizeof(float)));
+    stage_input(image, channel, first_row, staged, staged_floats);
     const kernel_activation activation = kernel_activation_of(conv_.activation);
     const float* const weights = conv_.weights + channel * conv_.taps();
     for (size_t phase = 0; phase < rows_.phases.size(); ++phase) {
       const size_t y = phase + first_row * row_dilation,
-                   rows = y < height ? std::min(band_height_, ceil_div(height - y, row_dilation)) : 0;
+                   rows = y < height ? std::min(chunk_height_, ceil_div(height - y, row_dilation)) : 0;
       const auto phase_args = [&](size_t i) -> phase_pair_args::phase {
         const auto& [terms, input_offset] = phases_[2 * phase + i];
         return {staged + input_offset, terms.data(), terms.size()};
@@ -107,22 +108,22 @@ class upsampling_convolution {
       if (rows == 0) continue;
       void* const out = conv_.output.element_ptr(image, channel, y, 0);
       const ptrdiff_t row_stride = conv_.output.row_stride * conv_.input_row_dilation;
-      float* const sums = is_direct ? static_cast<float*>(out) : staged + strip_floats;
+      float* const sums = writes_directly ? static_cast<float*>(out) : staged + staged_floats;
       kernels_.convolve_phase_pairs({.phases = {phase_args(0), phase_args(1)},
                                      .weights = weights,
                                      .input_row_stride = row_stride_,
                                      .rows = rows,
                                      .length = width,
                                      .out = sums,
-                                     .row_stride = is_direct ? row_stride : static_cast<ptrdiff_t>(width),
+                                     .row_stride = writes_directly ? row_stride : static_cast<ptrdiff_t>(width),
                                      .initial_value = initial_value(conv_, channel),
                                      .final_bias = final_bias(conv_, channel),
                                      .is_clamped = activation.is_clamped,
                                      .max_value = activation.max_value});
-      if (!is_direct) {
+      if (!writes_directly) {
         if (!activation.is_supported)
           apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, rows * width, 0);
-        write_rows(from_fp32_, sums, width, {out, row_stride, conv_.output.column_stride, rows, width});
+        write_fp32_rows(from_fp32_, sums, width, {out, row_stride, conv_.output.column_stride, rows, width});
       }
       for (size_t r = 0; conv_.normalization && r < rows; ++r)
         apply_normalization(conv_, channel, conv_.output.element_ptr(image, channel, y + r * row_dilation, 0), width);
@@ -133,13 +134,13 @@ class upsampling_convolution {
     std::fill_n(out, size, 0.0f);
     const size_t zero_rows = rows_.inputs_before > first_row ? rows_.inputs_before - first_row : 0,
                  begin = first_row + zero_rows - rows_.inputs_before,
-                 rows = rows_.staged_length(band_height_) - zero_rows;
+                 rows = rows_.staged_length(chunk_height_) - zero_rows;
     if (begin >= rows_.input_length) return;
-    read_rows(to_fp32_,
-              {conv_.input.element_ptr(image, channel, begin, 0), conv_.input.row_stride, conv_.input.column_stride,
-               std::min(rows, rows_.input_length - begin),
-               std::min(columns_.input_length, row_stride_ - columns_.inputs_before)},
-              out + zero_rows * row_stride_ + columns_.inputs_before, row_stride_);
+    read_rows_as_fp32(to_fp32_,
+                      {conv_.input.element_ptr(image, channel, begin, 0), conv_.input.row_stride,
+                       conv_.input.column_stride, std::min(rows, rows_.input_length - begin),
+                       std::min(columns_.input_length, row_stride_ - columns_.inputs_before)},
+                      out + zero_rows * row_stride_ + columns_.inputs_before, row_stride_);
   }
 
   const convolution& conv_;
@@ -147,13 +148,13 @@ class upsampling_convolution {
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const upsampled_axis rows_, columns_;
-  const size_t row_stride_;              // of the staged input, in floats
-  const size_t band_height_;             // rows of each phase that are summed together
+  const size_t row_stride_;              // floats from one staged row to the next
+  const size_t chunk_height_;            // rows of each phase that are computed together
   std::vector<phase_terms> phases_;      // [row phase][column phase]
 };
 
-// Whether each channel is upsampled to twice its width, and all windows cover an input element. Everything between the
-// first window and the input is staged, so the padding must not be long.
+// Whether each channel is upsampled to twice its width, and all windows contain an input element. The padding must not
+// be long, since everything between the first window and the input is staged.
 bool doubles_width(const convolution& conv) {
   const auto has_input_in_every_window = [](const window_axis& axis, int64_t input_dilation) {
     return std::gcd(axis.dilation, input_dilation) == 1 && axis.window >= input_dilation &&

@@ -18,23 +18,24 @@ bool has_contiguous_channels(const view& w) {
   return true;
 }
 
-// Packs channels with contiguous weights, in chunks that stay in L1. Prefetches the next chunk, since the channels are
-// too far apart for the hardware prefetcher.
+// Packs output channels with contiguous weights into a panel, in chunks that stay in L1. Prefetches the next chunk,
+// since the output channels are too far apart for the hardware prefetcher.
 void pack_panel(const element_conversion& to_fp32, const std::byte* in, size_t channel_stride, size_t channels,
                 size_t weights_per_channel, float* panel, size_t width) {
-  constexpr size_t chunk = 128;
-  const size_t chunk_bytes = chunk * to_fp32.source_size();
-  for (size_t i = 0; i < weights_per_channel; i += chunk, in += chunk_bytes, panel += chunk * width) {
-    for (size_t c = 0; i + chunk < weights_per_channel && c < channels; ++c)
+  constexpr size_t chunk_length = 128;
+  const size_t chunk_bytes = chunk_length * to_fp32.source_size();
+  for (size_t i = 0; i < weights_per_channel; i += chunk_length, in += chunk_bytes, panel += chunk_length * width) {
+    for (size_t c = 0; i + chunk_length < weights_per_channel && c < channels; ++c)
       for (size_t offset = chunk_bytes; offset < 2 * chunk_bytes; offset += 64)
         __builtin_prefetch(in + c * channel_stride * to_fp32.source_size() + offset);
-    to_fp32.convert_transposed(std::min(chunk, weights_per_channel - i), channels, in, channel_stride, panel, width);
+    to_fp32.convert_transposed(std::min(chunk_length, weights_per_channel - i), channels, in, channel_stride, panel,
+                               width);
   }
 }
 
 }  // namespace
 
-void pack_panels(const view& weights, size_t width, float* panels) {
+void pack_output_channels(const view& weights, size_t width, float* panels) {
   const size_t outputs = weights.size[0], weights_per_output = weights.size[1] * weights.size[2] * weights.size[3];
   const element_conversion to_fp32(weights.data_type, VELTDataTypeFloat32,
                                    {.source_quantization = {weights.data_scale, weights.data_bias}});

@@ -11,8 +11,8 @@ namespace {
 using block = twice<lanes>;
 constexpr size_t width = lane_count<block>;
 
-// The rows of the transformation matrices are in pairs. Those of the last three pairs differ only in the sign of the
-// odd elements.
+// Multiplies 8 elements by the transformation matrix. Its rows are in pairs. The two rows of each of the last three
+// pairs only differ in the sign of the odd elements.
 [[gnu::always_inline]] inline void transform_input_vector(const block (&d)[8], block (&out)[8]) {
   const auto store_pair = [&](size_t i, block even, block odd) { out[i] = even + odd, out[i + 1] = even - odd; };
   out[0] = block(180.0f) * (d[0] - d[6]) + block(945.0f) * (d[4] - d[2]);
@@ -74,9 +74,9 @@ void transform_weights(const float* taps, size_t channels, float* transformed, s
 }
 
 void transform_weights(const float* taps, size_t channels, size_t pair, float* transformed, size_t element_stride) {
-  constexpr decltype(&transform_weights<0>) for_pair[] = {transform_weights<0>, transform_weights<1>,
-                                                          transform_weights<2>, transform_weights<3>};
-  for_pair[pair](taps, channels, transformed, element_stride);
+  constexpr decltype(&transform_weights<0>) transform_pair[] = {transform_weights<0>, transform_weights<1>,
+                                                                transform_weights<2>, transform_weights<3>};
+  transform_pair[pair](taps, channels, transformed, element_stride);
 }
 
 [[gnu::always_inline]] inline void transform_output_vector(const block (&m)[8], block (&out)[winograd_output_tile]) {

@@ -1,5 +1,5 @@
-// Omits terms in the padding. This only makes a difference for weights that are infinite or NaN, so speed doesn't
-// matter.
+// Convolutions that omit the terms in the padding. These terms only matter if a weight is infinite or NaN, so this
+// algorithm isn't optimized.
 #include "foundation/element.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
@@ -10,12 +10,12 @@
 namespace velt {
 namespace {
 
-// Whether a tap is at a stored input element. Returns the index of this element in `index`.
-bool is_inside(const window_axis& axis, int64_t input_dilation, size_t output, size_t tap, size_t& index) {
-  const int64_t element =
+// Whether a tap is at a stored input element. Sets `input_index` to the index of this element.
+bool find_input_index(const window_axis& axis, int64_t input_dilation, size_t output, size_t tap, size_t& input_index) {
+  const int64_t dilated_index =
       static_cast<int64_t>(output) * axis.step - axis.before + static_cast<int64_t>(tap) * axis.dilation;
-  index = static_cast<size_t>(element / input_dilation);
-  return element >= 0 && element < axis.in && element % input_dilation == 0;
+  input_index = static_cast<size_t>(dilated_index / input_dilation);
+  return dilated_index >= 0 && dilated_index < axis.in && dilated_index % input_dilation == 0;
 }
 
 void convolve_naively(const convolution& conv) {
@@ -27,12 +27,13 @@ void convolve_naively(const convolution& conv) {
     for (size_t y = 0; y < static_cast<size_t>(conv.rows.out); ++y)
       for (size_t x = 0; x < static_cast<size_t>(conv.columns.out); ++x) {
         float finished_sums = 0, sum = initial_value(conv, channel);
-        size_t current = 0;                                  // input channel that `sum` belongs to
+        size_t current_channel = 0;                          // input channel that `sum` belongs to
         for_each_term(conv, conv.order, [&](size_t c, size_t ky, size_t kx) {
-          if (conv.start == sum_start::bias_by_channel && c != current) finished_sums += sum, sum = 0, current = c;
+          if (conv.start == sum_start::bias_by_channel && c != current_channel)
+            finished_sums += sum, sum = 0, current_channel = c;
           size_t row, column;
-          if (!is_inside(conv.rows, conv.input_row_dilation, y, ky, row) ||
-              !is_inside(conv.columns, conv.input_column_dilation, x, kx, column))
+          if (!find_input_index(conv.rows, conv.input_row_dilation, y, ky, row) ||
+              !find_input_index(conv.columns, conv.input_column_dilation, x, kx, column))
             return;
           const void* const element = input_ptr(conv, image, group * conv.inputs + c, row, column);
           if (!element) return;
@@ -41,7 +42,7 @@ void convolve_naively(const convolution& conv) {
           const size_t tap = ky * static_cast<size_t>(conv.columns.window) + kx;
           sum += value * weight_at(conv, group, channel % conv.outputs, c, tap);
         });
-        if (current) sum += finished_sums;
+        if (current_channel) sum += finished_sums;
         apply_bias_and_activation(VELTDataTypeFloat32, &sum, &sum, conv.activation, 1, final_bias(conv, channel));
         from_fp32.convert(1, &sum, output_ptr(conv, image, channel, y, x));
       }

@@ -203,7 +203,7 @@ class tile_computation {
     const bool has_partial_register = args.neurons != padded_neurons && args.rows > max_unpacked_rows &&
                                       layer_.k * padded_neurons <= std::size(panels_.w[0]);
     if (w.stride[0] != 1 || has_partial_register) {  // full registers are faster
-      pack(w, {.columns = layer_.k, .rows = args.neurons, .out = panels_.w[0], .out_stride = padded_neurons});
+      pack_matrix(w, {.columns = layer_.k, .rows = args.neurons, .out = panels_.w[0], .out_stride = padded_neurons});
       w = matrix(panels_.w[0], VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(padded_neurons));
       args.neurons = padded_neurons;
     }
@@ -211,15 +211,15 @@ class tile_computation {
     // If k is less than 8, there is only one partial sum, so this is a plain matrix product. The kernel for matrix
     // products computes several rows at a time in full registers.
     if (layer_.k > 0 && layer_.k < 8 && w.type_index == 0 && tile_.height() % 8 == 0)
-      gemm_.accumulate({{.m = args.neurons,
-                         .n = args.rows,
-                         .depth = args.k,
-                         .b = static_cast<const float*>(args.x),
-                         .ldb = static_cast<size_t>(args.x_stride),
-                         .output = gemm_output::partial_sums(sums_, ldc_, false)},
-                        static_cast<const float*>(args.w),
-                        micropanel_rows,
-                        static_cast<size_t>(args.w_stride)});
+      gemm_.accumulate_panel_product({{.m = args.neurons,
+                                       .n = args.rows,
+                                       .depth = args.k,
+                                       .b = static_cast<const float*>(args.x),
+                                       .ldb = static_cast<size_t>(args.x_stride),
+                                       .output = gemm_output::partial_sums(sums_, ldc_, false)},
+                                      static_cast<const float*>(args.w),
+                                      micropanel_rows,
+                                      static_cast<size_t>(args.w_stride)});
     else
       kernels_.for_type[w.type_index].compute_neuron_lanes(args);
   }
@@ -242,10 +242,11 @@ class tile_computation {
                         .out_stride = ldc_};
     if (layer_.can_read_inputs_in_place()) return args;
     args.x_stride = static_cast<ptrdiff_t>(round_up(layer_.k, 8));
-    pack(make_readable(layer_.x, {{0, layer_.k}, tile_.columns}), {.columns = args.rows,
-                                                                   .rows = layer_.k,
-                                                                   .out = panels_.x[0],
-                                                                   .out_stride = static_cast<size_t>(args.x_stride)});
+    pack_matrix(make_readable(layer_.x, {{0, layer_.k}, tile_.columns}),
+                {.columns = args.rows,
+                 .rows = layer_.k,
+                 .out = panels_.x[0],
+                 .out_stride = static_cast<size_t>(args.x_stride)});
     args.x = panels_.x[0];
     return args;
   }
@@ -315,25 +316,27 @@ class tile_computation {
     for (size_t part = 0; part < (has_full_groups ? 8 : 1); ++part) {
       const size_t begin = panel_offset_ - (part == 0 ? leading_count : 0);
       for (size_t n = 0; n < tile_.height(); n += l2_panel_neurons)
-        gemm_.accumulate({{.m = round_up(std::min(l2_panel_neurons, tile_.height() - n), 8),
-                           .n = tile_.width(),
-                           .depth = panel_offset_ + group_count - begin,
-                           .b = panels_.x[part] + begin,
-                           .output = gemm_output::partial_sums(panels_.partial_sums[part] + n, ldc_, accumulate)},
-                          panels_.w[part] + n / micropanel_rows * micropanel_stride + begin * micropanel_rows});
+        gemm_.accumulate_panel_product(
+            {{.m = round_up(std::min(l2_panel_neurons, tile_.height() - n), 8),
+              .n = tile_.width(),
+              .depth = panel_offset_ + group_count - begin,
+              .b = panels_.x[part] + begin,
+              .output = gemm_output::partial_sums(panels_.partial_sums[part] + n, ldc_, accumulate)},
+             panels_.w[part] + n / micropanel_rows * micropanel_stride + begin * micropanel_rows});
     }
   }
 
   // Adds the products for every `k_step`-th k to `sums`.
   void accumulate_outer_products(const matrix& w, range k, size_t k_step, const float* inputs, float* sums,
                                  bool accumulate) const {
-    gemm_.for_type[w.type_index].add_outer_products({{{.m = tile_.height(),
-                                                       .n = tile_.width(),
-                                                       .depth = k.begin < k.end ? ceil_div(k.end - k.begin, k_step) : 0,
-                                                       .b = inputs,
-                                                       .output = gemm_output::partial_sums(sums, 0, accumulate)},
-                                                      w.element_ptr(0, k.begin),
-                                                      static_cast<ptrdiff_t>(k_step) * w.stride[1]}});
+    gemm_.element_kernels[w.type_index].add_outer_products(
+        {{{.m = tile_.height(),
+           .n = tile_.width(),
+           .depth = k.begin < k.end ? ceil_div(k.end - k.begin, k_step) : 0,
+           .b = inputs,
+           .output = gemm_output::partial_sums(sums, 0, accumulate)},
+          w.element_ptr(0, k.begin),
+          static_cast<ptrdiff_t>(k_step) * w.stride[1]}});
   }
 
   // Packs the weights of a tile. Packs all neurons of a tile in one call, because memory is read fastest in long runs.
@@ -344,12 +347,12 @@ class tile_computation {
       for (size_t n = tile_.rows.begin; n < tile_.rows.end;
            n += neurons_per_block, out += neurons_per_block / micropanel_rows * micropanel_stride) {
         const range neurons = {n, std::min(n + neurons_per_block, tile_.rows.end)};
-        pack(make_readable(layer_.w, {neurons, k_range}), {.columns = k_range.end - k_range.begin,
-                                                           .rows = neurons.end - neurons.begin,
-                                                           .out = out,
-                                                           .out_stride = out_stride,
-                                                           .out_group_stride = micropanel_stride,
-                                                           .out_block_stride = micropanel_rows});
+        pack_matrix(make_readable(layer_.w, {neurons, k_range}), {.columns = k_range.end - k_range.begin,
+                                                                  .rows = neurons.end - neurons.begin,
+                                                                  .out = out,
+                                                                  .out_stride = out_stride,
+                                                                  .out_group_stride = micropanel_stride,
+                                                                  .out_block_stride = micropanel_rows});
       }
     };
     if (leading_count > 0)
@@ -371,7 +374,7 @@ class tile_computation {
       }
       matrix groups = x.submatrix(leading_count, row);
       groups.stride[0] = 8 * x.stride[0], groups.stride[1] = x.stride[0];
-      pack(groups, {.columns = 8, .rows = (k.end - k.begin) / 8, .out = out,
+      pack_matrix(groups, {.columns = 8, .rows = (k.end - k.begin) / 8, .out = out,
                    .out_stride = sizeof panels_.x[0] / sizeof(float)});
     }
   }

@@ -1,5 +1,5 @@
-// The matrix-vector product (GEMV) y = a * x + bias for a matrix of 8-bit quantized values (codes), which are
-// dequantized on the way. Products are added in the same order as by `gemm`.
+// The matrix-vector product (GEMV) y = a * x + bias, where `a` is a matrix of 8-bit quantized weights. The weights are
+// dequantized in registers. Products are added in the same order as by `gemm`.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -9,21 +9,21 @@
 namespace velt {
 
 // Computes the product on the calling thread.
-//   - codes: int8 or uint8, row-major, read in place. The numbers of rows and columns are multiples of 8.
-//   - x, bias: vectors along the first dimension, with any stride. The bias may have no data.
-//   - y: a contiguous vector.
-// Returns 0, or -1 with y unchanged: for other operands, and if `can_multiply_codes` is false for the scales.
-int dequantizing_gemv(const view& codes, const weight_scales& scales, const view& x, const view& y, const view& bias);
+// - weights: int8 or uint8, with contiguous rows, read in place. The numbers of rows and columns are multiples of 8.
+// - x, bias: vectors along the first dimension, with any stride. A bias without data is omitted.
+// - y: a contiguous vector. Returns 0, or -1 without writing y if an operand isn't supported, or if
+//   `can_multiply_codes` returns false for the scales.
+int dequantizing_gemv(const view& weights, const weight_scales& scales, const view& x, const view& y, const view& bias);
 
-struct gemv_args {
-  const void* codes = nullptr;
-  ptrdiff_t row_stride = 0;                  // in elements
-  size_t rows = 0, depth = 0;                // multiples of 8
+struct dequantizing_gemv_args {
+  const void* weights = nullptr;
+  ptrdiff_t row_stride = 0;                  // stride of `weights`, in elements
+  size_t rows = 0, depth = 0;                // multiples of 8; depth: columns of `weights`
   const float* x = nullptr;
-  float* sums = nullptr;                     // one for each row
+  float* sums = nullptr;                     // one sum for each row
 };
 struct dequantizing_gemv_kernels {
-  void (*multiply[2])(const gemv_args&, const weight_scales&);     // int8, uint8
+  void (*multiply_quantized[2])(const dequantizing_gemv_args&, const weight_scales&);  // for int8 and uint8 weights
 };
 VELT_BUILDS(dequantizing_gemv_kernels, dequantizing_gemv_table);
 

@@ -13,36 +13,41 @@ namespace velt {
 
 namespace {
 
-// Splits a batch of products into tasks: several whole products, or one tile of a product. Tiles are about equal.
+// Splits a batch of products into tasks. A task computes either several whole products, or one tile of a product. All
+// tiles have about the same size.
 class work_partition {
  public:
-  work_partition(const gemm_product& gemm, const gemm_algorithm& algorithm, size_t count, size_t threads)
+  work_partition(const gemm_product& gemm, const gemm_algorithm& algorithm, size_t product_count, size_t threads)
       : rows_(gemm.m), columns_(gemm.n), row_splits_(ceil_div(gemm.m, algorithm.max_rows)),
         column_splits_(ceil_div(gemm.n, algorithm.max_columns)) {
-    constexpr size_t max_streamed_columns = 128;     // up to here, reading A takes a good part of the time
+    constexpr size_t max_streamed_columns = 128;     // with more columns, the time for reading A is negligible
     const bool streams_a = gemm.a.stride[0] == 1 && gemm.n <= max_streamed_columns && gemm.m >= (gemm.n < 8 ? 8 : 128);
-    constexpr size_t min_task_macs = 1 << 19;        // about 5 microseconds
-    const size_t wanted_tasks = 6 * threads;         // so many that all threads end at about the same time
-    constexpr size_t min_counted_columns = 32;       // with fewer, reading A takes longer than multiplying
-    const size_t counted_columns = std::max(round_up(gemm.n, 8), min_counted_columns);
-    const size_t tile_macs = round_up(gemm.m, 16) / row_splits_ * counted_columns / column_splits_ *
+    constexpr size_t min_task_macs = 1 << 19;        // multiply-accumulates that take about 5 microseconds
+    const size_t target_task_count = 6 * threads;    // many small tasks let all threads finish at about the same time
+    constexpr size_t min_cost_columns = 32;          // with fewer columns, reading A takes longer than multiplying
+    const size_t cost_columns = std::max(round_up(gemm.n, 8), min_cost_columns);
+    const size_t tile_macs = round_up(gemm.m, 16) / row_splits_ * cost_columns / column_splits_ *
                              std::max<size_t>(gemm.k, 1);
     if (threads == 1) {
-      task_products_ = count;
+      products_per_task_ = product_count;
     } else if (tile_count() == 1 && tile_macs < 2 * min_task_macs) {
-      task_products_ = std::clamp<size_t>(min_task_macs / tile_macs, 1, ceil_div(count, wanted_tasks));
+      products_per_task_ = std::clamp<size_t>(min_task_macs / tile_macs, 1, ceil_div(product_count, target_task_count));
     } else {
-      const size_t even_tiles = threads / std::gcd(threads, count);  // so that all threads get the same number
-      const size_t wanted_tiles = std::min(std::max<size_t>(1, wanted_tasks / (count * even_tiles)) * even_tiles,
-                                           tile_count() * tile_macs / min_task_macs);
-      // More tasks for more columns, as a long task may have to wait for a core.
-      const size_t streaming_tasks = std::clamp<size_t>(gemm.n / 8, 1, 4) * threads;
-      if (wanted_tiles > tile_count())
-        subdivide(wanted_tiles, streams_a ? min_rows_per_task(gemm.m, streaming_tasks) : row_unit, !streams_a);
+      // Number of tiles per product that gives all threads the same number of tiles.
+      const size_t tiles_for_even_load = threads / std::gcd(threads, product_count);
+      const size_t target_tile_count =
+          std::min(std::max<size_t>(1, target_task_count / (product_count * tiles_for_even_load)) * tiles_for_even_load,
+                   tile_count() * tile_macs / min_task_macs);
+      // With more columns, tasks take longer. Smaller tasks then keep a task from being delayed for long while it waits
+      // for a core.
+      const size_t streaming_task_count = std::clamp<size_t>(gemm.n / 8, 1, 4) * threads;
+      if (target_tile_count > tile_count())
+        split_tiles(target_tile_count, streams_a ? min_rows_per_task(gemm.m, streaming_task_count) : row_unit,
+                    !streams_a);
     }
   }
 
-  size_t task_products() const { return task_products_; }
+  size_t products_per_task() const { return products_per_task_; }
   size_t tile_count() const { return row_splits_ * column_splits_; }
   matrix_tile tile(size_t i) const {
     return {split_evenly(rows_, row_unit, i % row_splits_, row_splits_),
@@ -52,17 +57,17 @@ class work_partition {
  private:
   static constexpr size_t row_unit = 32, column_unit = 8;
 
-  // Whether tiles should have fewer columns. A is packed again for every tile in a row, and B is read again for every
-  // tile in a column, so tiles should be about square, but have at least 128 columns.
-  bool is_too_wide(size_t tiles) const {
+  // Whether the columns of C should be split into more tiles. For each column of tiles, A is packed again, and for each
+  // row of tiles, B is read again. So tiles should be about square, but have at least 128 columns.
+  bool are_tiles_too_wide(size_t tiles) const {
     constexpr size_t min_width = 128;
     const size_t width = columns_ / column_splits_;
     return width >= 2 * min_width && width > 2 * rows_ * column_splits_ / tiles;
   }
-  void subdivide(size_t tiles, size_t min_rows, bool may_split_columns) {
+  void split_tiles(size_t tiles, size_t min_rows, bool may_split_columns) {
     const size_t max_row_splits = ceil_div(rows_, min_rows), max_column_splits = ceil_div(columns_, column_unit);
     while (may_split_columns && 2 * column_splits_ <= max_column_splits && column_splits_ < tiles &&
-           (column_splits_ * max_row_splits < tiles || is_too_wide(tiles)))
+           (column_splits_ * max_row_splits < tiles || are_tiles_too_wide(tiles)))
       column_splits_ *= 2;
     row_splits_ = std::max(row_splits_, std::min(tiles / column_splits_, max_row_splits));
   }
@@ -72,7 +77,7 @@ class work_partition {
     return {units * i / n * unit, std::min(size, units * (i + 1) / n * unit)};
   }
 
-  size_t rows_, columns_, row_splits_, column_splits_, task_products_ = 1;
+  size_t rows_, columns_, row_splits_, column_splits_, products_per_task_ = 1;
 };
 
 }  // namespace
@@ -83,8 +88,8 @@ int gemm(const view& a, const view& b, const view& c, const view& bias, float al
 
 int gemm_batch(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta,
                const loop_nest<3>& batch, size_t threads) {
-  const size_t count = batch.run_count();
-  if (c.size[0] == 0 || c.size[1] == 0 || count == 0) return 0;
+  const size_t product_count = batch.run_count();
+  if (c.size[0] == 0 || c.size[1] == 0 || product_count == 0) return 0;
   const auto to_matrix = [](const view& v) { return matrix(v, v.stride[0], v.stride[1]); };
   gemm_product gemm{to_matrix(a), to_matrix(b), to_matrix(c), to_matrix(bias), c.size[0], c.size[1], a.size[1], alpha,
                     beta};
@@ -97,19 +102,20 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
 
   threads = thread_count_for(threads);
   const gemm_algorithm& algorithm = choose_gemm_algorithm(gemm);
-  const work_partition split(gemm, algorithm, count, threads);
+  const work_partition partition(gemm, algorithm, product_count, threads);
   try {
-    parallel_apply(split.tile_count() * ceil_div(count, split.task_products()), threads, [&](size_t i, size_t) {
-      const size_t begin = i / split.tile_count() * split.task_products();
-      const matrix_tile tile = split.tile(i % split.tile_count());
-      for_each_inner_loop(nest, {begin, std::min(count, begin + split.task_products())},
-                          [&](const auto& offset, size_t n) {
-                            gemm_product task = gemm.restricted_to(tile);
-                            task.move_operands(offset);
-                            task.batch_count = n;
-                            algorithm.compute(task);
-                          });
-    });
+    parallel_apply(partition.tile_count() * ceil_div(product_count, partition.products_per_task()), threads,
+                   [&](size_t i, size_t) {
+                     const size_t begin = i / partition.tile_count() * partition.products_per_task();
+                     const matrix_tile tile = partition.tile(i % partition.tile_count());
+                     for_each_inner_loop(nest, {begin, std::min(product_count, begin + partition.products_per_task())},
+                                         [&](const auto& offset, size_t n) {
+                                           gemm_product task = gemm.restricted_to(tile);
+                                           task.move_operands(offset);
+                                           task.batch_count = n;
+                                           algorithm.compute(task);
+                                         });
+                   });
   } catch (const std::bad_alloc&) {
     return refuse("VELT gemm: no memory for panels");
   }
@@ -119,7 +125,8 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
 float strided_sdot(int32_t n, const float* x, int32_t x_increment, const float* y, int32_t y_increment) {
   if (n <= 0) return 0;
   ptrdiff_t x_stride = x_increment, y_stride = y_increment;
-  if (y_stride < 0) x_stride = -x_stride, y_stride = -y_stride;  // reversing both vectors keeps their products
+  // Reversing both vectors doesn't change the pairs of elements.
+  if (y_stride < 0) x_stride = -x_stride, y_stride = -y_stride;
   if (x_stride < 0) x -= (n - 1) * x_stride;
   return for_this_processor(gemm_table).sdot(static_cast<size_t>(n), x, x_stride, y, y_stride);
 }

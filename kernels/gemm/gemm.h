@@ -1,12 +1,12 @@
-// The matrix product (GEMM) c = a * b. All matrices are views of rank 2 with sizes and strides in the order (rows,
-// columns): a is m x k, b is k x n, and c is m x n. c is column-major (its stride[0] is 1). a and b have any strides,
-// so a transposed operand is a view with its sizes and strides exchanged.
+// The matrix product (GEMM) c = a * b. All matrices are views of rank 2, with sizes and strides in the order (rows,
+// columns): a is m x k, b is k x n, and c is m x n. c has to be column-major: its stride[0] is 1. a and b may have any
+// strides. To transpose an operand, exchange its two sizes and its two strides.
 //
-// For row-major data, y = x * w, compute the transposed product: pass w as a, x as b, and y as c.
+// For a row-major product y = x * w, compute the transposed product: pass w as a, x as b, and y as c.
 //
-// Results are the same bits on every processor, for any number of threads and any strides: products are rounded before
-// they are added (no FMA), and a sum over k is split into blocks of 128 products, which are added to c in order.
-// gemm_kernels.h states the order within a block.
+// Results have the same bits on every processor, for any number of threads and any strides. Products are rounded before
+// they are added (no FMA). A sum over k is split into blocks of 128 products, whose sums are added to c in order.
+// gemm_kernels.h defines the order of additions within a block.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -14,22 +14,23 @@
 
 namespace velt {
 
-// Computes c = alpha * a * b + beta * c + bias on one thread.
-//   - bias: m values, which are added to every column; or a view without data.
-//   - Elements are fp32, fp16 or bf16 in any mix. Sums are fp32, and rounded once to the type of c.
-//   - beta = 0: the old c is not read.
-//   - k = 0: c is cleared if beta is 0, and otherwise not scaled; the bias is added.
-// Returns 0, or -1 with c unchanged: for other element types, if c isn't column-major, and if memory is exhausted.
+// Computes c = alpha * a * b + beta * c + bias on the calling thread.
+// - bias: m values, which are added to each column of c. A view without data omits the bias.
+// - Each matrix may have fp32, fp16 or bf16 elements. Sums are fp32, and are rounded once to the type of c.
+// - If beta is 0, the old values of c aren't read.
+// - If k is 0, c is set to 0 if beta is 0, and otherwise keeps its values, without being multiplied by beta. Then the
+//   bias is added. Returns 0. Returns -1 without writing c if an element type isn't supported, if c isn't column-major,
+//   or if memory is exhausted.
 int gemm(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta);
 
-// Computes such a product for every position of `batch`, whose strides are the distances of successive c, a and b (in
-// this order, in elements) and whose run is 1. The matrices c must not overlap. Uses up to `threads` threads, 0 for all
-// cores.
+// Computes a product like `gemm` for each position of `batch`. The strides of `batch` are the offsets, in elements,
+// from one c, a and b to the next, in this order. Its run length has to be 1. The matrices c must not overlap. Uses at
+// most `threads` threads, or all cores if that is 0.
 int gemm_batch(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta,
                const loop_nest<3>& batch, size_t threads = 0);
 
-// Returns the dot product of two strided vectors of n elements. As in BLAS, a vector with a negative increment is
-// read from its end.
+// Returns the dot product of two strided vectors of n elements. As in BLAS, a vector with a negative increment is read
+// from its last element to its first.
 float strided_sdot(int32_t n, const float* x, int32_t x_increment, const float* y, int32_t y_increment);
 
 }  // namespace velt

@@ -8,12 +8,14 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Sizes of the tiles of each build, mostly limited by the number of registers:
-//   - columns_while_packing are multiplied while A arrives from memory and is packed. With more of them, fewer of the
-//     next loads fit into the out-of-order window, and loading no longer overlaps with multiplying;
-//   - tail_column_rows by max_tail_columns is the tile for the last n % 8 columns, with four sums for each element;
-//   - max_dot_columns have dot products with eight rows at a time;
-//   - outer_products_at_once are added for row_groups_at_once groups of 16 rows.
+// Sizes of the register tiles for each instruction set, mostly limited by the number of registers.
+// - columns_while_packing: columns that are multiplied while A is loaded from memory and packed. With more columns,
+//   fewer of the next loads would fit into the out-of-order window, and would no longer overlap with the
+//   multiplications.
+// - tail_column_rows x max_tail_columns: the tile for the last n % 8 columns, which has four partial sums per element.
+// - max_dot_columns: columns that are multiplied by eight rows at a time with dot products.
+// - outer_products_at_once, row_groups_at_once: outer products that are added together, for this many groups of 16
+//   rows.
 #ifdef __AVX512F__
 using tail_column_rows = tile_rows;
 constexpr size_t columns_while_packing = 8, max_tail_columns = 3, max_dot_columns = 7, outer_products_at_once = 8,
@@ -43,33 +45,34 @@ void apply_epilogue(const gemm_output& output, size_t i, size_t j, float sum) {
 // --- Full groups of 8 rows --------------------------------------------------------------------------
 
 const float* packed_a_ptr(const gemm_panel& block, size_t i) {
-  return block.a + i / micropanel_rows * block.a_group + i % micropanel_rows;
+  return block.a + i / micropanel_rows * block.a_group_stride + i % micropanel_rows;
 }
 
-// The operands of `multiply_accumulate`: for each p, some rows of A, and a value from each column of B.
+// The operands for `multiply_accumulate`. For each p, these are some rows of A, and a value of each column of B.
 template <class Rows, class Element = f32> struct tile_operands {
   const typename Element::type* a;
   const float* b;
-  size_t a_step, a_group, ldb;
+  size_t a_k_stride, a_group_stride, ldb;
 
   Rows rows() const {
     if constexpr (lane_count<Rows> <= micropanel_rows) return load_rows<Rows>(a);
-    else return {load_rows<typename Rows::part>(a), load_rows<typename Rows::part>(a + a_group)};
+    else return {load_rows<typename Rows::part>(a), load_rows<typename Rows::part>(a + a_group_stride)};
   }
-  float one(size_t n) const { return b[n * ldb]; }
-  void next() { a += a_step, ++b; }
+  float column_value(size_t n) const { return b[n * ldb]; }
+  void advance() { a += a_k_stride, ++b; }
 
  private:
   template <class Part> Part load_rows(const typename Element::type* source) const {
-    __builtin_prefetch(source + 16 * a_step);        // panels of A are in L2
+    __builtin_prefetch(source + 16 * a_k_stride);    // prefetched from L2, where panels of A are
     return load_blocks<Part>(contiguous<Element>{source}, 0);
   }
 };
 
-// Reads A in place, packs it on the way, and prefetches what lies `prefetch_offset` elements further.
+// Like tile_operands, for a panel of A that isn't packed yet. Reads A in place, and stores the packed panel. Prefetches
+// the elements that are `prefetch_offset` further.
 template <class Rows, class Element> struct packing_operands : tile_operands<Rows, Element> {
   ptrdiff_t prefetch_offset;
-  float* packed_a;                                   // null if no other columns need it
+  float* packed_a;                                   // null if no other columns need the packed panel
 
   Rows rows() const {
     for (size_t i = 0; i < lane_count<Rows>; i += 64 / sizeof(*this->a))
@@ -77,42 +80,45 @@ template <class Rows, class Element> struct packing_operands : tile_operands<Row
     const Rows rows = load_blocks<Rows>(contiguous<Element>{this->a}, 0);
     if (!packed_a) return rows;
     if constexpr (lane_count<Rows> <= micropanel_rows) rows.store(packed_a);
-    else rows.lower().store(packed_a), rows.upper().store(packed_a + this->a_group);
+    else rows.lower().store(packed_a), rows.upper().store(packed_a + this->a_group_stride);
     return rows;
   }
-  void next() { tile_operands<Rows, Element>::next(), packed_a += packed_a ? micropanel_rows : 0; }
+  void advance() { tile_operands<Rows, Element>::advance(), packed_a += packed_a ? micropanel_rows : 0; }
 };
 
-// Computes a tile of C: as many rows as Rows holds, by Columns columns. Products are added in the order of p, to the
-// old C if `accumulate`, else to 0. Unless Element is void, A is read in place as such elements, and packed on the way.
+// Computes a tile of C with lane_count<Rows> rows and `Columns` columns. Adds the products in the order of p, either to
+// the old values of C, if `accumulate` is true, or to 0. If Element isn't void, A isn't packed yet: reads elements of
+// this type, and stores the packed panel.
 template <size_t Columns, class Rows, class Element, class Block>
 void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
-  const gemm_output output = block.output;           // a copy, which results can't alias: it stays in registers
+  const gemm_output output = block.output;           // a copy, which stores to C can't alias, so it stays in registers
   float* const c = output.c + i + j * output.ldc;
   const float* const old_c = output.old_c ? output.old_c + i + j * output.old_ldc : nullptr;
   for (size_t n = 0; n < Columns; ++n)
-    for (size_t line = 0; line < lane_count<Rows>; line += 16) {
-      __builtin_prefetch(c + line + n * output.ldc, 1);
-      if (old_c && old_c != c) __builtin_prefetch(old_c + line + n * output.old_ldc);
+    for (size_t cache_line_row = 0; cache_line_row < lane_count<Rows>; cache_line_row += 16) {
+      __builtin_prefetch(c + cache_line_row + n * output.ldc, 1);
+      if (old_c && old_c != c) __builtin_prefetch(old_c + cache_line_row + n * output.old_ldc);
     }
   Rows sums[Columns];
-  // Without unrolling, the compiler clears the sums in memory first, which takes longer than some steps of the product.
+  // Unrolled, since the compiler would otherwise clear the sums in memory first. That takes longer than some steps of
+  // the product.
 #pragma GCC unroll 12
   for (size_t n = 0; n < Columns; ++n) sums[n] = Rows(0.0f);
-  if (accumulate) [[unlikely]]                       // small products start from 0, without a taken branch
+  if (accumulate) [[unlikely]]                       // unlikely, so that small products run without a taken branch
     for (size_t n = 0; n < Columns; ++n) sums[n] = Rows::load(old_c + n * output.old_ldc);
   const float *a = packed_a_ptr(block, i), *b = block.b + j * block.ldb;
   if constexpr (!std::is_void_v<Element>) {
     float* const packed_a = block.n == Columns ? nullptr : block.packed_a + (a - block.a);
     const auto* const unpacked_a = static_cast<const typename Element::type*>(block.unpacked_a) + i;
-    const tile_operands<Rows, Element> at{unpacked_a, b, static_cast<size_t>(block.unpacked_a_step), block.a_group,
-                                          block.ldb};
+    const tile_operands<Rows, Element> operands{unpacked_a, b, static_cast<size_t>(block.unpacked_a_k_stride),
+                                                block.a_group_stride, block.ldb};
     const ptrdiff_t prefetch_offset = static_cast<const typename Element::type*>(block.next_a) + i - unpacked_a;
-    multiply_accumulate(sums, block.depth, packing_operands<Rows, Element>{at, prefetch_offset, packed_a});
+    multiply_accumulate(sums, block.depth, packing_operands<Rows, Element>{operands, prefetch_offset, packed_a});
   } else {
-    multiply_accumulate(sums, block.depth, tile_operands<Rows>{a, b, block.a_step, block.a_group, block.ldb});
+    multiply_accumulate(sums, block.depth,
+                        tile_operands<Rows>{a, b, block.a_k_stride, block.a_group_stride, block.ldb});
   }
-  // Most tiles need no epilogue, or only the addition of the old C.
+  // Most tiles need no epilogue, or only add the old values of C.
   if (accumulate || (!old_c && !output.bias))
     for (size_t n = 0; n < Columns; ++n) sums[n].store(c + n * output.ldc);
   else if (output.beta == 1 && !output.bias)
@@ -121,7 +127,8 @@ void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
     for (size_t n = 0; n < Columns; ++n) apply_epilogue(output, i, j + n, sums[n]);
 }
 
-// Calls f(Rows, i) for all full groups of 8 rows: with as many rows at a time as Widest holds, then with fewer.
+// Calls f(type of the rows, first row) for all full groups of 8 rows. Each call gets as many rows as fit into Widest,
+// and the last calls get fewer.
 template <class Widest, class F> [[gnu::always_inline]] inline void for_each_row_group(size_t m, F f) {
   size_t i = 0;
   for (; m - i >= lane_count<Widest>; i += lane_count<Widest>) f(std::type_identity<Widest>{}, i);
@@ -131,7 +138,7 @@ template <class Widest, class F> [[gnu::always_inline]] inline void for_each_row
     if (m - i >= 8) f(std::type_identity<lanes>{}, i);
 }
 
-// Multiplies all full groups of rows by a few columns, which stay in L1 meanwhile.
+// Multiplies all full groups of 8 rows by a few columns. These columns stay in L1 meanwhile.
 template <size_t Columns, class Element = void, class Block = gemm_panel>
 void multiply_tile_column(const Block& block, size_t j, bool accumulate = false) {
   for_each_row_group<tile_rows>(block.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
@@ -153,28 +160,28 @@ void multiply_all_tiles(const gemm_panel_batch& block, size_t columns) {
   });
 }
 
-// Multiplies some rows by a few of the last n % 8 columns, with four sums for each element.
+// Multiplies some rows by a few of the last n % 8 columns. Each element of C has four partial sums.
 template <size_t Columns, class Rows, class Element>
-void multiply_tail_columns(const gemm_block& block, tile_operands<Rows, Element> at, size_t i, size_t j) {
+void multiply_tail_columns(const gemm_block& block, tile_operands<Rows, Element> operands, size_t i, size_t j) {
   Rows sums[Columns][4];
   for (auto& s : sums)
     for (Rows& x : s) x = Rows(0.0f);
   size_t p = 0;
   for (; block.depth - p >= 4; p += 4)
-    for (size_t r = 0; r < 4; ++r, at.next()) {
-      const Rows rows = at.rows();
-      for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * Rows(at.one(n));
+    for (size_t r = 0; r < 4; ++r, operands.advance()) {
+      const Rows rows = operands.rows();
+      for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * Rows(operands.column_value(n));
     }
   for (auto& s : sums) s[0] = (s[3] + s[2]) + (s[1] + s[0]);
-  for (; p < block.depth; ++p, at.next())
-    for (size_t n = 0; n < Columns; ++n) sums[n][0] = sums[n][0] + at.rows() * Rows(at.one(n));
+  for (; p < block.depth; ++p, operands.advance())
+    for (size_t n = 0; n < Columns; ++n) sums[n][0] = sums[n][0] + operands.rows() * Rows(operands.column_value(n));
   for (size_t n = 0; n < Columns; ++n) apply_epilogue(block.output, i, j + n, sums[n][0]);
 }
 
 // --- The last m % 8 rows ----------------------------------------------------------------------------
 
-// Loads eight elements of each of four rows: the first four, and the last four. Those of 16 bits are permuted before
-// they are converted to fp32: half as many registers take fewer steps.
+// Loads eight elements of each of four rows. Returns the first four elements of each row, and the last four. 16-bit
+// elements are permuted before they are converted to fp32, since they then fill only half as many registers.
 struct row_halves {
   twice<lanes> first, last;
 };
@@ -192,31 +199,32 @@ template <class Element, class T> row_halves load_row_halves(const T* a, const T
   return {even_quarters(x, y), odd_quarters(x, y)};
 }
 
-// Computes the dot products of eight rows and some columns, from p to `end`. Both are contiguous along p. Each dot
-// product has four sums, one for each p % 4: sums[n][r] has those of the rows r, r + 4, r + 2 and r + 6. Prefetches
-// what lies `prefetch_offset` elements further in the rows, unless that is 0.
+// Computes the dot products of eight rows of `a` with some columns of `b`, from p to `end`. The elements of the rows
+// and columns are contiguous. Each dot product has four partial sums, one for each p % 4. sums[n][r] has the partial
+// sums of rows r, r + 4, r + 2 and r + 6. If prefetch_offset isn't 0, prefetches the elements of the rows that are this
+// much further.
 template <class Element, size_t Columns>
-void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_step, ptrdiff_t prefetch_offset, const float* b,
+void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride, ptrdiff_t prefetch_offset, const float* b,
                     size_t ldb, size_t p, size_t end, lanes (&totals)[Columns]) {
   using type = typename Element::type;
   twice<lanes> sums[Columns][2];
   for (auto& s : sums) s[0] = s[1] = twice<lanes>(0.0f);
-  const auto multiply_add = [&](size_t r, twice<lanes> rows, size_t first_p) {
+  const auto accumulate_products = [&](size_t r, twice<lanes> rows, size_t first_p) {
     for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * load_four_times(b + n * ldb + first_p);
   };
-  const auto row_ptr = [&](size_t r) { return a + static_cast<ptrdiff_t>(r) * a_step + p; };
+  const auto row_ptr = [&](size_t r) { return a + static_cast<ptrdiff_t>(r) * a_row_stride + p; };
   for (; end - p >= 8; p += 8) {
     for (size_t r = 0; r < 8 && prefetch_offset && p % 16 == 0; ++r) __builtin_prefetch(row_ptr(r) + prefetch_offset);
     for (size_t r = 0; r < 2; ++r) {
       const auto [first, last] = load_row_halves<Element>(row_ptr(r), row_ptr(r + 4), row_ptr(r + 2), row_ptr(r + 6));
-      multiply_add(r, first, p);
-      multiply_add(r, last, p + 4);
+      accumulate_products(r, first, p);
+      accumulate_products(r, last, p + 4);
     }
   }
   if (end - p >= 4) {
     const auto load_four = [&](size_t r) { return Element::load(partial<type>(row_ptr(r), 4).raw); };
     for (size_t r = 0; r < 2; ++r)
-      multiply_add(r, even_quarters({load_four(r), load_four(r + 4)}, {load_four(r + 2), load_four(r + 6)}), p);
+      accumulate_products(r, even_quarters({load_four(r), load_four(r + 4)}, {load_four(r + 2), load_four(r + 6)}), p);
     p += 4;
   }
   for (size_t n = 0; n < Columns; ++n) {
@@ -231,7 +239,7 @@ void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_step, ptrdiff_t
   }
 }
 
-// Multiplies some of the last m % 8 rows by 8 columns. dot_eight_rows gets the columns as its rows.
+// Multiplies some of the last m % 8 rows by 8 columns. Passes the columns to dot_eight_rows as its rows.
 template <size_t Rows> void multiply_tail_rows(const gemm_block& block, const float* a_tail_rows, size_t i, size_t j) {
   lanes totals[Rows];
   dot_eight_rows<f32>(block.b + j * block.ldb, static_cast<ptrdiff_t>(block.ldb), 0, a_tail_rows, block_depth, 0,
@@ -243,9 +251,10 @@ template <size_t Rows> void multiply_tail_rows(const gemm_block& block, const fl
   }
 }
 
-// tail_mask(n) selects the last n lanes.
-constexpr uint32_t ones = ~0u;
-constexpr uint32_t tail_masks[16] = {0, 0, 0, 0, 0, 0, 0, 0, ones, ones, ones, ones, ones, ones, ones, ones};
+// tail_mask(n) returns a mask of the last n lanes.
+constexpr uint32_t all_bits = ~0u;
+constexpr uint32_t tail_masks[16] = {0,        0,        0,        0,        0,        0,        0,        0,
+                                     all_bits, all_bits, all_bits, all_bits, all_bits, all_bits, all_bits, all_bits};
 lanes tail_mask(size_t n) { return lanes::load(reinterpret_cast<const float*>(tail_masks) + n); }
 
 float horizontal_sum(lanes x) {
@@ -254,9 +263,9 @@ float horizontal_sum(lanes x) {
   return (v[0] + v[2]) + (v[1] + v[3]);
 }
 
-// Returns the dot product of contiguous vectors with n >= 8 elements. Blocks of 8 elements are added to four sums in
-// turn. The last block ends with the last element, so it may overlap the block before. Elements of both count once: in
-// the last block if there are only two, else in the block before.
+// Returns the dot product of contiguous vectors with n >= 8 elements. Adds blocks of 8 elements to four partial sums in
+// turn. The last block ends with the last element, so it may overlap the previous block. Elements in both blocks are
+// only added once: as part of the last block if there are only two blocks, and otherwise as part of the previous one.
 float sdot_contiguous(size_t n, const float* x, const float* y) {
   const auto product = [&](size_t i) { return lanes::load(x + i) * lanes::load(y + i); };
   if (n == 8) return horizontal_sum(product(0));
@@ -282,7 +291,7 @@ float sdot(size_t n, const float* x, ptrdiff_t x_stride, const float* y, ptrdiff
 
 // --- One block --------------------------------------------------------------------------------------
 
-// Stores C if there is nothing to multiply, because depth is 0.
+// Applies the epilogue to C without multiplying anything, because depth is 0.
 void apply_epilogue_only(const gemm_output& output, size_t m, size_t n) {
   for (size_t j = 0; j < n; ++j) {
     size_t i = 0;
@@ -293,32 +302,34 @@ void apply_epilogue_only(const gemm_output& output, size_t m, size_t n) {
 
 void multiply_block(const gemm_panel_batch& block) {
   if (block.depth == 0) return apply_epilogue_only(block.output, block.m, block.n);
-  const size_t full_rows = block.m / 8 * 8, full_columns = block.n / 8 * 8;
-  float tail[7 * block_depth];
-  const float* const a_tail_rows = block.a_tail_rows ? block.a_tail_rows : tail;
+  const size_t rows_rounded_to_8 = block.m / 8 * 8, columns_rounded_to_8 = block.n / 8 * 8;
+  float tail_rows[7 * block_depth];
+  const float* const a_tail_rows = block.a_tail_rows ? block.a_tail_rows : tail_rows;
   if (!block.a_tail_rows)
-    for (size_t i = full_rows; i < block.m; ++i)
-      for (size_t p = 0; p < block.depth; ++p) tail[(i - full_rows) * block_depth + p] = block.a[i + p * block.a_step];
-  multiply_all_tiles(block, full_columns);
-  for_each_tile<max_tail_columns>(block.n - full_columns, [&](auto count, size_t j) {
-    for_each_row_group<tail_column_rows>(full_rows, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
-      const float* const b = block.b + (full_columns + j) * block.ldb;
+    for (size_t i = rows_rounded_to_8; i < block.m; ++i)
+      for (size_t p = 0; p < block.depth; ++p)
+        tail_rows[(i - rows_rounded_to_8) * block_depth + p] = block.a[i + p * block.a_k_stride];
+  multiply_all_tiles(block, columns_rounded_to_8);
+  for_each_tile<max_tail_columns>(block.n - columns_rounded_to_8, [&](auto count, size_t j) {
+    for_each_row_group<tail_column_rows>(rows_rounded_to_8, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
+      const float* const b = block.b + (columns_rounded_to_8 + j) * block.ldb;
       multiply_tail_columns<count>(
-          block, tile_operands<Rows>{packed_a_ptr(block, i), b, block.a_step, block.a_group, block.ldb}, i,
-          full_columns + j);
+          block, tile_operands<Rows>{packed_a_ptr(block, i), b, block.a_k_stride, block.a_group_stride, block.ldb}, i,
+          columns_rounded_to_8 + j);
     });
   });
-  for_each_tile<max_dot_columns>(block.m - full_rows, [&](auto count, size_t first) {
-    for (size_t j = 0; j < full_columns; j += 8)
-      multiply_tail_rows<count>(block, a_tail_rows + first * block_depth, full_rows + first, j);
+  for_each_tile<max_dot_columns>(block.m - rows_rounded_to_8, [&](auto count, size_t first) {
+    for (size_t j = 0; j < columns_rounded_to_8; j += 8)
+      multiply_tail_rows<count>(block, a_tail_rows + first * block_depth, rows_rounded_to_8 + first, j);
   });
-  for (size_t i = full_rows; i < block.m; ++i)
-    for (size_t j = full_columns; j < block.n; ++j)
-      apply_epilogue(block.output, i, j,
-                     sdot(block.depth, a_tail_rows + (i - full_rows) * block_depth, 1, block.b + j * block.ldb, 1));
+  for (size_t i = rows_rounded_to_8; i < block.m; ++i)
+    for (size_t j = columns_rounded_to_8; j < block.n; ++j)
+      apply_epilogue(
+          block.output, i, j,
+          sdot(block.depth, a_tail_rows + (i - rows_rounded_to_8) * block_depth, 1, block.b + j * block.ldb, 1));
 }
 
-// Calls f(batch) for each product of the batch, with the pointers of that product.
+// Calls f(product) for each product of a batch, with the pointers to its matrices.
 template <class Batch, class F> [[gnu::always_inline]] inline void for_each_batch_item(Batch& batch, F f) {
   for (size_t remaining = batch.batch_count; remaining > 0; --remaining) {
     f(std::as_const(batch));
@@ -327,9 +338,9 @@ template <class Batch, class F> [[gnu::always_inline]] inline void for_each_batc
   }
 }
 
-void multiply(gemm_panel_batch batch) { for_each_batch_item(batch, multiply_block); }
+void multiply_panels(gemm_panel_batch batch) { for_each_batch_item(batch, multiply_block); }
 
-void accumulate(const gemm_panel& block) {
+void accumulate_panel_product(const gemm_panel& block) {
   if (block.depth > 0)
     for_each_tile(block.n, [&](auto count, size_t j) { multiply_tile_column<count>(block, j, block.output.old_c); });
   else if (!block.output.old_c) apply_epilogue_only(block.output, block.m, block.n);
@@ -337,36 +348,38 @@ void accumulate(const gemm_panel& block) {
 
 // --- Small k ----------------------------------------------------------------------------------------
 
-// Computes eight rows of C, or the last few, with a register of A for each p. Depth is 0 if known only at run time.
+// Computes up to eight rows of C. The elements of A for each p are in a register. `Depth` is 0 if the depth is only
+// known at run time.
 template <size_t Depth> class small_k_rows {
  public:
   small_k_rows(const gemm_small_k& args, size_t first)
-      : block(args), first_row(first), rows(std::min<size_t>(args.m - first, 8)) {
+      : block(args), first_row(first), row_count(std::min<size_t>(args.m - first, 8)) {
     const float* source = block.a + static_cast<ptrdiff_t>(first) * block.a_row_stride;
-    for (size_t p = 0; p < depth; ++p, source += block.a_step) {
-      if (block.a_row_stride == 1) a[p] = partial(source, rows);
-      else for (size_t r = 0; r < rows; ++r) a[p].raw[r] = source[static_cast<ptrdiff_t>(r) * block.a_row_stride];
+    for (size_t p = 0; p < depth; ++p, source += block.a_k_stride) {
+      if (block.a_row_stride == 1) a[p] = partial(source, row_count);
+      else for (size_t r = 0; r < row_count; ++r) a[p].raw[r] = source[static_cast<ptrdiff_t>(r) * block.a_row_stride];
     }
   }
 
-  void compute() const {
-    const size_t full_columns = block.n / 8 * 8;
-    if (rows == 8) {
-      compute_columns(0, full_columns, [&](const float* b) { return sum_in_order(b); });
-      return compute_columns(full_columns, block.n, [&](const float* b) { return sum_interleaved(b); });
+  void compute_rows() const {
+    const size_t columns_rounded_to_8 = block.n / 8 * 8;
+    if (row_count == 8) {
+      compute_columns(0, columns_rounded_to_8, [&](const float* b) { return sum_in_order(b); });
+      return compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_interleaved(b); });
     }
-    if (full_columns > 0) {
-      // The call takes as long as the product of two 3 x 3 matrices.
-      const size_t first = full_columns < 16 ? 0 : compute_sixteen_columns(full_columns);
-      if (depth < 4) {                                 // such as points with two or three coordinates
-        // Results can't alias the copy of A, so it stays in registers.
+    if (columns_rounded_to_8 > 0) {
+      // Not inlined: the call takes as long as the product of two 3 x 3 matrices, so it is skipped for few columns.
+      const size_t first = columns_rounded_to_8 < 16 ? 0 : compute_columns_by_sixteen(columns_rounded_to_8);
+      if (depth < 4) {                                 // for example, points with two or three coordinates
+        // Stores to C can't alias this copy of A, so it stays in registers.
         const auto sum = [copy = *this](const float* b) { return copy.sum_in_order(b); };
-        compute_columns(first ? first : compute_contiguous_columns(full_columns, sum), full_columns, sum);
+        compute_columns(first ? first : compute_contiguous_columns(columns_rounded_to_8, sum), columns_rounded_to_8,
+                        sum);
       } else {
-        compute_columns(first, full_columns, [&](const float* b) { return sum_interleaved(b); });
+        compute_columns(first, columns_rounded_to_8, [&](const float* b) { return sum_interleaved(b); });
       }
     }
-    compute_columns(full_columns, block.n, [&](const float* b) { return sum_like_sdot(b); });
+    compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_like_sdot(b); });
   }
 
  private:
@@ -379,7 +392,8 @@ template <size_t Depth> class small_k_rows {
     for (size_t p = 0; p < depth; ++p) sum = sum + product(b, p);
     return sum;
   }
-  // Four sums, one for each p % 4. Only one starts from 0: the compiler drops additions to -0, which change nothing.
+  // Uses four partial sums, one for each p % 4. Only the first one starts with 0. The others start with -0, since the
+  // compiler omits additions to -0, which change nothing.
   lanes sum_interleaved(const float* b) const {
     lanes s[4] = {0.0f, -0.0f, -0.0f, -0.0f};
     const size_t end = depth / 4 * 4;
@@ -404,14 +418,15 @@ template <size_t Depth> class small_k_rows {
     return ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
   }
 
-  // For a few rows, if the columns of B and of C are contiguous: sixteen columns of B are transposed, so that each is a
-  // lane. Returns the number of columns that were computed, which may be 0.
-  [[gnu::noinline]] size_t compute_sixteen_columns([[maybe_unused]] size_t end) const {
+  // Computes sixteen columns of C at a time, for a few rows, if the columns of B and C are contiguous. Transposes
+  // sixteen columns of B, so that each column is in a lane. Returns the number of computed columns, which may be 0.
+  [[gnu::noinline]] size_t compute_columns_by_sixteen([[maybe_unused]] size_t end) const {
     size_t j = 0;
 #ifdef __AVX512F__
     if constexpr (Depth != 0)
-      if (!block.output.old_c && block.output.ldc == rows && block.ldb == Depth && b_row_stride == 1)
-        with_static_length(rows, [&, a = a, b = block.b, c = block.output.c, bias = block.output.bias](auto count) {
+      if (!block.output.old_c && block.output.ldc == row_count && block.ldb == Depth && b_row_stride == 1)
+        with_static_length(row_count, [&, a = a, b = block.b, c = block.output.c,
+                                       bias = block.output.bias](auto count) {
           if constexpr (count <= 4)
             for (; end - j >= 16; j += 16) {
               sixteen_rows b_rows[Depth], sums[count];
@@ -430,12 +445,12 @@ template <size_t Depth> class small_k_rows {
     return j;
   }
 
-  // If the columns of C are contiguous and need no epilogue, stores full registers: the next columns overwrite the
-  // excess lanes. Returns the number of columns that were computed: 0, or all but the last few, whose registers would
-  // reach beyond `end`.
+  // Stores a full register for each column of C, if the columns are contiguous and have no epilogue. The next column
+  // overwrites the excess lanes. Returns the number of computed columns. This is 0 if C isn't suitable. Otherwise, it
+  // excludes the last few columns, for which a register would reach beyond `end`.
   template <class F> size_t compute_contiguous_columns(size_t end, F sum) const {
-    if (block.output.old_c || block.output.bias || block.output.ldc != rows) return 0;
-    const size_t count = end - 7 / rows, c_step = rows;
+    if (block.output.old_c || block.output.bias || block.output.ldc != row_count) return 0;
+    const size_t count = end - 7 / row_count, c_step = row_count;
     const auto ldb = static_cast<ptrdiff_t>(block.ldb);
     const float* b = block.b;
     float* c = block.output.c;
@@ -446,46 +461,48 @@ template <size_t Depth> class small_k_rows {
   template <class F> void compute_columns(size_t begin, size_t end, F sum) const {
     const auto ldb = static_cast<ptrdiff_t>(block.ldb);
     const float* b = block.b + static_cast<ptrdiff_t>(begin) * ldb;
-    const gemm_output output = block.output;           // a copy, which results can't alias: it stays in registers
-    const auto load_rows = [&](const float* source) { return lanes::load(partial(source, rows).raw); };
+    // A copy, which stores to C can't alias, so it stays in registers.
+    const gemm_output output = block.output;
+    const auto load_rows = [&](const float* source) { return lanes::load(partial(source, row_count).raw); };
     for (size_t j = begin; j < end; ++j, b += ldb) {
       lanes result = sum(b);
       if (output.old_c) result = load_rows(output.old_c + first_row + j * output.old_ldc) * lanes(output.beta) + result;
       if (output.bias) result = result + load_rows(output.bias + first_row);
       float* const c = output.c + first_row + j * output.ldc;
-      if (rows == 8) {
+      if (row_count == 8) {
         result.store(c);
       } else {
         partial<float> tail;
         result.store(tail.raw);
-        tail.copy_to(c, rows);
+        tail.copy_to(c, row_count);
       }
     }
   }
 
   const gemm_small_k& block;
-  const size_t first_row, rows, depth = Depth ? Depth : block.depth;
+  const size_t first_row, row_count, depth = Depth ? Depth : block.depth;
   const ptrdiff_t b_row_stride = block.b_row_stride;
   partial<float> a[Depth ? Depth : max_small_k];
 };
 
 void multiply_small_k(gemm_small_k batch) {
-  const auto compute = [&]<size_t Depth>(std::integral_constant<size_t, Depth>) {
+  const auto compute_rows = [&]<size_t Depth>(std::integral_constant<size_t, Depth>) {
     for_each_batch_item(batch, [](const gemm_small_k& batch_item) {
-      for (size_t i = 0; i < batch_item.m; i += 8) small_k_rows<Depth>(batch_item, i).compute();
+      for (size_t i = 0; i < batch_item.m; i += 8) small_k_rows<Depth>(batch_item, i).compute_rows();
     });
   };
   switch (batch.depth) {
-    case 2: return compute(std::integral_constant<size_t, 2>{});
-    case 3: return compute(std::integral_constant<size_t, 3>{});
-    case 4: return compute(std::integral_constant<size_t, 4>{});
-    default: return compute(std::integral_constant<size_t, 0>{});
+    case 2: return compute_rows(std::integral_constant<size_t, 2>{});
+    case 3: return compute_rows(std::integral_constant<size_t, 3>{});
+    case 4: return compute_rows(std::integral_constant<size_t, 4>{});
+    default: return compute_rows(std::integral_constant<size_t, 0>{});
   }
 }
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
 
-// Returns the output of the block that begins with first_p: all but the first one add to C, the last one adds the bias.
+// Returns the output for the block that starts at first_p. Blocks after the first one add their sums to C, and only the
+// last block adds the bias.
 gemm_output output_for_block(const gemm_block& block, size_t first_p) {
   gemm_output output = block.output;
   if (first_p > 0)
@@ -496,19 +513,19 @@ gemm_output output_for_block(const gemm_block& block, size_t first_p) {
 
 template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   using type = typename Element::type;
-  // The hardware prefetcher stops at the end of a page. So prefetch a little ahead in each row, and near its end the
-  // beginning of the row that is processed next, eight rows further.
-  const size_t distance = std::min(2048 / sizeof(type), block.depth);
-  const ptrdiff_t next_offset = 8 * block.a_step - static_cast<ptrdiff_t>(block.depth);
+  // Prefetches a short distance ahead in each row, since the hardware prefetcher stops at the end of a page. Near the
+  // end of a row, prefetches the start of the row that is processed next, which is eight rows further.
+  const size_t prefetch_distance = std::min(2048 / sizeof(type), block.depth);
+  const ptrdiff_t next_offset = 8 * block.a_stride - static_cast<ptrdiff_t>(block.depth);
   const auto prefetch_offset = [&](size_t p) {
-    return static_cast<ptrdiff_t>(distance) + (p + distance < block.depth ? 0 : next_offset);
+    return static_cast<ptrdiff_t>(prefetch_distance) + (p + prefetch_distance < block.depth ? 0 : next_offset);
   };
   for (size_t i = 0; i < block.m; i += 8)
     for (size_t first_p = 0; first_p == 0 || first_p < block.depth; first_p += block_depth)
       for_each_tile<max_dot_columns>(block.n, [&](auto count, size_t j) {
         lanes totals[count];
-        dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_step,
-                                block.a_step, prefetch_offset(first_p), block.b + j * block.ldb, block.ldb, first_p,
+        dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_stride,
+                                block.a_stride, prefetch_offset(first_p), block.b + j * block.ldb, block.ldb, first_p,
                                 std::min(block.depth, first_p + block_depth), totals);
         for (size_t n = 0; n < count; ++n) apply_epilogue(output_for_block(block, first_p), i, j + n, totals[n]);
       });
@@ -518,7 +535,7 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
 
 using product_rows = std::conditional_t<(lane_count<tile_rows> < micropanel_rows), tile_rows, twice<lanes>>;
 
-// Adds a few outer products to the sums of some groups of 16 rows by n columns.
+// Adds a few outer products to the sums of some groups of 16 rows and n columns.
 template <class Element, size_t Groups, size_t Products>
 void update_row_groups(const typename Element::type* const (&a_columns)[Products], const float (*b_values)[Products],
                        size_t n, float* sums, bool accumulate) {
@@ -541,38 +558,41 @@ void update_row_groups(const typename Element::type* const (&a_columns)[Products
   }
 }
 
-// Adds a few outer products, from p on, to the sums of all rows.
+// Adds the outer products from p on to the sums of all rows.
 template <class Element, size_t Products>
 void update_all_rows(const gemm_outer_products& block, size_t p, bool accumulate) {
   using type = typename Element::type;
-  float b_values[max_outer_product_columns][Products];         // contiguous, to take little of L1
+  float b_values[max_outer_product_columns][Products];         // a contiguous copy, which takes less space in L1
   const float* b = block.b + static_cast<ptrdiff_t>(p) * block.b_row_stride;
   for (size_t j = 0; j < block.n; ++j, b += block.ldb)
     for (size_t q = 0; q < Products; ++q) b_values[j][q] = b[static_cast<ptrdiff_t>(q) * block.b_row_stride];
   const type* a_columns[Products];
   for (size_t q = 0; q < Products; ++q)
-    a_columns[q] = static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(p + q) * block.a_step;
-  // Prefetch a little ahead in each column of A, and near its end in the next columns. After the last columns, the next
-  // call will probably read further rows of the first ones.
-  constexpr auto distance = static_cast<ptrdiff_t>(1024 / sizeof(type));
+    a_columns[q] = static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(p + q) * block.a_stride;
+  // Prefetches a short distance ahead in each column of A. Near the end of a column, prefetches the start of the
+  // columns that are processed next. After the last columns, the next call will probably read further rows of the first
+  // ones.
+  constexpr auto prefetch_distance = static_cast<ptrdiff_t>(1024 / sizeof(type));
   const bool is_last = block.depth - p < 2 * Products;
-  const ptrdiff_t next_offset = is_last ? static_cast<ptrdiff_t>(block.m) - static_cast<ptrdiff_t>(p) * block.a_step
-                                        : static_cast<ptrdiff_t>(Products) * block.a_step;
+  const ptrdiff_t next_offset = is_last ? static_cast<ptrdiff_t>(block.m) - static_cast<ptrdiff_t>(p) * block.a_stride
+                                        : static_cast<ptrdiff_t>(Products) * block.a_stride;
   float* sums = block.output.c;
   size_t i = 0;
-  const auto add_row_groups = [&](auto groups) {
-    constexpr size_t height = groups * micropanel_rows;
-    for (; block.m - i >= height; i += height, sums += height * block.n) {
-      const auto left = static_cast<ptrdiff_t>(block.m - i);
-      const ptrdiff_t offset = left > distance ? distance : next_offset + distance - static_cast<ptrdiff_t>(block.m);
+  const auto update_rows_by_groups = [&](auto groups) {
+    constexpr size_t group_height = groups * micropanel_rows;
+    for (; block.m - i >= group_height; i += group_height, sums += group_height * block.n) {
+      const auto remaining_rows = static_cast<ptrdiff_t>(block.m - i);
+      const ptrdiff_t offset = remaining_rows > prefetch_distance
+                                   ? prefetch_distance
+                                   : next_offset + prefetch_distance - static_cast<ptrdiff_t>(block.m);
       for (const type* a_column : a_columns)
-        for (size_t row = 0; row < height; row += micropanel_rows) __builtin_prefetch(a_column + offset + row);
+        for (size_t row = 0; row < group_height; row += micropanel_rows) __builtin_prefetch(a_column + offset + row);
       update_row_groups<Element, groups>(a_columns, b_values, block.n, sums, accumulate);
-      for (const type*& a_column : a_columns) a_column += height;
+      for (const type*& a_column : a_columns) a_column += group_height;
     }
   };
-  add_row_groups(std::integral_constant<size_t, row_groups_at_once>{});
-  if constexpr (row_groups_at_once > 1) add_row_groups(std::integral_constant<size_t, 1>{});
+  update_rows_by_groups(std::integral_constant<size_t, row_groups_at_once>{});
+  if constexpr (row_groups_at_once > 1) update_rows_by_groups(std::integral_constant<size_t, 1>{});
   if (i == block.m) return;
   type tail[Products][micropanel_rows];
   for (size_t q = 0; q < Products; ++q) {
@@ -595,21 +615,21 @@ template <class Element> void add_outer_products(const gemm_outer_products& bloc
     std::fill_n(block.output.c, (block.m + micropanel_rows - 1) / micropanel_rows * micropanel_rows * block.n, 0.0f);
 }
 
-// The four sums of each row stay in registers for all p.
-template <class Element> void short_gemv(const gemm_unpacked& block) {
+// Multiplies few rows by one column. The four partial sums of each row stay in registers for all p.
+template <class Element> void compute_short_gemv(const gemm_unpacked& block) {
   using widest_rows = std::conditional_t<(lane_count<tile_rows> > micropanel_rows), twice<tile_rows>, tile_rows>;
   for_each_row_group<widest_rows>(block.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
     const auto* const a = static_cast<const typename Element::type*>(block.a) + i;
     multiply_tail_columns<1>(
-        block, tile_operands<Rows, Element>{a, block.b, static_cast<size_t>(block.a_step), lane_count<Rows> / 2, 0}, i,
-        0);
+        block, tile_operands<Rows, Element>{a, block.b, static_cast<size_t>(block.a_stride), lane_count<Rows> / 2, 0},
+        i, 0);
   });
 }
 
-void add_four_sums(float* sums, size_t n) {
+void merge_four_sums(float* sums, size_t n) {
   for (size_t i = 0; i < n; i += 8) {
-    const auto sum = [&](size_t quarter) { return lanes::load(sums + i + quarter * n); };
-    ((sum(3) + sum(2)) + (sum(1) + sum(0))).store(sums + i);
+    const auto load_quarter = [&](size_t quarter) { return lanes::load(sums + i + quarter * n); };
+    ((load_quarter(3) + load_quarter(2)) + (load_quarter(1) + load_quarter(0))).store(sums + i);
   }
 }
 
@@ -627,7 +647,7 @@ float* packed_ptr(const gemm_packing& packing, size_t column, size_t row) {
          row / micropanel_rows * packing.out_group_stride + row % micropanel_rows;
 }
 
-// Packs n <= 8 rows, from `row` on, of all columns from `column` on, element by element.
+// Packs up to 8 rows from `row` on, element by element, for all columns from `column` on.
 template <class Element> void pack_elementwise(const gemm_packing& packing, size_t column, size_t row, size_t n) {
   using type = typename Element::type;
   for (; column < packing.columns; ++column) {
@@ -640,17 +660,18 @@ template <class Element> void pack_elementwise(const gemm_packing& packing, size
   }
 }
 
-template <class Element> void pack(const gemm_packing& packing) {
+template <class Element> void pack_as_fp32(const gemm_packing& packing) {
   const auto* in = static_cast<const typename Element::type*>(packing.in);
   const lanes scale(packing.scale);
-  const size_t full_rows = packing.rows / 8 * 8;
+  const size_t rows_rounded_to_8 = packing.rows / 8 * 8;
   if (packing.row_stride == 1) {
-    const ptrdiff_t stride = packing.columns > 1 ? packing.column_stride : 0;  // a single column may have any
-    // A few rows of eight columns at a time: the hardware prefetcher can follow so many.
+    // The stride of a single column is arbitrary.
+    const ptrdiff_t stride = packing.columns > 1 ? packing.column_stride : 0;
+    // Packs eight columns at a time, a few rows of each, since the hardware prefetcher can follow eight streams.
     constexpr size_t columns_at_once = 8, rows_at_once = 64;
     for (size_t first = 0; first < packing.columns; first += columns_at_once, in += columns_at_once * stride)
-      for (size_t begin = 0; begin < full_rows; begin += rows_at_once) {
-        const size_t end = full_rows - begin < rows_at_once ? full_rows : begin + rows_at_once;
+      for (size_t begin = 0; begin < rows_rounded_to_8; begin += rows_at_once) {
+        const size_t end = rows_rounded_to_8 - begin < rows_at_once ? rows_rounded_to_8 : begin + rows_at_once;
         const auto* column = in;
         for (size_t j = first; j < packing.columns && j < first + columns_at_once; ++j, column += stride) {
           float* out = packed_ptr(packing, j, begin);
@@ -662,7 +683,8 @@ template <class Element> void pack(const gemm_packing& packing) {
           if (i < end) (Element::load(column + i) * scale).store(out);
         }
       }
-    if (full_rows < packing.rows) pack_elementwise<Element>(packing, 0, full_rows, packing.rows - full_rows);
+    if (rows_rounded_to_8 < packing.rows)
+      pack_elementwise<Element>(packing, 0, rows_rounded_to_8, packing.rows - rows_rounded_to_8);
   } else if (packing.column_stride == 1) {
     for (size_t i = 0; i < packing.rows; i += 8, in += 8 * packing.row_stride) {
       float* out = packed_ptr(packing, 0, i);
@@ -694,21 +716,21 @@ template <class Element> void convert_from_fp32(void* out, const float* in, size
 }
 
 template <class Element>
-constexpr gemm_element_kernels float_kernels = {pack<Element>, compute_dot_products<Element>,
-                                                add_outer_products<Element>, short_gemv<Element>,
+constexpr gemm_element_kernels float_kernels = {pack_as_fp32<Element>, compute_dot_products<Element>,
+                                                add_outer_products<Element>, compute_short_gemv<Element>,
                                                 convert_from_fp32<Element>};
 template <class T>
 constexpr gemm_element_kernels integer_kernels = {
-    pack<integers_as_lanes<T>>, nullptr, add_outer_products<integers_as_lanes<T>>, nullptr, nullptr};
+    pack_as_fp32<integers_as_lanes<T>>, nullptr, add_outer_products<integers_as_lanes<T>>, nullptr, nullptr};
 
 }  // namespace
 
 constinit const gemm_kernels gemm_table = {
-    multiply,
-    accumulate,
+    multiply_panels,
+    accumulate_panel_product,
     multiply_small_k,
     store_outer_products,
-    add_four_sums,
+    merge_four_sums,
     sdot,
     {float_kernels<f32>, float_kernels<f16>, float_kernels<b16>, integer_kernels<int8_t>, integer_kernels<int16_t>}};
 

@@ -1,4 +1,5 @@
-// The matrix product with one argument struct for this machine and for devices that models are only compiled for.
+// The matrix product for operations that models can also be compiled for other devices with. One struct has all
+// arguments.
 #pragma once
 
 #include "foundation/striped_storage.h"
@@ -11,8 +12,8 @@
 
 namespace velt {
 
-// One matrix: its element type, its leading dimension in bytes (row_bytes), the size of an element as alignment, and an
-// interleave of 1.
+// The type and layout of a matrix: its element type, its leading dimension in bytes (row_bytes), the element size as
+// alignment, and an interleave of 1.
 using gemm_operand = StorageInfo;
 
 struct gemm_buffer {
@@ -20,9 +21,9 @@ struct gemm_buffer {
   uint64_t size = 0;                         // in bytes
 };
 
-// C (m x n) = alpha * A (m x k) * B (k x n) + beta * C + bias, where the bias has m values, which are added to every
-// column. Matrices are column-major: element (i, j) is at i + j * leading dimension, or at j + i * leading dimension if
-// the operand is transposed.
+// The arguments of C = alpha * A * B + beta * C + bias. A is m x k, B is k x n, and C is m x n. The bias has m values,
+// which are added to each column. Matrices are column-major: element (i, j) is at i + j * leading dimension. If an
+// operand is transposed, element (i, j) is at j + i * leading dimension.
 struct gemm_arguments {
   VELTTargetSystem target = VELTTargetSystemLocal;
   bool transpose_a = false, transpose_b = false;
@@ -36,14 +37,14 @@ struct gemm_arguments {
   gemm_buffer c_data = {};
   uint64_t ldc = 0;                          // in elements
   VELTDataType bias_type = 0;
-  gemm_buffer bias_data = {};                // a size of 0 means no bias
-  uint32_t accumulation = 0;                 // 3 lets back ends sum 16-bit products in fp16
-  uint64_t* workspace_size = nullptr;        // if not null: only stores the size of the workspace there, in bytes
-  gemm_buffer workspace = {};                // from callers that planned one; internal_gemm doesn't use it
+  gemm_buffer bias_data = {};                // no bias if the size is 0
+  uint32_t accumulation = 0;                 // 3 allows back ends to sum 16-bit products in fp16
+  uint64_t* workspace_size = nullptr;        // if not null, only the size of the workspace in bytes is stored there
+  gemm_buffer workspace = {};                // buffer of that size; internal_gemm doesn't use it
 };
 
-// Returns 0, or logs an error and returns -1 if a type isn't fp32; then nothing is written, not even the size of the
-// workspace. Use `gemm` for other types.
+// Computes the product, or only returns the size of the workspace. Returns 0. If an element type isn't fp32, logs an
+// error, writes nothing, and returns -1. Use `gemm` for other types.
 int internal_gemm(const gemm_arguments&);
 
 }  // namespace velt

@@ -1,4 +1,5 @@
-// Strided matrices of any element type, the operands of matrix products, and their conversion to and from fp32.
+// The operands of matrix products: strided matrices of any element type, and functions that convert them to and from
+// fp32.
 #pragma once
 
 #include "foundation/element.h"
@@ -12,14 +13,16 @@
 
 namespace velt {
 
-constexpr size_t gemm_panel_rows = 512;              // of packed A, which stay in L2 for all columns
+// Rows of packed A that stay in L2 while they are multiplied by all columns.
+constexpr size_t gemm_panel_rows = 512;
 
-// Returns how many contiguous rows a task has at least: long reads are fastest, but each thread should get a task.
+// Returns the minimum number of contiguous rows in a task. Long reads are fastest, but each thread should get a task.
 constexpr size_t min_rows_per_task(size_t rows, size_t threads) {
   return std::clamp<size_t>(round_up(rows / threads, 16), 64, 512);
 }
 
-// Returns the index of an element type in gemm_kernels::for_type, or gemm_type_count if there are no kernels for it.
+// Returns the index of an element type in gemm_kernels::element_kernels, or gemm_type_count if the type isn't
+// supported.
 constexpr size_t gemm_type_index(VELTDataType type) {
   return type_list<float, half, bf16, int8_t, int16_t>::index(type);
 }
@@ -27,8 +30,10 @@ constexpr bool is_gemm_float(size_t type_index) { return type_index < 3; }
 
 struct matrix {
   char* data = nullptr;
-  ptrdiff_t stride[2] = {};                          // of rows and of columns, in elements
-  size_t type_index = gemm_type_count, element_size = 0;       // gemm_type_index of the elements, their size in bytes
+  // From one row to the next, and from one column to the next, in elements.
+  ptrdiff_t stride[2] = {};
+  // type_index: gemm_type_index of the elements. element_size: in bytes.
+  size_t type_index = gemm_type_count, element_size = 0;
 
   matrix() = default;
   matrix(void* start, VELTDataType data_type, ptrdiff_t row_stride, ptrdiff_t column_stride)
@@ -44,7 +49,7 @@ struct matrix {
     result.data += elements * static_cast<ptrdiff_t>(element_size);
     return result;
   }
-  // Returns the submatrix that begins with element (i, j).
+  // Returns the submatrix that starts at element (i, j).
   matrix submatrix(size_t i, size_t j) const {
     return offset_by(static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]);
   }
@@ -62,12 +67,12 @@ struct matrix_tile {
   size_t width() const { return columns.end - columns.begin; }
 };
 
-// Packs a matrix as fp32. `packing` states how many columns and rows, and where they go; its `in` and strides are
-// taken from the matrix.
-void pack(const matrix& source, gemm_packing packing);
+// Packs a matrix as fp32. `packing` has the size of the matrix and the layout of the result. Its input pointer and
+// input strides are replaced by those of `source`.
+void pack_matrix(const matrix& source, gemm_packing packing);
 
-// Read n elements of a column from `first_row` on as fp32, and write fp32 values there, rounded to the matrix's type.
-// read_column overwrites `values` up to a multiple of 8.
+// read_column reads n elements of a column from `first_row` on as fp32. It may overwrite `values` up to the next
+// multiple of 8. write_column rounds fp32 values to the type of the matrix, and stores them in a column.
 void read_column(const matrix& source, size_t first_row, size_t column, size_t n, float* values);
 void write_column(const matrix& target, size_t first_row, size_t column, size_t n, const float* values);
 

@@ -38,17 +38,17 @@ void packed_matrix::pack(const view& source, size_t threads) const {
     float* const out = data_ + (k_block * count_micropanels(rows_) + i / micropanel_rows) * micropanel_stride;
     if (row_count % micropanel_rows != 0)
       std::fill_n(out + row_count / micropanel_rows * micropanel_stride, micropanel_stride, 0.0f);
-    velt::pack(unpacked.submatrix(i, p),
-               {.columns = depth, .rows = row_count, .out = out, .out_stride = micropanel_rows,
-                .out_group_stride = micropanel_stride});
+    velt::pack_matrix(unpacked.submatrix(i, p),
+                      {.columns = depth, .rows = row_count, .out = out, .out_stride = micropanel_rows,
+                       .out_group_stride = micropanel_stride});
   });
 }
 
 void packed_matrix::accumulate_product(range rows, const packed_columns& columns, size_t n, float* c, size_t ldc,
                                        const float* initial_values) const {
-  const auto accumulate = for_this_processor(gemm_table).accumulate;
+  const auto accumulate = for_this_processor(gemm_table).accumulate_panel_product;
   for (size_t j = 0; j < n && initial_values; ++j) std::copy_n(initial_values, rows.end - rows.begin, c + j * ldc);
-  if (unpacked_.data) return multiply_in_place(rows, columns, n, c, ldc);
+  if (unpacked_.data) return accumulate_unpacked_product(rows, columns, n, c, ldc);
   for (size_t k_block = 0; k_block < count_k_blocks(depth_) && n > 0; ++k_block)
     for (size_t i = rows.begin; i < rows.end; i += gemm_panel_rows)
       accumulate({{.m = std::min(gemm_panel_rows, rows.end - i),
@@ -59,21 +59,24 @@ void packed_matrix::accumulate_product(range rows, const packed_columns& columns
                   data_ + (k_block * count_micropanels(rows_) + i / micropanel_rows) * micropanel_stride});
 }
 
-void packed_matrix::multiply_in_place(range rows, const packed_columns& columns, size_t n, float* c, size_t ldc) const {
+void packed_matrix::accumulate_unpacked_product(range rows, const packed_columns& columns, size_t n, float* c,
+                                                size_t ldc) const {
   constexpr size_t max_sums = 1 << 13;
   alignas(64) float grouped_sums[max_sums];
-  const auto add_outer_products = for_this_processor(gemm_table).for_type[unpacked_.type_index].add_outer_products;
+  const auto add_outer_products =
+      for_this_processor(gemm_table).element_kernels[unpacked_.type_index].add_outer_products;
   const size_t end = std::min(rows.end, rows_),
                rows_at_once = max_sums / std::max<size_t>(n, 1) / micropanel_rows * micropanel_rows;
   for (size_t i = rows.begin; i < end && n > 0; i += rows_at_once, c += rows_at_once) {
     const size_t m = std::min(rows_at_once, end - i);
-    // The kernel wants the sums in groups of 16 rows by all columns. A single column of c already has this layout.
+    // The kernel needs the sums as groups of 16 rows, each with all columns. If c has a single column, it has this
+    // layout already.
     float* const sums = n == 1 ? c : grouped_sums;
-    const auto for_each_column_part = [&](auto&& f) {
+    const auto for_each_column_group = [&](auto&& f) {
       for (size_t j = 0; j < n && n > 1; ++j)
         for (size_t k = 0; k < m; k += micropanel_rows) f(c + j * ldc + k, grouped_sums + k * n + j * micropanel_rows);
     };
-    for_each_column_part([](float* c_part, float* sums_part) { std::copy_n(c_part, micropanel_rows, sums_part); });
+    for_each_column_group([](float* c_part, float* sums_part) { std::copy_n(c_part, micropanel_rows, sums_part); });
     for (size_t k_block = 0; k_block < count_k_blocks(depth_); ++k_block)
       add_outer_products({{{.m = m,
                             .n = n,
@@ -82,7 +85,7 @@ void packed_matrix::multiply_in_place(range rows, const packed_columns& columns,
                             .output = gemm_output::partial_sums(sums, 0, true)},
                            unpacked_.element_ptr(i, k_block * block_depth),
                            unpacked_.stride[1]}});
-    for_each_column_part([](float* c_part, float* sums_part) { std::copy_n(sums_part, micropanel_rows, c_part); });
+    for_each_column_group([](float* c_part, float* sums_part) { std::copy_n(sums_part, micropanel_rows, c_part); });
   }
 }
 

@@ -1,8 +1,8 @@
-// A matrix that is multiplied by column after column, such as the weights of a recurrent layer at each step. It is
+// A matrix that is multiplied by vectors again and again, such as the weights of a recurrent layer at each step. It is
 // packed once, or read in place if that is faster.
 //
-// Products are added one by one, in the order of the matrix's columns. So results depend neither on packing, nor on the
-// number of columns that are multiplied at once, nor on how the rows are split.
+// Products are added one by one, in the order of the matrix's columns. So results don't depend on packing, on the
+// number of vectors that are multiplied together, or on how the rows are split.
 #pragma once
 
 #include "foundation/checked.h"
@@ -10,15 +10,16 @@
 
 namespace velt {
 
-// The columns that a packed_matrix is multiplied by, as fp32. They are split into blocks of `block_depth` rows, each of
-// which is contiguous for all columns.
+// The fp32 vectors that a packed_matrix is multiplied by, as columns of a matrix. This matrix is split into blocks of
+// `block_depth` rows. In a block, each column is contiguous.
 struct packed_columns {
   float* data = nullptr;
   size_t column_count = 0;
 
   // Returns the size of `data` in floats, or nullopt if it overflows.
   static std::optional<size_t> required_floats(size_t depth, size_t column_count);
-  // The elements of a column are contiguous up to the next row that is a multiple of `block_depth`.
+  // Returns the address of an element. The elements after it in the column are contiguous up to the next row that is a
+  // multiple of `block_depth`.
   float* element_ptr(size_t row, size_t column) const {
     return data + (row / block_depth * column_count + column) * block_depth + row % block_depth;
   }
@@ -28,33 +29,33 @@ struct packed_columns {
 
 class packed_matrix {
  public:
-  // Returns the size of the buffer in floats, or nullopt if it overflows. The caller owns the buffer, which is aligned
-  // to 64 bytes. `depth` is the number of columns.
+  // Returns the size of the buffer in floats, or nullopt if it overflows. `depth` is the number of columns. The caller
+  // owns the buffer, which has to be aligned to 64 bytes.
   static std::optional<size_t> required_floats(size_t rows, size_t depth);
 
   packed_matrix() = default;
   packed_matrix(float* buffer, size_t rows, size_t depth) : data_(buffer), rows_(rows), depth_(depth) {}
 
-  // Reads a column-major matrix of fp32, fp16 or bf16 in place, so its data has to stay valid. It can be multiplied by
-  // up to `max_outer_product_columns` columns at a time.
+  // Creates a matrix that is read in place. `source` is column-major, with fp32, fp16 or bf16 elements, and has to stay
+  // valid. It can be multiplied by at most `max_outer_product_columns` columns at a time.
   explicit packed_matrix(const view& source)
       : rows_(source.size[0]), depth_(source.size[1]), unpacked_(source, source.stride[0], source.stride[1]) {}
 
-  // Packs all rows of a matrix of fp32, fp16 or bf16. The last group of 16 rows is filled up with zeros.
+  // Packs all rows of a matrix with fp32, fp16 or bf16 elements. Pads the last group of 16 rows with zeros.
   void pack(const view& source, size_t threads) const;
 
-  // Multiplies some rows by n columns on one thread, and adds the product of row rows.begin + i and column j to
-  // c[i + j * ldc]. Both ends of `rows` are multiples of 16. If `initial_values` isn't null, c is not read: each of its
-  // columns starts from these values.
+  // Multiplies some rows by n columns on the calling thread. Adds the product of row rows.begin + i and column j to c[i
+  // + j * ldc]. Both ends of `rows` have to be multiples of 16. If initial_values isn't null, products are added to
+  // these values instead, in each column.
   void accumulate_product(range rows, const packed_columns& columns, size_t n, float* c, size_t ldc,
                           const float* initial_values = nullptr) const;
 
  private:
-  void multiply_in_place(range rows, const packed_columns& columns, size_t n, float* c, size_t ldc) const;
+  void accumulate_unpacked_product(range rows, const packed_columns& columns, size_t n, float* c, size_t ldc) const;
 
   float* data_ = nullptr;
   size_t rows_ = 0, depth_ = 0;
-  matrix unpacked_;                          // without data if it is packed
+  matrix unpacked_;                          // has no data if the matrix is packed
 };
 
 }  // namespace velt

@@ -19,11 +19,12 @@ void gemm_product::move_operands(const std::array<ptrdiff_t, 3>& offsets) {
 
 namespace {
 
-// Calls f(product) for each product of the batch.
+// Calls f(product) for each product of a batch.
 template <class F> void for_each_batch_item(const gemm_product& gemm, F&& f) {
-  gemm_product item = gemm;
-  item.batch_count = 1;
-  for (size_t left = gemm.batch_count; left > 0; --left, item.move_operands(gemm.batch_stride)) f(std::as_const(item));
+  gemm_product batch_item = gemm;
+  batch_item.batch_count = 1;
+  for (size_t remaining = gemm.batch_count; remaining > 0; --remaining, batch_item.move_operands(gemm.batch_stride))
+    f(std::as_const(batch_item));
 }
 
 // --- Operands that are read in place ----------------------------------------------------------------
@@ -49,41 +50,41 @@ bool can_multiply_in_place(const gemm_product& gemm) {
          has_contiguous_columns(gemm.a) && has_contiguous_columns(gemm.b);
 }
 
-// Whether k is so small that packing doesn't pay, for any element type. With more than 16 rows it pays, unless many
-// tiny products are converted to fp32 together.
+// Whether k is so small that packing takes longer than it saves, for any element type. With more than 16 rows, packing
+// is faster, unless many tiny products are converted to fp32 together.
 constexpr size_t max_converted_rows = 64;
 bool is_small_k(const gemm_product& gemm) {
   const size_t max_rows = has_fp32_operands(gemm) || gemm.n > 16 ? max_small_k : max_converted_rows;
   return gemm.k > 0 && gemm.k <= max_small_k && gemm.m <= max_rows && gemm.alpha == 1;
 }
 
-// Whether A stays in L1 for all columns. If `multiply_small_k` supports the product too, full groups of 8 rows also
-// have to make up for the remaining rows, which are multiplied one by one.
+// Whether A stays in L1 while it is multiplied by all columns. If `multiply_small_k` also supports the product, there
+// have to be enough full groups of 8 rows, too, since the remaining rows are multiplied one by one.
 bool is_in_place_fast(const gemm_product& gemm) {
   constexpr size_t max_l1_elements = 1 << 12;
   const bool has_full_groups = gemm.m >= 8 &&
                                (gemm.k >= std::max<size_t>(gemm.m % 8 * 4, 5) || (gemm.m == 16 && gemm.n >= 8));
-  // The columns of B map to the same cache sets.
+  // True if the columns of B map to the same cache sets.
   const bool has_cache_conflicts = gemm.n > 8 && gemm.b.stride[1] % 1024 == 0;
   return static_cast<size_t>(gemm.a.stride[1]) * gemm.k <= max_l1_elements && !has_cache_conflicts &&
          (has_full_groups || !is_small_k(gemm));
 }
 
 void multiply_in_place(const gemm_product& gemm) {
-  const auto a_step = static_cast<size_t>(gemm.a.stride[1]);
+  const auto a_k_stride = static_cast<size_t>(gemm.a.stride[1]);
   for_this_processor(gemm_table)
-      .multiply({{make_in_place_block(gemm), fp32_ptr(gemm.a), micropanel_rows, a_step},
-                 {gemm.batch_count, gemm.batch_stride}});
+      .multiply_panels({{make_in_place_block(gemm), fp32_ptr(gemm.a), micropanel_rows, a_k_stride},
+                        {gemm.batch_count, gemm.batch_stride}});
 }
 
 // --- Any k, in blocks -------------------------------------------------------------------------------
 
-constexpr size_t max_packed_rows = 1024, max_packed_columns = 2048;  // of a tile of C
-constexpr size_t max_unpacked_rows = 4096;           // of a tile for which A is read in place
-constexpr size_t l1_sums = 1 << 13;                  // that fit into L1 beside the operands
+constexpr size_t max_packed_rows = 1024, max_packed_columns = 2048;  // size of a tile of C
+constexpr size_t max_unpacked_rows = 4096;           // rows of a tile if A is read in place
+constexpr size_t max_l1_sums = 1 << 13;              // sums that fit into L1 together with the operands
 
-// Packed operands and partial sums. Memory pages that no product touches are never allocated. Strides aren't powers of
-// two, which would map all columns to the same cache sets.
+// Buffers of a thread for packed operands and partial sums. Memory pages that no product writes are never allocated.
+// Strides aren't powers of two, since these would map all columns to the same cache sets.
 struct gemm_scratch {
   static constexpr size_t ldb = block_depth + 16;
 
@@ -92,11 +93,11 @@ struct gemm_scratch {
   alignas(64) float b[max_packed_columns * ldb];
   alignas(64) float bias[max_unpacked_rows];
   alignas(64) float c[(max_packed_rows + 16) * max_packed_columns];  // partial sums, or C as fp32
-  alignas(64) float sums[4 * l1_sums];
+  alignas(64) float sums[4 * max_l1_sums];
 };
 
-// Returns the packing that copies a matrix to `out` as fp32, with columns `out_stride` apart. Short contiguous columns
-// are copied as a single one, which takes fewer steps.
+// Returns the layout for copying a matrix to `out` as fp32, with columns `out_stride` apart. Short contiguous columns
+// are copied as a single long column, which is faster.
 gemm_packing make_fp32_packing(const matrix& source, size_t rows, size_t columns, float* out, size_t out_stride) {
   const bool is_contiguous = rows <= 64 && source.stride[0] == 1 && source.stride[1] == static_cast<ptrdiff_t>(rows);
   if (is_contiguous) return {.columns = 1, .rows = rows * columns, .out = out, .out_stride = rows};
@@ -107,32 +108,34 @@ class blocked_product {
  public:
   explicit blocked_product(const gemm_product& gemm) : gemm_(gemm) {}
 
-  // The first `unpacked_rows` rows of A, a multiple of 8, are read in place; the others are packed.
-  void compute(size_t unpacked_rows) {
-    choose_outputs();
+  // Computes the product. Reads the first `unpacked_rows` rows of A in place, and packs the other rows. unpacked_rows
+  // has to be a multiple of 8.
+  void compute_product(size_t unpacked_rows) {
+    choose_output_buffers();
     if (gemm_.bias.data) read_column(gemm_.bias, 0, 0, gemm_.m, scratch_.bias);
-    if (unpacked_rows > 0) multiply({0, unpacked_rows}, true);
-    if (unpacked_rows < gemm_.m) multiply({unpacked_rows, gemm_.m}, false);
+    if (unpacked_rows > 0) multiply_rows({0, unpacked_rows}, true);
+    if (unpacked_rows < gemm_.m) multiply_rows({unpacked_rows, gemm_.m}, false);
     convert_output();
   }
 
  private:
   // --- C as fp32 ------------------------------------------------------------------------------------
 
-  // Sums are stored in C itself if it is fp32. But if its columns map to the same cache sets or straddle cache lines,
-  // the partial sums of a long k stay in the scratch buffer until the last block is added.
-  void choose_outputs() {
+  // Chooses where to store sums. If C is fp32, they are stored in C itself. But if the columns of C map to the same
+  // cache sets or straddle cache lines, and k has several blocks, partial sums are stored in a scratch buffer until the
+  // last block is added.
+  void choose_output_buffers() {
     const matrix& c = gemm_.c;
-    const bool has_slow_stride = c.stride[1] % 256 == 0 || c.stride[1] % 8 != 0;
+    const bool has_slow_column_stride = c.stride[1] % 256 == 0 || c.stride[1] % 8 != 0;
     partial_output_ = {.c = scratch_.c, .ldc = round_up(gemm_.m, 32) + 16};
     final_output_ = partial_output_;
     if (c.type_index == 0) {
       final_output_ = {.c = reinterpret_cast<float*>(c.data), .ldc = static_cast<size_t>(c.stride[1])};
-      if (!has_slow_stride || gemm_.k <= 2 * block_depth || gemm_.n < 8) partial_output_ = final_output_;
+      if (!has_slow_column_stride || gemm_.k <= 2 * block_depth || gemm_.n < 8) partial_output_ = final_output_;
     } else {
       fp32_packing_ = make_fp32_packing(c, gemm_.m, gemm_.n, scratch_.c, partial_output_.ldc);
       partial_output_.ldc = final_output_.ldc = fp32_packing_.out_stride;
-      if (gemm_.beta != 0) pack(c, fp32_packing_);
+      if (gemm_.beta != 0) pack_matrix(c, fp32_packing_);
     }
   }
 
@@ -141,81 +144,87 @@ class blocked_product {
       write_column(gemm_.c, 0, j, fp32_packing_.rows, fp32_packing_.out + j * fp32_packing_.out_stride);
   }
 
-  // Returns the output of a block: of rows from `first_row` on, and the values p of k. The first block applies beta,
-  // and the last one adds the bias.
-  gemm_output output_for_block(size_t first_row, range p) const {
-    gemm_output output = p.end == gemm_.k ? final_output_ : partial_output_;
-    const gemm_output& previous = p.begin == 0 ? final_output_ : partial_output_;
+  // Returns the output for a block of k, from row `first_row` on. The first block multiplies the old values of C by
+  // beta, and the last block adds the bias.
+  gemm_output output_for_block(size_t first_row, range k_range) const {
+    gemm_output output = k_range.end == gemm_.k ? final_output_ : partial_output_;
+    const gemm_output& previous = k_range.begin == 0 ? final_output_ : partial_output_;
     output.c += first_row;
-    if (p.begin > 0 || gemm_.beta != 0) output.old_c = previous.c + first_row, output.old_ldc = previous.ldc;
-    if (p.begin == 0 && gemm_.k != 0) output.beta = gemm_.beta;
-    if (gemm_.bias.data && p.end == gemm_.k) output.bias = scratch_.bias + first_row;
+    if (k_range.begin > 0 || gemm_.beta != 0) output.old_c = previous.c + first_row, output.old_ldc = previous.ldc;
+    if (k_range.begin == 0 && gemm_.k != 0) output.beta = gemm_.beta;
+    if (gemm_.bias.data && k_range.end == gemm_.k) output.bias = scratch_.bias + first_row;
     return output;
   }
 
   // --- The product ----------------------------------------------------------------------------------
 
-  // If A is read in place, the number of rows is a multiple of 8, and there are fewer than 8 columns.
-  void multiply(range rows, bool is_unpacked) {
+  // Multiplies some rows of A by all columns. If is_unpacked, A is read in place, the number of rows is a multiple of
+  // 8, and there are fewer than 8 columns.
+  void multiply_rows(range rows, bool is_unpacked) {
     const bool uses_dot_products = is_unpacked && gemm_.a.stride[0] != 1;
-    // The sums of outer products and the packed rows stay in L1, the few columns of B for dot products in L2.
+    // Keeps in the caches what is used repeatedly: the sums of outer products and the packed rows in L1, and the few
+    // columns of B for dot products in L2.
     const size_t packed_rows = gemm_.n < 8 ? gemm_panel_rows : 64,
-                 outer_product_rows = l1_sums / gemm_.n / micropanel_rows * micropanel_rows,
+                 outer_product_rows = max_l1_sums / gemm_.n / micropanel_rows * micropanel_rows,
                  rows_at_once = uses_dot_products ? gemm_.m : is_unpacked ? outer_product_rows : packed_rows,
                  max_depth = uses_dot_products ? 1 << 14 : block_depth;
-    range p;
-    do {                                             // also once for k = 0: C is cleared, and the bias added
-      p = {p.end, std::min(p.end + max_depth, gemm_.k)};
-      gemm_block block = prepare_b(p);
+    range k_range;
+    do {                                             // at least once, so that k = 0 also applies beta and the bias
+      k_range = {k_range.end, std::min(k_range.end + max_depth, gemm_.k)};
+      gemm_block block = prepare_b(k_range);
       for (size_t i = rows.begin; i < rows.end; i += rows_at_once) {
         block.m = std::min(rows_at_once, rows.end - i);
-        block.output = output_for_block(i, p);
-        // What is needed next, and prefetched: further rows, or the first ones with the next block of k.
-        const matrix next_a = i + rows_at_once < rows.end ? gemm_.a.submatrix(i + rows_at_once, p.begin)
-                                                          : gemm_.a.submatrix(rows.begin, p.end);
-        if (is_unpacked) multiply_unpacked(gemm_.a.submatrix(i, p.begin), block);
-        else multiply_packed(gemm_.a.submatrix(i, p.begin), block, next_a.data);
+        block.output = output_for_block(i, k_range);
+        // The part of A that is needed next, which is prefetched: the next rows, or the first rows of the next block of
+        // k.
+        const matrix next_a = i + rows_at_once < rows.end ? gemm_.a.submatrix(i + rows_at_once, k_range.begin)
+                                                          : gemm_.a.submatrix(rows.begin, k_range.end);
+        if (is_unpacked) multiply_unpacked(gemm_.a.submatrix(i, k_range.begin), block);
+        else multiply_packed(gemm_.a.submatrix(i, k_range.begin), block, next_a.data);
       }
-    } while (p.end < gemm_.k);
+    } while (k_range.end < gemm_.k);
   }
 
-  // Returns a block with the rows p of B. If alpha is 1, contiguous fp32 columns are read in place, unless they map to
-  // the same cache sets and are needed again for further rows.
-  gemm_block prepare_b(range p) const {
+  // Returns a block of the product with the given rows of B. Contiguous fp32 columns are read in place if alpha is 1.
+  // Columns that map to the same cache sets are packed if they are multiplied by many rows.
+  gemm_block prepare_b(range k_range) const {
     const matrix& b = gemm_.b;
-    const size_t depth = p.end - p.begin, ldb = round_up(depth, block_depth) + gemm_scratch::ldb - block_depth;
+    const size_t depth = k_range.end - k_range.begin,
+                 ldb = round_up(depth, block_depth) + gemm_scratch::ldb - block_depth;
     const bool has_cache_conflicts = b.stride[1] % 1024 == 0 && gemm_.m > 64;
     if (b.type_index == 0 && b.stride[0] == 1 && b.stride[1] > 0 && gemm_.alpha == 1 && !has_cache_conflicts)
-      return {.n = gemm_.n, .depth = depth, .b = fp32_ptr(b.submatrix(p.begin, 0)),
+      return {.n = gemm_.n, .depth = depth, .b = fp32_ptr(b.submatrix(k_range.begin, 0)),
               .ldb = static_cast<size_t>(b.stride[1]), .output = {}};
     gemm_packing packing = make_fp32_packing(b, depth, gemm_.n, scratch_.b, ldb);
     packing.scale = gemm_.alpha;
-    pack(b.submatrix(p.begin, 0), packing);
+    pack_matrix(b.submatrix(k_range.begin, 0), packing);
     return {.n = gemm_.n, .depth = depth, .b = scratch_.b, .ldb = packing.out_stride, .output = {}};
   }
 
   void multiply_packed(const matrix& a, const gemm_block& block, const void* next_a) const {
     const size_t full_rows = block.m / 8 * 8;
     gemm_panel_batch panel{{block, scratch_.a}, {}, scratch_.a_tail};
-    if (a.stride[0] == 1 && a.stride[1] > 0 && gemm_.n >= 8) {     // packed while the first columns are multiplied
+    // The kernel packs A while it multiplies the first columns.
+    if (a.stride[0] == 1 && a.stride[1] > 0 && gemm_.n >= 8) {
       panel.packed_a = scratch_.a, panel.next_a = next_a;
-      panel.unpacked_a = a.data, panel.unpacked_a_step = a.stride[1], panel.unpacked_a_type = a.type_index;
+      panel.unpacked_a = a.data, panel.unpacked_a_k_stride = a.stride[1], panel.unpacked_a_type = a.type_index;
     } else {
-      pack(a, {.columns = panel.depth, .rows = full_rows, .out = scratch_.a, .out_stride = micropanel_rows,
+      pack_matrix(a, {.columns = panel.depth, .rows = full_rows, .out = scratch_.a, .out_stride = micropanel_rows,
                .out_group_stride = micropanel_stride});
     }
     if (full_rows < panel.m)
-      pack(a.submatrix(full_rows, 0).transposed(),
-           {.columns = panel.m - full_rows, .rows = panel.depth, .out = scratch_.a_tail, .out_stride = block_depth});
-    kernels_.multiply(panel);
+      pack_matrix(
+          a.submatrix(full_rows, 0).transposed(),
+          {.columns = panel.m - full_rows, .rows = panel.depth, .out = scratch_.a_tail, .out_stride = block_depth});
+    kernels_.multiply_panels(panel);
   }
 
   void multiply_unpacked(const matrix& a, const gemm_block& block) const {
     constexpr size_t max_short_gemv_rows = 128;
-    const gemm_element_kernels& kernels = kernels_.for_type[a.type_index];
+    const gemm_element_kernels& kernels = kernels_.element_kernels[a.type_index];
     if (a.stride[0] != 1) return kernels.compute_dot_products({block, a.data, a.stride[0]});
-    if (block.n == 1 && block.m <= max_short_gemv_rows) return kernels.short_gemv({block, a.data, a.stride[1]});
-    // Four sums for each element, one for each p % 4; then the last products one by one.
+    if (block.n == 1 && block.m <= max_short_gemv_rows) return kernels.compute_short_gemv({block, a.data, a.stride[1]});
+    // Computes four partial sums for each element, one for each p % 4, and then adds the last products one by one.
     const auto add_outer_products = [&](size_t first_p, size_t depth, ptrdiff_t p_step, float* sums, bool accumulate) {
       gemm_outer_products products{{block, a.element_ptr(0, first_p), a.stride[1] * p_step}, p_step};
       products.depth = depth, products.b += first_p, products.output = gemm_output::partial_sums(sums, 0, accumulate);
@@ -224,7 +233,7 @@ class blocked_product {
     const size_t quarter_depth = block.depth / 4, sum_count = round_up(block.m, micropanel_rows) * block.n;
     for (size_t quarter = 0; quarter < 4; ++quarter)
       add_outer_products(quarter, quarter_depth, 4, scratch_.sums + quarter * sum_count, false);
-    kernels_.add_four_sums(scratch_.sums, sum_count);
+    kernels_.merge_four_sums(scratch_.sums, sum_count);
     add_outer_products(4 * quarter_depth, block.depth % 4, 1, scratch_.sums, true);
     kernels_.store_outer_products(block.output, scratch_.sums, block.m, block.n);
   }
@@ -232,13 +241,13 @@ class blocked_product {
   const gemm_kernels& kernels_ = for_this_processor(gemm_table);
   gemm_scratch& scratch_ = thread_scratch<gemm_scratch>();
   const gemm_product& gemm_;
-  gemm_output partial_output_, final_output_;        // of all blocks but the last, and of the last
-  gemm_packing fp32_packing_;                        // of C, unless it is fp32
+  gemm_output partial_output_, final_output_;        // for all blocks of k but the last, and for the last one
+  gemm_packing fp32_packing_;                        // layout of C as fp32, if C has another type
 };
 
 template <bool unpacked> void multiply_blocked(const gemm_product& gemm) {
-  for_each_batch_item(gemm, [](const gemm_product& item) {
-    blocked_product(item).compute(unpacked ? item.m / 8 * 8 : 0);
+  for_each_batch_item(gemm, [](const gemm_product& batch_item) {
+    blocked_product(batch_item).compute_product(unpacked ? batch_item.m / 8 * 8 : 0);
   });
 }
 
@@ -250,16 +259,16 @@ void multiply_small_k_fp32(const gemm_product& gemm) {
                          gemm.a.stride[0], gemm.a.stride[1], gemm.b.stride[0]});
 }
 
-// Whether the matrix is contiguous, and adjacent to those of the next products or the same for all of them.
+// Whether each matrix of a batch is contiguous, and the next one either follows without a gap or is the same matrix.
 bool is_contiguous_batch(const matrix& m, size_t rows, size_t columns, size_t batch_count, ptrdiff_t batch_stride) {
   const auto height = static_cast<ptrdiff_t>(rows), width = static_cast<ptrdiff_t>(columns);
   return (batch_count == 1 || batch_stride == 0 || batch_stride == height * width) &&
          ((m.stride[0] == 1 && m.stride[1] == height) || (m.stride[1] == 1 && m.stride[0] == width));
 }
 
-// Converts the operands to fp32, for as many products at a time as fit into the buffers, and rounds the results.
-// Operands have to be contiguous over the whole batch; for a single product, contiguous rows suffice. Others are
-// packed.
+// Converts the operands to fp32, as many products at a time as fit into the buffers, and rounds the results. Each
+// operand has to be contiguous over the whole batch. For a single product, contiguous rows are enough. Other products
+// are computed by multiply_blocked.
 constexpr size_t max_converted_values = 1 << 11;
 void multiply_small_k_converted(const gemm_product& gemm) {
   alignas(64) float values[3][max_converted_values], bias[max_converted_rows];
@@ -282,7 +291,7 @@ void multiply_small_k_converted(const gemm_product& gemm) {
   const size_t products_at_once = max_converted_values / (std::max(gemm.m, gemm.k) * std::max(gemm.n, gemm.k));
   for (size_t first_product = 0; first_product < gemm.batch_count; first_product += fp32_product.batch_count) {
     fp32_product.batch_count = std::min(products_at_once, gemm.batch_count - first_product);
-    const auto convert = [&](auto read_or_write, const matrix& source, size_t i) {
+    const auto convert_operand = [&](auto read_or_write, const matrix& source, size_t i) {
       const size_t run_length = rows[i] * columns[i] / run_counts[i] *
                                 (gemm.batch_stride[i] == 0 ? 1 : fp32_product.batch_count);
       for (size_t run = 0; run < run_counts[i]; ++run) {
@@ -292,10 +301,10 @@ void multiply_small_k_converted(const gemm_product& gemm) {
         read_or_write(contiguous_run, 0, 0, run_length, values[i] + run * run_length);
       }
     };
-    if (gemm.beta != 0) convert(read_column, gemm.c, 0);
-    convert(read_column, gemm.a, 1), convert(read_column, gemm.b, 2);
+    if (gemm.beta != 0) convert_operand(read_column, gemm.c, 0);
+    convert_operand(read_column, gemm.a, 1), convert_operand(read_column, gemm.b, 2);
     choose_gemm_algorithm(fp32_product).compute(fp32_product);
-    convert(write_column, gemm.c, 0);
+    convert_operand(write_column, gemm.c, 0);
   }
 }
 

@@ -29,20 +29,21 @@ template <class Rows> [[gnu::always_inline]] inline void prefetch_rows(const flo
   for (size_t offset = 0; offset < sizeof(Rows) / sizeof(float); offset += 16) __builtin_prefetch(rows + offset);
 }
 
-// Adds rows * one(n) to sums[n] in `steps` steps (at least one), in order. Products and sums are rounded separately.
+// Adds rows * column_value(n) to sums[n] in `steps` steps (at least one), in order. Products and sums are rounded
+// separately.
 // `Operands` supplies the operands:
-//   Rows rows() const;              returns the adjacent rows of this step
-//   float one(size_t n) const;      returns the value of column n
-//   void next();                    proceeds to the next step
+//   Rows rows() const;                    returns the adjacent rows of this step
+//   float column_value(size_t n) const;   returns the value of column n
+//   void advance();                       proceeds to the next step
 template <class Rows, size_t Columns, class Operands>
 [[gnu::always_inline]] inline void multiply_accumulate(Rows (&sums)[Columns], size_t steps, Operands operands) {
   if (steps == 0) __builtin_unreachable();           // otherwise the sums would also be written to memory
   // Unrolled by two only: so the branch at the end of the loop is predicted more often, and no sum is spilled.
 #pragma GCC unroll 2
-  for (size_t p = 0; p < steps; ++p, operands.next()) {
+  for (size_t p = 0; p < steps; ++p, operands.advance()) {
     const Rows rows = operands.rows();
     // All products of a step are computed before their sums, so that multipliers and adders are busy in every cycle.
-    for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + value_barrier(rows * Rows(operands.one(n)));
+    for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + value_barrier(rows * Rows(operands.column_value(n)));
   }
 }
 

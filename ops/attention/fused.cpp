@@ -44,7 +44,7 @@ struct packed_layout {
   static constexpr size_t rows_per_chunk = 256;
   size_t chunk_count() const { return blocks() * ceil_div(rows, rows_per_chunk); }
   void pack(const matrix& source, float* out, size_t chunk) const {
-    const auto pack = for_this_processor(gemm_table).for_type[source.type_index].pack;
+    const auto pack = for_this_processor(gemm_table).element_kernels[source.type_index].pack_as_fp32;
     const size_t k_block = chunk % blocks(), p = k_block * block_depth, first_row = chunk / blocks() * rows_per_chunk,
                  end = std::min(rows, first_row + rows_per_chunk), full_groups_end = std::min(full_group_rows(), end);
     out += k_block * block_size();
@@ -244,7 +244,7 @@ class fused_attention {
     const size_t empty_queries = compute_exponentials(t);
     multiply_by_values(t);
     if (!has_separate_sums_) return empty_queries;
-    const auto convert = gemm_.for_type[gemm_type_index(steps_.out.data_type)].convert_from_fp32;
+    const auto convert = gemm_.element_kernels[gemm_type_index(steps_.out.data_type)].convert_from_fp32;
     for (size_t i = 0; i < count; ++i)
       convert(copies_results_ ? result_row(head, first + i) : out_row(head, first + i), t.sums + i * t.sum_stride,
               steps_.output_matmul.columns);
@@ -285,7 +285,7 @@ class fused_attention {
         product.ldb = t.query_stride;
         product.output = gemm_output::partial_sums(t.scores + b * score_block_stride(), keys_per_score_block, p > 0);
         if (steps_.bias.data && p + 1 == keys_.blocks()) product.output.bias = bias_ + b * keys_per_score_block;
-        gemm_.multiply(product);
+        gemm_.multiply_panels(product);
       }
   }
 
@@ -331,12 +331,12 @@ class fused_attention {
       if (reads_values_in_place_) {
         const matrix values = value_matrix(heads_[t.head].values);
         product.a = reinterpret_cast<const float*>(values.element_ptr(0, b * block_depth));
-        product.a_group = micropanel_rows, product.a_step = static_cast<size_t>(values.stride[1]);
+        product.a_group_stride = micropanel_rows, product.a_k_stride = static_cast<size_t>(values.stride[1]);
       }
       product.n = columns;
       product.b = weights;
       product.output = gemm_output::partial_sums(t.sums + first * t.sum_stride, t.sum_stride, b > 0);
-      gemm_.multiply(product);
+      gemm_.multiply_panels(product);
     }
   }
 
@@ -351,13 +351,13 @@ class fused_attention {
       return;
     }
     for (size_t p = 0; p < keys_.blocks(); ++p)
-      gemm_.for_type[queries.type_index].pack({.in = queries.element_ptr(t.first, p * block_depth),
-                                               .column_stride = queries.stride[0],
-                                               .row_stride = queries.stride[1],
-                                               .columns = t.count,
-                                               .rows = keys_.depth_in_block(p),
-                                               .out = t.queries + p * t.query_block_stride,
-                                               .out_stride = block_depth});
+      gemm_.element_kernels[queries.type_index].pack_as_fp32({.in = queries.element_ptr(t.first, p * block_depth),
+                                                              .column_stride = queries.stride[0],
+                                                              .row_stride = queries.stride[1],
+                                                              .columns = t.count,
+                                                              .rows = keys_.depth_in_block(p),
+                                                              .out = t.queries + p * t.query_block_stride,
+                                                              .out_stride = block_depth});
   }
 
   void* out_row(size_t index, size_t row) const {

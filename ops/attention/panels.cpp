@@ -10,7 +10,7 @@ namespace velt {
 void multiply_panel(const float* panel, size_t depth, const right_matrix& factor, size_t columns, float* sums,
                     bool accumulate) {
   const gemm_kernels& kernels = for_this_processor(gemm_table);
-  const auto pack = kernels.for_type[gemm_type_index(VELTDataTypeFloat16)].pack;
+  const auto pack = kernels.element_kernels[gemm_type_index(VELTDataTypeFloat16)].pack_as_fp32;
   alignas(64) float packed[32 * block_depth];
   if (depth == 0 && !accumulate) std::fill_n(sums, panel_rows * columns, 0.0f);
   for (size_t j = 0; j < columns; j += 32)
@@ -25,37 +25,37 @@ void multiply_panel(const float* panel, size_t depth, const right_matrix& factor
             .out = packed,
             .out_stride = block_depth});
       const gemm_output output = gemm_output::partial_sums(sums + j * panel_rows, panel_rows, accumulate || p > 0);
-      kernels.accumulate({{.m = panel_rows, .n = n, .depth = k_count, .b = packed, .output = output},
-                          panel + p * panel_rows,
-                          micropanel_rows,
-                          panel_rows});
+      kernels.accumulate_panel_product({{.m = panel_rows, .n = n, .depth = k_count, .b = packed, .output = output},
+                                        panel + p * panel_rows,
+                                        micropanel_rows,
+                                        panel_rows});
     }
   for_this_processor(panel_table).round_values(sums, panel_rows * columns);
 }
 
 void load_panel(const half* in, ptrdiff_t row_stride, size_t rows, size_t columns, float* panel) {
   for_this_processor(gemm_table)
-      .for_type[gemm_type_index(VELTDataTypeFloat16)]
-      .pack({.in = in,
-             .column_stride = 1,
-             .row_stride = row_stride,
-             .columns = columns,
-             .rows = rows,
-             .out = panel,
-             .out_stride = panel_rows});
+      .element_kernels[gemm_type_index(VELTDataTypeFloat16)]
+      .pack_as_fp32({.in = in,
+                     .column_stride = 1,
+                     .row_stride = row_stride,
+                     .columns = columns,
+                     .rows = rows,
+                     .out = panel,
+                     .out_stride = panel_rows});
 }
 
 void store_panel(const float* panel, size_t rows, size_t columns, VELTDataType type, void* out, ptrdiff_t row_stride,
                  float* buffer) {
   const gemm_kernels& kernels = for_this_processor(gemm_table);
   const size_t padded_columns = round_up(columns, 8);
-  kernels.for_type[gemm_type_index(VELTDataTypeFloat32)].pack(
+  kernels.element_kernels[gemm_type_index(VELTDataTypeFloat32)].pack_as_fp32(
       {.in = panel, .column_stride = 1, .row_stride = panel_rows, .columns = rows, .rows = columns, .out = buffer,
        .out_stride = padded_columns});
   const matrix out_rows(out, type, row_stride, 1);
   for (size_t r = 0; r < rows; ++r)
-    kernels.for_type[out_rows.type_index].convert_from_fp32(out_rows.element_ptr(r, 0), buffer + r * padded_columns,
-                                                            columns);
+    kernels.element_kernels[out_rows.type_index].convert_from_fp32(out_rows.element_ptr(r, 0),
+                                                                   buffer + r * padded_columns, columns);
 }
 
 void fill_panel(const half* bias, size_t columns, float* panel) {

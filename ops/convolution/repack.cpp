@@ -55,7 +55,7 @@ bool generate_weights(const ConstantDescriptor& output, std::span<const Constant
     group.size[0] /= repack.groups;
     for (size_t g = 0; g < repack.groups; ++g) {
       group.data = element_ptr(weights, g * group.size[0] * size_t(weights.stride[0]));
-      pack_panels(group, width, panels + g * (n / repack.groups));
+      pack_output_channels(group, width, panels + g * (n / repack.groups));
     }
   };
   if (repack.layout().type == VELTDataTypeFloat32) return pack_groups(reinterpret_cast<float*>(output.data)), true;

@@ -78,8 +78,8 @@ class random_layers {
     };
     conv.rows = make_axis(height, rows), conv.columns = make_axis(width, columns);
     if (is_transposed) conv.input_row_dilation = conv.input_column_dilation = step, conv.has_transposed_weights = true;
-    conv.input = packed_planes(nullptr, conv.groups * conv.inputs, height, width);
-    conv.output = packed_planes(nullptr, conv.groups * conv.outputs, conv.rows.out, conv.columns.out);
+    conv.input = make_contiguous_planes(nullptr, conv.groups * conv.inputs, height, width);
+    conv.output = make_contiguous_planes(nullptr, conv.groups * conv.outputs, conv.rows.out, conv.columns.out);
     if (random_below(4) == 0) conv.input.type = conv.output.type = VELTDataTypeFloat16;
     conv.activation.function = pick({VELTActivationFunctionIdentity, VELTActivationFunctionReLU});
     conv.order = pick({term_order::row_column_channel, term_order::row_column_channel, term_order::row_channel_column});
@@ -133,7 +133,7 @@ void chosen_ways(benchmark::State& state) {
   double fast_choices = 0;
   for (auto _ : state)
     for (int i = 0; i < layers; ++i) {
-      const convolution conv = simplified(random.next_layer());
+      const convolution conv = simplify_convolution(random.next_layer());
       std::vector<const convolution_algorithm*> algorithms;
       std::ranges::copy_if(convolution_algorithms(), std::back_inserter(algorithms),
                            [&](auto* algorithm) { return algorithm->supports(conv); });

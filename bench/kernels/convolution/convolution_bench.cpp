@@ -66,7 +66,7 @@ void run_velt(benchmark::State& state, const layer& l, size_t images, size_t thr
     for (size_t k = 4, stride = 1; k-- > 0; stride *= sizes[k]) v.size[k] = sizes[k], v.stride[k] = ptrdiff_t(stride);
     v.data_type = VELTDataTypeFloat32;
     v.data = w.data.get() + g * outputs * weights_per_output;
-    pack_panels(v, 32, panels.data.get() + g * packed_panel_floats(outputs, weights_per_output, 32));
+    pack_output_channels(v, 32, panels.data.get() + g * packed_panel_floats(outputs, weights_per_output, 32));
   }
   convolution conv;
   conv.images = images;

@@ -5,18 +5,18 @@
 namespace velt {
 namespace {
 
-// Returns the partial sums of a weight, and how they are merged. With `adds_to_total`, the first tile has the total of
-// the previous images, to which the result is added.
+// Returns the partial sums of a weight, with the tiles that they are stored in and merged from. With `adds_to_total`,
+// the first tile has the total of the previous images, and the merged sum is added to it.
 std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_total) {
   std::vector<partial_sum> sums(partial_sum_count(order));
-  size_t top = adds_to_total;
+  size_t next_tile = adds_to_total;
   for (size_t i = 0; i < sums.size(); ++i) {
     const bool is_corner = order == gradient_order::large && i == corner_sum;
-    const auto tile = static_cast<uint16_t>(top - is_corner),
+    const auto tile = static_cast<uint16_t>(next_tile - is_corner),
                merged_tiles =
                    static_cast<uint16_t>(merged_sum_count(order, i) + (adds_to_total && i + 1 == sums.size()));
     sums[i] = {0, 0, 0, 0, is_corner ? static_cast<int16_t>(tile) : no_tile, tile, merged_tiles};
-    top = tile + 1u - merged_tiles;
+    next_tile = tile + 1u - merged_tiles;
   }
   return sums;
 }
@@ -27,20 +27,21 @@ template <class F> void for_each_index(const strided_range& indices, F&& f) {
 
 }  // namespace
 
-term factor_offsets::factors_of_pixels(size_t output, size_t input) const {
+term factor_offsets::offsets_of_pixels(size_t output, size_t input) const {
   if (!strides_.are_outputs_in_lanes) std::swap(output, input);
   return {static_cast<int32_t>(output * strides_.vector_stride), static_cast<int32_t>(input * strides_.scalar_stride)};
 }
 
-void factor_offsets::list_terms(const gradient_part& part, range taps, const pixel_strip& strip) {
+void factor_offsets::list_terms(const weight_subset& subset, range taps, const pixel_strip& strip) {
   const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
-  // If a strip has the same position as the previous one, the lists are the same. This is so for most strips of a large
-  // image, whose rows are distributed to eight partial sums, and for all small images but the first.
+  // Keeps the lists of the previous strip if this strip has the same offsets. In large images, this is so for most
+  // strips, since rows are distributed to eight partial sums in turn. In small images, it is so for all images but the
+  // first.
   const window_axis& axis = shape_.rows;
   const auto covered_rows = (length(outputs.rows) - 1) * static_cast<size_t>(axis.step) +
                             static_cast<size_t>(window_span(axis));
   const bool are_all_inside = length(inputs.rows) == covered_rows;
-  const size_t row_period = is_image_major(part.order) ? 8 : 1;
+  const size_t row_period = is_image_major(subset.order) ? 8 : 1;
   const std::array strip_key = {length(outputs.images),
                                 are_all_inside ? outputs.rows.begin % row_period : outputs.rows.begin,
                                 length(outputs.rows), length(inputs.rows), outputs.columns.begin, outputs.columns.end,
@@ -49,52 +50,52 @@ void factor_offsets::list_terms(const gradient_part& part, range taps, const pix
   if (!tap_ends_.empty() && strip_key == strip_key_) return;
   strip_key_ = strip_key;
   terms_.clear(), patterns_.clear(), partial_sums_.clear(), tap_ends_.clear();
-  std::vector<partial_sum> partial_sums = plan_merged_sums(part.order, !strip.is_first);
-  // Partial sums that are kept for the next strip are stored after the total of the previous images. Those that are
-  // merged reuse tiles that have already been read.
-  if (!strip.finishes_sums) partial_sums.resize(kept_partial_sums(part.order));
-  for (size_t i = 0; i < kept_partial_sums(part.order); ++i) {
+  std::vector<partial_sum> partial_sums = plan_merged_sums(subset.order, !strip.is_first);
+  // Partial sums that continue in the next strip are stored in separate tiles, after the total of the previous images.
+  // Partial sums that are merged in this strip reuse tiles.
+  if (!strip.finishes_sums) partial_sums.resize(carried_sum_count(subset.order));
+  for (size_t i = 0; i < carried_sum_count(subset.order); ++i) {
     if (!strip.starts_sums) partial_sums[i].initial_tile = static_cast<int16_t>(1 + i);
     if (!strip.finishes_sums) partial_sums[i].tile = static_cast<uint16_t>(1 + i), partial_sums[i].merged_tiles = 0;
   }
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
-    list_tap_terms(partial_sums, part, tap, strip);
+    list_tap_terms(partial_sums, subset, tap, strip);
     tap_ends_.push_back(partial_sums_.size());
   }
 }
 
-void factor_offsets::list_tap_terms(const std::vector<partial_sum>& partial_sums, const gradient_part& part, size_t tap,
-                                    const pixel_strip& strip) {
+void factor_offsets::list_tap_terms(const std::vector<partial_sum>& partial_sums, const weight_subset& subset,
+                                    size_t tap, const pixel_strip& strip) {
   const auto window = static_cast<size_t>(shape_.columns.window);
   const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
-  const range valid_rows = outputs_of_tap(shape_.rows, tap / window),
-              valid_columns = outputs_of_tap(shape_.columns, tap % window);
+  const range valid_rows = outputs_with_tap_inside(shape_.rows, tap / window),
+              valid_columns = outputs_with_tap_inside(shape_.columns, tap % window);
   const size_t first = std::max(valid_rows.begin, outputs.rows.begin),
                end = std::max(first, std::min(valid_rows.end, outputs.rows.end));
   for (size_t i = 0; i < partial_sums.size(); ++i) {
     partial_sum sum = partial_sums[i];
     const pixel_grids grids =
-        pixels_of_partial_sum(part, i, length(valid_rows), {first - valid_rows.begin, end - valid_rows.begin},
+        pixels_of_partial_sum(subset, i, length(valid_rows), {first - valid_rows.begin, end - valid_rows.begin},
                               length(valid_columns), strip.pass);
     if (!grids.empty()) {
       const size_t image = outputs.images.begin, y = valid_rows.begin + grids[0].rows.first,
                    x = valid_columns.begin + grids[0].columns.first;
-      const term start = factors_of_pixels(outputs.pixel_index(image, y, x),
+      const term start = offsets_of_pixels(outputs.pixel_index(image, y, x),
                                            inputs.pixel_index(image, input_index(shape_.rows, y, tap / window),
                                                               input_index(shape_.columns, x, tap % window)));
-      const pattern& pattern_found = find_or_add_pattern(part.order, grids, strip);
+      const term_pattern& shared_pattern = find_or_add_pattern(subset.order, grids, strip);
       sum.vector_offset = start.vector_offset, sum.scalar_offset = start.scalar_offset,
-      sum.first_term = pattern_found.first_term, sum.term_count = pattern_found.term_count;
+      sum.first_term = shared_pattern.first_term, sum.term_count = shared_pattern.term_count;
     }
     if (!grids.empty() || strip.starts_sums || strip.finishes_sums) partial_sums_.push_back(sum);
   }
 }
 
-const factor_offsets::pattern& factor_offsets::find_or_add_pattern(gradient_order order, pixel_grids grids,
-                                                                   const pixel_strip& strip) {
+const factor_offsets::term_pattern& factor_offsets::find_or_add_pattern(gradient_order order, pixel_grids grids,
+                                                                        const pixel_strip& strip) {
   const size_t row = grids[0].rows.first, column = grids[0].columns.first;
   for (pixel_grid& grid : grids) grid.rows.first -= row, grid.columns.first -= column;
-  const auto found = std::ranges::find_if(patterns_, [&](const pattern& p) { return p.grids == grids; });
+  const auto found = std::ranges::find_if(patterns_, [&](const term_pattern& p) { return p.grids == grids; });
   if (found != patterns_.end()) return *found;
 
   const size_t first = terms_.size(), images = length(strip.outputs.images);
@@ -104,30 +105,31 @@ const factor_offsets::pattern& factor_offsets::find_or_add_pattern(gradient_orde
   terms_.resize(first + count + pixel_prefetch_distance);
   term* next = terms_.data() + first;
   const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
-  const term image_step = factors_of_pixels(outputs.image_stride(), inputs.image_stride()),
+  const term image_step = offsets_of_pixels(outputs.image_stride(), inputs.image_stride()),
              row_step =
-                 factors_of_pixels(outputs.row_stride(), static_cast<size_t>(shape_.rows.step) * inputs.row_stride()),
-             column_step = factors_of_pixels(1, static_cast<size_t>(shape_.columns.step));
-  const auto scaled = [](size_t n, term offsets) {
+                 offsets_of_pixels(outputs.row_stride(), static_cast<size_t>(shape_.rows.step) * inputs.row_stride()),
+             column_step = offsets_of_pixels(1, static_cast<size_t>(shape_.columns.step));
+  const auto multiply_offsets = [](size_t n, term offsets) {
     return term{static_cast<int32_t>(n) * offsets.vector_offset, static_cast<int32_t>(n) * offsets.scalar_offset};
   };
-  const auto add = [](term a, term b) {
+  const auto add_offsets = [](term a, term b) {
     return term{a.vector_offset + b.vector_offset, a.scalar_offset + b.scalar_offset};
   };
   const size_t images_at_once = is_row_major(order) ? images : 1;
   for (size_t i = 0; i < images; i += images_at_once)
     for (const pixel_grid& grid : grids)
       for_each_index(grid.rows, [&](size_t y) {
-        const term row_start = add(scaled(i, image_step), scaled(y, row_step));
+        const term row_start = add_offsets(multiply_offsets(i, image_step), multiply_offsets(y, row_step));
         for_each_index(grid.columns, [&](size_t x) {
-          term offsets = add(row_start, scaled(x, column_step));
-          for (size_t n = 0; n < images_at_once; ++n, offsets = add(offsets, image_step)) *next++ = offsets;
+          term offsets = add_offsets(row_start, multiply_offsets(x, column_step));
+          for (size_t n = 0; n < images_at_once; ++n, offsets = add_offsets(offsets, image_step)) *next++ = offsets;
         });
       });
-  // After the last term, the next partial sum is prefetched. In large images, it usually starts one row further.
+  // After its last term, a partial sum prefetches the first operands of the next one. In large images, the next partial
+  // sum usually starts one row further down.
   const term next_sum_offset = order == gradient_order::large ? row_step : term{};
   for (size_t i = 0; i < pixel_prefetch_distance; ++i)
-    *next++ = add(terms_[first + std::min(i, count - 1)], next_sum_offset);
+    *next++ = add_offsets(terms_[first + std::min(i, count - 1)], next_sum_offset);
   return patterns_.back();
 }
 

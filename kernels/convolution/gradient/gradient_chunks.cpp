@@ -11,42 +11,46 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_scalar_channels = 12;             // in a kernel call
-constexpr size_t cached_panel_pixels = 2048;           // with 32 channels, in L2
-constexpr size_t max_packed_floats = size_t{1} << 21;  // of pixels, if an order needs more of them together,
-constexpr size_t max_open_sums = size_t{1} << 20;      // and of partial sums that are kept between strips
+constexpr size_t max_scalar_channels = 12;             // scalar channels of a kernel call
+constexpr size_t cached_panel_pixels = 2048;           // pixels of a panel with 32 channels that stay in L2
+// Maximum number of packed pixels, in floats, if an order needs more of them than stay in L2.
+constexpr size_t max_packed_floats = size_t{1} << 21;
+constexpr size_t max_carried_sums = size_t{1} << 20;   // partial sums that a thread carries from one strip to the next
 
 struct chunk_size { size_t panels, scalar_channels, taps, images; };
 
 class gradient_splitter {
  public:
-  gradient_splitter(const convolution_shape& shape, const std::vector<gradient_part>& parts, bool are_outputs_in_lanes)
-      : shape_(shape), parts_(parts), are_outputs_in_lanes_(are_outputs_in_lanes),
+  gradient_splitter(const convolution_shape& shape, const std::vector<weight_subset>& subsets,
+                    bool are_outputs_in_lanes)
+      : shape_(shape), subsets_(subsets), are_outputs_in_lanes_(are_outputs_in_lanes),
         inputs_per_output_(static_cast<size_t>((shape.rows.window == 1 ? 1 : shape.rows.step) *
                                                (shape.columns.window == 1 ? 1 : shape.columns.step))) {
-    for (const gradient_part& part : parts) {
-      const bool needs_image_rows = is_row_major(part.order) && !is_pointwise(shape),
-                 splits = splits_images(shape, part.order);
-      if (splits || !is_image_major(part.order)) kept_sums_ = std::max(kept_sums_, kept_partial_sums(part.order));
+    for (const weight_subset& subset : subsets) {
+      const bool needs_image_rows = is_row_major(subset.order) && !is_pointwise(shape),
+                 has_image_splits = splits_images(shape, subset.order);
+      if (has_image_splits || !is_image_major(subset.order))
+        max_carried_sum_count_ = std::max(max_carried_sum_count_, carried_sum_count(subset.order));
       min_packed_pixels_ =
-          std::max(min_packed_pixels_, needs_image_rows ? shape.images * static_cast<size_t>(shape.columns.out)
-                                       : splits         ? 2 * cached_pixels
-                                                        : shape.out_plane());
+          std::max(min_packed_pixels_, needs_image_rows   ? shape.images * static_cast<size_t>(shape.columns.out)
+                                       : has_image_splits ? 2 * cached_pixels
+                                                          : shape.out_plane());
     }
   }
 
-  // Calls f(size) for all sizes within the memory limits that result from halving the dimensions repeatedly.
-  template <class F> void for_each_size(F&& f) const {
+  // Calls f(chunk_size) for the sizes that result from halving each dimension repeatedly, if they are within the memory
+  // limits.
+  template <class F> void for_each_chunk_size(F&& f) const {
     const size_t vector_channels = are_outputs_in_lanes_ ? shape_.outputs : shape_.inputs,
                  scalar_channels = are_outputs_in_lanes_ ? shape_.inputs : shape_.outputs;
-    const auto halved = [](size_t n, size_t min) { return n > min ? (n + 1) / 2 : 0; };
-    for (size_t panels = ceil_div(vector_channels, panel_width); panels > 0; panels = halved(panels, 1))
-      for (size_t columns = scalar_channels; columns > 0; columns = halved(columns, 4))
-        for (size_t taps = shape_.taps(); taps > 0; taps = halved(taps, 1)) {
+    const auto next_smaller = [](size_t n, size_t min) { return n > min ? (n + 1) / 2 : 0; };
+    for (size_t panels = ceil_div(vector_channels, panel_width); panels > 0; panels = next_smaller(panels, 1))
+      for (size_t columns = scalar_channels; columns > 0; columns = next_smaller(columns, 4))
+        for (size_t taps = shape_.taps(); taps > 0; taps = next_smaller(taps, 1)) {
           const size_t channels = panels * panel_width,
-                       sum_count = channels * columns * taps * kept_sums(channels, columns);
+                       sum_count = channels * columns * taps * carried_sums_per_weight(channels, columns);
           const bool is_single_call = panels == 1 && columns <= max_scalar_channels;
-          if (!(is_single_call && taps == 1) && sum_count > max_open_sums) continue;
+          if (!(is_single_call && taps == 1) && sum_count > max_carried_sums) continue;
           if (!is_single_call && min_packed_pixels_ * (channels + columns) > max_packed_floats) continue;
           f(chunk_size{panels, columns, taps, shape_.images});
           if (can_split_images()) f(chunk_size{panels, columns, taps, 1});
@@ -55,26 +59,26 @@ class gradient_splitter {
 
   double estimate_time(const chunk_size& size) const {
     size_t chunk_count = 0;
-    for (const gradient_part& part : parts_)
-      chunk_count += ceil_div(length(vector_channels_of(part)), size.panels * panel_width) *
-                     ceil_div(length(scalar_channels_of(part)), size.scalar_channels);
+    for (const weight_subset& subset : subsets_)
+      chunk_count += ceil_div(length(vector_channels_of(subset)), size.panels * panel_width) *
+                     ceil_div(length(scalar_channels_of(subset)), size.scalar_channels);
     const size_t threads = thread_count_for(shape_.threads), image_splits = shape_.images / size.images,
                  time_units = time_of_chunks(
                      chunk_count * shape_.groups * ceil_div(shape_.taps(), size.taps) * image_splits, threads);
     return static_cast<double>(time_units) * estimate_chunk_time(size) / static_cast<double>(image_splits);
   }
 
-  gradient_chunks split(const chunk_size& size) const {
+  gradient_chunks split_into_chunks(const chunk_size& size) const {
     gradient_chunks result{are_outputs_in_lanes_,
                            ceil_div(size.scalar_channels, ceil_div(size.scalar_channels, max_scalar_channels)),
                            strip_pixels(size.panels * panel_width, size.scalar_channels), {}};
     for_each_subrange({0, shape_.images}, size.images, [&](range images) {
       for_each_subrange({0, shape_.taps()}, size.taps, [&](range taps) {
         for (size_t group = 0; group < shape_.groups; ++group)
-          for (const gradient_part& part : parts_)
-            for_each_subrange(vector_channels_of(part), size.panels * panel_width, [&](range vector_channels) {
-              for_each_subrange(scalar_channels_of(part), size.scalar_channels, [&](range scalar_channels) {
-                result.chunks.push_back({part, group, vector_channels, scalar_channels, taps, images});
+          for (const weight_subset& subset : subsets_)
+            for_each_subrange(vector_channels_of(subset), size.panels * panel_width, [&](range vector_channels) {
+              for_each_subrange(scalar_channels_of(subset), size.scalar_channels, [&](range scalar_channels) {
+                result.chunks.push_back({subset, group, vector_channels, scalar_channels, taps, images});
               });
             });
       });
@@ -83,14 +87,16 @@ class gradient_splitter {
   }
 
  private:
-  // Returns how many sums of a weight are kept between strips: the total of the previous images, and partial sums that
-  // continue.
-  size_t kept_sums(size_t vector_channels, size_t scalar_channels) const {
-    return 1 + (shape_.images * shape_.out_plane() <= strip_pixels(vector_channels, scalar_channels) ? 0 : kept_sums_);
+  // Returns the number of sums per weight that are carried from one strip to the next: the total of the previous
+  // images, and partial sums that continue.
+  size_t carried_sums_per_weight(size_t vector_channels, size_t scalar_channels) const {
+    return 1 + (shape_.images * shape_.out_plane() <= strip_pixels(vector_channels, scalar_channels)
+                    ? 0
+                    : max_carried_sum_count_);
   }
 
-  // Returns the number of pixels in a strip: as many as fit into L2 with 32 channels, unless all channels together
-  // exceed max_packed_floats.
+  // Returns the number of pixels in a strip. The pixels of 32 channels stay in L2, and all channels together have at
+  // most max_packed_floats.
   size_t strip_pixels(size_t vector_channels, size_t scalar_channels) const {
     const size_t cached_pixels_per_strip =
         are_outputs_in_lanes_ ? cached_panel_pixels : cached_panel_pixels / inputs_per_output_;
@@ -98,21 +104,22 @@ class gradient_splitter {
                             1);
   }
 
-  // Orders that go image by image can sum the images independently.
+  // Whether the gradients of the images can be computed independently and added at the end. This is so for orders that
+  // add one image after another.
   bool can_split_images() const {
-    return is_image_major(parts_.front().order) && shape_.images > 1 && thread_count_for(shape_.threads) > 1 &&
+    return is_image_major(subsets_.front().order) && shape_.images > 1 && thread_count_for(shape_.threads) > 1 &&
            shape_.images * shape_.groups * shape_.outputs * shape_.inputs * shape_.taps() <= max_packed_floats;
   }
 
-  range vector_channels_of(const gradient_part& part) const {
-    return are_outputs_in_lanes_ ? part.outputs : part.inputs;
+  range vector_channels_of(const weight_subset& subset) const {
+    return are_outputs_in_lanes_ ? subset.outputs : subset.inputs;
   }
-  range scalar_channels_of(const gradient_part& part) const {
-    return are_outputs_in_lanes_ ? part.inputs : part.outputs;
+  range scalar_channels_of(const weight_subset& subset) const {
+    return are_outputs_in_lanes_ ? subset.inputs : subset.outputs;
   }
 
-  // Returns the time for an output pixel. The unit is the time for multiplying a panel by one channel, or for packing
-  // one float. Packing also loads the floats between the packed ones.
+  // Returns the estimated time of a chunk per output pixel. The unit is the time for multiplying a panel by one scalar
+  // channel, or for packing one float. Packing strided floats also loads the floats between them.
   double estimate_chunk_time(const chunk_size& size) const {
     const auto mac_time =
                    static_cast<double>(size.taps * size.panels *
@@ -121,39 +128,44 @@ class gradient_splitter {
                scalar_channels = static_cast<double>(size.scalar_channels);
     const auto input_pixels = static_cast<double>(
         inputs_per_output_ * static_cast<size_t>(shape_.columns.window == 1 ? shape_.columns.step : 1));
-    // With a single tap, gradients are only stored contiguously if input channels are in the lanes.
+    // With 1 x 1 kernels, the gradients of a panel are only contiguous in the result if input channels are in the
+    // lanes.
     const double write_time =
         are_outputs_in_lanes_ && shape_.taps() == 1
             ? 2 * vector_channels * scalar_channels / static_cast<double>(shape_.images * shape_.out_plane())
             : 0;
-    const double kept_sums_time =
-        mac_time * static_cast<double>(kept_sums(size.panels * panel_width, size.scalar_channels) - 1) / 100;
-    return mac_time + kept_sums_time + write_time + vector_channels * (are_outputs_in_lanes_ ? 1 : input_pixels) +
+    const double carried_sums_time =
+        mac_time * static_cast<double>(carried_sums_per_weight(size.panels * panel_width, size.scalar_channels) - 1) /
+        100;
+    return mac_time + carried_sums_time + write_time + vector_channels * (are_outputs_in_lanes_ ? 1 : input_pixels) +
            scalar_channels * (are_outputs_in_lanes_ ? input_pixels : 1);
   }
 
   const convolution_shape& shape_;
-  const std::vector<gradient_part>& parts_;
+  const std::vector<weight_subset>& subsets_;
   const bool are_outputs_in_lanes_;
-  const size_t inputs_per_output_;                     // pixels to pack; windows with a single element skip the others
-  size_t kept_sums_ = 0, min_packed_pixels_ = 1;       // partial sums to keep between strips; pixels that have to be
-                                                       // packed together
+  // Input pixels to pack for each output pixel. For an axis whose windows have a single element, the elements between
+  // the windows aren't packed.
+  const size_t inputs_per_output_;
+  // max_carried_sum_count_: partial sums that are carried from one strip to the next. min_packed_pixels_: pixels that
+  // have to be packed together.
+  size_t max_carried_sum_count_ = 0, min_packed_pixels_ = 1;
 };
 
 }  // namespace
 
-gradient_chunks split_gradient(const convolution_shape& shape) {
-  const std::vector<gradient_part> parts = plan_gradient_orders(shape);
-  const gradient_splitter inputs_in_lanes(shape, parts, false), outputs_in_lanes(shape, parts, true);
+gradient_chunks split_gradient_into_chunks(const convolution_shape& shape) {
+  const std::vector<weight_subset> subsets = plan_gradient_orders(shape);
+  const gradient_splitter inputs_in_lanes(shape, subsets, false), outputs_in_lanes(shape, subsets, true);
   chunk_size size{};
   const gradient_splitter* best = nullptr;
   double min_time = std::numeric_limits<double>::max();
   for (const gradient_splitter* splitter : {&inputs_in_lanes, &outputs_in_lanes})
-    splitter->for_each_size([&](const chunk_size& candidate) {
+    splitter->for_each_chunk_size([&](const chunk_size& candidate) {
       if (const double time = splitter->estimate_time(candidate); time < min_time)
         min_time = time, size = candidate, best = splitter;
     });
-  return best->split(size);
+  return best->split_into_chunks(size);
 }
 
 }  // namespace velt

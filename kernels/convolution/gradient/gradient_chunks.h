@@ -1,5 +1,5 @@
-// Splits the gradient of the weights into chunks. The thread that computes a chunk also packs the pixels for it:
-// loading pixels that were packed by other threads from their caches would take longer.
+// Splits the computation of a weight gradient into chunks, one for each task. A task also packs the pixels that its
+// chunk needs. This is faster than sharing packed pixels, which would have to be loaded from another core's caches.
 #pragma once
 
 #include "kernels/convolution/gradient/gradient_strips.h"
@@ -8,20 +8,22 @@
 
 namespace velt {
 
-// Some weights of a group that have the same order of additions.
+// Some weights of a group whose gradients are summed in the same order.
 struct gradient_chunk {
-  gradient_part part;
+  weight_subset subset;
   size_t group;
-  range vector_channels, scalar_channels;  // channels in the lanes, and those of the other operand
-  range taps, images;                    // images: all, or a single one, whose gradient is added at the end
+  // vector_channels: channels in the SIMD lanes; scalar_channels: of the other operand.
+  range vector_channels, scalar_channels;
+  // images: all images, or a single one if the gradients of the images are added at the end.
+  range taps, images;
 };
 
 struct gradient_chunks {
-  bool are_outputs_in_lanes = false;     // otherwise input channels are
-  size_t scalar_channels_at_once = 0;    // in a kernel call
+  bool are_outputs_in_lanes = false;     // whether the lanes have output channels instead of input channels
+  size_t scalar_channels_at_once = 0;    // scalar channels of a kernel call
   size_t strip_pixels = 0;
   std::vector<gradient_chunk> chunks;
 };
-gradient_chunks split_gradient(const convolution_shape& shape);
+gradient_chunks split_gradient_into_chunks(const convolution_shape& shape);
 
 }  // namespace velt

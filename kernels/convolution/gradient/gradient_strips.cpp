@@ -9,7 +9,7 @@
 
 namespace velt {
 
-range outputs_of_tap(const window_axis& axis, size_t tap) {
+range outputs_with_tap_inside(const window_axis& axis, size_t tap) {
   const int64_t shift = static_cast<int64_t>(tap) * axis.dilation - axis.before;
   const auto outputs_before = [&](int64_t element) {
     return static_cast<size_t>(std::clamp<int64_t>((element - shift + axis.step - 1) / axis.step, 0, axis.out));
@@ -17,17 +17,19 @@ range outputs_of_tap(const window_axis& axis, size_t tap) {
   return {outputs_before(0), std::max(outputs_before(0), outputs_before(axis.in))};
 }
 
-range inputs_of_outputs(const window_axis& axis, range outputs) {
-  const auto clamped = [&](int64_t element) { return static_cast<size_t>(std::clamp<int64_t>(element, 0, axis.in)); };
+range inputs_in_windows(const window_axis& axis, range outputs) {
+  const auto clamp_to_input = [&](int64_t element) {
+    return static_cast<size_t>(std::clamp<int64_t>(element, 0, axis.in));
+  };
   const int64_t first = static_cast<int64_t>(outputs.begin) * axis.step - axis.before,
                 last = static_cast<int64_t>(outputs.end) * axis.step - axis.step - axis.before;
-  return {clamped(first), std::max(clamped(first), clamped(last + window_span(axis)))};
+  return {clamp_to_input(first), std::max(clamp_to_input(first), clamp_to_input(last + window_span(axis)))};
 }
 
-range outputs_after_eights(const window_axis& axis) {
+range outputs_after_multiple_of_8(const window_axis& axis) {
   range result{static_cast<size_t>(axis.out), 0};
   for (size_t tap = 0; tap < static_cast<size_t>(axis.window); ++tap)
-    if (const range valid_outputs = outputs_of_tap(axis, tap); length(valid_outputs) > 0)
+    if (const range valid_outputs = outputs_with_tap_inside(axis, tap); length(valid_outputs) > 0)
       result = {std::min(result.begin, valid_outputs.begin + length(valid_outputs) / 8 * 8),
                 std::max(result.end, valid_outputs.begin + length(valid_outputs) / 4 * 4)};
   return {result.begin, std::max(result.begin, result.end)};
@@ -39,32 +41,33 @@ std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range
   if (!is_image_major(order)) images = {0, shape.images};
   const bool is_single_strip = length(images) * shape.out_plane() <= max_pixels;
   std::vector<pixel_strip> strips;
-  const auto add = [&](const pixel_area& outputs, size_t pass) {
+  const auto add_strip = [&](const pixel_area& outputs, size_t pass) {
     strips.push_back({.outputs = outputs,
-                      .inputs = {outputs.images, inputs_of_outputs(shape.rows, outputs.rows),
-                                 inputs_of_outputs(shape.columns, outputs.columns), outputs.are_images_interleaved},
+                      .inputs = {outputs.images, inputs_in_windows(shape.rows, outputs.rows),
+                                 inputs_in_windows(shape.columns, outputs.columns), outputs.are_images_interleaved},
                       .pass = pass,
                       .is_first = !is_image_major(order) || outputs.images.begin == images.begin,
                       .starts_sums = is_image_major(order) ? outputs.rows.begin == 0 : strips.empty(),
                       .finishes_sums = is_image_major(order) && outputs.rows.end == rows.end});
   };
   if (is_image_major(order)) {
-    // Rows are distributed to eight partial sums. If strips have a multiple of eight rows, the lists of terms are the
-    // same.
+    // Rows are distributed to eight partial sums in turn. So if strips have a multiple of eight rows, all of them have
+    // the same lists of terms.
     const size_t cached_rows = std::max<size_t>(cached_pixels / length(columns), 1),
                  strip_rows = !splits_images(shape, order) ? rows.end
                               : cached_rows < 4            ? cached_rows
                                                            : (cached_rows + 4) / 8 * 8,
-                 // sums of the rows after it start with all other sums
-                 last_first_row = outputs_after_eights(shape.rows).begin;
+                 // The partial sums of these last rows start with the merged sums of all other rows, so the last rows
+                 // have to be in the same strip.
+                 last_first_row = outputs_after_multiple_of_8(shape.rows).begin;
     for (size_t image = images.begin; image < images.end; ++image)
       for (size_t first = 0, end = 0; end < rows.end; first = end) {
         end = first + strip_rows < last_first_row ? first + strip_rows : rows.end;
-        add({{image, image + 1}, {first, end}, columns, false}, 0);
+        add_strip({{image, image + 1}, {first, end}, columns, false}, 0);
       }
     return strips;
   }
-  // Calls f(range) for equal parts of some rows or images.
+  // Splits a range of rows or images into equal parts of at most `max_pixels` pixels, and calls f(range) for each part.
   const auto for_each_split = [&](range total, size_t pixels_per_element, auto&& f) {
     const size_t size =
         ceil_div(length(total), std::min(ceil_div(length(total) * pixels_per_element, max_pixels), length(total)));
@@ -72,13 +75,13 @@ std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range
   };
   if (is_single_strip || !is_row_major(order)) {
     for_each_split(images, length(rows) * length(columns),
-                   [&](range strip_images) { add({strip_images, rows, columns, false}, all_passes); });
+                   [&](range strip_images) { add_strip({strip_images, rows, columns, false}, all_passes); });
   } else {
     for (size_t pass = 0; pass < pass_count(order); ++pass) {
-      const range pass_columns = pass == 0 ? columns : outputs_after_eights(shape.columns);
+      const range pass_columns = pass == 0 ? columns : outputs_after_multiple_of_8(shape.columns);
       if (length(pass_columns) > 0)
         for_each_split(rows, length(images) * length(pass_columns),
-                       [&](range strip_rows) { add({images, strip_rows, pass_columns, true}, pass); });
+                       [&](range strip_rows) { add_strip({images, strip_rows, pass_columns, true}, pass); });
     }
   }
   strips.back().finishes_sums = true;
@@ -87,7 +90,7 @@ std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range
 
 size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::*side, size_t channels) {
   size_t max_count = 0;
-  for (const pixel_strip& strip : strips) max_count = std::max(max_count, (strip.*side).count());
+  for (const pixel_strip& strip : strips) max_count = std::max(max_count, (strip.*side).pixel_count());
   if (max_count * channels > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
   return max_count;
 }
@@ -100,15 +103,15 @@ layer_planes::layer_planes(const convolution_shape& original, gradient_order ord
       deltas{deltas_data, original.groups * original.outputs * original.out_plane(), original.out_plane(),
              static_cast<size_t>(shape.columns.out), 1} {
   if (shape.images != original.images) images.row_stride = images.image_stride, deltas.row_stride = deltas.image_stride;
-  // For windows with a single element, skips the elements between them.
-  const auto skip_unused = [&](window_axis& axis, size_t& stride) {
-    const range valid_outputs = outputs_of_tap(axis, 0);
+  // If an axis of the window has a single element, removes the input elements between the windows.
+  const auto crop_to_used_inputs = [&](window_axis& axis, size_t& stride) {
+    const range valid_outputs = outputs_with_tap_inside(axis, 0);
     if (axis.window != 1 || length(valid_outputs) == 0) return;
     images.data += input_index(axis, valid_outputs.begin, 0) * stride;
     stride *= static_cast<size_t>(axis.step);
     axis = {static_cast<int64_t>(length(valid_outputs)), axis.out, 1, 1, 1, static_cast<int64_t>(valid_outputs.begin)};
   };
-  skip_unused(shape.rows, images.row_stride), skip_unused(shape.columns, images.column_stride);
+  crop_to_used_inputs(shape.rows, images.row_stride), crop_to_used_inputs(shape.columns, images.column_stride);
 }
 
 }  // namespace velt

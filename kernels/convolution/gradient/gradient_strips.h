@@ -1,5 +1,6 @@
-// Splits images into strips, whose pixels stay in the caches while they are used for all weights. Partial sums continue
-// from one strip to the next.
+// Splits the images of a layer into strips for weight gradients. A strip consists of some rows or images, whose pixels
+// stay in the caches while the gradients of all weights are summed. Partial sums can continue from one strip to the
+// next.
 #pragma once
 
 #include "kernels/convolution/gradient/area_packer.h"
@@ -10,45 +11,50 @@
 
 namespace velt {
 
-// input_index returns the input element under a tap, for the window of an output. outputs_of_tap returns the outputs
-// for which a tap is inside the input.
+// input_index returns the index of the input element under a tap of an output's window. outputs_with_tap_inside returns
+// the outputs for which a tap is inside the input.
 inline size_t input_index(const window_axis& axis, size_t output, size_t tap) {
   return static_cast<size_t>(static_cast<int64_t>(output) * axis.step - axis.before +
                              static_cast<int64_t>(tap) * axis.dilation);
 }
-range outputs_of_tap(const window_axis& axis, size_t tap);
+range outputs_with_tap_inside(const window_axis& axis, size_t tap);
 
-range inputs_of_outputs(const window_axis& axis, range outputs);  // elements under their windows
+// Returns the input elements in the windows of some outputs.
+range inputs_in_windows(const window_axis& axis, range outputs);
 
-// Returns the outputs after the full groups of eight: from the first one for any tap, to the end of the last group of
-// four.
-range outputs_after_eights(const window_axis& axis);
+// Returns the outputs that are not in the full groups of eight for at least one tap, up to the end of the last group of
+// four. Groups are counted from the first output for which the tap is inside the input.
+range outputs_after_multiple_of_8(const window_axis& axis);
 
 struct pixel_strip {
-  pixel_area outputs, inputs;            // some outputs, and the input elements under their windows
-  size_t pass;                           // of the order: see pass_count
-  bool is_first;                         // no partial sums were finished before
-  bool starts_sums, finishes_sums;       // unfinished sums are kept for the next strip
+  pixel_area outputs, inputs;            // output pixels, and the input pixels in their windows
+  size_t pass;                           // pass of the order: see pass_count
+  bool is_first;                         // whether there is no total of previous images to add
+  // Whether the partial sums start in this strip, and are merged at its end. Otherwise, they continue from the previous
+  // strip, and in the next strip.
+  bool starts_sums, finishes_sums;
 };
 
-// Orders that go image by image have one image in each strip, or some of its rows if it exceeds L2. Other orders have
-// some images, or some rows of all images: `max_pixels` pixels, or a single image or row if that has more. They ignore
-// `images`, and use all images.
+// Returns the strips of a layer.
+// - Orders that add one image after another: a strip is one of the given `images`, or some of its rows if the image
+//   exceeds L2.
+// - Other orders: a strip consists of some images, or of some rows of all images, with at most `max_pixels` pixels if a
+//   single image or row isn't larger. `images` is ignored, and all images are included.
 std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range images, gradient_order order,
                                            size_t max_pixels);
 
-constexpr size_t cached_pixels = 1 << 12;              // of a strip, if the image exceeds L2
+constexpr size_t cached_pixels = 1 << 12;              // pixels of a strip, if an image exceeds L2
 inline bool splits_images(const convolution_shape& shape, gradient_order order) {
   return order == gradient_order::large && shape.out_plane() > 2 * cached_pixels;
 }
 
-// Returns the largest number of pixels that a strip has on one side. Throws std::bad_alloc if these pixels, with
-// `channels` floats each, exceed the 32-bit offsets of terms.
+// Returns the maximum number of pixels that a strip has in `side`: outputs or inputs. Throws std::bad_alloc if these
+// pixels, with `channels` floats each, exceed the 32-bit offsets of terms.
 size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::*side, size_t channels);
 
-// The operands of a layer, as an order reads them.
+// The shape and the operands of a layer, in the form in which an order of summation reads them.
 struct layer_planes {
-  convolution_shape shape;                             // without input elements that no window covers
+  convolution_shape shape;                             // omits input elements that are in no window
   channel_planes images, deltas;
 
   layer_planes(const convolution_shape& original, gradient_order order, const float* images, const float* deltas);

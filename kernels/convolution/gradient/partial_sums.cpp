@@ -7,56 +7,60 @@
 namespace velt {
 namespace {
 
-// Like pairwise_columns, for columns that are added in groups of 4, 2 and 1.
+// Like pairwise_columns, for columns that are distributed to fewer than eight partial sums in groups of 4, 2 and 1.
 constexpr size_t interleaved_columns_order[] = {0, 4, 1, 5, 2, 6, 3, 7};
 
-// Returns which columns an interleaved partial sum has, as the remainder of their index.
-size_t remainder_of(gradient_order order, size_t index) {
+// Returns which columns an interleaved partial sum has: those whose index has this remainder modulo the number of
+// partial sums.
+size_t find_column_remainder(gradient_order order, size_t index) {
   if (order == gradient_order::interleaved_2) return index;
   return order == gradient_order::interleaved_4 ? (4 - index) % 4 : interleaved_columns_order[index];
 }
 
 }  // namespace
 
-pixel_grids pixels_of_partial_sum(const gradient_part& part, size_t index, size_t row_count, range rows,
+pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t index, size_t row_count, range rows,
                                   size_t column_count, size_t pass) {
-  const size_t columns_in_eights = column_count / 8 * 8, columns_in_blocks = part.columns_in_blocks(column_count),
-               rows_in_eights = row_count / 8 * 8;
-  const range top{rows.begin, std::min(rows.end, rows_in_eights)},
-      bottom{std::max(rows.begin, rows_in_eights), rows.end};
+  const size_t columns_rounded_to_8 = column_count / 8 * 8, columns_in_blocks = subset.columns_in_blocks(column_count),
+               rows_rounded_to_8 = row_count / 8 * 8;
+  const range top{rows.begin, std::min(rows.end, rows_rounded_to_8)},
+      bottom{std::max(rows.begin, rows_rounded_to_8), rows.end};
   const strided_range all_rows = every_nth(1, 0, rows),
-                      last_columns = every_nth(1, 0, {columns_in_eights, column_count});
+                      last_columns = every_nth(1, 0, {columns_rounded_to_8, column_count});
   pixel_grids grids;
-  const auto add = [&](const strided_range& in_rows, const strided_range& in_columns) {
+  const auto add_grid = [&](const strided_range& in_rows, const strided_range& in_columns) {
     if (in_rows.count && in_columns.count) grids.push_back({in_rows, in_columns});
   };
-  switch (part.order) {
-    case gradient_order::large:                        // blocks of 8 x 8, the last columns, the corner, the last rows
+  switch (subset.order) {
+    // The first 64 partial sums have the full groups of eight rows and columns. The next ones have the last columns,
+    // the corner, and the last rows.
+    case gradient_order::large:
       if (index < 64)
-        add(every_nth(8, index % 8, top), every_nth(8, pairwise_columns[index / 8], {0, columns_in_eights}));
-      else if (index < corner_sum) add(every_nth(8, index - 64, top), last_columns);
+        add_grid(every_nth(8, index % 8, top), every_nth(8, pairwise_columns[index / 8], {0, columns_rounded_to_8}));
+      else if (index < corner_sum) add_grid(every_nth(8, index - 64, top), last_columns);
       else
-        add(every_nth(1, 0, bottom),
-            index == corner_sum ? last_columns : every_nth(8, pairwise_columns[index - 73], {0, columns_in_eights}));
+        add_grid(every_nth(1, 0, bottom), index == corner_sum
+                                              ? last_columns
+                                              : every_nth(8, pairwise_columns[index - 73], {0, columns_rounded_to_8}));
       break;
-    case gradient_order::sequential: add(all_rows, every_nth(1, 0, {0, column_count})); break;
+    case gradient_order::sequential: add_grid(all_rows, every_nth(1, 0, {0, column_count})); break;
     case gradient_order::blocks:
       if (pass != 1)
-        add(all_rows, index < 8 ? every_nth(8, pairwise_columns[index], {0, columns_in_eights})
-                                : every_nth(4, index - 8, {columns_in_blocks, column_count}));
+        add_grid(all_rows, index < 8 ? every_nth(8, pairwise_columns[index], {0, columns_rounded_to_8})
+                                     : every_nth(4, index - 8, {columns_in_blocks, column_count}));
       if (pass != 0 && index < 8)
-        add(all_rows, every_nth(8, pairwise_columns[index], {columns_in_eights, columns_in_blocks}));
+        add_grid(all_rows, every_nth(8, pairwise_columns[index], {columns_rounded_to_8, columns_in_blocks}));
       break;
     case gradient_order::blocks_by_row:
-      add(all_rows, index < 8 ? every_nth(8, pairwise_columns[index], {0, columns_in_blocks})
-                              : every_nth(1, 0, {columns_in_blocks, column_count}));
+      add_grid(all_rows, index < 8 ? every_nth(8, pairwise_columns[index], {0, columns_in_blocks})
+                                   : every_nth(1, 0, {columns_in_blocks, column_count}));
       break;
-    default:                                           // blocks of 8, 4 and 2, the first as wide as there are partial
-                                                       // sums
-      for (size_t n = partial_sum_count(part.order), first = 0, end = 0; n > 0; n /= 2, first = end) {
+    // Groups of 8, 4, 2 and 1 columns. The first groups have as many columns as there are partial sums.
+    default:
+      for (size_t n = partial_sum_count(subset.order), first = 0, end = 0; n > 0; n /= 2, first = end) {
         end = n == 1 ? column_count : std::min(column_count / n * n, columns_in_blocks);
-        if (const size_t remainder = remainder_of(part.order, index); remainder < n)
-          add(all_rows, every_nth(n, remainder, {first, end}));
+        if (const size_t remainder = find_column_remainder(subset.order, index); remainder < n)
+          add_grid(all_rows, every_nth(n, remainder, {first, end}));
       }
   }
   return grids;
@@ -66,13 +70,14 @@ pixel_grids pixels_of_partial_sum(const gradient_part& part, size_t index, size_
 
 namespace {
 
-constexpr size_t cached_bytes = 0x40000;       // working set of a slice of output channels
+constexpr size_t cached_bytes = 0x40000;       // working set in bytes, for a slice of output channels
 
-// Returns how many input channels are copied for a slice at a time: a multiple of 8, or 0 if none are copied. The
-// quotient is computed in single precision.
+// Returns the number of input channels that are copied together for a slice of output channels: a multiple of 8, or 0
+// if none are copied. The quotient has to be computed in single precision.
 size_t copied_input_channels(const convolution_shape& shape) {
-  const size_t inputs = shape.inputs, plane = 4 * shape.images * shape.in_plane(), channels_in_eights = inputs / 8 * 8;
-  if (plane * channels_in_eights <= cached_bytes) return channels_in_eights;
+  const size_t inputs = shape.inputs, plane = 4 * shape.images * shape.in_plane(),
+               channels_rounded_to_8 = inputs / 8 * 8;
+  if (plane * channels_rounded_to_8 <= cached_bytes) return channels_rounded_to_8;
   const auto all_bytes = static_cast<float>(plane * inputs);
   return static_cast<size_t>(static_cast<float>(cached_bytes) / all_bytes * static_cast<float>(inputs)) / 8 * 8;
 }
@@ -93,7 +98,7 @@ convolution_shape with_flattened_rows(convolution_shape shape, gradient_order or
   return shape;
 }
 
-std::vector<gradient_part> plan_gradient_orders(const convolution_shape& shape) {
+std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape) {
   const size_t inputs = shape.inputs, outputs = shape.outputs;
   if (!shape.are_weights_packed) return {{{0, outputs}, {0, inputs}, gradient_order::sequential, SIZE_MAX}};
   const bool is_strided = shape.rows.step != 1 || shape.columns.step != 1;
@@ -106,31 +111,32 @@ std::vector<gradient_part> plan_gradient_orders(const convolution_shape& shape) 
                remaining = copied_at_once ? inputs % copied_at_once : 0,
                copied_inputs = copied_at_once == 0 ? 0
                                : remaining % 8     ? inputs - remaining
-                                                   : inputs;  // the last ones only in groups of 8
+                                                   : inputs;  // copies the last channels only in groups of 8
 
-  // Slices have at least 16 output channels, and the larger ones are last. Each has groups of four, a pair, and a
-  // single channel.
-  std::vector<gradient_part> parts;
+  // Output channels are split into slices of at least 16, the larger slices last. Each slice has groups of four
+  // channels, then a pair, and then a single channel, with different orders.
+  std::vector<weight_subset> subsets;
   const size_t slices = std::clamp<size_t>(outputs / 16, 1, 16);
   for (const range inputs_range : {range{0, copied_inputs}, range{copied_inputs, inputs}})
     for (size_t slice = 0, first = 0, end = 0; slice < slices && length(inputs_range) > 0; ++slice, first = end) {
       end = first + outputs / slices + (slice >= slices - outputs % slices);
-      const size_t pair = first + (end - first) / 4 * 4, single = first + (end - first) / 2 * 2;
-      const auto add = [&](range channels, gradient_order order, size_t block_columns, gradient_order copied_order) {
-        gradient_part part{channels, inputs_range, order, block_columns};
-        if (inputs_range.end == copied_inputs) part.order = copied_order, part.block_columns = is_point ? 4 : 2;
-        const bool extends_previous = !parts.empty() && parts.back().outputs.end == channels.begin &&
-                                      parts.back().order == part.order &&
-                                      parts.back().block_columns == part.block_columns;
-        if (extends_previous) parts.back().outputs.end = channels.end;
-        else if (length(channels) > 0) parts.push_back(part);
+      const size_t first_pair = first + (end - first) / 4 * 4, first_single = first + (end - first) / 2 * 2;
+      const auto add_subset = [&](range channels, gradient_order order, size_t block_columns,
+                                  gradient_order copied_order) {
+        weight_subset subset{channels, inputs_range, order, block_columns};
+        if (inputs_range.end == copied_inputs) subset.order = copied_order, subset.block_columns = is_point ? 4 : 2;
+        const bool extends_previous = !subsets.empty() && subsets.back().outputs.end == channels.begin &&
+                                      subsets.back().order == subset.order &&
+                                      subsets.back().block_columns == subset.block_columns;
+        if (extends_previous) subsets.back().outputs.end = channels.end;
+        else if (length(channels) > 0) subsets.push_back(subset);
       };
       const gradient_order default_order = is_point ? gradient_order::blocks_by_row : gradient_order::blocks;
-      add({first, pair}, default_order, is_point ? 8 : 4, gradient_order::interleaved_2);
-      add({pair, single}, default_order, 4, gradient_order::interleaved_4);
-      add({single, end}, gradient_order::blocks_by_row, 4, gradient_order::interleaved_8);
+      add_subset({first, first_pair}, default_order, is_point ? 8 : 4, gradient_order::interleaved_2);
+      add_subset({first_pair, first_single}, default_order, 4, gradient_order::interleaved_4);
+      add_subset({first_single, end}, gradient_order::blocks_by_row, 4, gradient_order::interleaved_8);
     }
-  return parts;
+  return subsets;
 }
 
 }  // namespace velt

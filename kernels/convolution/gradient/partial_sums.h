@@ -1,6 +1,6 @@
-// The order in which the gradient of a weight is summed. The pixels at which the weight was used are distributed to
-// partial sums. Each of these adds its pixels one by one, and then all of them are merged. An order defines which
-// pixels each partial sum has, and how the sums are merged.
+// The order in which the gradient of a weight is summed. The sum has a term for each pixel at which the weight was
+// used. The pixels are distributed to partial sums. Each partial sum adds its pixels one by one, and then the partial
+// sums are merged. A gradient_order defines which pixels each partial sum has, and how partial sums are merged.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -14,17 +14,20 @@
 namespace velt {
 
 enum class gradient_order : uint8_t {
-  blocks,              // columns in groups of 8, then 4; each of the last columns separately
-  blocks_by_row,       // for a single output channel: row by row
-  interleaved_2,       // columns are distributed to 2, 4 or 8 partial sums in turn
+  // Full blocks of columns are distributed to 8 partial sums in turn. Each column after them has its own partial sum.
+  blocks,
+  blocks_by_row,       // like `blocks`, but all columns after the full blocks share a partial sum
+  interleaved_2,       // columns are distributed to 2 partial sums in turn
   interleaved_4,
   interleaved_8,
-  large,               // image by image: rows and columns are distributed to 64 sums
-  sequential           // image by image, in a single sum: for strided weights
+  // Image by image. Full groups of 8 rows and 8 columns are distributed to 64 partial sums.
+  large,
+  sequential           // image by image, in a single sum; for strided weights
 };
 constexpr bool is_image_major(gradient_order order) { return order >= gradient_order::large; }
 
-// Returns the number of partial sums, which are for a single image if the order goes image by image.
+// Returns the number of partial sums of a weight. For orders that add one image after another, these are the partial
+// sums of an image.
 constexpr size_t partial_sum_count(gradient_order order) {
   switch (order) {
     case gradient_order::interleaved_2: return 2;
@@ -37,20 +40,21 @@ constexpr size_t partial_sum_count(gradient_order order) {
   }
 }
 
-// Most partial sums add one image after the other. Those of orders with blocks add a row of all images, then the next
-// row. `blocks` goes through the rows twice: the second time for a group of 4 columns after those in groups of 8.
+// Whether partial sums add row y of all images before row y + 1. Other orders add one image after another. `blocks`
+// makes two passes over the rows: one for the columns in groups of 8, and one for a remaining group of 4 columns.
 constexpr bool is_row_major(gradient_order order) {
   return order == gradient_order::blocks || order == gradient_order::blocks_by_row;
 }
 constexpr size_t pass_count(gradient_order order) { return order == gradient_order::blocks ? 2 : 1; }
-inline constexpr size_t all_passes = 2;                // instead of a pass: both, one after the other
+// Replaces the number of a pass if all passes are made, one after another.
+inline constexpr size_t all_passes = 2;
 
-// Row or column indices of some pixels, counted from the first at which the weight was used.
+// Every `step`-th index of a row or column. Indices count from the first row or column at which the weight was used.
 struct strided_range {
   size_t first, count, step;
   friend bool operator==(const strided_range&, const strided_range&) = default;
 };
-// Returns the indices in a range that have a remainder modulo n.
+// Returns the indices in a range that have the given remainder modulo n.
 constexpr strided_range every_nth(size_t n, size_t remainder, range indices) {
   const size_t first = indices.begin + (remainder + n - indices.begin % n) % n;
   return {first, first < indices.end ? (indices.end - first - 1) / n + 1 : 0, n};
@@ -60,15 +64,17 @@ struct pixel_grid {
   friend bool operator==(const pixel_grid&, const pixel_grid&) = default;
 };
 
-inline constexpr size_t corner_sum = 72;               // of `large`: it starts with the total of all sums before it
-// Returns how many partial sums can continue in the next strip.
-constexpr size_t kept_partial_sums(gradient_order order) {
+// Index of a partial sum of `large`, which starts with the total of all partial sums before it.
+inline constexpr size_t corner_sum = 72;
+// Returns the number of partial sums that can continue in the next strip.
+constexpr size_t carried_sum_count(gradient_order order) {
   return std::min(partial_sum_count(order), corner_sum);
 }
-inline constexpr size_t max_unmerged_sums = 8;         // at any time, including the total of the previous images
+// Maximum number of sums that wait to be merged, including the total of the previous images.
+inline constexpr size_t max_unmerged_sums = 8;
 
-// Partial sums are merged in the order of their indices. Returns how many preceding sums are added to one of them,
-// starting with the nearest.
+// Partial sums are merged in the order of their indices. Returns how many of the preceding sums are added to a partial
+// sum when it is finished, starting with the nearest one.
 constexpr size_t merged_sum_count(gradient_order order, size_t index) {
   const auto pairwise_merges = [](size_t i) { return static_cast<size_t>(std::countr_one(i)); };
   switch (order) {
@@ -82,19 +88,21 @@ constexpr size_t merged_sum_count(gradient_order order, size_t index) {
   }
 }
 
-// Which of eight adjacent columns each partial sum has. Merging first adds columns that are 4 apart, then 2 apart.
+// For each partial sum, which of eight adjacent columns it has. So the first merges add columns that are 4 apart, and
+// the next ones add columns that are 2 apart.
 inline constexpr size_t pairwise_columns[] = {0, 4, 2, 6, 1, 5, 3, 7};
 
-// Returns the sum of f(0) to f(7).
+// Returns f(0) + ... + f(7), added in pairs.
 template <class F> auto pairwise_sum(F&& f) {
   return ((f(0) + f(1)) + (f(2) + f(3))) + ((f(4) + f(5)) + (f(6) + f(7)));
 }
 
-// Merges all partial sums in the same order, but at once.
-// - column_sum(i) returns the sum of every eighth column from i on; 8: of the last columns, which are 8, 9 and 10 if
-//   they have separate sums. For `large`, it only includes the remaining rows.
-// - interleaved_rows_sum(i) returns the total of the eight sums that rows are distributed to.
-// - add_corner(sum) adds the pixels of `corner_sum`.
+// Merges all partial sums of a weight at once, in the order that merged_sum_count defines.
+// - column_sum(i) returns the sum of columns i, i + 8, i + 16, ... Values of 8 and up are for the columns after the
+//   full groups of eight: 8 for all of them, or 8, 9 and 10 if they have separate sums. For `large`, column_sum only
+//   includes the rows after the full groups of eight.
+// - interleaved_rows_sum(i) returns the total of the eight partial sums that the other rows are distributed to.
+// - add_corner(sum) adds the pixels of `corner_sum` to `sum`.
 template <class F, class G, class H>
 auto merge_partial_sums(gradient_order order, F&& column_sum, G&& interleaved_rows_sum, H&& add_corner) {
   const auto sum_columns = [](auto&& f) { return pairwise_sum([&](size_t i) { return f(pairwise_columns[i]); }); };
@@ -105,31 +113,32 @@ auto merge_partial_sums(gradient_order order, F&& column_sum, G&& interleaved_ro
   return sum + (order == gradient_order::blocks ? column_sum(8) + (column_sum(9) + column_sum(10)) : column_sum(8));
 }
 
-// The order for the weights between some output and some input channels.
-struct gradient_part {
+// The order for the weights between some output channels and some input channels.
+struct weight_subset {
   range outputs, inputs;
   gradient_order order;
-  size_t block_columns;      // the columns after the last full block are summed separately
+  size_t block_columns;      // columns of a block; the columns after the last full block are summed separately
 
   size_t columns_in_blocks(size_t columns) const { return columns / block_columns * block_columns; }
-  // Returns the columns that are distributed to eight partial sums.
+  // Returns the columns that are distributed to eight partial sums in a pass.
   range interleaved_columns(size_t columns, size_t pass) const {
-    const size_t columns_in_eights = columns / 8 * 8, all_in_blocks = columns_in_blocks(columns);
-    return order != gradient_order::blocks ? range{0, all_in_blocks}
-           : pass == 0                     ? range{0, columns_in_eights}
-                                           : range{columns_in_eights, all_in_blocks};
+    const size_t columns_rounded_to_8 = columns / 8 * 8, columns_in_all_blocks = columns_in_blocks(columns);
+    return order != gradient_order::blocks ? range{0, columns_in_all_blocks}
+           : pass == 0                     ? range{0, columns_rounded_to_8}
+                                           : range{columns_rounded_to_8, columns_in_all_blocks};
   }
 };
-std::vector<gradient_part> plan_gradient_orders(const convolution_shape& shape);
+std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape);
 
-// Returns the pixels of a partial sum in each image, grid by grid and row by row. `rows` are some of the `row_count`
-// rows at which the weight was used.
+// Returns the pixels of a partial sum in each image, as grids in the order of summation. `row_count` and `column_count`
+// are the numbers of rows and columns at which the weight was used. Only includes pixels in `rows`.
 using pixel_grids = small_vector<pixel_grid, 4>;
-pixel_grids pixels_of_partial_sum(const gradient_part& part, size_t index, size_t row_count, range rows,
+pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t index, size_t row_count, range rows,
                                   size_t column_count, size_t pass);
 
-// is_pointwise: whether 1 x 1 windows cover the whole input. Then orders treat each image as a single row, and if they
-// go row by row, the whole batch as one image.
+// is_pointwise: whether the kernel is 1 x 1 and each input pixel has an output. with_flattened_rows returns the shape
+// that an order uses for such layers: it treats each image as a single row, or, if is_row_major, the whole batch as a
+// single image with a row for each image.
 bool is_pointwise(const convolution_shape& shape);
 convolution_shape with_flattened_rows(convolution_shape shape, gradient_order order);
 

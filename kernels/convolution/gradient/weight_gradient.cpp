@@ -1,4 +1,5 @@
-// Channels of one side of the layer are in the SIMD lanes, and are multiplied by a few channels of the other side.
+// Weight gradients with input or output channels in the SIMD lanes. The channels in the lanes are multiplied by a few
+// channels of the other operand.
 #include "foundation/precise_sums.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gradient/factor_offsets.h"
@@ -15,56 +16,58 @@
 namespace velt {
 namespace {
 
-// What all chunks of a gradient have in common.
+// The arguments that all chunks of a gradient share.
 struct gradient_task {
   const convolution_shape& shape;
   const float *images, *deltas;
-  const gradient_chunks plan = split_gradient(shape);
+  const gradient_chunks plan = split_gradient_into_chunks(shape);
 };
 
-// Sums the gradients of some weights, in a buffer of the thread.
+// Sums the gradients of a chunk of weights in a buffer.
 class weight_summation {
  public:
   weight_summation(const gradient_task& task, const gradient_chunk& chunk)
-      : task_(task), chunk_(chunk), planes_(task.shape, chunk.part.order, task.images, task.deltas),
-        strips_(split_into_strips(planes_.shape, chunk.images, chunk.part.order, task.plan.strip_pixels)),
+      : task_(task), chunk_(chunk), planes_(task.shape, chunk.subset.order, task.images, task.deltas),
+        strips_(split_into_strips(planes_.shape, chunk.images, chunk.subset.order, task.plan.strip_pixels)),
         are_strips_merged_(strips_[0].finishes_sums),
         vector_width_(std::clamp<size_t>(std::bit_ceil(length(chunk.vector_channels)), 8, panel_width)),
-        vectors_(make_packer(task.plan.are_outputs_in_lanes, chunk.vector_channels, vector_width_)),
-        scalars_(
+        vector_packer_(make_packer(task.plan.are_outputs_in_lanes, chunk.vector_channels, vector_width_)),
+        scalar_packer_(
             make_packer(!task.plan.are_outputs_in_lanes, chunk.scalar_channels, task.plan.scalar_channels_at_once)),
-        tile_floats_((are_strips_merged_ ? 1 : 1 + kept_partial_sums(chunk.part.order)) *
+        tile_floats_((are_strips_merged_ ? 1 : 1 + carried_sum_count(chunk.subset.order)) *
                      task.plan.scalar_channels_at_once * panel_width) {
-    const size_t sum_floats = vectors_.set_count() * scalars_.set_count() * length(chunk.taps) * tile_floats_,
+    const size_t sum_floats =
+                     vector_packer_.panel_count() * scalar_packer_.panel_count() * length(chunk.taps) * tile_floats_,
                  strip_floats =
                      are_strips_merged_ ? max_unmerged_sums * task.plan.scalar_channels_at_once * panel_width : 0;
-    buffer_ =
-        platform::allocate_floats(sum_floats + strip_floats + vectors_.required_floats() + scalars_.required_floats());
+    buffer_ = platform::allocate_floats(sum_floats + strip_floats + vector_packer_.required_floats() +
+                                        scalar_packer_.required_floats());
     sums_ = buffer_.get();
     strip_sums_ = sums_ + sum_floats;
-    vectors_.set_buffer(strip_sums_ + strip_floats),
-        scalars_.set_buffer(strip_sums_ + strip_floats + vectors_.required_floats());
+    vector_packer_.set_buffer(strip_sums_ + strip_floats),
+        scalar_packer_.set_buffer(strip_sums_ + strip_floats + vector_packer_.required_floats());
   }
 
   void sum_strips() {
     const bool are_outputs_in_lanes = task_.plan.are_outputs_in_lanes;
     factor_offsets factors(planes_.shape, {vector_width_, task_.plan.scalar_channels_at_once, are_outputs_in_lanes});
     for (const pixel_strip& strip : strips_) {
-      vectors_.pack(are_outputs_in_lanes ? strip.outputs : strip.inputs);
-      scalars_.pack(are_outputs_in_lanes ? strip.inputs : strip.outputs);
-      factors.list_terms(chunk_.part, chunk_.taps, strip);
+      vector_packer_.pack_area(are_outputs_in_lanes ? strip.outputs : strip.inputs);
+      scalar_packer_.pack_area(are_outputs_in_lanes ? strip.inputs : strip.outputs);
+      factors.list_terms(chunk_.subset, chunk_.taps, strip);
       sum_strip(factors, strip.is_first);
     }
   }
 
-  // Stores the gradients among the weights of the group.
-  void write(float* result) const {
+  // Stores the gradients of the chunk. `result` has the weights of the group.
+  void write_gradient(float* result) const {
     const size_t input_stride = task_.shape.taps(), output_stride = task_.shape.inputs * input_stride,
                  vector_stride = task_.plan.are_outputs_in_lanes ? output_stride : input_stride,
                  scalar_stride = task_.plan.are_outputs_in_lanes ? input_stride : output_stride;
-    for_each_tile([&](size_t vector_set, size_t scalar_set, size_t tap, const float* sums) {
-      if (tap > 0) return;                             // all taps are stored together
-      const range vector_channels = vectors_.channels(vector_set), scalar_channels = scalars_.channels(scalar_set);
+    for_each_tile([&](size_t vector_panel, size_t scalar_panel, size_t tap, const float* sums) {
+      if (tap > 0) return;                             // the gradients of all taps are stored together
+      const range vector_channels = vector_packer_.panel_channels(vector_panel),
+                  scalar_channels = scalar_packer_.panel_channels(scalar_panel);
       float* out =
           result + vector_channels.begin * vector_stride + scalar_channels.begin * scalar_stride + chunk_.taps.begin;
       if (scalar_stride == 1)
@@ -88,21 +91,22 @@ class weight_summation {
             max_strip_pixels(strips_, is_output ? &pixel_strip::outputs : &pixel_strip::inputs, width)};
   }
 
-  // Calls f(vector set, scalar set, tap, sums).
+  // Calls f(vector panel, scalar panel, tap, sums) for each tile of sums.
   template <class F> void for_each_tile(F&& f) const {
     float* sums = sums_;
-    for (size_t vector_set = 0; vector_set < vectors_.set_count(); ++vector_set)
-      for (size_t scalar_set = 0; scalar_set < scalars_.set_count(); ++scalar_set)
+    for (size_t vector_panel = 0; vector_panel < vector_packer_.panel_count(); ++vector_panel)
+      for (size_t scalar_panel = 0; scalar_panel < scalar_packer_.panel_count(); ++scalar_panel)
         for (size_t tap = 0; tap < length(chunk_.taps); ++tap, sums += tile_floats_)
-          f(vector_set, scalar_set, tap, sums);
+          f(vector_panel, scalar_panel, tap, sums);
   }
 
   void sum_strip(const factor_offsets& factors, bool is_first) const {
-    for_each_tile([&](size_t vector_set, size_t scalar_set, size_t tap, float* sums) {
+    for_each_tile([&](size_t vector_panel, size_t scalar_panel, size_t tap, float* sums) {
       pixel_product_args args = factors.args_for_tap(tap);
-      args.vectors = vectors_.set_data(vector_set), args.scalars = scalars_.set_data(scalar_set),
-      args.columns = length(scalars_.channels(scalar_set));
-      args.sums = are_strips_merged_ ? strip_sums_ : sums, args.lanes = length(vectors_.channels(vector_set));
+      args.vectors = vector_packer_.panel_data(vector_panel), args.scalars = scalar_packer_.panel_data(scalar_panel),
+      args.columns = length(scalar_packer_.panel_channels(scalar_panel));
+      args.sums = are_strips_merged_ ? strip_sums_ : sums,
+      args.lanes = length(vector_packer_.panel_channels(vector_panel));
       if (are_strips_merged_ && !is_first) std::copy_n(sums, args.columns * panel_width, strip_sums_);
       kernels_.add_outer_products(args);
       if (are_strips_merged_) std::copy_n(strip_sums_, args.columns * panel_width, sums);
@@ -114,13 +118,14 @@ class weight_summation {
   const gradient_chunk& chunk_;
   const layer_planes planes_;
   const std::vector<pixel_strip> strips_;
-  const bool are_strips_merged_;                       // partial sums end with each strip, so that only their total is
-                                                       // kept
-  const size_t vector_width_;                          // channels of a packed pixel; fewer than a panel save cache
-  area_packer vectors_, scalars_;
-  const size_t tile_floats_;                           // of the sums of a tap; the first ones get the result
+  // Whether the partial sums are merged at the end of each strip, so that only their total is kept.
+  const bool are_strips_merged_;
+  // Channels of a packed pixel in the lanes; fewer than panel_width save cache.
+  const size_t vector_width_;
+  area_packer vector_packer_, scalar_packer_;
+  const size_t tile_floats_;                           // sums of a tap; the result is in the first ones
   platform::float_buffer buffer_;
-  float *sums_ = nullptr, *strip_sums_ = nullptr;      // partial sums of a strip, until they are merged
+  float *sums_ = nullptr, *strip_sums_ = nullptr;      // strip_sums_: partial sums of a strip, until they are merged
 };
 
 void compute_channel_gradient(const gradient_task& task, float* result) {
@@ -134,26 +139,27 @@ void compute_channel_gradient(const gradient_task& task, float* result) {
     const size_t image = chunks[i].images.begin;
     weight_summation sums(task, chunks[i]);
     sums.sum_strips();
-    sums.write((image ? image_gradients.get() + (image - 1) * weight_count : result) + chunks[i].group * group_weights);
+    sums.write_gradient((image ? image_gradients.get() + (image - 1) * weight_count : result) +
+                        chunks[i].group * group_weights);
   });
   if (!are_images_separate) return;
   for (size_t image = 1; image < shape.images; ++image)
     vector_axpy(image_gradients.get() + (image - 1) * weight_count, result, weight_count, 1.0f);
 }
 
-void compute_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
+void compute_batch_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
   if (is_plane_gradient_fast(shape)) compute_plane_gradient(shape, images, deltas, result);
   else if (is_group_gradient_fast(shape)) compute_group_gradient(shape, images, deltas, result);
   else compute_channel_gradient({shape, images, deltas}, result);
 }
 
-// Returns for how many images a sum can be fp32. If there are very many pixels, sums over all images would stop
-// growing.
+// Returns the number of images whose gradients are summed in fp32. If there are very many pixels, an fp32 sum over all
+// images would stop growing, so the sums of fewer images are added in double precision.
 size_t images_per_sum(const convolution_shape& shape) {
-  constexpr size_t most_pixels = 1 << 18;
-  const bool is_long =
-      shape.images * shape.out_plane() > most_pixels && !is_image_major(plan_gradient_orders(shape)[0].order);
-  return is_long ? std::max<size_t>(most_pixels / shape.out_plane(), 1) : shape.images;
+  constexpr size_t max_pixels = 1 << 18;
+  const bool must_split =
+      shape.images * shape.out_plane() > max_pixels && !is_image_major(plan_gradient_orders(shape)[0].order);
+  return must_split ? std::max<size_t>(max_pixels / shape.out_plane(), 1) : shape.images;
 }
 
 }  // namespace
@@ -164,13 +170,13 @@ int compute_weight_gradient(const convolution_shape& shape, const float* images,
     return std::fill_n(result, weight_count, 0.0f), 0;
   try {
     const size_t images_at_once = images_per_sum(shape);
-    if (images_at_once == shape.images) return compute_gradient(shape, images, deltas, result), 0;
+    if (images_at_once == shape.images) return compute_batch_gradient(shape, images, deltas, result), 0;
     std::vector<double> totals(weight_count);
     precise_sums(result, weight_count, totals.data()).add({0, shape.images}, images_at_once, [&](range image_range) {
       convolution_shape part = shape;
       part.images = length(image_range);
-      compute_gradient(part, images + image_range.begin * shape.groups * shape.inputs * shape.in_plane(),
-                       deltas + image_range.begin * shape.groups * shape.outputs * shape.out_plane(), result);
+      compute_batch_gradient(part, images + image_range.begin * shape.groups * shape.inputs * shape.in_plane(),
+                             deltas + image_range.begin * shape.groups * shape.outputs * shape.out_plane(), result);
     });
     return 0;
   } catch (const std::bad_alloc&) {

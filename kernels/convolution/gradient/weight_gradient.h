@@ -1,4 +1,5 @@
-// Gradients of a convolution's weights and bias, from contiguous fp32 images [image][channel][row][column].
+// Gradients of the weights and the bias of a convolution. All tensors are contiguous and fp32, and images are
+// [image][channel][row][column].
 #pragma once
 
 #include "foundation/window.h"
@@ -9,12 +10,12 @@
 
 namespace velt {
 
-// The sizes of a convolution, without its tensors.
+// The sizes and parameters of a convolution, without its tensors.
 struct convolution_shape {
-  size_t images, groups, inputs, outputs;                // channels of a group
+  size_t images, groups, inputs, outputs;                // inputs, outputs: channels of a group
   window_axis rows, columns;
   size_t threads;
-  // Of the tensors that the fp32 images were converted from. They decide in which order sums are added.
+  // The original types of the tensors, which were converted to fp32. They determine the order of summation.
   VELTDataType input_type = VELTDataTypeFloat32, output_type = VELTDataTypeFloat32, weight_type = VELTDataTypeFloat32;
   bool are_weights_packed = true;
 
@@ -23,11 +24,12 @@ struct convolution_shape {
   size_t taps() const { return static_cast<size_t>(rows.window * columns.window); }
 };
 
-// Computes the gradient of the weights, [group][output][input][row][column]. `deltas` is the gradient of the output.
-// Returns 0, or -1 if memory is exhausted.
+// Computes the gradient of the weights [group][output][input][row][column]. `images` is the input, and `deltas` the
+// gradient of the output. Returns 0, or -1 if memory is exhausted.
 int compute_weight_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result);
 
-// Computes the gradient of the bias: for each output channel, the sum of its deltas. Planes have `positions` elements.
+// Computes the gradient of the bias: the sum of all deltas of each output channel. `positions` is the number of
+// elements of a plane.
 void compute_bias_gradient(size_t images, size_t channels, size_t positions, const float* deltas, float* result,
                            size_t threads);
 

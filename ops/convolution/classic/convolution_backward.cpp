@@ -55,7 +55,7 @@ class gradient_calculation {
     const image_planes delta_planes = planes_of(delta, delta.data, stride);
     image_planes out = delta_planes;
     if (accumulates_delta) {
-      out = packed_planes(nullptr, size[2], static_cast<int64_t>(size[1]), static_cast<int64_t>(size[0]));
+      out = make_contiguous_planes(nullptr, size[2], static_cast<int64_t>(size[1]), static_cast<int64_t>(size[0]));
       out.data = sums.get(), out.type = delta.data_type;
     }
     if (convolve_deltas(weights.data, out))
@@ -93,8 +93,8 @@ class gradient_calculation {
  private:
   int convolve_deltas(const float* weights, const image_planes& out) const {
     convolution conv = is_transposed_ ? plan_convolution(shape_) : plan_transposed_convolution(shape_);
-    conv.input = packed_planes(deltas_.data, channels_, static_cast<int64_t>(layer_.o_desc.size[1]),
-                               static_cast<int64_t>(layer_.o_desc.size[0]));
+    conv.input = make_contiguous_planes(deltas_.data, channels_, static_cast<int64_t>(layer_.o_desc.size[1]),
+                                        static_cast<int64_t>(layer_.o_desc.size[0]));
     conv.output = out;
     conv.weights = weights;
     return convolve(conv);

@@ -113,7 +113,7 @@ int apply_direct(const convolution_filter& filter, const filter_call& call, cons
   if (!call.in) conv.rows.in = conv.columns.in = 0;        // windows only cover padding
   else if (is_transposed || !is_floating(in.data_type)) {
     images = pack_images(in, call.in, call.in_stride, call.batch_size, conv.threads);
-    conv.input = packed_planes(images.data, in.size[2], in.size[1], in.size[0]);
+    conv.input = make_contiguous_planes(images.data, in.size[2], in.size[1], in.size[0]);
   }
   const output_images output(layer.o_desc, call, layer, filter.parameters);
   conv.output = output.planes();

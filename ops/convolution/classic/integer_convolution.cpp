@@ -89,7 +89,7 @@ void convolve_integers(const convolution_filter& filter, const filter_call& call
       conv.rows = original_rows;
       conv.rows.out = static_cast<int64_t>(chunk_height),
       conv.rows.before -= static_cast<int64_t>(top) * conv.rows.step;
-      conv.output = packed_planes(results.get(), outputs, conv.rows.out, conv.columns.out);
+      conv.output = make_contiguous_planes(results.get(), outputs, conv.rows.out, conv.columns.out);
       for_each_exact_part(conv, [&](const convolution& part, bool is_first, bool is_last) {
         if (convolve(part)) throw std::bad_alloc();
         parallel_apply(conv.images * outputs, conv.threads, [&](size_t i, size_t) {

@@ -93,7 +93,7 @@ template <class T> struct layer {
       }
       weights.data_type = data_type_of<T>;
       weights.data = w.data() + g * (w.size() / groups);
-      pack_panels(weights, panel_width, panels.data() + g * panel_size);
+      pack_output_channels(weights, panel_width, panels.data() + g * panel_size);
     }
     use_panels(true);
     conv.bias = bias.data();
@@ -130,7 +130,7 @@ template <class T> struct layer {
             if (y % row_gap || x % column_gap) value = T{};
             else *next++ = value;
           }
-    conv.input = packed_planes(nullptr, channels, height, width);
+    conv.input = make_contiguous_planes(nullptr, channels, height, width);
     conv.input.data = packed_elements->data(), conv.input.type = data_type_of<T>;
     conv.input_row_dilation = row_gap, conv.input_column_dilation = column_gap;
   }
@@ -217,7 +217,7 @@ template <class T> struct layer {
   // Checks all algorithms that support the layer, even if `convolve` wouldn't choose them, and counts how often each
   // was used.
   void check_all_algorithms(std::map<std::string, int>& use_counts) {
-    const convolution simplified_conv = simplified(conv);
+    const convolution simplified_conv = simplify_convolution(conv);
     for (const convolution_algorithm* algorithm : convolution_algorithms()) {
       if (!algorithm->supports(simplified_conv)) continue;
       SCOPED_TRACE(algorithm->name);
@@ -333,7 +333,7 @@ TEST(Convolution, WaysWithoutTraitsGetPlainLayers) {
     algorithms.insert(algorithms.end(), convolution_algorithms().begin(), convolution_algorithms().end());
     EXPECT_EQ(&fastest_algorithm(plain_conv, algorithms), &new_algorithm);
     for (const convolution& special_conv : special_convs)
-      EXPECT_NE(&fastest_algorithm(simplified(special_conv), algorithms), &new_algorithm)
+      EXPECT_NE(&fastest_algorithm(simplify_convolution(special_conv), algorithms), &new_algorithm)
           << new_algorithm.name << ": " << &special_conv - special_convs.data();
   }
 }
@@ -343,8 +343,8 @@ TEST(Convolution, PointsToASingleChannelGoToTheLines) {
   for (const size_t inputs : {16, 64, 256})
     for (const int64_t size : {32, 128}) {
       convolution conv{.inputs = inputs, .rows = {size, size}, .columns = {size, size}, .threads = 1};
-      conv.input = conv.output = packed_planes(nullptr, inputs, size, size);
-      EXPECT_EQ(fastest_algorithm(simplified(conv)).name, few_outputs.name) << inputs << " x " << size;
+      conv.input = conv.output = make_contiguous_planes(nullptr, inputs, size, size);
+      EXPECT_EQ(fastest_algorithm(simplify_convolution(conv)).name, few_outputs.name) << inputs << " x " << size;
     }
 }
 
@@ -359,7 +359,8 @@ TEST(Convolution, FewElementsGoToAllTheirResults) {
     convolution conv{.inputs = 100, .rows = rows, .columns = columns, .threads = 1};
     for (const bool are_turned : {false, true}) {
       conv.has_transposed_weights = are_turned;
-      EXPECT_EQ(fastest_algorithm(simplified(conv)).name, few_elements.name) << rows.out << " x " << columns.out;
+      EXPECT_EQ(fastest_algorithm(simplify_convolution(conv)).name, few_elements.name)
+          << rows.out << " x " << columns.out;
     }
     EXPECT_TRUE(prefers_unpacked_weights(conv));
     conv.outputs = 64;                                     // enough output channels for all lanes
@@ -368,7 +369,7 @@ TEST(Convolution, FewElementsGoToAllTheirResults) {
   // With output channels in the lanes, zeros are multiplied, too, which only pays for many inputs.
   const convolution strided_conv{
       .outputs = 2, .rows = {4, 10, 16, 2, 1, 8}, .columns = {4, 130, 256, 2, 1, 255}, .threads = 1};
-  EXPECT_NE(fastest_algorithm(simplified(strided_conv)).name, many_outputs.name);
+  EXPECT_NE(fastest_algorithm(simplify_convolution(strided_conv)).name, many_outputs.name);
 }
 
 // Computes one output in the order that the tables of the small kernels define.

@@ -52,7 +52,7 @@ TEST_F(EveryBuild, Products) {
                 .c = c, .ldc = 80, .old_c = has_old_c ? c : nullptr, .old_ldc = 80, .beta = 0.7f, .bias = bias.data()};
             gemm_panel_batch block{
                 {{.m = m, .n = n, .depth = depth, .b = b.data(), .output = output}, a.data()}, {}, a_tail_rows.data()};
-            gemm.multiply(block);
+            gemm.multiply_panels(block);
             for (const size_t type : {0, 1}) {
               if (n < 8) break;
               std::vector<float> panel(5 * micropanel_stride);
@@ -60,11 +60,11 @@ TEST_F(EveryBuild, Products) {
               unpacked.a = unpacked.packed_a = panel.data();
               unpacked.unpacked_a = unpacked.next_a = type == 0 ? static_cast<const void*>(a.data()) : halves.data();
               unpacked.unpacked_a_type = type;
-              unpacked.unpacked_a_step = 67;
-              gemm.multiply(unpacked);
+              unpacked.unpacked_a_k_stride = 67;
+              gemm.multiply_panels(unpacked);
             }
             block.m = m / 8 * 8;
-            gemm.accumulate(block);
+            gemm.accumulate_panel_product(block);
           });
 }
 
@@ -103,12 +103,12 @@ TEST_F(EveryBuild, ThinProducts) {
     const void* const a = type == 0 ? static_cast<const void*>(matrix.data()) : halves.data();
     compare(initial, [&](const gemm_kernels& gemm, const auto&, float* sums) {
       const gemm_output output = gemm_output::partial_sums(sums, 0, true);
-      gemm.for_type[type].add_outer_products(
+      gemm.element_kernels[type].add_outer_products(
           {{{.m = m - 3, .n = 2, .depth = 7, .b = b.data(), .output = output}, a, m}});
-      gemm.add_four_sums(sums, m);
+      gemm.merge_four_sums(sums, m);
     });
     compare(initial, [&](const gemm_kernels& gemm, const auto&, float* c) {
-      gemm.for_type[type].compute_dot_products(
+      gemm.element_kernels[type].compute_dot_products(
           {{.m = m, .n = 3, .depth = k, .b = b.data(), .ldb = k, .output = {.c = c, .ldc = m}}, a, k});
     });
     for (const auto kernel : {&fully_connected_element_kernels::compute_dot_products,
