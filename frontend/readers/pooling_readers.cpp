@@ -62,7 +62,7 @@ void read_pool(PoolParser& parser) {
   read_sizes(parser, "kernel_sizes", parser->kernel_sizes);
   read_sizes(parser, "strides", parser->strides);
   read_pads(parser);
-  parser->include_padding = function.kernel->has_divisor && !parser.constant("exclude_padding_from_average", false);
+  parser->include_padding = function.reduction->has_divisor && !parser.constant("exclude_padding_from_average", false);
   parser->ceil_mode = parser.constant("ceil_mode", false);
   parser.output("output");
   fit_pads(parser);

@@ -10,7 +10,7 @@ namespace {
 using block = twice<lanes>;
 static_assert(lane_count<block> == pool_block);
 
-// Loads every `step`-th element of a row, beginning at `position`. The step is 1 or 2.
+// Loads adjacent elements (step 1) or every second element (step 2) of a row, beginning at `position`.
 template <class V, class Row> V load_strided(const Row& row, int64_t position, int64_t step) {
   if (step == 1) return row.template load<V>(position);
   V even, odd;
@@ -18,47 +18,50 @@ template <class V, class Row> V load_strided(const Row& row, int64_t position, i
   return even;
 }
 
-// Finds the first maximum of a single window.
-template <class In> void find_window_argmax(const pool_argmax& p, const window_axis::taps& row_taps, int64_t window) {
-  const window_axis::taps column_taps = taps_inside(p.columns, window);
+// Stores the maximum of one window, and the offset of the first element that is equal to the maximum.
+template <class In>
+void find_window_argmax(const pool_argmax& args, const window_axis::taps& row_taps, int64_t window) {
+  const window_axis::taps column_taps = taps_inside(args.columns, window);
   float maximum = -infinity;
   int64_t offset = -1;
   for (int64_t i = 0; i < row_taps.count; ++i) {
-    const auto* const row = static_cast<const typename In::type*>(p.in) +
-                            (row_taps.position + i * p.rows.dilation) * p.in_row_stride +
-                            column_taps.position * p.in_column_stride;
+    const auto* const row = static_cast<const typename In::type*>(args.in) +
+                            (row_taps.position + i * args.rows.dilation) * args.in_row_stride +
+                            column_taps.position * args.in_column_stride;
     for (int64_t k = 0; k < column_taps.count; ++k)
-      if (const float x = to_float(row[k * p.columns.dilation * p.in_column_stride]); x > maximum)
-        maximum = x, offset = (row_taps.position + i * p.rows.dilation) * p.row_stride +
-                              (column_taps.position + k * p.columns.dilation) * p.column_stride;
+      if (const float x = to_float(row[k * args.columns.dilation * args.in_column_stride]); x > maximum)
+        maximum = x, offset = (row_taps.position + i * args.rows.dilation) * args.row_stride +
+                              (column_taps.position + k * args.columns.dilation) * args.column_stride;
   }
-  p.maxima[window] = maximum, p.offsets[window] = offset;
+  args.maxima[window] = maximum, args.offsets[window] = offset;
 }
 
-template <class In> void find_argmax(const pool_argmax& p) {
+template <class In> void find_argmax(const pool_argmax& args) {
   using T = typename In::type;
-  const window_axis columns = p.columns;                 // a copy, which stores can't alias
-  const window_axis::taps row_taps = taps_inside(p.rows, p.output_row);
-  // Vectors hold the offsets as floats, which are exact up to 2^24.
-  const int64_t row_step = p.rows.dilation * p.row_stride;
-  const auto column_step = static_cast<float>(columns.dilation * p.column_stride);
+  const window_axis columns = args.columns;              // a copy: stores could alias args.columns
+  const window_axis::taps row_taps = taps_inside(args.rows, args.output_row);
+  // Offsets are computed in fp32 vectors, which represent integers exactly up to 2^24.
+  const int64_t row_step = args.rows.dilation * args.row_stride;
+  const auto column_step = static_cast<float>(columns.dilation * args.column_stride);
   const bool has_exact_offsets = static_cast<double>(row_taps.count) * static_cast<double>(row_step) +
                                      static_cast<double>(columns.window) * column_step <= 1 << 24;
-  const bool can_load_blocks = has_exact_offsets && p.in_column_stride == 1 && columns.step <= 2;
+  const bool can_load_blocks = has_exact_offsets && args.in_column_stride == 1 && columns.step <= 2;
   for (int64_t first = 0; first < columns.out; first += lane_count<block>) {
     const int64_t n = std::min<int64_t>(lane_count<block>, columns.out - first),
                   begin = first * columns.step - columns.before;
     const bool is_inside =
         begin >= 0 && begin + window_span(columns) - 1 + columns.step * int64_t{lane_count<block>} <= columns.in;
-    // For few windows, most lanes would be idle. In large windows, a new maximum is rare, so that a branch is faster.
+    // Processes windows one by one if vectors don't pay. With fewer than 4 windows, most lanes would be idle. In large
+    // windows, few elements are a new maximum, so a well-predicted branch is faster than a vector maximum.
     if (!can_load_blocks && (!has_exact_offsets || n < 4 || columns.window * row_taps.count > 32)) {
-      for (int64_t i = 0; i < n; ++i) find_window_argmax<In>(p, row_taps, first + i);
+      for (int64_t i = 0; i < n; ++i) find_window_argmax<In>(args, row_taps, first + i);
       continue;
     }
     block maxima(-infinity), offsets(-1.0f);
     const auto search_taps = [&](const auto& load) {
       for (int64_t i = 0; i < row_taps.count; ++i) {
-        const T* const row = static_cast<const T*>(p.in) + (row_taps.position + i * p.rows.dilation) * p.in_row_stride;
+        const T* const row =
+            static_cast<const T*>(args.in) + (row_taps.position + i * args.rows.dilation) * args.in_row_stride;
         auto offset = static_cast<float>(i * row_step);
         for (int64_t k = 0; k < columns.window; ++k, offset += column_step) {
           const block x = load(row, begin + k * columns.dilation), is_larger = x > maxima;
@@ -82,41 +85,41 @@ template <class In> void find_argmax(const pool_argmax& p) {
         float x[lane_count<block>];
         std::fill_n(x, lane_count<block>, -infinity);
         for (int64_t i = 0; i < n; ++i, position += columns.step)
-          if (position >= 0 && position < columns.in) x[i] = to_float(elements[position * p.in_column_stride]);
+          if (position >= 0 && position < columns.in) x[i] = to_float(elements[position * args.in_column_stride]);
         return block::load(x);
       });
     }
-    store_first_lanes<f32>(p.maxima + first, maxima, n);
+    store_first_lanes<f32>(args.maxima + first, maxima, n);
     float stored_offsets[lane_count<block>];
     offsets.store(stored_offsets);
-    const int64_t first_offset = row_taps.position * p.row_stride + begin * p.column_stride,
-                  step = columns.step * p.column_stride;
+    const int64_t first_offset = row_taps.position * args.row_stride + begin * args.column_stride,
+                  step = columns.step * args.column_stride;
     for (int64_t i = 0; i < n; ++i)
-      p.offsets[first + i] =
+      args.offsets[first + i] =
           stored_offsets[i] < 0 ? -1 : first_offset + i * step + static_cast<int64_t>(stored_offsets[i]);
   }
 }
 
-// Reads a row, with the values of the windows added.
+// Elements of `row` plus the values of all windows that contain them: element i adds values[i] to values[i + taps - 1].
 struct row_with_window_sums {
   const float *row, *values;
   int64_t taps;
-  template <class Load> lanes add(size_t i, const Load& load) const {
+  template <class Load> lanes load_sum(size_t i, const Load& load) const {
     lanes sum = load(row + i);
     for (int64_t k = 0; k < taps; ++k) sum = sum + load(values + i + k);
     return sum;
   }
-  lanes load(size_t i) const { return add(i, lanes::load); }
+  lanes load(size_t i) const { return load_sum(i, lanes::load); }
   lanes load(size_t i, size_t n) const {
-    return add(i, [n](const float* from) { return lanes::load(partial(from, n).raw); });
+    return load_sum(i, [n](const float* address) { return lanes::load(partial(address, n).raw); });
   }
 };
 void add_window_sums(float* row, const float* values, size_t n, int64_t taps) {
   transform_blocks<f32>(row, n, [](lanes sum) { return sum; }, row_with_window_sums{row, values, taps});
 }
 
-// Returns the value of its window for each element of a block, or 0 if an element belongs to none.
-block expand_to_block(const float* window_values, const block_windows& windows) {
+// Returns for each element of a block the value of the window that contains it, or 0 outside of all windows.
+block load_window_values(const float* window_values, const block_windows& windows) {
 #ifdef __AVX512F__
   return _mm512_maskz_permutexvar_ps(static_cast<__mmask16>(windows.covered), _mm512_loadu_epi32(windows.window_offset),
                                      _mm512_loadu_ps(window_values + windows.first_window));
@@ -129,20 +132,20 @@ block expand_to_block(const float* window_values, const block_windows& windows) 
 #endif
 }
 
-void broadcast_to_windows(const pool_window_broadcast& p) {
-  const int64_t width = p.columns.in, height = p.rows.in, row_stride = p.row_stride;
-  const bool accumulates = p.accumulates;
-  const block factor(p.factor);
+void broadcast_window_values(const pool_window_broadcast& args) {
+  const int64_t width = args.columns.in, height = args.rows.in, row_stride = args.row_stride;
+  const bool accumulates = args.accumulates;
+  const block factor(args.factor);
   int64_t row = 0;
   const auto fill_rows_until = [&](int64_t end, const float* window_values) {
     if (row >= end) return;
-    const auto fill_block = [=, row_count = end - row, windows = p.blocks, plane = p.plane + row * row_stride](
+    const auto fill_block = [=, row_count = end - row, windows = args.blocks, plane = args.plane + row * row_stride](
                                 int64_t i, auto n) {
       const block values =
-          window_values ? expand_to_block(window_values, windows[i / pool_block]) * factor : block(0.0f);
+          window_values ? load_window_values(window_values, windows[i / pool_block]) * factor : block(0.0f);
       float* out = plane + i;
       for (int64_t y = 0; y < row_count; ++y, out += row_stride) {
-        __builtin_prefetch(out + 2048, 1);               // prefetches the next planes
+        __builtin_prefetch(out + 2048, 1);               // prefetches memory for the next planes
         const block old = accumulates ? bounded_row<f32>{out, 0, n, 0}.template load<block>(0) : block(0.0f);
         store_first_lanes<f32>(out, old + values, n);
       }
@@ -152,10 +155,10 @@ void broadcast_to_windows(const pool_window_broadcast& p) {
     if (i < width) fill_block(i, width - i);
     row = end;
   };
-  for (int64_t output_row = 0; output_row < p.rows.out; ++output_row) {
-    const int64_t begin = output_row * p.rows.step - p.rows.before;
+  for (int64_t output_row = 0; output_row < args.rows.out; ++output_row) {
+    const int64_t begin = output_row * args.rows.step - args.rows.before;
     fill_rows_until(std::min(begin, height), nullptr);
-    fill_rows_until(std::min(begin + p.rows.window, height), p.window_values + output_row * p.columns.out);
+    fill_rows_until(std::min(begin + args.rows.window, height), args.window_values + output_row * args.columns.out);
   }
   fill_rows_until(height, nullptr);
 }
@@ -163,6 +166,6 @@ void broadcast_to_windows(const pool_window_broadcast& p) {
 }  // namespace
 
 const pool_gradient_kernels pool_gradient_table = {
-    {find_argmax<f32>, find_argmax<f16>, find_argmax<b16>}, add_window_sums, broadcast_to_windows};
+    {find_argmax<f32>, find_argmax<f16>, find_argmax<b16>}, add_window_sums, broadcast_window_values};
 
 }  // namespace velt::VELT_ISA

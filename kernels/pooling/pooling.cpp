@@ -13,46 +13,46 @@ constexpr bool has_narrow_padding(const window_axis& axis) {
   return axis.before < axis.window && padding_after(axis) < axis.window;
 }
 
-// Returns the divisors of sums for each output along an axis, or their reciprocals. The vector has `pool_block` more
-// elements, because kernels read whole blocks.
-std::vector<float> make_scales(const window_axis& axis, pool_divisor divisor, bool inverts) {
-  std::vector<float> scales(static_cast<size_t>(axis.out + pool_block), 1.0f);
-  if (divisor == pool_divisor::none) return scales;
+// Returns for each output along an axis the number that sums are divided by in this dimension, or its reciprocal. The
+// vector is pool_block elements longer than the axis, because kernels read whole blocks.
+std::vector<float> make_axis_divisors(const window_axis& axis, pool_divisor divisor, bool returns_reciprocals) {
+  std::vector<float> divisors(static_cast<size_t>(axis.out + pool_block), 1.0f);
+  if (divisor == pool_divisor::none) return divisors;
   for (size_t o = 0; o < static_cast<size_t>(axis.out); ++o) {
     const int64_t tap_count = taps_inside(axis, static_cast<int64_t>(o)).count;
-    scales[o] = static_cast<float>(divisor == pool_divisor::window          ? axis.window
-                                   : divisor == pool_divisor::inside_or_one ? std::max<int64_t>(1, tap_count)
-                                                                            : tap_count);
-    if (inverts) scales[o] = 1.0f / scales[o];
+    divisors[o] = static_cast<float>(divisor == pool_divisor::window          ? axis.window
+                                     : divisor == pool_divisor::inside_or_one ? std::max<int64_t>(1, tap_count)
+                                                                              : tap_count);
+    if (returns_reciprocals) divisors[o] = 1.0f / divisors[o];
   }
-  return scales;
+  return divisors;
 }
 
-// Returns the axis with `count` outputs from output `first` on.
+// Restricts an axis to `count` outputs, beginning with output `first`.
 window_axis select_outputs(window_axis axis, int64_t first, int64_t count) {
   axis.before -= first * axis.step;
   axis.out = count;
   return axis;
 }
 
-// Splits an axis into tiles of `tile.out` outputs. Calls f(first, axis) for each tile, with its first output and the
-// axis restricted to the tile.
+// Splits the outputs of an axis into tiles of `tile.out`. Calls f(first, axis) for each tile, with the index of its
+// first output and the axis restricted to the tile.
 template <class F> void for_each_output_tile(const window_axis& axis, const window_axis& tile, F&& f) {
   for (int64_t first = 0; first < axis.out; first += tile.out)
     f(first, select_outputs(axis, first, std::min(tile.out, axis.out - first)));
 }
 
-// The sizes of a buffer for packed windows, and of one that stays in the cache. Kernels access some floats after the
-// last row.
+// Windows are packed into a buffer of max_packed_floats. Tiles are chosen so that at most preferred_floats are used if
+// possible, because these stay in the cache. Kernels may access up to 8 blocks after the last packed row.
 constexpr double max_packed_floats = 1 << 16, preferred_floats = 1 << 14;
 struct pool_scratch { float data[(1 << 16) + 8 * pool_block]; };
 
-// Returns the axis for which maxima are computed. Its step is 1, so that there is a maximum for every position, in
-// three cases:
+// Returns the axis for which the packed algorithm computes maxima. If one of these conditions is met, the returned axis
+// has step 1, so that a maximum is computed for every position, and not only for the outputs:
 // - windows are dilated;
-// - windows are much longer than their step;
-// - the step along a row is so large that deinterleaving the row is slow.
-window_axis choose_max_axis(window_axis axis, bool is_innermost) {
+// - windows are more than 4 times as long as their step;
+// - the step along a row is above 8, which makes deinterleaving the row slow.
+window_axis choose_axis_for_maxima(window_axis axis, bool is_innermost) {
   const bool is_deinterleave_slow = is_innermost && axis.step > 8 && axis.step <= axis.window;
   if (axis.dilation == 1 && axis.window <= 4 * axis.step && !is_deinterleave_slow) return axis;
   axis.out = (axis.out - 1) * axis.step + 1;
@@ -60,22 +60,24 @@ window_axis choose_max_axis(window_axis axis, bool is_innermost) {
   return axis;
 }
 
-// Whether adding the elements of the windows directly takes no longer than packing them first. Packing skips rows and
-// planes between windows, but no elements of a row. A sum costs as much as 60 additional elements. Rows with steps of
-// more than 8 take longer to pack, because deinterleaving them is slow.
-//
-// Always false for sums of four adjacent elements: only the packed algorithm adds them in pairs.
+// Whether summing windows in place takes no longer than packing them first. Always false for sums of four adjacent
+// elements, because only the packed algorithm adds them in pairs. The estimate counts elements:
+// - A sum costs as much as 60 additional elements.
+// - Packing skips rows and planes that are in no window, but no elements within a row.
+// - Packing a row takes longer if the step is above 8, because deinterleaving is slow.
 bool is_direct_sum_fast(const pooling& pool) {
   const window_axis &depth = pool.depth, &rows = pool.rows, &columns = pool.columns;
   const auto product = [](auto... n) { return (static_cast<double>(n) * ...); };
-  const auto count_covered = [](const window_axis& axis, int64_t max_step) {
+  const auto count_covered_elements = [](const window_axis& axis, int64_t max_step) {
     return std::min(axis.in, (axis.out - 1) * std::min(axis.step, max_step) + axis.window);
   };
-  const double sums = product(depth.out, rows.out, columns.out),
-               taps = product(depth.window, rows.window, columns.window),
-               packed = product(count_covered(depth, depth.window), count_covered(rows, rows.window),
-                                count_covered(columns, columns.step));
-  return pool.function.is_sum && sums * (taps + 60) <= (columns.step > 8 ? 4.5 : 2.4) * packed;
+  const double window_count = product(depth.out, rows.out, columns.out),
+               taps_per_window = product(depth.window, rows.window, columns.window),
+               packed_elements =
+                   product(count_covered_elements(depth, depth.window), count_covered_elements(rows, rows.window),
+                           count_covered_elements(columns, columns.step));
+  return pool.reduction.is_sum &&
+         window_count * (taps_per_window + 60) <= (columns.step > 8 ? 4.5 : 2.4) * packed_elements;
 }
 
 }  // namespace
@@ -89,14 +91,15 @@ void find_argmax(VELTDataType type, const pool_argmax& request) {
   for_this_processor(pool_gradient_table).find_argmax[pool_types::index(type)](request);
 }
 
-// The first algorithm that supports a pool computes it. The first two add in other orders than the rest, which changes
-// the last bits of sums. So the choice must not depend on estimated times.
+// The first algorithm whose `plan` function returns true is used. Global pooling and small windows add elements in
+// another order than the other algorithms, which changes the last bits of sums. Therefore, the choice must not depend
+// on estimated times.
 constexpr pooling_plan::algorithm pooling_plan::algorithms[algorithm_count] = {
     {&pooling_plan::plan_global, &pooling_plan::run_global, false},
     {&pooling_plan::plan_small_windows, &pooling_plan::run_kernel<&pool_type_kernels::pool_small_windows>, false},
     {&pooling_plan::plan_separable, &pooling_plan::run_separable, true},
     {&pooling_plan::plan_packed, &pooling_plan::run_packed, true},
-    {&pooling_plan::plan_direct, &pooling_plan::run_kernel<&pool_type_kernels::pool_directly>, true},
+    {&pooling_plan::prepare_scales, &pooling_plan::run_kernel<&pool_type_kernels::pool_directly>, true},
 };
 
 pooling_plan::pooling_plan(const pooling& pool, VELTDataType in_type, VELTDataType out_type, pool_strides in_strides,
@@ -107,7 +110,7 @@ pooling_plan::pooling_plan(const pooling& pool, VELTDataType in_type, VELTDataTy
       is_contiguous_2d_(is_2d_ && in_strides.column == 1 && out_strides.column == 1 && pool.rows.dilation == 1 &&
                         pool.columns.dilation == 1),
       algorithm_(first_algorithm) {
-  if (!pool.function.has_divisor) pool_.divisor = pool_divisor::none;
+  if (!pool.reduction.has_divisor) pool_.divisor = pool_divisor::none;
   if (is_2d_) in_strides_.depth = in_strides.image, out_strides_.depth = out_strides.image;
   while (!(this->*algorithms[algorithm_].plan)()) ++algorithm_;
 }
@@ -129,13 +132,13 @@ template <class F> void pooling_plan::for_each_image(row_chunk chunk, F&& f) con
 
 // --- Whole planes ----------------------------------------------------------------------------------------------------
 
-// Maxima need contiguous elements. Maxima of up to 16 elements are left to the algorithm for small windows, which
-// treats NaNs differently.
+// Global pooling: the window covers the whole plane. Maxima need contiguous planes. Maxima of up to 16 elements are
+// computed by the algorithm for small windows, which treats NaNs differently.
 bool pooling_plan::plan_global() {
   const window_axis &rows = pool_.rows, &columns = pool_.columns;
   const bool is_one_row = rows.window == 1 || in_strides_.row == columns.window,
              is_long_maximum = pool_.order == pool_order::rows && is_one_row && rows.window * columns.window > 16;
-  if (!is_contiguous_2d_ || !(pool_.function.is_sum ? !pool_.function.uses_squares : is_long_maximum) ||
+  if (!is_contiguous_2d_ || !(pool_.reduction.is_sum ? !pool_.reduction.uses_squares : is_long_maximum) ||
       rows.out != 1 || columns.out != 1 || rows.window != rows.in || columns.window > columns.in || rows.before != 0 ||
       columns.before != 0)
     return false;
@@ -147,7 +150,7 @@ void pooling_plan::run_global(const row_chunk& chunk) const {
   const auto rows = static_cast<size_t>(pool_.rows.window), columns = static_cast<size_t>(pool_.columns.window);
   for_each_image(chunk, [&](const row_chunk& image) {
     float result = 0;
-    if (!pool_.function.is_sum) {
+    if (!pool_.reduction.is_sum) {
       result = type_kernels_.find_maximum(image.in, rows * columns);
     } else if (in_strides_.row == static_cast<ptrdiff_t>(columns)) {
       result = type_kernels_.sum(image.in, rows * columns);
@@ -170,44 +173,46 @@ bool pooling_plan::plan_small_windows() {
              is_square = rows.window == columns.window && rows.step == columns.step;
   if (!is_contiguous_2d_ || rows.in * columns.in == 0 || (!is_row && !is_square) || columns.window < 2 ||
       columns.window > 4 || columns.step > 2 || !has_narrow_padding(rows) || !has_narrow_padding(columns) ||
-      (pool_.function.uses_squares && pool_.function.has_divisor))
+      (pool_.reduction.uses_squares && pool_.reduction.has_divisor))
     return false;
-  if (!pool_.function.is_sum) return true;
+  if (!pool_.reduction.is_sum) return true;
   if (columns.out >= 8) {
-    if (!pool_.function.uses_squares)
-      column_scales_ = make_scales(columns, pool_.divisor, true), row_scales_ = make_scales(rows, pool_.divisor, true);
+    if (!pool_.reduction.uses_squares)
+      column_scales_ = make_axis_divisors(columns, pool_.divisor, true),
+      row_scales_ = make_axis_divisors(rows, pool_.divisor, true);
     return true;
   }
   return pool_.divisor == pool_divisor::window && pool_.order == pool_order::rows && columns.step == 2 &&
-         plan_direct();
+         prepare_scales();
 }
 
 // --- Windows that are read in place ----------------------------------------------------------------------------------
 
-bool pooling_plan::plan_direct() {
+bool pooling_plan::prepare_scales() {
   if (pool_.divisor == pool_divisor::none) return true;
   if (pool_.divisor == pool_divisor::window) {
     factor_ = 1.0f / static_cast<float>(pool_.depth.window * pool_.rows.window * pool_.columns.window);
     return true;
   }
-  column_scales_ = make_scales(pool_.columns, pool_.divisor, false);
-  row_scales_ = make_scales(pool_.rows, pool_.divisor, false);
-  depth_scales_ = make_scales(pool_.depth, pool_.divisor, false);
+  column_scales_ = make_axis_divisors(pool_.columns, pool_.divisor, false);
+  row_scales_ = make_axis_divisors(pool_.rows, pool_.divisor, false);
+  depth_scales_ = make_axis_divisors(pool_.depth, pool_.divisor, false);
   return true;
 }
 
 template <auto kernel> void pooling_plan::run_kernel(const row_chunk& chunk) const {
-  (type_kernels_.*kernel)({chunk.in, in_strides_, chunk.image_count, pool_.function, pool_.order, pool_.ignores_nans,
-                           make_output(chunk.out, {pool_.depth, chunk.rows, pool_.columns}, 0, chunk.first_row, 0)});
+  (type_kernels_.*kernel)({chunk.in, in_strides_, chunk.image_count, pool_.reduction, pool_.order, pool_.ignores_nans,
+                           describe_output(chunk.out, {pool_.depth, chunk.rows, pool_.columns}, 0, chunk.first_row,
+                                           0)});
 }
 
-// Returns the output for these axes, whose first output has this position among all outputs.
-pool_output pooling_plan::make_output(std::byte* image, const pool_axes& axes, int64_t depth, int64_t row,
-                                      int64_t column) const {
+// Describes the output tensor from the output at position (depth, row, column) on.
+pool_output pooling_plan::describe_output(std::byte* image, const pool_axes& axes, int64_t depth, int64_t row,
+                                          int64_t column) const {
   const ptrdiff_t offset = depth * out_strides_.depth + row * out_strides_.row + column * out_strides_.column;
   image += offset * static_cast<ptrdiff_t>(element_bytes(out_type_));
   pool_output output{
-      image, out_strides_, axes, {.factor = factor_, .takes_roots = pool_.function.uses_squares}, stores_fp16()};
+      image, out_strides_, axes, {.factor = factor_, .takes_roots = pool_.reduction.uses_squares}, stores_fp16()};
   if (!column_scales_.empty()) {
     output.scale.column_scales = column_scales_.data() + column, output.scale.row_scales = row_scales_.data() + row;
     if (!is_2d_) output.scale.depth_scales = depth_scales_.data() + depth;
@@ -217,28 +222,28 @@ pool_output pooling_plan::make_output(std::byte* image, const pool_axes& axes, i
 
 // --- Separable maxima of volumes -------------------------------------------------------------------------------------
 
-// Returns the number of windows in a row of partial maxima. The rows are contiguous and processed as a single one, so
-// this includes windows that straddle two rows, whose results aren't used.
+// Returns how many maxima to compute for each row. Rows are contiguous in the buffer and processed as one long row, so
+// this includes windows that begin in one row and end in the next one. Their results are ignored.
 static int64_t count_row_positions(const window_axis& columns) {
   return columns.out + (columns.window - 1) / columns.step;
 }
 
-// Returns false if windows begin in every row and plane, because the packed algorithm is better for these.
+// Returns false if windows begin in every row and plane, because the packed algorithm is faster for such windows.
 bool pooling_plan::plan_separable() {
   const auto& [depth, rows, columns] = tile_ = {pool_.depth, pool_.rows, pool_.columns};
-  if (pool_.function.is_sum || pool_.order != pool_order::columns || is_2d_ || in_strides_.column != 1 ||
+  if (pool_.reduction.is_sum || pool_.order != pool_order::columns || is_2d_ || in_strides_.column != 1 ||
       columns.dilation != 1 || (depth.step * rows.step == 1 && depth.out * rows.out > 1))
     return false;
   const auto to_double = [](int64_t x) { return static_cast<double>(x); };
   const double row_length = to_double(count_row_positions(columns)) * to_double(columns.step);
   while (true) {
     const double covered_rows = to_double(rows.out - 1) * to_double(rows.step) + to_double(window_span(rows)),
-                 size = (to_double(depth.out) * to_double(rows.out) + 1) * row_length +
-                        covered_rows * to_double(columns.in);
-    if (size <= preferred_floats) return true;
-    int64_t& output_count = depth.out > 1 ? tile_.depth.out : tile_.rows.out;
-    if (output_count == 1) return size <= max_packed_floats;
-    output_count = (output_count + 1) / 2;
+                 scratch_floats = (to_double(depth.out) * to_double(rows.out) + 1) * row_length +
+                                  covered_rows * to_double(columns.in);
+    if (scratch_floats <= preferred_floats) return true;
+    int64_t& outputs_in_tile = depth.out > 1 ? tile_.depth.out : tile_.rows.out;
+    if (outputs_in_tile == 1) return scratch_floats <= max_packed_floats;
+    outputs_in_tile = (outputs_in_tile + 1) / 2;
   }
 }
 
@@ -246,7 +251,7 @@ void pooling_plan::run_separable(const row_chunk& chunk) const {
   for_each_image(chunk, [&](const row_chunk& image) {
     for_each_output_tile(pool_.depth, tile_.depth, [&](int64_t z, const window_axis& depth) {
       for_each_output_tile(image.rows, tile_.rows, [&](int64_t y, const window_axis& rows) {
-        reduce_separably(image.in, make_output(image.out, {depth, rows, pool_.columns}, z, image.first_row + y, 0));
+        reduce_separably(image.in, describe_output(image.out, {depth, rows, pool_.columns}, z, image.first_row + y, 0));
       });
     });
   });
@@ -263,7 +268,7 @@ void pooling_plan::reduce_separably(const std::byte* in, const pool_output& outp
                                                                  maxima + depth.out * rows.out * row_length;
   if (copied_length < row_length) std::fill(maxima, plane_maxima, -std::numeric_limits<float>::infinity());
   const auto max_of_fp32_rows = kernels_.for_type[pool_types::index(VELTDataTypeFloat32)].elementwise_max;
-  float* row = maxima + columns.before;
+  float* out_row = maxima + columns.before;
   for (int64_t z = 0; z < depth.out; ++z) {
     const window_axis::taps depth_taps = taps_inside(depth, z);
     for (int64_t y = first_row; y < end_row; y += rows_per_call)
@@ -271,10 +276,10 @@ void pooling_plan::reduce_separably(const std::byte* in, const pool_output& outp
                                              static_cast<ptrdiff_t>(element_bytes(in_type_)),
                                     depth_taps.count, depth.dilation * in_strides_.depth,
                                     plane_maxima + (y - first_row) * columns.in, rows_per_call * columns.in);
-    for (int64_t y = 0; y < rows.out && copied_length > 0; ++y, row += row_length) {
+    for (int64_t y = 0; y < rows.out && copied_length > 0; ++y, out_row += row_length) {
       const window_axis::taps row_taps = taps_inside(rows, y);
       max_of_fp32_rows(plane_maxima + (row_taps.position - first_row) * columns.in, row_taps.count,
-                       rows.dilation * columns.in, row, copied_length);
+                       rows.dilation * columns.in, out_row, copied_length);
     }
   }
   kernels_.max_over_columns(columns, maxima, depth.out * rows.out * positions);
@@ -285,26 +290,27 @@ void pooling_plan::reduce_separably(const std::byte* in, const pool_output& outp
 
 // --- Packed windows --------------------------------------------------------------------------------------------------
 
-void pooling_plan::set_axes(packed_windows& packed, const pool_axes& axes) const {
-  const auto set = [&](packed_windows::axis& packed_axis, const window_axis& axis, bool is_innermost) {
-    static_cast<window_axis&>(packed_axis) = pool_.function.is_sum ? axis : choose_max_axis(axis, is_innermost);
+void pooling_plan::set_packed_axes(packed_windows& packed, const pool_axes& axes) const {
+  const auto set_packed_axis = [&](packed_windows::axis& packed_axis, const window_axis& axis, bool is_innermost) {
+    static_cast<window_axis&>(packed_axis) = pool_.reduction.is_sum ? axis : choose_axis_for_maxima(axis, is_innermost);
   };
-  set(packed.depth, axes.depth, false), set(packed.rows, axes.rows, false), set(packed.columns, axes.columns, true);
+  set_packed_axis(packed.depth, axes.depth, false), set_packed_axis(packed.rows, axes.rows, false),
+      set_packed_axis(packed.columns, axes.columns, true);
 }
 
-// A row of sums is followed by a gap, because kernels write whole blocks.
-void pooling_plan::set_strides(packed_windows& packed) const {
+// Rows of sums are followed by unused floats, because kernels write whole blocks.
+void pooling_plan::set_packed_strides(packed_windows& packed) const {
   auto& [depth, rows, columns, data] = packed;
   depth.stride = columns.phase_length();
-  rows.stride = depth.phase_length() * depth.stride + (pool_.function.is_sum ? pool_block : 0);
+  rows.stride = depth.phase_length() * depth.stride + (pool_.reduction.is_sum ? pool_block : 0);
   depth.phase_stride = rows.phase_length() * rows.stride + pool_block;
   rows.phase_stride = depth.phase_count() * depth.phase_stride;
   columns.phase_stride = rows.phase_count() * rows.phase_stride;
 }
 
-// Chooses the tile of outputs whose windows are packed at a time. It is halved until the windows fit into the cache, or
-// into the buffer if smaller tiles would read too many elements twice. Returns false if the buffer can't hold a single
-// window, or if direct sums are faster.
+// Chooses how many outputs have their windows packed into the buffer at a time. Starts with all outputs, and halves the
+// tile until its windows stay in the cache. Stops earlier if they fit into the buffer, and smaller tiles would read too
+// many elements twice. Returns false if the buffer can't hold a single window, or if summing in place is faster.
 bool pooling_plan::plan_packed() {
   if (is_direct_sum_fast(pool_)) return false;
   auto& [depth, rows, columns, data] = packed_;
@@ -316,33 +322,35 @@ bool pooling_plan::plan_packed() {
                           : to_double(window_span(*axis) - 1) / (to_double(axis->out) * to_double(axis->step));
   };
   while (true) {
-    set_axes(packed_, tile_);
+    set_packed_axes(packed_, tile_);
     const double row_size = to_double(depth.phase_length()) * to_double(columns.phase_length()) + pool_block,
                  row_count = to_double(rows.phase_length()) + (rows.out > 1 ? 4 : 1),
-                 size = to_double(depth.phase_count()) * to_double(rows.phase_count()) *
-                        to_double(columns.phase_count()) * row_count * row_size;
+                 packed_floats = to_double(depth.phase_count()) * to_double(rows.phase_count()) *
+                                 to_double(columns.phase_count()) * row_count * row_size;
     window_axis* const halved_axis =
         std::ranges::min({&tile_.depth, &tile_.rows, &tile_.columns}, {}, estimate_overlap);
-    if (size <= preferred_floats || (size <= max_packed_floats && estimate_overlap(halved_axis) > 0.25)) break;
+    if (packed_floats <= preferred_floats ||
+        (packed_floats <= max_packed_floats && estimate_overlap(halved_axis) > 0.25))
+      break;
     if (halved_axis->out == 1) return false;
     halved_axis->out = (halved_axis->out + 1) / 2;
   }
-  set_strides(packed_);
-  if (pool_.function.is_sum) plan_sums();
-  return plan_direct();
+  set_packed_strides(packed_);
+  if (pool_.reduction.is_sum) plan_packed_sums();
+  return prepare_scales();
 }
 
-void pooling_plan::plan_sums() {
+void pooling_plan::plan_packed_sums() {
   const auto& [depth, rows, columns, data] = packed_;
   const int64_t output_count = pool_.columns.out;
-  // Sums of four adjacent elements are added in pairs.
+  // Sums of windows with four adjacent elements are added in pairs: (0 + 1) + (2 + 3).
   sum_plan_.adds_pairs = depth.window * rows.window * rows.step == 1 && columns.window == 4 && columns.step == 4 &&
                          output_count >= 4 && (rows.in != 1 || output_count < 8);
   sum_plan_.is_vertical = rows.out > 1;
-  // where the buffer has capacity for another row
+  // after the packed windows
   sum_plan_.divisors_offset = columns.phase_count() * columns.phase_stride;
-  // Blocks of windows share no elements if their distance is at least the size of a window. For dilated windows, and
-  // for sums that are added in pairs, shared elements aren't used.
+  // Four blocks of windows are summed at a time. Blocks whose distance is less than the size of a window have elements
+  // in common, which are loaded once. This isn't done for dilated windows and for sums in pairs.
   const int64_t row_step = sum_plan_.is_vertical ? rows.step : 0,
                 column_step = sum_plan_.is_vertical ? 0 : pool_block * columns.step;
   const bool shares_taps = row_step < rows.window && column_step < columns.window &&
@@ -350,10 +358,10 @@ void pooling_plan::plan_sums() {
   if (!shares_taps) sum_plan_.block_stride = sum_plan_.is_vertical ? rows.stride : pool_block;
   const int64_t further_blocks = shares_taps ? 3 : 0, height = rows.window + further_blocks * row_step,
                 width = columns.window + further_blocks * column_step;
-  // Growing the vectors step by step would take as long as a small pool.
+  // Reserves memory first: growing the vectors would take as long as a small pool.
   sum_plan_.offsets.reserve(static_cast<size_t>(height * width * depth.window));
   if (shares_taps) sum_plan_.tap_ranges.reserve(8);
-  const auto add_taps = [&](int64_t y, int64_t x) {
+  const auto append_taps = [&](int64_t y, int64_t x) {
     const int64_t position = row_step ? y : x, window = (row_step ? rows : columns).window,
                   block_step = row_step + column_step;
     const auto first_block = static_cast<uint8_t>(position >= window ? (position - window) / block_step + 1 : 0),
@@ -368,30 +376,31 @@ void pooling_plan::plan_sums() {
   };
   if (pool_.order == pool_order::rows)
     for (int64_t y = 0; y < height; ++y)
-      for (int64_t x = 0; x < width; ++x) add_taps(y, x);
+      for (int64_t x = 0; x < width; ++x) append_taps(y, x);
   else
     for (int64_t x = 0; x < width; ++x)
-      for (int64_t y = 0; y < height; ++y) add_taps(y, x);
+      for (int64_t y = 0; y < height; ++y) append_taps(y, x);
 }
 
 void pooling_plan::run_packed(const row_chunk& chunk) const {
   const auto image_count = static_cast<int64_t>(chunk.image_count);
-  if (is_2d_) return run_tiles(chunk, {.in = image_count, .out = image_count});    // the images as planes of one volume
-  for_each_image(chunk, [&](const row_chunk& image) { run_tiles(image, pool_.depth); });
+  // Processes the 2D images like the planes of one volume.
+  if (is_2d_) return run_packed_tiles(chunk, {.in = image_count, .out = image_count});
+  for_each_image(chunk, [&](const row_chunk& image) { run_packed_tiles(image, pool_.depth); });
 }
 
-void pooling_plan::run_tiles(const row_chunk& image, const window_axis& all_depth) const {
+void pooling_plan::run_packed_tiles(const row_chunk& image, const window_axis& all_depth) const {
   packed_windows packed = packed_;
   packed.data = thread_scratch<pool_scratch>().data;
   for_each_output_tile(all_depth, tile_.depth, [&](int64_t z, const window_axis& depth) {
     for_each_output_tile(image.rows, tile_.rows, [&](int64_t y, const window_axis& rows) {
       for_each_output_tile(pool_.columns, tile_.columns, [&](int64_t x, const window_axis& columns) {
-        const pool_output output = make_output(image.out, {depth, rows, columns}, z, image.first_row + y, x);
-        set_axes(packed, output.axes);
-        // kernels process everything between the rows, too
-        if (!pool_.function.is_sum) set_strides(packed);
-        type_kernels_.pack_windows(packed, image.in, in_strides_, pool_.function);
-        if (pool_.function.is_sum) kernels_.reduce_sums(packed, sum_plan_, output.scale);
+        const pool_output output = describe_output(image.out, {depth, rows, columns}, z, image.first_row + y, x);
+        set_packed_axes(packed, output.axes);
+        // kernels also process the floats between rows
+        if (!pool_.reduction.is_sum) set_packed_strides(packed);
+        type_kernels_.pack_windows(packed, image.in, in_strides_, pool_.reduction);
+        if (pool_.reduction.is_sum) kernels_.reduce_sums(packed, sum_plan_, output.scale);
         else kernels_.reduce_maxima(packed, pool_.order);
         kernels_.store_output(packed, output);
       });

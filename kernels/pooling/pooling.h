@@ -38,45 +38,45 @@
 
 namespace velt {
 
-// The divisor of averages:
+// What sums are divided by:
 // - window: the number of elements of the whole window;
-// - inside: the number of its elements inside the input, which may be 0;
-// - inside_or_one: the same, but at least 1, so that the average of no elements is 0;
-// - none: the result is the sum.
+// - inside: the number of the window's elements inside the input, which may be 0;
+// - inside_or_one: like `inside`, but at least 1, so that the average of no elements is 0;
+// - none: sums aren't divided.
 enum class pool_divisor : uint8_t { window, inside, inside_or_one, none };
 
 struct pooling {
-  pool_function function = {};
+  pool_reduction reduction = {};
   pool_divisor divisor = pool_divisor::window;
   pool_order order = pool_order::rows;
   window_axis depth = {}, rows = {}, columns = {};
-  bool ignores_nans = false;                             // of maxima: a NaN is never the result
+  bool ignores_nans = false;                             // for maxima: a NaN is never the result
 };
 
-// Finds the first maximum of each window in a row of outputs. `type` is one of `pool_types`.
+// Finds the maximum of each window in one row of outputs, and its position. `type` is one of `pool_types`.
 void find_argmax(VELTDataType type, const pool_argmax& request);
 
-// Whether the types are supported: fp32, fp16 and bf16 as input, and fp32 as output, or fp16 if the input is fp16, too.
+// Whether pooling supports these types: fp32, fp16 and bf16 input with fp32 output, and fp16 input with fp16 output.
 bool can_pool(VELTDataType in_type, VELTDataType out_type);
 
 class pooling_plan {
  public:
   static constexpr size_t algorithm_count = 5;
 
-  // Both types must be supported by `can_pool`. Tests set `first_algorithm` to skip the algorithms before it.
+  // can_pool must be true for the types. Tests set `first_algorithm` to skip the algorithms before it in the table.
   pooling_plan(const pooling& pool, VELTDataType in_type, VELTDataType out_type, pool_strides in_strides,
                pool_strides out_strides, size_t first_algorithm = 0);
-  // Computes all outputs of some images, or only some rows of them. Images are also the channels of one image. Can be
-  // called on several threads at a time.
+  // Pools several images, or only some rows of their outputs. The channels of an image can be passed as images. Several
+  // threads may call this at the same time.
   void run(const void* in, void* out, size_t image_count = 1) const { run(in, out, image_count, {0, rows()}); }
   void run(const void* in, void* out, size_t image_count, range rows) const;
   size_t rows() const { return static_cast<size_t>(pool_.rows.out); }
   size_t chosen_algorithm() const { return algorithm_; }
-  // Whether every output reads all elements of its window, which is slow.
+  // Whether the chosen algorithm reads all elements of a window again for each output, which is slow.
   bool is_slow() const { return algorithms[algorithm_].is_slow; }
 
  private:
-  struct row_chunk {                                     // some rows of the outputs
+  struct row_chunk {                                     // the input, and some rows of the outputs of several images
     const std::byte* in;
     std::byte* out;
     size_t image_count;
@@ -84,7 +84,7 @@ class pooling_plan {
     window_axis rows;
   };
   struct algorithm {
-    bool (pooling_plan::*plan)();                        // returns false for a pool that the algorithm doesn't support
+    bool (pooling_plan::*plan)();                        // returns false if the algorithm doesn't support the pool
     void (pooling_plan::*run)(const row_chunk& chunk) const;
     bool is_slow;
   };
@@ -94,7 +94,7 @@ class pooling_plan {
   bool plan_small_windows();
   bool plan_separable();
   bool plan_packed();
-  bool plan_direct();
+  bool prepare_scales();
   void run_global(const row_chunk& chunk) const;
   template <auto kernel> void run_kernel(const row_chunk& chunk) const;
   void run_separable(const row_chunk& chunk) const;
@@ -102,26 +102,27 @@ class pooling_plan {
 
   bool stores_fp16() const { return out_type_ == VELTDataTypeFloat16; }
   template <class F> void for_each_image(row_chunk chunk, F&& f) const;
-  pool_output make_output(std::byte* image, const pool_axes& axes, int64_t depth, int64_t row, int64_t column) const;
+  pool_output describe_output(std::byte* image, const pool_axes& axes, int64_t depth, int64_t row,
+                              int64_t column) const;
   void reduce_separably(const std::byte* in, const pool_output& output) const;
-  void plan_sums();
-  void set_axes(packed_windows& packed, const pool_axes& axes) const;
-  void set_strides(packed_windows& packed) const;
-  void run_tiles(const row_chunk& image, const window_axis& depth) const;
+  void plan_packed_sums();
+  void set_packed_axes(packed_windows& packed, const pool_axes& axes) const;
+  void set_packed_strides(packed_windows& packed) const;
+  void run_packed_tiles(const row_chunk& image, const window_axis& depth) const;
 
   pooling pool_;
   VELTDataType in_type_, out_type_;
   pool_strides in_strides_, out_strides_;
   const pool_kernels& kernels_;
   const pool_type_kernels& type_kernels_;
-  const bool is_2d_;                                     // images have no depth
-  const bool is_contiguous_2d_;                          // 2D, with contiguous rows and undilated windows
+  const bool is_2d_;                                     // images without depth
+  const bool is_contiguous_2d_;                          // 2D, with contiguous rows, and windows without dilation
   size_t algorithm_;
-  // Sums are multiplied by `factor_`, and then divided by the scales of their position along each axis. For the
-  // algorithm for small windows, the scales are factors.
+  // Sums are multiplied by `factor_`, and then divided by the scales of their depth, row and column. The algorithm for
+  // small windows has reciprocals as scales, and multiplies by them.
   float factor_ = 1;
   std::vector<float> depth_scales_, row_scales_, column_scales_;
-  pool_axes tile_;                                       // the outputs whose windows are packed at a time
+  pool_axes tile_;                                       // outputs whose windows are packed at a time
   packed_windows packed_;
   pool_sum_plan sum_plan_;
 };

@@ -19,38 +19,39 @@ namespace {
 inline float max(float a, float b) { return a > b ? a : b; }
 inline float sqrt(float x) { return std::sqrt(x); }
 
-// Returns the value of an element that enters the sum or the maximum of a window. NaNs become -infinity in maxima.
-template <class V> V prepare_element(pool_function function, V x) {
-  if (!function.is_sum) return max(x, V(-infinity));
-  return function.uses_squares ? x * x : x;
+// Returns the term that an element adds to its window: its square for L2 norms, -infinity for a NaN in a maximum, and
+// else the element itself.
+template <class V> V prepare_element(pool_reduction reduction, V x) {
+  if (!reduction.is_sum) return max(x, V(-infinity));
+  return reduction.uses_squares ? x * x : x;
 }
 
 using block = twice<lanes>;
 static_assert(lane_count<block> == pool_block);
 constexpr float lane_numbers[pool_block] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 
-// Reductions for small windows.
+// Reductions for windows of 2 to 4 elements in each dimension. `accumulated` is the result of the previous elements.
 struct max_pool {
-  static constexpr float initial_value = -infinity;      // the result of rows above the image
+  static constexpr float initial_value = -infinity;      // result of a row above the image
   static constexpr bool is_sum = false, has_scales = false, is_sequential = false;
-  // If either value is NaN, returns x.
-  template <class V> static V combine(V so_far, V x) { return max(so_far, x); }
+  // If one of the values is NaN, returns x.
+  template <class V> static V combine(V accumulated, V x) { return max(accumulated, x); }
   static block transform_element(block x) { return x; }
   static block finish_window(block x, block) { return x; }
-  static block row_below_image(block last_row) { return last_row; }  // for rows below the image: the last one again
+  static block row_below_image(block last_row) { return last_row; }  // repeats the last row
 };
 struct max_pool_without_nans : max_pool {                // returns NaN only if all elements are NaN
-  template <class V> static V combine(V so_far, V x) { return select(x == x, max(so_far, x), so_far); }
+  template <class V> static V combine(V accumulated, V x) { return select(x == x, max(accumulated, x), accumulated); }
 #ifdef __AVX512F__
-  static lane_pair combine(lane_pair so_far, lane_pair x) {
-    return _mm512_mask_max_ps(so_far.v, _mm512_cmp_ps_mask(x.v, x.v, _CMP_ORD_Q), so_far.v, x.v);
+  static lane_pair combine(lane_pair accumulated, lane_pair x) {
+    return _mm512_mask_max_ps(accumulated.v, _mm512_cmp_ps_mask(x.v, x.v, _CMP_ORD_Q), accumulated.v, x.v);
   }
 #endif
 };
 struct sum_pool : max_pool {
   static constexpr float initial_value = 0;
   static constexpr bool is_sum = true, has_scales = true;
-  template <class V> static V combine(V so_far, V x) { return so_far + x; }
+  template <class V> static V combine(V accumulated, V x) { return accumulated + x; }
   static block finish_window(block x, block factor) { return x * factor; }
   static block row_below_image(block) { return block(initial_value); }
 };
@@ -59,14 +60,14 @@ struct l2_pool : sum_pool {
   static block transform_element(block x) { return x * x; }
   static block finish_window(block x, block) { return sqrt(x); }
 };
-struct sequential_sum_pool : sum_pool {                  // adds element by element, and scales the total
+struct sequential_sum_pool : sum_pool {                  // adds elements one by one, and scales only the total
   static constexpr bool is_sequential = true;
-  static block row_below_image(block so_far) { return so_far; }
+  static block row_below_image(block accumulated) { return accumulated; }
 };
 
-// Combines K values in order. Sums of four are computed as (0 + 1) + (2 + 3). Maxima ignore lanes that aren't set in
-// `is_inside`, unless it is null.
-template <class Pool, int K, class V> V combine_all(const V (&x)[K], const V* is_inside = nullptr) {
+// Reduces K values in order. Sums of four values are (0 + 1) + (2 + 3). If `is_inside` isn't null, maxima ignore the
+// lanes of x[k] that aren't set in is_inside[k].
+template <class Pool, int K, class V> V combine_values(const V (&x)[K], const V* is_inside = nullptr) {
   if constexpr (Pool::is_sum && K == 4) return (x[0] + x[1]) + (x[2] + x[3]);
   V result = x[0];
   for (int k = 1; k < K; ++k) {
@@ -79,11 +80,11 @@ template <class Pool, int K, class V> V combine_all(const V (&x)[K], const V* is
 // --- Small windows: each row of the input is reduced once, and combined with the results of the rows above it ------
 
 #ifdef __AVX512F__
-// Returns the lanes of a from lane k on, followed by the first k lanes of b.
+// Returns a vector with the lanes of a from lane k on, followed by the first k lanes of b.
 template <int k> lane_pair shift_lanes(lane_pair a, lane_pair b) {
   return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), k));
 }
-// Loads the first n lanes from `position` on. The other lanes are undefined.
+// Loads n elements of a row into the first lanes. The remaining lanes are undefined.
 template <int n, class E> lane_pair load_first_lanes(const unbounded_row<E>& row, int64_t position) {
   if constexpr (std::is_same_v<E, f32>) return _mm512_maskz_loadu_ps((1 << n) - 1, row.data + position);
   else return _mm512_castps256_ps512(E::to_fp32({_mm_maskz_loadu_epi16((1 << n) - 1, row.data + position)}).v);
@@ -92,12 +93,12 @@ template <int n, class E> lane_pair load_first_lanes(const bounded_row<E>& row, 
   return position >= row.end ? lane_pair(row.outside_value) : row.template load<lane_pair>(position);
 }
 
-// The number of elements that `load_taps` reads.
+// Number of elements of a row that `load_taps` reads for a block of windows with K elements and step S.
 template <int K, int S> constexpr int64_t taps_span = S * pool_block + K - S;
 
-// Loads the taps of adjacent windows, the first of which begins at the start of the row. x[k] gets tap k of each
-// window. Loads that straddle cache lines cost more than shifting lanes, so further taps are made from the first ones
-// and the elements that follow them.
+// Loads a block of adjacent windows, of which the first begins at the start of the row: x[k] gets element k of each
+// window. Loads that straddle cache lines cost more than shifting lanes. Therefore, x[2] and x[3] are shifted copies of
+// the first vectors, with the next elements of the row added.
 template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K]) {
   constexpr int64_t n = pool_block;
   const auto load_block = [&](int64_t position) { return value_barrier(row.template load<block>(position)); };
@@ -108,7 +109,7 @@ template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K])
     if constexpr (K > 2) x[2] = shift_lanes<2>(x[0], next_elements);
     if constexpr (K > 3) x[3] = shift_lanes<3>(x[0], next_elements);
   } else if (K == 3 && reinterpret_cast<uintptr_t>(row.data) & sizeof(*row.data)) {
-    // With one element of padding, the first tap has an odd offset. The loads begin at even offsets.
+    // With one element of padding, windows begin at odd offsets. Loading from an even offset keeps vectors aligned.
     deinterleave(load_block(1), load_block(1 + n), x[1], x[K - 1]);
     x[0] = shift_lanes<n - 1>(_mm512_broadcastss_ps(_mm512_castps512_ps128(load_first_lanes<1>(row, 0).v)), x[K - 1]);
   } else {
@@ -123,7 +124,7 @@ template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K])
 }
 #else
 template <int K, int S> constexpr int64_t taps_span = S * pool_block + (K == 3 ? 2 : K - S);
-// Loads the taps of adjacent windows, the first of which begins at the start of the row. x[k] gets tap k of each
+// Loads a block of adjacent windows, of which the first begins at the start of the row: x[k] gets element k of each
 // window.
 template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K]) {
   const auto load_block = [&](int64_t position) { return row.template load<block>(position); };
@@ -138,43 +139,44 @@ template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K])
 }
 #endif
 
-// In bytes. Rows are read almost in the order of memory, but the hardware prefetcher doesn't detect that in time.
+// In bytes. The hardware prefetcher doesn't detect the access pattern in time, although rows are read almost in the
+// order of memory.
 constexpr int64_t prefetch_distance = 8192;
 template <size_t bytes> void prefetch_ahead(const void* p) {
   for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(static_cast<const char*>(p) + prefetch_distance + i);
 }
 
-// The outputs that a kernel computes in a call: blocks of adjacent outputs in some rows of some planes. The last block
-// may overlap the one before it: no block begins more than `max_offset` outputs after the first one.
-struct output_blocks { int64_t first_column, block_count, max_offset; range planes, rows; };
+// The outputs that a kernel computes in one call: blocks of adjacent outputs in some rows of some planes. No block
+// begins more than `max_offset` outputs after the first one, so the last block may overlap the previous one.
+struct output_block_range { int64_t first_column, block_count, max_offset; range planes, rows; };
 
-// Returns what a row of the input contributes to a block of windows. Sequential sums continue from `so_far`.
+// Reduces the elements that a block of windows has in one row. Sequential sums continue from `accumulated`.
 template <class Pool, int K, int S, class Row>
-block reduce_row(const Row& row, const block& so_far, const block* is_inside) {
+block reduce_row(const Row& row, const block& accumulated, const block* is_inside) {
   prefetch_ahead<S * pool_block * sizeof(*row.data)>(row.data);
   block x[K];
   load_taps<K, S>(row, x);
   for (block& element : x) element = Pool::transform_element(element);
-  if (!Pool::is_sequential) return combine_all<Pool>(x, is_inside);
-  block sum = so_far;
+  if (!Pool::is_sequential) return combine_values<Pool>(x, is_inside);
+  block sum = accumulated;
   for (const block& element : x) sum = sum + element;
   return sum;
 }
 
-// The results of the last rows of a block of windows, which the windows below share.
-struct reduced_rows {
+// The results of the last rows of a block of windows, which the windows of the next output row also contain.
+struct shared_row_results {
   block rows[4];
 };
 
-// Computes blocks of outputs. Windows share K - S rows with the windows below them, unless sums are sequential. If a
-// plane is computed in several calls, `reduced` passes the results of these rows on to the next call. If `is_at_edge`
-// is set, the image may begin or end within the block, and there is only one block.
+// Computes blocks of outputs for windows of K x K elements and step S. Each window shares its last K - S rows with the
+// window below, except for sequential sums. `reduced` has the results of these rows. If a plane is computed in several
+// calls, they are passed to the next call. With `is_at_edge`, the image may begin or end within the only block.
 template <class Pool, int K, int S, class In, bool is_at_edge>
-[[gnu::flatten]] void pool_blocks(const pool_arguments& arguments, const output_blocks& outputs,
-                                  reduced_rows* reduced) {
+[[gnu::flatten]] void pool_blocks(const pool_arguments& arguments, const output_block_range& outputs,
+                                  shared_row_results* reduced) {
   constexpr int shared_rows = Pool::is_sequential ? 0 : K - S;
   constexpr bool has_single_block = is_at_edge || S == 1, scales_rows = Pool::has_scales && !Pool::is_sequential;
-  const pool_strides in_strides = arguments.in_strides;   // copies, which stores can't alias
+  const pool_strides in_strides = arguments.in_strides;   // copies: stores could alias the arguments
   const auto [out, out_strides, axes, scale, is_fp16] = arguments.output;
   const auto& [depth, rows, columns] = axes;
   const int64_t begin = outputs.first_column * S - columns.before,
@@ -189,12 +191,12 @@ template <class Pool, int K, int S, class In, bool is_at_edge>
     is_inside[k] = block::load(lane_numbers) < block(static_cast<float>((columns.in - begin - k + S - 1) / S));
   const float* const factors = scales_rows ? scale.column_scales + outputs.first_column : nullptr;
   const block block_factors = scales_rows ? block::load(factors) : block(1.0f);
-  reduced_rows own_rows = reduced[0];                    // a copy that the compiler can keep in registers
-  reduced_rows* const rows_above = has_single_block ? &own_rows : reduced;
+  shared_row_results local_results = reduced[0];         // a copy that the compiler can keep in registers
+  shared_row_results* const rows_above = has_single_block ? &local_results : reduced;
 
   const auto column_offset = [&](int64_t i) { return has_single_block ? 0 : std::min(i * pool_block, max_offset); };
-  // Reduces the rows `first` to `end` - 1 of some windows. `in` is the first row of the windows, and `first_row` is its
-  // index in the image.
+  // Reduces rows `first` to `end` - 1 of a block of windows. `in` is row 0 of the windows, and `first_row` the index of
+  // this row in the image.
   const auto reduce_rows = [&]<int first, int end>(const auto* in, int64_t first_row, int64_t column, block (&x)[K]) {
 #pragma GCC unroll 4
     for (int k = first; k < end; ++k) {
@@ -220,8 +222,9 @@ template <class Pool, int K, int S, class In, bool is_at_edge>
 #pragma GCC unroll 4
       for (int k = 0; k < shared_rows; ++k) rows_above[i].rows[k] = x[k];
     }
-    for (int64_t o = first; o < end; ++o, in_row += S, in += S * in_strides.row, out_offset += out_strides.row) {
-      const block factor(scales_rows ? scale.row_scales[o] : scale.factor);
+    for (int64_t output_row = first; output_row < end;
+         ++output_row, in_row += S, in += S * in_strides.row, out_offset += out_strides.row) {
+      const block factor(scales_rows ? scale.row_scales[output_row] : scale.factor);
       for (int64_t i = 0; i < block_count; ++i) {
         const int64_t column = column_offset(i);
         block x[K] = {};
@@ -230,58 +233,61 @@ template <class Pool, int K, int S, class In, bool is_at_edge>
         reduce_rows.template operator()<shared_rows, K>(in, in_row, column, x);
 #pragma GCC unroll 4
         for (int k = 0; k < shared_rows; ++k) rows_above[i].rows[k] = x[S + k];
-        const block result = Pool::finish_window(Pool::is_sequential ? x[K - 1] : combine_all<Pool>(x), factor);
+        const block result = Pool::finish_window(Pool::is_sequential ? x[K - 1] : combine_values<Pool>(x), factor);
         if (std::is_same_v<In, f16> && is_fp16)
           store_first_lanes<f16>(static_cast<half*>(out) + out_offset + column, result, stored_count);
         else store_first_lanes<f32>(static_cast<float*>(out) + out_offset + column, result, stored_count);
       }
     }
   }
-  if (has_single_block) reduced[0] = own_rows;
+  if (has_single_block) reduced[0] = local_results;
 }
 
-// The kernels for a window size and a step.
-struct small_pool {
-  int64_t span = 0;                                      // elements of a row that a block reads
-  void (*inside)(const pool_arguments&, const output_blocks&, reduced_rows*) = nullptr;
-  void (*at_edges)(const pool_arguments&, const output_blocks&, reduced_rows*) = nullptr;
+// The kernels for one window size and step: away from the edges of the image, and at the edges.
+struct small_window_kernels {
+  int64_t span = 0;                                      // elements of a row that a block of windows reads
+  void (*pool_inside)(const pool_arguments&, const output_block_range&, shared_row_results*) = nullptr;
+  void (*pool_at_edges)(const pool_arguments&, const output_block_range&, shared_row_results*) = nullptr;
 };
 template <class Pool, int K, int S, class In>
-constexpr small_pool small_pool_of = {taps_span<K, S>, pool_blocks<Pool, K, S, In, false>,
-                                      pool_blocks<Pool, K, S, In, true>};
+constexpr small_window_kernels small_window_kernels_of = {taps_span<K, S>, pool_blocks<Pool, K, S, In, false>,
+                                                          pool_blocks<Pool, K, S, In, true>};
 template <class Pool, class In>
-constexpr small_pool small_pools[3][2] = {{small_pool_of<Pool, 2, 1, In>, small_pool_of<Pool, 2, 2, In>},
-                                          {small_pool_of<Pool, 3, 1, In>, small_pool_of<Pool, 3, 2, In>},
-                                          {small_pool_of<Pool, 4, 1, In>, small_pool_of<Pool, 4, 2, In>}};
+constexpr small_window_kernels small_window_table[3][2] = {
+    {small_window_kernels_of<Pool, 2, 1, In>, small_window_kernels_of<Pool, 2, 2, In>},
+    {small_window_kernels_of<Pool, 3, 1, In>, small_window_kernels_of<Pool, 3, 2, In>},
+    {small_window_kernels_of<Pool, 4, 1, In>, small_window_kernels_of<Pool, 4, 2, In>}};
 template <class In>
-constexpr small_pool sequential_pools[3] = {small_pool_of<sequential_sum_pool, 2, 2, In>,
-                                            small_pool_of<sequential_sum_pool, 3, 2, In>,
-                                            small_pool_of<sequential_sum_pool, 4, 2, In>};
+constexpr small_window_kernels sequential_sum_table[3] = {small_window_kernels_of<sequential_sum_pool, 2, 2, In>,
+                                                          small_window_kernels_of<sequential_sum_pool, 3, 2, In>,
+                                                          small_window_kernels_of<sequential_sum_pool, 4, 2, In>};
 
-template <class In> const small_pool& find_small_pool(const pool_arguments& arguments) {
+template <class In> const small_window_kernels& find_small_window_kernels(const pool_arguments& arguments) {
   const window_axis& columns = arguments.output.axes.columns;
   const int64_t window = columns.window - 2, step = columns.step - 1;
-  if (arguments.function.uses_squares) return small_pools<l2_pool, In>[window][step];
-  if (arguments.function.is_sum)
-    return arguments.output.scale.column_scales ? small_pools<sum_pool, In>[window][step]
-                                                : sequential_pools<In>[window];
-  return (arguments.ignores_nans ? small_pools<max_pool_without_nans, In> : small_pools<max_pool, In>)[window][step];
+  if (arguments.reduction.uses_squares) return small_window_table<l2_pool, In>[window][step];
+  if (arguments.reduction.is_sum)
+    return arguments.output.scale.column_scales ? small_window_table<sum_pool, In>[window][step]
+                                                : sequential_sum_table<In>[window];
+  return (arguments.ignores_nans ? small_window_table<max_pool_without_nans, In>
+                                 : small_window_table<max_pool, In>)[window][step];
 }
 
-// Computes all outputs in tiles whose input fits into L1: some rows of a large plane, or several small planes.
-void pool_tiles(const pool_arguments& arguments, const small_pool& pool, size_t element_bytes) {
+// Computes all outputs in tiles whose input fits into L1. A tile has some rows of a large plane, or several small
+// planes.
+void pool_tiles(const pool_arguments& arguments, const small_window_kernels& kernels, size_t element_bytes) {
   constexpr int64_t n = pool_block, max_blocks = 16;
   const auto& [depth, rows, columns] = arguments.output.axes;
   const int64_t last_column = columns.out - n, max_blocks_per_call = columns.step == 1 ? 1 : max_blocks;
   const auto is_inside = [&](int64_t column) {
     const int64_t begin = column * columns.step - columns.before;
-    return begin >= 0 && begin + pool.span <= columns.in;
+    return begin >= 0 && begin + kernels.span <= columns.in;
   };
   const auto height = static_cast<size_t>(rows.out),
              row_bytes = static_cast<size_t>(std::max<int64_t>(1, columns.in) * columns.step) * element_bytes,
              tile_rows = std::min(height, std::max<size_t>(4, prefetch_distance / row_bytes)),
              tile_planes = tile_rows < height ? 1 : std::max<size_t>(1, prefetch_distance / (row_bytes * height));
-  reduced_rows reduced[max_blocks] = {};
+  shared_row_results reduced[max_blocks] = {};
   for (int64_t strip = 0; strip < columns.out; strip += max_blocks * n)
     for (size_t plane = 0; plane < arguments.image_count; plane += tile_planes)
       for (size_t row = 0; row < height; row += tile_rows) {
@@ -289,45 +295,47 @@ void pool_tiles(const pool_arguments& arguments, const small_pool& pool, size_t 
             rows_of_tile{row, std::min(height, row + tile_rows)};
         const int64_t end = std::min(columns.out, strip + max_blocks * n);
         for (int64_t column = strip, blocks = 0; column < end; column += blocks * n) {
-          // The last block overlaps the one before it, unless it would read elements outside of the row.
+          // Finds adjacent blocks that are inside the image. The last block may overlap the previous one, but must not
+          // read elements outside of the row.
           for (blocks = 0; blocks < max_blocks_per_call && column + blocks * n < end;) {
             if (!is_inside(std::min(column + blocks * n, last_column))) break;
             ++blocks;
           }
           const int64_t first_column = blocks ? std::min(column, last_column) : column;
-          const output_blocks outputs{first_column, std::max<int64_t>(1, blocks),
-                                      blocks ? last_column - first_column : 0, planes, rows_of_tile};
-          (blocks ? pool.inside : pool.at_edges)(arguments, outputs, reduced + (column - strip) / n);
+          const output_block_range outputs{first_column, std::max<int64_t>(1, blocks),
+                                           blocks ? last_column - first_column : 0, planes, rows_of_tile};
+          (blocks ? kernels.pool_inside : kernels.pool_at_edges)(arguments, outputs, reduced + (column - strip) / n);
           blocks = outputs.block_count;
         }
       }
 }
 template <class In> void pool_small_windows(const pool_arguments& arguments) {
-  pool_tiles(arguments, find_small_pool<In>(arguments), sizeof(typename In::type));
+  pool_tiles(arguments, find_small_window_kernels<In>(arguments), sizeof(typename In::type));
 }
 
 // --- Packed windows ------------------------------------------------------------------------------------------------
 
-// The rows that `pack_rows` copies: `row_count` rows of each plane.
+// The rows that `pack_rows` copies: `row_count` rows of each of `plane_count` planes.
 template <class T> struct row_packing {
   int64_t row_count, plane_count;
   const T* in;
   ptrdiff_t in_row_stride, in_plane_stride;
   float* out;
   int64_t out_row_stride, out_plane_stride;
-  pool_function function;
-  float padding;                         // the value outside of the image
+  pool_reduction reduction;
+  float padding;                         // value of elements outside of the image
 };
 
-// Calls f(row, plane, element) for each block of the rows. The last block of a row overlaps the one before it, so that
-// both end with the row. For rows of up to two blocks, the loop over the blocks of a row is the outermost one, so that
-// branches on the position within a row are predicted well. If a row is shorter than a block, f may write beyond its
-// end: this is the beginning of the next row, which is written later.
+// Calls f(row, plane, element) for each block of some rows.
+// - The last block of a row overlaps the previous one, so that both end within the row.
+// - If rows have up to two blocks, the outermost loop is that over the blocks of a row, which makes branches on the
+//   position within a row predictable.
+// - If a row is shorter than a block, f may write beyond its end, into the next row, which is written later.
 template <class F> void for_each_row_block(int64_t rows, int64_t planes, int64_t width, F&& f) {
   const int64_t last = std::max<int64_t>(0, width - pool_block);
-  const auto for_each_row = [&](auto&& g) {
+  const auto for_each_row = [&](auto&& visit_row) {
     for (int64_t row = 0; row < rows; ++row)
-      for (int64_t plane = 0; plane < planes; ++plane) g(row, plane);
+      for (int64_t plane = 0; plane < planes; ++plane) visit_row(row, plane);
   };
   if (width > 2 * pool_block)
     return for_each_row([&](int64_t row, int64_t plane) {
@@ -337,7 +345,7 @@ template <class F> void for_each_row_block(int64_t rows, int64_t planes, int64_t
   for_each_row([&](int64_t row, int64_t plane) { f(row, plane, 0); });
 }
 
-// Deinterleaves n blocks: x[k] gets every n-th float, beginning with float k.
+// Deinterleaves n blocks in place: x[k] gets the floats k, k + n, k + 2 * n, ...
 template <size_t n> void deinterleave(block (&x)[n]) {
   if constexpr (n % 2 == 0) {
     block even[n / 2], odd[n / 2];
@@ -351,13 +359,13 @@ template <size_t n> void deinterleave(block (&x)[n]) {
   }
 }
 
-// Packs contiguous rows block by block, and deinterleaves them in registers.
+// Packs rows of contiguous elements. Deinterleaves them in registers.
 template <class In, size_t step>
 [[gnu::flatten]] void pack_row_blocks(const packed_windows::axis& columns,
                                       const row_packing<typename In::type>& packing) {
   constexpr auto n = static_cast<int64_t>(step);
   const int64_t phase_count = columns.phase_count(), phase_stride = columns.phase_stride, before = columns.before;
-  const pool_function function = packing.function;
+  const pool_reduction reduction = packing.reduction;
   bounded_row<In> row{nullptr, before, before + columns.in, packing.padding};
   for_each_row_block(packing.row_count, packing.plane_count, columns.phase_length(),
                      [&](int64_t y, int64_t z, int64_t i) {
@@ -368,8 +376,8 @@ template <class In, size_t step>
     };
     if (i * n >= row.first && (i + pool_block) * n <= row.end) load_blocks_from(unbounded_row<In>{row.data});
     else load_blocks_from(row);
-    if (!function.is_sum || function.uses_squares)
-      for (block& element : x) element = prepare_element(function, element);
+    if (!reduction.is_sum || reduction.uses_squares)
+      for (block& element : x) element = prepare_element(reduction, element);
     deinterleave(x);
     float* const out = packing.out + y * packing.out_row_stride + z * packing.out_plane_stride + i;
     for (int64_t phase = 0; phase < n; ++phase)
@@ -392,17 +400,17 @@ void pack_rows(const packed_windows::axis& columns, ptrdiff_t stride, const row_
           packing.out[y * packing.out_row_stride + z * packing.out_plane_stride + phase * columns.phase_stride + i] =
               is_inside
                   ? prepare_element(
-                        packing.function,
+                        packing.reduction,
                         to_float(packing.in[y * packing.in_row_stride + z * packing.in_plane_stride + x * stride]))
                   : packing.padding;
         }
 }
 
 template <class In>
-void pack_windows(const packed_windows& packed, const void* in, const pool_strides& strides, pool_function function) {
+void pack_windows(const packed_windows& packed, const void* in, const pool_strides& strides, pool_reduction reduction) {
   const auto& [depth, rows, columns, data] = packed;
-  const float padding = function.is_sum ? 0 : -infinity;
-  // The positions of a phase that are inside the image.
+  const float padding = reduction.is_sum ? 0 : -infinity;
+  // The range of positions in a phase that are inside the image.
   struct position_range { int64_t begin, end; };
   const auto find_positions_inside = [](const packed_windows::axis& axis, int64_t phase) {
     const int64_t first = phase - axis.before, phase_length = axis.phase_length();
@@ -424,7 +432,7 @@ void pack_windows(const packed_windows& packed, const void* in, const pool_strid
                (plane_positions.begin * depth.step + depth_phase - depth.before) * strides.depth,
            rows.step * strides.row, depth.step * strides.depth,
            out + row_positions.begin * rows.stride + plane_positions.begin * depth.stride, rows.stride, depth.stride,
-           function, padding});
+           reduction, padding});
       const auto fill_padding = [&](int64_t row, int64_t begin, int64_t end) {
         for (int64_t k = 0; k < columns.phase_count() && begin < end; ++k)
           std::fill_n(out + row * rows.stride + begin * depth.stride + k * columns.phase_stride,
@@ -438,17 +446,18 @@ void pack_windows(const packed_windows& packed, const void* in, const pool_strid
     }
 }
 
-// Returns the number of floats from the first result to the last one, including those between rows and planes.
-int64_t count_positions(const packed_windows& packed, int64_t rows, int64_t columns) {
+// Returns the number of packed floats from the first result to the last one, including the unused ones between rows and
+// planes.
+int64_t count_packed_floats(const packed_windows& packed, int64_t rows, int64_t columns) {
   return (rows - 1) * packed.rows.stride + (packed.depth.out - 1) * packed.depth.stride + columns;
 }
 
 template <int first, int end>
-const int32_t* add_taps(const float* in, const int32_t* offsets, int32_t count, block (&x)[4]) {
+const int32_t* add_taps_to_blocks(const float* in, const int32_t* offsets, int32_t count, block (&sums)[4]) {
   for (const int32_t* const end_offset = offsets + count; offsets != end_offset; ++offsets) {
     const block element = block::load(in + *offsets);
 #pragma GCC unroll 4
-    for (int i = first; i < end; ++i) x[i] = x[i] + element;
+    for (int i = first; i < end; ++i) sums[i] = sums[i] + element;
   }
   return offsets;
 }
@@ -461,25 +470,25 @@ void sum_four_blocks(const float* in, const pool_sum_plan& plan, block (&results
       results[i] = (load_tap(0) + load_tap(1)) + (load_tap(2) + load_tap(3));
     return;
   }
-  block x[4] = {block(0.0f), block(0.0f), block(0.0f), block(0.0f)};
+  block sums[4] = {block(0.0f), block(0.0f), block(0.0f), block(0.0f)};
   if (plan.block_stride)
     for (const int32_t offset : plan.offsets)
-      for (int i = 0; i < 4; ++i) x[i] = x[i] + block::load(in + offset + i * plan.block_stride);
+      for (int i = 0; i < 4; ++i) sums[i] = sums[i] + block::load(in + offset + i * plan.block_stride);
   for (const pool_sum_plan::tap_range& range : plan.tap_ranges) {
     switch (range.first_block * 4 + range.end_block) {
-      case 1: offsets = add_taps<0, 1>(in, offsets, range.count, x); break;
-      case 2: offsets = add_taps<0, 2>(in, offsets, range.count, x); break;
-      case 3: offsets = add_taps<0, 3>(in, offsets, range.count, x); break;
-      case 4: offsets = add_taps<0, 4>(in, offsets, range.count, x); break;
-      case 6: offsets = add_taps<1, 2>(in, offsets, range.count, x); break;
-      case 7: offsets = add_taps<1, 3>(in, offsets, range.count, x); break;
-      case 8: offsets = add_taps<1, 4>(in, offsets, range.count, x); break;
-      case 11: offsets = add_taps<2, 3>(in, offsets, range.count, x); break;
-      case 12: offsets = add_taps<2, 4>(in, offsets, range.count, x); break;
-      default: offsets = add_taps<3, 4>(in, offsets, range.count, x);
+      case 1: offsets = add_taps_to_blocks<0, 1>(in, offsets, range.count, sums); break;
+      case 2: offsets = add_taps_to_blocks<0, 2>(in, offsets, range.count, sums); break;
+      case 3: offsets = add_taps_to_blocks<0, 3>(in, offsets, range.count, sums); break;
+      case 4: offsets = add_taps_to_blocks<0, 4>(in, offsets, range.count, sums); break;
+      case 6: offsets = add_taps_to_blocks<1, 2>(in, offsets, range.count, sums); break;
+      case 7: offsets = add_taps_to_blocks<1, 3>(in, offsets, range.count, sums); break;
+      case 8: offsets = add_taps_to_blocks<1, 4>(in, offsets, range.count, sums); break;
+      case 11: offsets = add_taps_to_blocks<2, 3>(in, offsets, range.count, sums); break;
+      case 12: offsets = add_taps_to_blocks<2, 4>(in, offsets, range.count, sums); break;
+      default: offsets = add_taps_to_blocks<3, 4>(in, offsets, range.count, sums);
     }
   }
-  for (int i = 0; i < 4; ++i) results[i] = x[i];
+  for (int i = 0; i < 4; ++i) results[i] = sums[i];
 }
 
 void reduce_sums(const packed_windows& packed, const pool_sum_plan& plan, const pool_scale& scale) {
@@ -489,15 +498,15 @@ void reduce_sums(const packed_windows& packed, const pool_sum_plan& plan, const 
     for (int64_t z = 0; z < depth.out; ++z)
       for (int64_t x = 0; x < columns.out; ++x)
         divisors[z * depth.stride + x] = (scale.depth_scales ? scale.depth_scales[z] : 1) * scale.column_scales[x];
-  const int64_t n = count_positions(packed, 1, columns.out), row_step = plan.is_vertical ? 1 : 0,
+  const int64_t n = count_packed_floats(packed, 1, columns.out), row_step = plan.is_vertical ? 1 : 0,
                 column_step = pool_block * (1 - row_step);
   for (int64_t row = 0; row < rows.out; row += 1 + 3 * row_step)
     for (int64_t i = 0; i < n; i += pool_block + 3 * column_step) {
-      block x[4];
-      sum_four_blocks(data + row * rows.stride + i, plan, x);
+      block sums[4];
+      sum_four_blocks(data + row * rows.stride + i, plan, sums);
       for (int64_t k = 0, y = row, position = i; k < 4 && y < rows.out && position < n;
            ++k, y += row_step, position += column_step) {
-        block result = x[k] * block(scale.factor);
+        block result = sums[k] * block(scale.factor);
         if (scale.column_scales) result = result / (block::load(divisors + position) * block(scale.row_scales[y]));
         if (scale.takes_roots) result = sqrt(result);
         result.store(data + y * rows.stride + position);
@@ -505,43 +514,45 @@ void reduce_sums(const packed_windows& packed, const pool_sum_plan& plan, const 
     }
 }
 
-// x[i] = the maximum along an axis of the window that begins at x[i], for n windows.
+// Computes n maxima along an axis in place: x[i] gets the maximum of the window that begins at x[i].
 void max_along_axis(const packed_windows::axis& axis, float* x, int64_t n) {
   if (axis.step > 1) {
     for (int64_t i = 0; i < n; i += pool_block) {
       block maximum(-infinity);
       const float* in = x + i;
-      for (int64_t left = axis.window; left > 0; left -= axis.step, in += axis.stride)
-        for (int64_t phase = 0; phase < std::min(axis.step, left); ++phase)
+      for (int64_t remaining_taps = axis.window; remaining_taps > 0; remaining_taps -= axis.step, in += axis.stride)
+        for (int64_t phase = 0; phase < std::min(axis.step, remaining_taps); ++phase)
           maximum = max(block::load(in + phase * axis.phase_stride), maximum);
       maximum.store(x + i);
     }
     return;
   }
-  // First computes the maxima of 2 adjacent taps, then of 4, and so on.
-  for (int64_t covered = 1, added = 1; covered < axis.window; covered += added) {
-    added = std::min(covered, axis.window - covered);
-    const int64_t tap_stride = axis.dilation * axis.stride, offset = added * tap_stride,
-                  needed = n + (axis.window - covered - added) * tap_stride;
-    for (int64_t i = 0; i < needed; i += pool_block) max(block::load(x + i + offset), block::load(x + i)).store(x + i);
+  // Computes maxima of 2 adjacent elements, then of 4, and so on.
+  for (int64_t covered_taps = 1, added_taps = 1; covered_taps < axis.window; covered_taps += added_taps) {
+    added_taps = std::min(covered_taps, axis.window - covered_taps);
+    const int64_t tap_stride = axis.dilation * axis.stride, offset = added_taps * tap_stride,
+                  maximum_count = n + (axis.window - covered_taps - added_taps) * tap_stride;
+    for (int64_t i = 0; i < maximum_count; i += pool_block)
+      max(block::load(x + i + offset), block::load(x + i)).store(x + i);
   }
 }
 
-// If several elements are equal to the maximum, the first one in this order is the result: 0 and -0 are equal.
+// Reduces one axis after the other. 0 and -0 are equal, and `order` decides which one is the result: the first in this
+// order.
 void reduce_maxima(const packed_windows& packed, pool_order order) {
   const auto& [depth, rows, columns, data] = packed;
-  const auto reduce = [&](const packed_windows::axis& axis, int64_t row_phase_count, int64_t column_phase_count,
-                          int64_t n) {
+  const auto reduce_axis = [&](const packed_windows::axis& axis, int64_t row_phase_count, int64_t column_phase_count,
+                               int64_t n) {
     for (int64_t y = 0; y < row_phase_count; ++y)
       for (int64_t x = 0; x < column_phase_count; ++x)
         max_along_axis(axis, data + y * rows.phase_stride + x * columns.phase_stride, n);
   };
-  reduce(depth, rows.phase_count(), columns.phase_count(),
-         count_positions(packed, rows.phase_length(), columns.phase_length()));
+  reduce_axis(depth, rows.phase_count(), columns.phase_count(),
+              count_packed_floats(packed, rows.phase_length(), columns.phase_length()));
   if (order == pool_order::rows)
-    reduce(columns, rows.phase_count(), 1, count_positions(packed, rows.phase_length(), columns.out));
-  else reduce(rows, 1, columns.phase_count(), count_positions(packed, rows.out, columns.phase_length()));
-  reduce(order == pool_order::rows ? rows : columns, 1, 1, count_positions(packed, rows.out, columns.out));
+    reduce_axis(columns, rows.phase_count(), 1, count_packed_floats(packed, rows.phase_length(), columns.out));
+  else reduce_axis(rows, 1, columns.phase_count(), count_packed_floats(packed, rows.out, columns.phase_length()));
+  reduce_axis(order == pool_order::rows ? rows : columns, 1, 1, count_packed_floats(packed, rows.out, columns.out));
 }
 
 template <class In>
@@ -611,13 +622,13 @@ void store_output(const packed_windows& packed, const pool_output& output) {
 
 // --- Windows that are read in place --------------------------------------------------------------------------------
 
-// Computes up to eight windows at a time, one in each lane. They must have the same number of taps. Each addition to a
-// single sum would have to wait for the one before it.
+// Reduces up to eight windows at a time, one in each lane, because the additions to a single sum would have to wait for
+// each other. All windows of a batch must have the same number of elements inside the image.
 template <class In> class window_batch {
  public:
   using T = typename In::type;
   struct window {
-    const T* first_element;                              // inside the image
+    const T* first_element;                              // first element of the window that is inside the image
     ptrdiff_t out_offset;
     float divisor;
   };
@@ -628,14 +639,14 @@ template <class In> class window_batch {
 
   explicit window_batch(const pool_arguments& arguments) : arguments_(arguments) {}
   void add(const window& next, const tap_counts& counts) {
-    if (count_ == max_windows || counts != counts_) flush();
+    if (count_ == max_windows || counts != counts_) reduce_and_store();
     windows_[count_++] = next, counts_ = counts;
   }
-  void flush() {
+  void reduce_and_store() {
     const auto& [out, strides, axes, scale, is_fp16] = arguments_.output;
     float results[max_windows];
     if (count_ == 1) {
-      results[0] = reduce(0.0f, [first_element = windows_[0].first_element](ptrdiff_t offset) {
+      results[0] = reduce_elements(0.0f, [first_element = windows_[0].first_element](ptrdiff_t offset) {
         return to_float(first_element[offset]);
       });
     } else if (count_ > 1) {
@@ -644,7 +655,7 @@ template <class In> class window_batch {
       const auto load_lanes = [&elements](ptrdiff_t offset) {
         return gather_eight<In>([&](int n) { return elements[n][offset]; });
       };
-      reduce(lanes(0.0f), load_lanes).store(results);
+      reduce_elements(lanes(0.0f), load_lanes).store(results);
     }
     for (size_t n = 0; n < count_; ++n) {
       float result = results[n] * scale.factor;
@@ -659,26 +670,27 @@ template <class In> class window_batch {
  private:
   static constexpr size_t max_windows = lane_count<lanes>;
 
-  template <class V, class Load> V reduce(V result, const Load& load) const {
-    const pool_function function = arguments_.function;
+  template <class V, class Load> V reduce_elements(V result, const Load& load) const {
+    const pool_reduction reduction = arguments_.reduction;
     const auto& [depth, rows, columns] = arguments_.output.axes;
     const pool_strides& in = arguments_.in_strides;
     ptrdiff_t row_stride = rows.dilation * in.row, column_stride = columns.dilation * in.column,
               depth_stride = depth.dilation * in.depth;
     auto [depth_taps, row_taps, column_taps] = counts_;
     if (arguments_.order == pool_order::columns)
-      std::swap(row_taps, column_taps), std::swap(row_stride, column_stride);  // exchanges the two loops
+      std::swap(row_taps, column_taps), std::swap(row_stride, column_stride);  // makes columns the outer loop
     if (depth_taps == 1) std::swap(depth_taps, column_taps), depth_stride = column_stride;
-    if (!function.is_sum) result = V(-infinity);
-    const auto for_each_element = [&, high = row_taps, wide = column_taps, deep = depth_taps](auto&& f) {
-      for (int64_t i = 0; i < high; ++i)
-        for (int64_t k = 0; k < wide; ++k)
-          for (int64_t z = 0; z < deep; ++z)
-            f(prepare_element(function, load(i * row_stride + k * column_stride + z * depth_stride)));
+    if (!reduction.is_sum) result = V(-infinity);
+    const auto for_each_element = [&, row_count = row_taps, column_count = column_taps,
+                                   depth_count = depth_taps](auto&& f) {
+      for (int64_t i = 0; i < row_count; ++i)
+        for (int64_t k = 0; k < column_count; ++k)
+          for (int64_t z = 0; z < depth_count; ++z)
+            f(prepare_element(reduction, load(i * row_stride + k * column_stride + z * depth_stride)));
     };
-    constexpr int64_t max_terms = 1 << 16;               // from here on, fp32 sums could stop growing
-    if (!function.is_sum || row_taps * column_taps * depth_taps <= max_terms) {
-      for_each_element([&](V element) { result = function.is_sum ? element + result : max(element, result); });
+    constexpr int64_t max_terms = 1 << 16;               // with more terms, an fp32 sum could stop growing
+    if (!reduction.is_sum || row_taps * column_taps * depth_taps <= max_terms) {
+      for_each_element([&](V element) { result = reduction.is_sum ? element + result : max(element, result); });
       return result;
     }
     V total(0.0f);
@@ -696,15 +708,15 @@ template <class In> class window_batch {
   size_t count_ = 0;
 };
 
-// Windows with the same position in several images have the same number of taps, so the loop over these images is the
-// innermost one.
+// Windows at the same position in different images have the same number of elements inside the image. Therefore, the
+// innermost loop is that over images, and a batch has one window of each.
 template <class In> void pool_directly(const pool_arguments& arguments) {
   const pool_strides &in = arguments.in_strides, &out = arguments.output.strides;
   const pool_scale& scale = arguments.output.scale;
   const auto& [depth, rows, columns] = arguments.output.axes;
   window_batch<In> windows(arguments);
-  constexpr size_t images_at_once = lane_count<lanes>;
-  for (size_t first_image = 0; first_image < arguments.image_count; first_image += images_at_once)
+  constexpr size_t images_per_batch = lane_count<lanes>;
+  for (size_t first_image = 0; first_image < arguments.image_count; first_image += images_per_batch)
     for (int64_t z = 0; z < depth.out; ++z)
       for (int64_t y = 0; y < rows.out; ++y)
         for (int64_t x = 0; x < columns.out; ++x) {
@@ -718,20 +730,20 @@ template <class In> void pool_directly(const pool_arguments& arguments) {
               scale.column_scales
                   ? scale.column_scales[x] * ((scale.depth_scales ? scale.depth_scales[z] : 1) * scale.row_scales[y])
                   : 1;
-          for (size_t k = first_image; k < std::min(arguments.image_count, first_image + images_at_once); ++k) {
+          for (size_t k = first_image; k < std::min(arguments.image_count, first_image + images_per_batch); ++k) {
             const auto image = static_cast<ptrdiff_t>(k);
             windows.add({first_element + image * in.image, out_offset + image * out.image, divisor},
                         {depth_taps.count, row_taps.count, column_taps.count});
           }
         }
-  windows.flush();
+  windows.reduce_and_store();
 }
 
 template <class In> float sum_elements(const void* elements, size_t n) {
   return row_sum(n, [](auto x) { return x; }, contiguous<In>{static_cast<const typename In::type*>(elements)});
 }
 
-// 0 and -0 are equal, so the first zero in the input determines the sign of the result.
+// Returns the maximum of n elements. If the maximum is 0, returns the first zero in the input, which may be -0.
 template <class In> float find_maximum(const void* elements, size_t n) {
   constexpr size_t step = 2 * pool_block;
   const auto* const x = static_cast<const typename In::type*>(elements);

@@ -1,4 +1,4 @@
-// Samples images at arbitrary positions, for the operators resample and affine and for crops.
+// Samples images at arbitrary positions, for the operators resample and affine, and for crops.
 #pragma once
 
 #include "foundation/element.h"
@@ -9,28 +9,28 @@
 
 namespace velt {
 
-// The planes of one image. The view has the dimensions channels, rows and columns, in this order.
+// One image, as a pointer and strides. The view has the dimensions channels, rows and columns in this order.
 struct sampled_image {
   std::byte* data;
   VELTDataType type;
   size_t channels;
   int64_t height, width;
-  ptrdiff_t channel_stride, row_stride, column_stride;  // in elements
+  ptrdiff_t channel_stride, row_stride, column_stride;  // in elements of `type`
 
-  // `channel_dimension` is the number of the channels' dimension in the view, and `offset` that of the image's first
-  // element.
-  sampled_image(const view& v, size_t channel_dimension, ptrdiff_t offset)
-      : data(element_ptr(v, offset)), type(v.data_type), channels(v.size[channel_dimension]),
-        height(static_cast<int64_t>(v.size[channel_dimension + 1])),
-        width(static_cast<int64_t>(v.size[channel_dimension + 2])), channel_stride(v.stride[channel_dimension]),
-        row_stride(v.stride[channel_dimension + 1]), column_stride(v.stride[channel_dimension + 2]) {}
+  // The view's dimensions are channels, rows and columns from `channel_dimension` on. `offset` is that of the image's
+  // first element.
+  sampled_image(const view& image, size_t channel_dimension, ptrdiff_t offset)
+      : data(element_ptr(image, offset)), type(image.data_type), channels(image.size[channel_dimension]),
+        height(static_cast<int64_t>(image.size[channel_dimension + 1])),
+        width(static_cast<int64_t>(image.size[channel_dimension + 2])), channel_stride(image.stride[channel_dimension]),
+        row_stride(image.stride[channel_dimension + 1]), column_stride(image.stride[channel_dimension + 2]) {}
 
   sampled_plane make_sampled_plane(pixel_padding padding, bool is_nearest = false) const {
     return {height, width, row_stride, column_stride, padding, is_nearest};
   }
 };
 
-// The positions of some pixels in an image, in blocks of eight.
+// The positions of some pixels in an image, in blocks of eight for the kernels.
 class pixel_positions {
  public:
   void locate(const sampled_plane& plane, const std::vector<float>& xs, const std::vector<float>& ys,
@@ -45,23 +45,24 @@ class pixel_positions {
   std::vector<pixel_block> blocks_;
 };
 
-// Computes `count` adjacent pixels of the output in every channel. The first one has this offset in its plane. Both
-// images have the same type: fp32, fp16 or bf16.
+// sample_pixels computes `count` adjacent pixels of a row of `out` in every channel. `offset` is that of the first one
+// in its plane. Both images must have the same type: fp32, fp16 or bf16.
 struct pixel_interpolation { pixel_blend blend; bool is_nearest; float padding_value; };
 inline void sample_pixels(const sampled_image& out, ptrdiff_t offset, size_t count, const sampled_image& in,
                           const pixel_block* pixels, const pixel_interpolation& interpolation) {
   const sampling_type_kernels& kernels = get_sampling_kernels(in.type);
-  const auto sample = interpolation.is_nearest ? kernels.copy : kernels.blend[static_cast<size_t>(interpolation.blend)];
+  const auto sample_plane =
+      interpolation.is_nearest ? kernels.copy : kernels.blend[static_cast<size_t>(interpolation.blend)];
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(in.type));
   for (size_t c = 0; c < out.channels; ++c) {
-    const auto c_offset = static_cast<ptrdiff_t>(c);
-    sample({pixels, count, in.data + c_offset * in.channel_stride * bytes, in.row_stride,
-            out.data + (c_offset * out.channel_stride + offset) * bytes, out.column_stride,
-            interpolation.padding_value});
+    const auto channel = static_cast<ptrdiff_t>(c);
+    sample_plane({pixels, count, in.data + channel * in.channel_stride * bytes, in.row_stride,
+                  out.data + (channel * out.channel_stride + offset) * bytes, out.column_stride,
+                  interpolation.padding_value});
   }
 }
 
-// Converts the columns of a `sampled_grid` to blocks.
+// Arranges tap pairs in blocks of sixteen columns, as `sampled_grid` needs them.
 inline std::vector<grid_columns> make_column_blocks(const std::vector<tap_pair>& columns) {
   std::vector<grid_columns> blocks((columns.size() + 15) / 16);
   for (size_t i = 0; i < 16 * blocks.size(); ++i) {

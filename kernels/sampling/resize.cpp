@@ -14,15 +14,15 @@
 namespace velt {
 namespace {
 
-// Positions along an axis are computed in fp32, or in double precision if the axis has more elements than this, as
-// sounds do. For these, fp32 has too few bits left for the fraction between two elements.
+// Positions along an axis are computed in fp32, or in double precision if the input or output has more than 2^14
+// elements. For such sizes, as in audio signals, fp32 doesn't have enough bits for the fraction between two elements.
 constexpr int64_t max_fp32_size = 1 << 14;
 
-template <class Find> axis_taps with_precision(int64_t in, int64_t out, Find&& make_taps) {
+template <class MakeTaps> axis_taps make_taps_in_precision(int64_t in, int64_t out, MakeTaps&& make_taps) {
   return std::max(in, out) > max_fp32_size ? make_taps(double{}) : make_taps(float{});
 }
 
-template <class Real> Real divide(int64_t a, int64_t b) {
+template <class Real> Real divide_in_double(int64_t a, int64_t b) {
   return static_cast<Real>(static_cast<double>(a) / static_cast<double>(b));
 }
 
@@ -54,9 +54,9 @@ axis_taps make_taps_from_ratio(int64_t in, int64_t out, Real ratio, bool aligns_
 enum class tap_kind { nearest, linear, linear_with_offset };
 template <class Real> axis_taps make_aligned_taps(resize_alignment mode, int64_t in, int64_t out, tap_kind kind) {
   constexpr Real half = 0.5f;
-  const Real ratio = divide<Real>(in, out), last = static_cast<Real>(in - 1);
-  const Real aligned_ratio = out > 1 ? divide<Real>(in - 1, out - 1) : 1,
-             offset_ratio = divide<Real>(std::max<int64_t>(in - 1, 1), out);
+  const Real ratio = divide_in_double<Real>(in, out), last = static_cast<Real>(in - 1);
+  const Real aligned_ratio = out > 1 ? divide_in_double<Real>(in - 1, out - 1) : 1,
+             offset_ratio = divide_in_double<Real>(std::max<int64_t>(in - 1, 1), out);
   const auto clamp_to_input = [=](Real x) { return std::min(std::max<Real>(x, 0), last); };
   const bool is_nearest = kind == tap_kind::nearest;
   const auto make_taps = [&](auto&& position_of) { return make_axis_taps<Real>(in, out, !is_nearest, position_of); };
@@ -80,20 +80,20 @@ constexpr size_t cache_line = 64, max_ring_size = 16;
 }  // namespace
 
 axis_taps make_ratio_taps(int64_t in, int64_t out, double ratio, bool aligns_centres, bool is_nearest) {
-  return with_precision(in, out, [&]<class Real>(Real) {
+  return make_taps_in_precision(in, out, [&]<class Real>(Real) {
     return make_taps_from_ratio(in, out, static_cast<Real>(ratio), aligns_centres, is_nearest);
   });
 }
 
 axis_taps make_linear_taps(resize_alignment mode, int64_t in, int64_t out, bool adds_offset) {
-  return with_precision(in, out, [&]<class Real>(Real) {
+  return make_taps_in_precision(in, out, [&]<class Real>(Real) {
     return make_aligned_taps<Real>(mode, in, out, adds_offset ? tap_kind::linear_with_offset : tap_kind::linear);
   });
 }
 
 axis_taps make_nearest_taps(resize_alignment mode, int64_t in, int64_t out) {
-  return with_precision(in, out,
-                        [&]<class Real>(Real) { return make_aligned_taps<Real>(mode, in, out, tap_kind::nearest); });
+  return make_taps_in_precision(
+      in, out, [&]<class Real>(Real) { return make_aligned_taps<Real>(mode, in, out, tap_kind::nearest); });
 }
 
 image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)
@@ -105,16 +105,16 @@ image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)
     blocks_[i / 16].positions[i % 16] = columns_.positions[i], blocks_[i / 16].weights[i % 16] = columns_.weights[i];
 }
 
-// Returns how many rows are resized horizontally at a time, which is the number of slots in the ring. It is a power of
-// two, and so small that the rows fit into L1 if possible.
-size_t image_resize::ring_size() const {
+// Returns the number of slots in the ring buffer of rows. It is a power of two, and limited so that the rows fit into
+// L1 if possible.
+size_t image_resize::ring_slot_count() const {
   const size_t floats_per_row = padded_row_size(columns_.out) + static_cast<size_t>(columns_.in);
   return std::bit_floor(std::clamp<size_t>(8192 / floats_per_row, 4, max_ring_size));
 }
 
 size_t image_resize::scratch_size() const {
   if (is_copy_) return 0;
-  return ring_size() * (static_cast<size_t>(columns_.in) + padded_row_size(columns_.out)) +
+  return ring_slot_count() * (static_cast<size_t>(columns_.in) + padded_row_size(columns_.out)) +
          padded_row_size(columns_.out) + cache_line / sizeof(float);
 }
 
@@ -123,7 +123,7 @@ void image_resize::copy_rows(const std::byte* in, plane_strides in_strides, std:
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(type_));
   for (size_t i = rows.begin; i < rows.end; ++i, out += out_strides.row * bytes) {
     if (i > rows.begin && rows_.positions[i] == rows_.positions[i - 1] && out_strides.column == 1) {
-      // memmove, since the strides of the caller may make rows overlap
+      // memmove, because rows may overlap with the caller's strides
       std::memmove(out, out - out_strides.row * bytes, columns_.out * static_cast<size_t>(bytes));
       continue;
     }
@@ -142,9 +142,9 @@ void image_resize::copy_rows(const std::byte* in, plane_strides in_strides, std:
   }
 }
 
-// Returns a row as fp32: in place if possible, and otherwise converted to `fp32_row`.
-const float* image_resize::read_row(const std::byte* plane, plane_strides in_strides, int64_t row,
-                                    float* fp32_row) const {
+// Returns an input row as contiguous fp32 values: in place if possible, and else converted to `fp32_row`.
+const float* image_resize::read_row_as_fp32(const std::byte* plane, plane_strides in_strides, int64_t row,
+                                            float* fp32_row) const {
   const auto n = static_cast<size_t>(columns_.in), bytes = element_bytes(type_);
   const std::byte* const in = plane + row * in_strides.row * static_cast<ptrdiff_t>(bytes);
   if (in_strides.column == 1 && type_ == VELTDataTypeFloat32) return reinterpret_cast<const float*>(in);
@@ -155,43 +155,43 @@ const float* image_resize::read_row(const std::byte* plane, plane_strides in_str
 }
 
 // A ring buffer of input rows that are already resized horizontally. Several rows are resized at a time. The last two
-// are kept, because the next outputs may need them, too.
-class image_resize::resized_rows {
+// rows of each batch are kept, because the next outputs may need them, too.
+class image_resize::resized_row_ring {
  public:
-  resized_rows(const image_resize& resize, const std::byte* plane, plane_strides in_strides, float* ring,
-               float* fp32_rows)
+  resized_row_ring(const image_resize& resize, const std::byte* plane, plane_strides in_strides, float* ring,
+                   float* fp32_rows)
       : resize_(resize), plane_(plane), in_strides_(in_strides), ring_(ring), fp32_rows_(fp32_rows),
-        slot_count_(resize.ring_size()), slot_stride_(padded_row_size(resize.columns_.out)) {
+        slot_count_(resize.ring_slot_count()), slot_stride_(padded_row_size(resize.columns_.out)) {
     std::fill_n(slot_rows_, slot_count_, -1);
   }
 
-  // Resizes the rows that the outputs from i on need, as far as the ring has slots. Returns the first output whose rows
-  // aren't ready.
-  size_t resize_batch(size_t i, size_t end) {
+  // Resizes the input rows that the outputs from `output` on need, until the ring is full. Returns the first output
+  // that needs more rows.
+  size_t resize_next_rows(size_t output, size_t end_output) {
     const float* rows[max_ring_size];
     float* results[max_ring_size];
     size_t count = 0;
     const auto add_row = [&](int64_t row) {
       if (row <= last_row_) return;
-      rows[count] =
-          resize_.read_row(plane_, in_strides_, row, fp32_rows_ + count * static_cast<size_t>(resize_.columns_.in));
+      rows[count] = resize_.read_row_as_fp32(plane_, in_strides_, row,
+                                             fp32_rows_ + count * static_cast<size_t>(resize_.columns_.in));
       results[count++] = ring_ + next_slot_ * slot_stride_;
       slot_rows_[next_slot_] = last_row_ = row;
       next_slot_ = next_slot(next_slot_);
     };
-    for (; i < end && count + 4 <= slot_count_; ++i) {
-      add_row(resize_.rows_.positions[i]);
-      if (resize_.needs_next_row(i)) add_row(resize_.rows_.positions[i] + 1);
+    for (; output < end_output && count + 4 <= slot_count_; ++output) {
+      add_row(resize_.rows_.positions[output]);
+      if (resize_.needs_next_row(output)) add_row(resize_.rows_.positions[output] + 1);
     }
     for_this_processor(sampling_table)
         .resize_rows(rows, count, static_cast<size_t>(resize_.columns_.in), resize_.blocks_.data(),
                      resize_.columns_.out, results);
-    return i;
+    return output;
   }
 
-  // Returns the two input rows between which an output row lies.
-  std::pair<const float*, const float*> find_rows(size_t i) {
-    while (slot_rows_[upper_slot_] != resize_.rows_.positions[i]) upper_slot_ = next_slot(upper_slot_);
+  // Returns the two resized input rows between which an output row is interpolated.
+  std::pair<const float*, const float*> find_upper_and_lower_row(size_t output) {
+    while (slot_rows_[upper_slot_] != resize_.rows_.positions[output]) upper_slot_ = next_slot(upper_slot_);
     return {ring_ + upper_slot_ * slot_stride_, ring_ + next_slot(upper_slot_) * slot_stride_};
   }
 
@@ -213,15 +213,15 @@ void image_resize::run(const void* in, plane_strides in_strides, void* out, plan
   const auto* const source = static_cast<const std::byte*>(in);
   auto* out_row = static_cast<std::byte*>(out) + static_cast<ptrdiff_t>(rows.begin) * out_strides.row * bytes;
   if (is_copy_) return copy_rows(source, in_strides, out_row, out_strides, rows);
-  // Rows that are aligned to cache lines are read faster.
+  // Aligns rows to cache lines, because unaligned rows take longer to read.
   scratch = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(scratch), uintptr_t{cache_line}));
-  float *const packed_row = scratch + ring_size() * padded_row_size(columns_.out),
+  float *const packed_row = scratch + ring_slot_count() * padded_row_size(columns_.out),
                *const fp32_rows = packed_row + padded_row_size(columns_.out);
-  resized_rows ring(*this, source, in_strides, scratch, fp32_rows);
+  resized_row_ring ring(*this, source, in_strides, scratch, fp32_rows);
   const auto blend_rows = get_sampling_kernels(type_).blend_rows;
-  for (size_t i = rows.begin, ready = i; i < rows.end; ++i, out_row += out_strides.row * bytes) {
-    if (i == ready) ready = ring.resize_batch(i, rows.end);
-    const auto [upper, lower] = ring.find_rows(i);
+  for (size_t i = rows.begin, resized_end = i; i < rows.end; ++i, out_row += out_strides.row * bytes) {
+    if (i == resized_end) resized_end = ring.resize_next_rows(i, rows.end);
+    const auto [upper, lower] = ring.find_upper_and_lower_row(i);
     const float weight = needs_next_row(i) ? rows_.weights[i] : 0;
     if (out_strides.column == 1) {
       blend_rows(upper, lower, weight, columns_.out, out_row);

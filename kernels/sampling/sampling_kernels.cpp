@@ -10,21 +10,21 @@ namespace {
 
 // --- Rows ----------------------------------------------------------------------------------------------------------
 
-// Loads row[offsets[i]] and its right neighbour for eight offsets. Each pair is loaded at once.
+// Loads row[offsets[i]] and row[offsets[i] + 1] for eight offsets, with one load for each pair.
 template <class Offset>
 [[gnu::always_inline]] inline void load_adjacent_pairs(const float* row, const Offset* offsets, lanes& left,
                                                        lanes& right) {
-  const auto pair = [&](int i) {
+  const auto load_two_pairs = [&](int i) {
     const __m128 low = _mm_castsi128_ps(_mm_loadu_si64(row + offsets[i]));
     return _mm_loadh_pi(low, reinterpret_cast<const __m64*>(row + offsets[i + 1]));
   };
-  const __m128 a = pair(0), b = pair(2), c = pair(4), d = pair(6);
+  const __m128 a = load_two_pairs(0), b = load_two_pairs(2), c = load_two_pairs(4), d = load_two_pairs(6);
   deinterleave(concatenate_halves(a, b), concatenate_halves(c, d), left, right);
 }
 
 #ifdef __AVX512F__
-// Returns the distances of sixteen positions from the first one. If they are small, the elements are permuted from a
-// few registers instead of being gathered.
+// Returns positions[i] - positions[0] for sixteen positions. If these distances are small, elements are loaded into a
+// few registers and permuted, which is faster than gathering them.
 __m512i offsets_from_first(const int32_t* positions) {
   return _mm512_sub_epi32(_mm512_loadu_si512(positions), _mm512_set1_epi32(positions[0]));
 }
@@ -40,32 +40,33 @@ template <size_t n> lane_pair permute_lanes(const lane_pair (&x)[n], __m512i ind
   }
 }
 
-// Up to 16 n adjacent elements of a row, from which the left and right neighbours of sixteen pixels are permuted.
-template <class E, size_t n> struct near_elements {
+// Loads up to 16 * n adjacent elements of a row, and permutes the left and right elements of sixteen pixels from them.
+template <class E, size_t n> struct permuted_pairs {
   int64_t first, count;
-  __m512i left, right;                   // distances from the first element
-  void load(const typename E::type* row, lane_pair& a, lane_pair& b) const {
+  __m512i left, right;                   // indices relative to `first`
+  void load(const typename E::type* row, lane_pair& left_elements, lane_pair& right_elements) const {
     const bounded_row<E> elements{row + first, 0, count, 0};
     lane_pair x[n];
     for (size_t k = 0; k < n; ++k) x[k] = elements.template load<lane_pair>(static_cast<int64_t>(16 * k));
-    a = permute_lanes(x, left), b = permute_lanes(x, right);
+    left_elements = permute_lanes(x, left), right_elements = permute_lanes(x, right);
   }
 };
 
 template <size_t n>
-void resize_near_block(const float* const* rows, size_t row_count, int32_t row_length, const tap_block& taps,
-                       float* const* out, size_t i) {
+void resize_block_by_permutation(const float* const* rows, size_t row_count, int32_t row_length, const tap_block& taps,
+                                 float* const* out, size_t i) {
   const int32_t first = taps.positions[0], available = row_length - first;
   const __m512i left = offsets_from_first(taps.positions),
                 right =
                     _mm512_min_epi32(_mm512_add_epi32(left, _mm512_set1_epi32(1)), _mm512_set1_epi32(available - 1));
-  const near_elements<f32, n> elements{first, available, left, right};
+  const permuted_pairs<f32, n> elements{first, available, left, right};
   const lane_pair right_weight = lane_pair::load(taps.weights), left_weight = lane_pair(1.0f) - right_weight;
   for (size_t r = 0; r < row_count; ++r) {
-    for (size_t k = 0; k < n; ++k) __builtin_prefetch(rows[r] + first + 256 + 16 * k);     // prefetches the next rows
-    lane_pair a, b;
-    elements.load(rows[r], a, b);
-    (left_weight * a + right_weight * b).store(out[r] + i);
+    // prefetches elements further along the row
+    for (size_t k = 0; k < n; ++k) __builtin_prefetch(rows[r] + first + 256 + 16 * k);
+    lane_pair left_elements, right_elements;
+    elements.load(rows[r], left_elements, right_elements);
+    (left_weight * left_elements + right_weight * right_elements).store(out[r] + i);
   }
 }
 #endif
@@ -77,9 +78,9 @@ void resize_rows(const float* const* rows, size_t row_count, size_t row_length, 
     const auto& [positions, weights] = *taps;
 #ifdef __AVX512F__
     if (const int32_t span = positions[15] - positions[0]; span < 63) {
-      const auto resize_block = span < 15   ? resize_near_block<1>
-                                : span < 31 ? resize_near_block<2>
-                                            : resize_near_block<4>;
+      const auto resize_block = span < 15   ? resize_block_by_permutation<1>
+                                : span < 31 ? resize_block_by_permutation<2>
+                                            : resize_block_by_permutation<4>;
       resize_block(rows, row_count, last + 1, *taps, out, i);
       continue;
     }
@@ -92,7 +93,7 @@ void resize_rows(const float* const* rows, size_t row_count, size_t row_length, 
       if (positions[k + 7] < last) {
         for (size_t r = 0; r < row_count; ++r) {
           lanes left, right;
-          if (last >= 1024)                          // the hardware prefetcher handles shorter rows
+          if (last >= 1024)                          // for shorter rows, the hardware prefetcher is sufficient
             for (size_t j = k; j < k + 8; j += 2) __builtin_prefetch(rows[r] + positions[j] + 256);
           load_adjacent_pairs(rows[r], positions + k, left, right);
           store_blend(r, left, right);
@@ -110,7 +111,8 @@ void resize_rows(const float* const* rows, size_t row_count, size_t row_length, 
 }
 
 template <class T>
-void gather(const void* in, [[maybe_unused]] size_t row_length, const int32_t* positions, size_t n, void* out) {
+void gather_elements(const void* in, [[maybe_unused]] size_t row_length, const int32_t* positions, size_t n,
+                     void* out) {
   const T* const row = static_cast<const T*>(in);
   T* const out_row = static_cast<T*>(out);
   size_t i = 0;
@@ -133,8 +135,9 @@ void gather(const void* in, [[maybe_unused]] size_t row_length, const int32_t* p
   for (; i < n; ++i) out_row[i] = row[positions[i]];
 }
 
-// Returns sixteen weighted gradients. Without a tap, the value is -0, which doesn't change any sum.
-twice<lanes> load_gradient_taps(const float* out_delta, const tap_block& taps) {
+// Returns weight * out_delta[position] for sixteen taps. For missing taps, which have a negative weight, returns -0,
+// because adding -0 doesn't change any sum.
+twice<lanes> load_weighted_deltas(const float* out_delta, const tap_block& taps) {
   const auto& [positions, weights] = taps;
   const auto load_four = [&](int i) {
     return _mm_setr_ps(out_delta[positions[i]], out_delta[positions[i + 1]], out_delta[positions[i + 2]],
@@ -161,23 +164,23 @@ twice<lanes> load_gradient_taps(const float* out_delta, const tap_block& taps) {
 #endif
 }
 
-void add_row_gradient(const row_gradient& p) {
+void add_row_gradient(const row_gradient& args) {
   using block = twice<lanes>;
-  const auto n = static_cast<int64_t>(p.n), blocks = (n - 1) / 16 + 1;
-  const bool has_lower = p.lower_weight != 0, is_same_row = has_lower && p.upper == p.lower;
+  const auto n = static_cast<int64_t>(args.n), blocks = (n - 1) / 16 + 1;
+  const bool has_lower = args.lower_weight != 0, is_same_row = has_lower && args.upper == args.lower;
   const auto load = [n](const float* row, int64_t i) {
     return bounded_row<f32>{row, 0, n, 0}.load<block>(16 * i);
   };
   for (int64_t i = 0; i < blocks; ++i) {
-    block a = load(p.upper, i), b = has_lower && !is_same_row ? load(p.lower, i) : a;
-    for (size_t k = 0; k < p.taps_per_element; ++k) {
-      const block gradient = load_gradient_taps(p.out_delta, p.taps[static_cast<int64_t>(k) * blocks + i]);
-      a = a + block(p.upper_weight) * gradient;
-      if (is_same_row) a = a + block(p.lower_weight) * gradient;
-      else b = b + block(p.lower_weight) * gradient;
+    block upper_sums = load(args.upper, i), lower_sums = has_lower && !is_same_row ? load(args.lower, i) : upper_sums;
+    for (size_t k = 0; k < args.taps_per_element; ++k) {
+      const block gradient = load_weighted_deltas(args.out_delta, args.taps[static_cast<int64_t>(k) * blocks + i]);
+      upper_sums = upper_sums + block(args.upper_weight) * gradient;
+      if (is_same_row) upper_sums = upper_sums + block(args.lower_weight) * gradient;
+      else lower_sums = lower_sums + block(args.lower_weight) * gradient;
     }
-    store_first_lanes<f32>(p.upper + 16 * i, a, n - 16 * i);
-    if (has_lower && !is_same_row) store_first_lanes<f32>(p.lower + 16 * i, b, n - 16 * i);
+    store_first_lanes<f32>(args.upper + 16 * i, upper_sums, n - 16 * i);
+    if (has_lower && !is_same_row) store_first_lanes<f32>(args.lower + 16 * i, lower_sums, n - 16 * i);
   }
 }
 
@@ -194,8 +197,8 @@ template <class E> void blend_rows(const float* upper, const float* lower, float
 
 // --- Pixels --------------------------------------------------------------------------------------------------------
 
-// Returns the element that is the mirror image of position i outside an axis of n elements. `symmetric` padding repeats
-// the element at the edge, and `reflection` doesn't.
+// Returns the index that position i outside an axis of n elements is mirrored to. `symmetric` padding repeats the
+// element at the edge, and `reflection` doesn't.
 int64_t mirror_index(pixel_padding padding, int64_t n, int64_t i) {
   const bool repeats_edge = padding == pixel_padding::symmetric;
   if (i < 0) i = -i - repeats_edge;
@@ -204,8 +207,8 @@ int64_t mirror_index(pixel_padding padding, int64_t n, int64_t i) {
   return i < n ? i : period - i - repeats_edge;
 }
 
-// Returns the elements that replace eight positions outside the axis, or -1 for constant padding.
-int_lanes apply_padding(pixel_padding padding, int64_t n, int_lanes positions) {
+// Replaces positions outside the axis by those that the padding mode uses instead, or by -1 for constant padding.
+int_lanes replace_outside_positions(pixel_padding padding, int64_t n, int_lanes positions) {
   const int_lanes last(static_cast<int32_t>(std::min<int64_t>(n - 1, (1 << 30) + 1))),
       clamped = min(max(positions, int_lanes(0)), last);
   if (n <= 0 || padding == pixel_padding::border) return clamped;
@@ -217,8 +220,8 @@ int_lanes apply_padding(pixel_padding padding, int64_t n, int_lanes positions) {
   return int_lanes::load(elements);
 }
 
-// Eight positions along an axis. `first` and `second` are the elements before and after each position, and `fraction`
-// is the distance from the first one. With `is_nearest`, both are the nearest element.
+// Eight positions along an axis. `first` and `second` are the indices of the elements before and after each position,
+// and `fraction` is the distance from the first one. With `is_nearest`, both indices are that of the nearest element.
 struct axis_positions {
   lanes fraction;
   int_lanes first, second;
@@ -226,7 +229,7 @@ struct axis_positions {
   axis_positions(lanes coordinates, const coordinate_transform& transform, bool is_nearest) {
     const lanes position = (coordinates + lanes(transform.offset)) * lanes(transform.scale) + lanes(transform.shift),
                 clamped = min(max(position, lanes(-0x1p30f)), lanes(0x1p30f));
-    if (is_nearest) {                    // halves are rounded away from zero
+    if (is_nearest) {                    // rounds halves away from zero
       const lanes almost_half = lanes(0x1.fffffep-2f) | (clamped & lanes(-0.0f));
       first = second = truncate_to_int(clamped + almost_half);
       return;
@@ -235,12 +238,12 @@ struct axis_positions {
     fraction = position - floored;
     first = truncate_to_int(floored), second = first + int_lanes(1);
   }
-  // The sign bit of a lane is set if one of its elements is outside of an axis of n elements.
-  int_lanes find_outside(int64_t n) const {
+  // Returns lanes whose sign bit is set if `first` or `second` is outside an axis of n elements.
+  int_lanes sign_bits_if_outside(int64_t n) const {
     return first | (int_lanes(static_cast<int32_t>(std::min<int64_t>(n, 1 << 30) - 1)) - second);
   }
   void apply_padding_mode(pixel_padding padding, int64_t n) {
-    first = apply_padding(padding, n, first), second = apply_padding(padding, n, second);
+    first = replace_outside_positions(padding, n, first), second = replace_outside_positions(padding, n, second);
   }
 };
 
@@ -262,14 +265,15 @@ void locate_pixels(const sampled_plane& plane, const float* xs, const coordinate
   for (size_t i = 0; i < n; i += 8, ++pixels) {
     const auto load_coordinates = [=](const float* coordinates) {
       if (n - i >= 8) return lanes::load(coordinates + i);
-      float last[8];
-      for (size_t k = 0; k < 8; ++k) last[k] = coordinates[std::min(i + k, n - 1)];
-      return lanes::load(last);
+      float last_coordinates[8];
+      for (size_t k = 0; k < 8; ++k) last_coordinates[k] = coordinates[std::min(i + k, n - 1)];
+      return lanes::load(last_coordinates);
     };
     axis_positions x(load_coordinates(xs), x_transform, is_nearest), y(load_coordinates(ys), y_transform, is_nearest);
-    const bool are_inside = mask_bits(from_bits(x.find_outside(width) | y.find_outside(height))) == 0;
+    const bool are_inside = mask_bits(from_bits(x.sign_bits_if_outside(width) | y.sign_bits_if_outside(height))) == 0;
     if (!are_inside) x.apply_padding_mode(padding, width), y.apply_padding_mode(padding, height);
-    pixels->are_inside_image = are_inside && (column_stride == 1 || is_nearest);  // neighbours are loaded in pairs
+    // inside the image, interpolation loads left and right elements in pairs, which needs contiguous columns
+    pixels->are_inside_image = are_inside && (column_stride == 1 || is_nearest);
     store_offsets(y.first, x.first, pixels->upper_left);
     if (is_nearest) continue;
     x.fraction.store(pixels->x_fraction), y.fraction.store(pixels->y_fraction);
@@ -279,7 +283,7 @@ void locate_pixels(const sampled_plane& plane, const float* xs, const coordinate
   }
 }
 
-// Gathers eight elements. Negative offsets give the padding value.
+// Gathers eight elements. For negative offsets, returns the padding value.
 template <class E>
 lanes load_or_pad(const typename E::type* plane, const int64_t* offsets, const typename E::type& padding) {
   return gather_eight<E>([&](int i) { return *(offsets[i] < 0 ? &padding : plane + offsets[i]); });
@@ -289,49 +293,50 @@ template <class E> void load_pairs(const typename E::type* plane, const int64_t*
   if constexpr (std::is_same_v<E, f32>) {
     load_adjacent_pairs(plane, offsets, left, right);
   } else {
-    const auto pair = [&](int i) {
+    const auto load_pair_bits = [&](int i) {
       int32_t bits;
       std::memcpy(&bits, plane + offsets[i], sizeof bits);
       return bits;
     };
-    const int_lanes pairs(_mm_setr_epi32(pair(0), pair(1), pair(2), pair(3)),
-                          _mm_setr_epi32(pair(4), pair(5), pair(6), pair(7)));
+    const int_lanes pairs(_mm_setr_epi32(load_pair_bits(0), load_pair_bits(1), load_pair_bits(2), load_pair_bits(3)),
+                          _mm_setr_epi32(load_pair_bits(4), load_pair_bits(5), load_pair_bits(6), load_pair_bits(7)));
     left = E::to_fp32(to_words(pairs & int_lanes(0xffff)));
     right = E::to_fp32(to_words(shift_right_logical(pairs, 16)));
   }
 }
 
-// The four neighbours of eight pixels (upper left, upper right, lower left, lower right), and the fractions of their
-// positions.
-struct pixel_neighbours { lanes a, b, c, d, x, y; };
+// The four elements around each of eight pixels, and the position of the pixel between them.
+struct pixel_neighbours { lanes upper_left, upper_right, lower_left, lower_right, x_fraction, y_fraction; };
 template <class E>
-pixel_neighbours load_pixels(const pixel_block& block, const sampled_pixels& row, const typename E::type& padding) {
-  const auto* const plane = static_cast<const typename E::type*>(row.plane);
+pixel_neighbours load_pixels(const pixel_block& block, const sampled_pixels& args, const typename E::type& padding) {
+  const auto* const plane = static_cast<const typename E::type*>(args.plane);
   pixel_neighbours result;
-  result.x = lanes::load(block.x_fraction), result.y = lanes::load(block.y_fraction);
+  result.x_fraction = lanes::load(block.x_fraction), result.y_fraction = lanes::load(block.y_fraction);
   if (block.are_inside_image) {
-    load_pairs<E>(plane, block.upper_left, result.a, result.b);
-    load_pairs<E>(plane + row.row_stride, block.upper_left, result.c, result.d);
+    load_pairs<E>(plane, block.upper_left, result.upper_left, result.upper_right);
+    load_pairs<E>(plane + args.row_stride, block.upper_left, result.lower_left, result.lower_right);
     return result;
   }
   const auto load_neighbours = [&](const int64_t* offsets) { return load_or_pad<E>(plane, offsets, padding); };
-  result.a = load_neighbours(block.upper_left), result.b = load_neighbours(block.upper_right);
-  result.c = load_neighbours(block.lower_left), result.d = load_neighbours(block.lower_right);
+  result.upper_left = load_neighbours(block.upper_left), result.upper_right = load_neighbours(block.upper_right);
+  result.lower_left = load_neighbours(block.lower_left), result.lower_right = load_neighbours(block.lower_right);
   return result;
 }
 
-template <pixel_blend kind> lanes blend_pixels(const pixel_neighbours& p) {
+template <pixel_blend kind> lanes blend_pixels(const pixel_neighbours& pixels) {
   const lanes one(1.0f);
   if constexpr (kind == pixel_blend::weighted_sums) {
-    const lanes upper = (one - p.x) * p.a + p.x * p.b, lower = (one - p.x) * p.c + p.x * p.d;
-    return (one - p.y) * upper + p.y * lower;
+    const lanes upper = (one - pixels.x_fraction) * pixels.upper_left + pixels.x_fraction * pixels.upper_right,
+                lower = (one - pixels.x_fraction) * pixels.lower_left + pixels.x_fraction * pixels.lower_right;
+    return (one - pixels.y_fraction) * upper + pixels.y_fraction * lower;
   } else {
-    const lanes upper = p.a + p.x * (p.b - p.a), lower = p.c + p.x * (p.d - p.c);
-    return upper + p.y * (lower - upper);
+    const lanes upper = pixels.upper_left + pixels.x_fraction * (pixels.upper_right - pixels.upper_left),
+                lower = pixels.lower_left + pixels.x_fraction * (pixels.lower_right - pixels.lower_left);
+    return upper + pixels.y_fraction * (lower - upper);
   }
 }
 
-// Stores the first n lanes, `stride` elements apart.
+// Stores the first n lanes with a stride.
 template <class E, class V>
 void store_strided(typename E::type* out, ptrdiff_t stride, const V& x, size_t n) {
   if (stride == 1) return store_first_lanes<E>(out, x, static_cast<int64_t>(n));
@@ -340,45 +345,46 @@ void store_strided(typename E::type* out, ptrdiff_t stride, const V& x, size_t n
   for (size_t k = 0; k < n; ++k) out[static_cast<ptrdiff_t>(k) * stride] = results[k];
 }
 
-template <class E, pixel_blend kind> [[gnu::flatten]] void blend(const sampled_pixels& row) {
-  auto* const out = static_cast<typename E::type*>(row.out);
-  const auto padding = from_float<typename E::type>(row.padding_value);
-  for (size_t i = 0; i < row.count; i += 8)
-    store_strided<E>(out + static_cast<ptrdiff_t>(i) * row.out_stride, row.out_stride,
-                     blend_pixels<kind>(load_pixels<E>(row.pixels[i / 8], row, padding)),
-                     std::min<size_t>(8, row.count - i));
+template <class E, pixel_blend kind> [[gnu::flatten]] void sample_interpolated(const sampled_pixels& args) {
+  auto* const out = static_cast<typename E::type*>(args.out);
+  const auto padding = from_float<typename E::type>(args.padding_value);
+  for (size_t i = 0; i < args.count; i += 8)
+    store_strided<E>(out + static_cast<ptrdiff_t>(i) * args.out_stride, args.out_stride,
+                     blend_pixels<kind>(load_pixels<E>(args.pixels[i / 8], args, padding)),
+                     std::min<size_t>(8, args.count - i));
 }
 
-template <class E> void copy(const sampled_pixels& row) {
+template <class E> void sample_nearest(const sampled_pixels& args) {
   using T = typename E::type;
-  const auto* const plane = static_cast<const T*>(row.plane);
-  const T padding = from_float<T>(row.padding_value);
-  const ptrdiff_t out_stride = row.out_stride;
-  T* out = static_cast<T*>(row.out);
-  for (size_t i = 0; i < row.count; i += 8, out += 8 * out_stride) {
-    const pixel_block& block = row.pixels[i / 8];
+  const auto* const plane = static_cast<const T*>(args.plane);
+  const T padding = from_float<T>(args.padding_value);
+  const ptrdiff_t out_stride = args.out_stride;
+  T* out = static_cast<T*>(args.out);
+  for (size_t i = 0; i < args.count; i += 8, out += 8 * out_stride) {
+    const pixel_block& block = args.pixels[i / 8];
     const int64_t* const offsets = block.upper_left;
-    if (block.are_inside_image && out_stride == 1 && row.count - i >= 8) {
+    if (block.are_inside_image && out_stride == 1 && args.count - i >= 8) {
       for (size_t k = 0; k < 8; ++k) out[k] = plane[offsets[k]];
       continue;
     }
-    for (size_t k = 0; k < std::min<size_t>(8, row.count - i); ++k)
+    for (size_t k = 0; k < std::min<size_t>(8, args.count - i); ++k)
       out[static_cast<ptrdiff_t>(k) * out_stride] = offsets[k] < 0 ? padding : plane[offsets[k]];
   }
 }
 
 // --- Crops ----------------------------------------------------------------------------------------------------------
 
-// Computes a block of columns, beginning with column i, in all rows of the grid.
+// Computes a block of columns, beginning with column i, in all rows of the grid. `elements` loads the left and right
+// elements of these columns.
 template <class E, class V, class Elements>
-void sample_grid_columns(const sampled_grid& p, size_t i, const Elements& elements) {
+void sample_grid_columns(const sampled_grid& args, size_t i, const Elements& elements) {
   using T = typename E::type;
-  const auto* const in = static_cast<const T*>(p.in);
-  auto* out = static_cast<T*>(p.out) + static_cast<ptrdiff_t>(i) * p.out_column_stride;
-  const grid_columns& columns = p.columns[i / 16];
-  const V left = V::load(columns.left_weight), right = V::load(columns.right_weight);
-  const size_t n = std::min(lane_count<V>, p.column_count - i);
-  const auto product = [](V x, float vertical, V horizontal) {
+  const auto* const in = static_cast<const T*>(args.in);
+  auto* out = static_cast<T*>(args.out) + static_cast<ptrdiff_t>(i) * args.out_column_stride;
+  const grid_columns& columns = args.columns[i / 16];
+  const V left_weight = V::load(columns.left_weight), right_weight = V::load(columns.right_weight);
+  const size_t n = std::min(lane_count<V>, args.column_count - i);
+  const auto multiply_by_weights = [](V x, float vertical, V horizontal) {
     if constexpr (std::is_same_v<E, b16>) return rounded<E>(rounded<E>(x * V(vertical)) * horizontal);
     else return x * V(vertical) * horizontal;
   };
@@ -386,82 +392,91 @@ void sample_grid_columns(const sampled_grid& p, size_t i, const Elements& elemen
     if constexpr (std::is_same_v<E, b16>) return rounded<E>(x + y);
     else return x + y;
   };
-  for (size_t r = 0; r < p.row_count; ++r, out += p.out_row_stride) {
-    const tap_pair& row = p.rows[r];
-    V a, b, c, d;
-    elements.load(in + row.first, a, b), elements.load(in + row.second, c, d);
+  for (size_t r = 0; r < args.row_count; ++r, out += args.out_row_stride) {
+    const tap_pair& row = args.rows[r];
+    V upper_left, upper_right, lower_left, lower_right;
+    elements.load(in + row.first, upper_left, upper_right), elements.load(in + row.second, lower_left, lower_right);
     if constexpr (requires { elements.prefetch(in); })
-      if (p.prefetch_offset)
-        elements.prefetch(in + row.first + p.prefetch_offset), elements.prefetch(in + row.second + p.prefetch_offset);
-    const V upper = sum(product(a, row.first_weight, left), product(b, row.first_weight, right));
-    store_strided<E>(out, p.out_column_stride,
-                     sum(sum(upper, product(c, row.second_weight, left)), product(d, row.second_weight, right)), n);
+      if (args.prefetch_offset)
+        elements.prefetch(in + row.first + args.prefetch_offset),
+            elements.prefetch(in + row.second + args.prefetch_offset);
+    const V upper = sum(multiply_by_weights(upper_left, row.first_weight, left_weight),
+                        multiply_by_weights(upper_right, row.first_weight, right_weight));
+    store_strided<E>(out, args.out_column_stride,
+                     sum(sum(upper, multiply_by_weights(lower_left, row.second_weight, left_weight)),
+                         multiply_by_weights(lower_right, row.second_weight, right_weight)),
+                     n);
   }
 }
 
 #ifdef __AVX512F__
-// Computes sixteen columns if their elements span less than 64 elements of a row. Returns false if they don't.
-template <class E> bool sample_near_columns(const sampled_grid& p, size_t i) {
-  const auto& [left, right, left_weight, right_weight] = p.columns[i / 16];
+// Computes sixteen columns if their elements are within 64 adjacent elements of a row. Otherwise returns false.
+template <class E> bool try_sample_near_columns(const sampled_grid& args, size_t i) {
+  const auto& [left, right, left_weight, right_weight] = args.columns[i / 16];
   const auto [first, last] = std::minmax({left[0], left[15], right[0], right[15]});
   if (last - first >= 64) return false;
-  const auto to_indices = [from = _mm512_set1_epi64(first)](const int64_t* offsets) {
+  const auto to_indices = [first_offset = _mm512_set1_epi64(first)](const int64_t* offsets) {
     const auto to_eight_indices = [&](const int64_t* eight_offsets) {
-      return _mm512_cvtepi64_epi32(_mm512_sub_epi64(_mm512_loadu_si512(eight_offsets), from));
+      return _mm512_cvtepi64_epi32(_mm512_sub_epi64(_mm512_loadu_si512(eight_offsets), first_offset));
     };
     return _mm512_inserti64x4(_mm512_castsi256_si512(to_eight_indices(offsets)), to_eight_indices(offsets + 8), 1);
   };
-  const auto sample_with = [&]<size_t n>(std::integral_constant<size_t, n>) {
+  const auto sample_from_registers = [&]<size_t n>(std::integral_constant<size_t, n>) {
     sample_grid_columns<E, lane_pair>(
-        p, i, near_elements<E, n>{first, last - first + 1, to_indices(left), to_indices(right)});
+        args, i, permuted_pairs<E, n>{first, last - first + 1, to_indices(left), to_indices(right)});
   };
-  if (last - first < 16) sample_with(std::integral_constant<size_t, 1>{});
-  else if (last - first < 32) sample_with(std::integral_constant<size_t, 2>{});
-  else sample_with(std::integral_constant<size_t, 4>{});
+  if (last - first < 16) sample_from_registers(std::integral_constant<size_t, 1>{});
+  else if (last - first < 32) sample_from_registers(std::integral_constant<size_t, 2>{});
+  else sample_from_registers(std::integral_constant<size_t, 4>{});
   return true;
 }
 #endif
 
-// Gathers columns at any distance. The hardware prefetcher doesn't detect where the next plane needs them, so they are
-// prefetched.
-template <class E> struct far_elements {
+// Gathers the left and right elements of columns at any distance. Also prefetches those of the next plane, because the
+// hardware prefetcher doesn't detect this access pattern.
+template <class E> struct gathered_pairs {
   using T = typename E::type;
   const int64_t *left, *right;
-  void load(const T* row, lanes& a, lanes& b) const {
-    if (right[0] == left[0] + 1 && right[7] == left[7] + 1) return load_pairs<E>(row, left, a, b);
-    a = gather_eight<E>([&](int k) { return row[left[k]]; }), b = gather_eight<E>([&](int k) { return row[right[k]]; });
+  void load(const T* row, lanes& left_elements, lanes& right_elements) const {
+    if (right[0] == left[0] + 1 && right[7] == left[7] + 1)
+      return load_pairs<E>(row, left, left_elements, right_elements);
+    left_elements = gather_eight<E>([&](int k) { return row[left[k]]; }),
+    right_elements = gather_eight<E>([&](int k) { return row[right[k]]; });
   }
-  void load(const T* row, twice<lanes>& a, twice<lanes>& b) const {
+  void load(const T* row, twice<lanes>& left_elements, twice<lanes>& right_elements) const {
     lanes x[2], y[2];
-    load(row, x[0], y[0]), far_elements{left + 8, right + 8}.load(row, x[1], y[1]);
-    a = {x[0], x[1]}, b = {y[0], y[1]};
+    load(row, x[0], y[0]), gathered_pairs{left + 8, right + 8}.load(row, x[1], y[1]);
+    left_elements = {x[0], x[1]}, right_elements = {y[0], y[1]};
   }
   [[gnu::always_inline]] void prefetch(const T* row) const {
     for (int k = 0; k < 8; ++k) __builtin_prefetch(row + left[k]);
   }
 };
 
-template <class E> void sample_grid(const sampled_grid& p) {
-  for (size_t i = 0; i < p.column_count; i += 16) {
+template <class E> void sample_grid(const sampled_grid& args) {
+  for (size_t i = 0; i < args.column_count; i += 16) {
 #ifdef __AVX512F__
-    if (sample_near_columns<E>(p, i)) continue;
+    if (try_sample_near_columns<E>(args, i)) continue;
 #endif
-    const far_elements<E> elements{p.columns[i / 16].left, p.columns[i / 16].right};
-    if (p.column_count - i <= 8) sample_grid_columns<E, lanes>(p, i, elements);
-    else sample_grid_columns<E, twice<lanes>>(p, i, elements);
+    const gathered_pairs<E> elements{args.columns[i / 16].left, args.columns[i / 16].right};
+    if (args.column_count - i <= 8) sample_grid_columns<E, lanes>(args, i, elements);
+    else sample_grid_columns<E, twice<lanes>>(args, i, elements);
   }
 }
 
 template <class E>
 constexpr sampling_type_kernels kernels = {
-    {blend<E, pixel_blend::weighted_sums>, blend<E, pixel_blend::lerps>}, copy<E>, blend_rows<E>, sample_grid<E>};
+    {sample_interpolated<E, pixel_blend::weighted_sums>, sample_interpolated<E, pixel_blend::lerps>},
+    sample_nearest<E>,
+    blend_rows<E>,
+    sample_grid<E>};
 
 }  // namespace
 
 extern const sampling_kernels sampling_table;
 const sampling_kernels sampling_table = {{kernels<f32>, kernels<f16>, kernels<b16>},
                                          resize_rows,
-                                         {gather<uint16_t>, gather<uint32_t>},
+                                         {gather_elements<uint16_t>, gather_elements<uint32_t>},
                                          add_row_gradient,
                                          locate_pixels};
 

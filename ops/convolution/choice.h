@@ -1,4 +1,4 @@
-// Chooses the kernels of convolutions in graphs.
+// Chooses the kernel id for a convolution in a graph.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,37 +6,41 @@
 
 namespace velt {
 
-// What the choice of a kernel depends on, besides the layer.
+// The properties of a convolution, besides the layer's parameters, that the choice of its kernel depends on.
 struct conv_settings {
   VELTTargetSystem target = VELTTargetSystemLocal;
   bool has_bias = false, single_thread = false;
-  VELTDataType compute_type = 0;         // the least precise type that the model allows; 0: none
+  VELTDataType compute_type = 0;         // least precise type that the model allows; 0: not specified
   bool has_constant_weights = true;
-  bool decompresses_weights = false;     // at each execution; these count as constant
-  uint32_t units = ~0u;                  // mask of `SupportedUnits` that may be used
+  bool decompresses_weights = false;     // weights are dequantized at each execution
+  uint32_t units = ~0u;                  // SupportedUnits that kernels may use, as a bit mask
 
-  filter_parameters to_filter_parameters() const;  // those of the same classic layer
+  // Returns the parameters for a classic layer that computes the same convolution.
+  filter_parameters to_filter_parameters() const;
 };
 
-// The engine whose order of additions a layer has, so that graphs and classic layers give the same results. `any` means
-// that no particular order is required. `group_layer` is one group of the layer, and `verdict` is the result of
-// check_general_engine for it.
+// The engine that a classic layer uses for these parameters. Engines add the products of a sum in different orders, and
+// graphs use the order of the classic layer, so that both give the same results. `any`: no engine prescribes an order.
+// - group_layer: a single group of the layer
+// - verdict: the result of check_general_engine for group_layer
 enum class conv_sum_order : uint8_t { any, general, dedicated, winograd, single_channel };
 conv_sum_order choose_sum_order(int32_t target, const conv_layer_parameters& group_layer, uint64_t groups,
                                 engine_verdict verdict);
 
-// Returns 0 if no kernel supports the layer.
+// Returns the kernel id for an ordinary convolution, or 0 if no kernel supports the layer.
 uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_settings& settings);
 
-// Returns the kernel of a transposed layer. Returns 0 for most of them: these are converted to ordinary convolutions.
+// Returns the kernel id for a transposed convolution, or 0 if the compiler has to convert the layer to an ordinary
+// convolution with a dilated input. Most layers are converted.
 uint32_t choose_conv_transpose_kernel_id(const conv_layer_parameters& layer, const conv_settings& settings,
                                          bool is_row);
-// Whether a classic transposed layer is computed by convolve_transposed_by_channels.
-bool is_transposed_by_channels(const conv_layer_parameters& layer);
+// Whether classic transposed layers with these parameters call convolve_transposed_by_channels.
+bool uses_convolve_transposed_by_channels(const conv_layer_parameters& layer);
 
-// Returns the scratch size in bytes that devices need for Winograd's algorithm; the largest number on overflow.
+// Returns the size in bytes of the scratch memory for Winograd's algorithm on a device, or UINT64_MAX on overflow.
 uint64_t winograd_scratch_size(int32_t target, const conv_layer_parameters& layer);
-// Whether the layer has a single input and output channel, and a 3 x 3 or 5 x 5 kernel with its usual padding.
+// Whether KERNEL_CONV_SPECIAL supports the layer: one input and one output channel, a 3 x 3 or 5 x 5 window, and a
+// padding of half the window.
 bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer);
 
 }  // namespace velt

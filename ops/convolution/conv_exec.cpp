@@ -20,7 +20,7 @@
 
 namespace velt {
 
-void dump_layer(const OpCall& call, const conv_layer_parameters& layer, const conv_settings& settings) {
+void dump_layer_if_enabled(const OpCall& call, const conv_layer_parameters& layer, const conv_settings& settings) {
   if (!get_global_config().parameter_dumps) return;
   const filter_type engine = [&] {
     switch (call.op.kernel_id) {
@@ -66,8 +66,8 @@ convolution make_convolution(const view& in, const view& out, size_t groups, con
           .threads = single_thread};
 }
 
-const float* read_as_fp32(const OpCall& call, size_t input, size_t n, platform::float_buffer& copy) {
-  const IR::SerializedTensor& tensor = call.input(input);
+const float* read_as_fp32(const OpCall& call, size_t input_index, size_t n, platform::float_buffer& copy) {
+  const IR::SerializedTensor& tensor = call.input(input_index);
   const VELTDataType type = get_tensor_data_type(call.context, tensor);
   const void* const data = get_tensor_data(call.context, tensor);
   const int64_t bytes = get_tensor_byte_size(call.context, tensor);
@@ -80,13 +80,13 @@ const float* read_as_fp32(const OpCall& call, size_t input, size_t n, platform::
 
 namespace {
 
-void apply_sum_rules(convolution& conv, const sum_rules& rules) {
+void set_sum_rules(convolution& conv, const sum_rules& rules) {
   conv.order = rules.order, conv.start = rules.start, conv.skips_padding = rules.skips_padding;
 }
 
-// Reads the input before dilation. Returns false if the layer's steps, or its order of additions, need the zeros
-// between the elements.
-bool use_undilated_input(convolution& conv, const fused_conv_operations& fused) {
+// Makes the convolution read the input before its dilation, without the inserted zeros. Returns false if kernels can't
+// skip the zeros, because of the strides or because sums don't start with 0.
+bool try_use_undilated_input(convolution& conv, const fused_conv_operations& fused) {
   if (conv.rows.step != 1 || conv.columns.step != 1 || conv.start != sum_start::zero) return false;
   conv.input = *fused.undilated_input;
   conv.input_row_dilation = fused.input_row_dilation;
@@ -94,30 +94,33 @@ bool use_undilated_input(convolution& conv, const fused_conv_operations& fused) 
   return true;
 }
 
-// Whether all weights are finite, so that their products with 0 are 0. Ignores unused lanes of panels.
-bool has_finite_weights(const convolution& conv, size_t count) {
+// Whether all weights are finite, so that products with the zeros of a dilated input are 0 and can be skipped. Ignores
+// the unused elements of a panel with less than 32 output channels.
+bool has_finite_weights(const convolution& conv, size_t weight_count) {
   const bool is_single_panel = conv.has_weight_panels && conv.groups == 1 && conv.outputs < panel_width;
-  const size_t stride = is_single_panel ? panel_width : count, checked_count = is_single_panel ? conv.outputs : count;
-  for (size_t i = 0; i < count; i += stride)
-    if (!are_finite(conv.weights + i, checked_count)) return false;
+  const size_t stride = is_single_panel ? panel_width : weight_count,
+               used_count = is_single_panel ? conv.outputs : weight_count;
+  for (size_t i = 0; i < weight_count; i += stride)
+    if (!are_finite(conv.weights + i, used_count)) return false;
   return true;
 }
 
-int convolve_weights(const OpCall& call, convolution& conv, VELTDataLayout weights_layout, bool has_bias) {
+int load_weights_and_convolve(const OpCall& call, convolution& conv, VELTDataLayout weights_layout, bool has_bias) {
   const size_t outputs = conv.groups * conv.outputs, weights_per_output = conv.weights_per_output();
   platform::float_buffer weights_copy, bias_copy;
-  // The weights of a single output channel are never packed, whatever their layout is called.
+  // With a single output channel, weights are never packed, even if their layout is that of panels.
   conv.has_weight_panels = weights_layout == panels_of_32 && conv.outputs > 1;
-  const size_t count =
+  const size_t weight_count =
       conv.has_weight_panels ? packed_panel_floats(outputs, weights_per_output, 32) : outputs * weights_per_output;
-  conv.weights = read_as_fp32(call, 1, count, weights_copy);
-  if (conv.weights && has_input_dilation(conv) && !has_finite_weights(conv, count)) return -1;
+  conv.weights = read_as_fp32(call, 1, weight_count, weights_copy);
+  if (conv.weights && has_input_dilation(conv) && !has_finite_weights(conv, weight_count)) return -1;
   if (has_bias) conv.bias = read_as_fp32(call, 2, outputs, bias_copy);
   return !conv.weights || (has_bias && !conv.bias) ? -1 : convolve(conv);
 }
 
-// Whether the record has rows and columns exchanged, because it describes a column as a row.
-bool is_described_transposed(const view& in, const view& out, const compact_conv_layer_parameters& record) {
+// Whether the record describes the images with rows and columns exchanged. The compiler describes a single column as a
+// row.
+bool has_swapped_rows_and_columns(const view& in, const view& out, const compact_conv_layer_parameters& record) {
   const auto matches = [](const view& tensor, const compact_descriptor& d) {
     return d.size[0] == static_cast<uint64_t>(width_of(tensor)) &&
            d.size[1] == static_cast<uint64_t>(height_of(tensor));
@@ -125,7 +128,7 @@ bool is_described_transposed(const view& in, const view& out, const compact_conv
   return !matches(in, record.i_desc) || !matches(out, record.o_desc);
 }
 
-int execute_static(const OpCall& call, const fused_conv_operations& fused) {
+int execute_static_convolution(const OpCall& call, const fused_conv_operations& fused) {
   const auto& record = op_params<compact_convolution_params>(call);
   const uint32_t id = call.op.kernel_id;
   const auto rules =
@@ -140,15 +143,15 @@ int execute_static(const OpCall& call, const fused_conv_operations& fused) {
       make_convolution(in, out, layer.groups, rows_of(layer), columns_of(layer), record.single_thread);
   conv.activation = layer.activation, conv.normalization = fused.normalization;
   conv.has_small_kernel_order = id == KERNEL_CONV_SPECIAL, conv.uses_winograd = id == KERNEL_CONV_WINOGRAD;
-  dump_layer(call, layer, settings_of(record));
-  apply_sum_rules(conv, *rules);
-  if (fused.undilated_input && !use_undilated_input(conv, fused)) return -1;
-  if (is_described_transposed(in, out, record.layer)) {
+  dump_layer_if_enabled(call, layer, settings_of(record));
+  set_sum_rules(conv, *rules);
+  if (fused.undilated_input && !try_use_undilated_input(conv, fused)) return -1;
+  if (has_swapped_rows_and_columns(in, out, record.layer)) {
     std::swap(conv.input.row_stride, conv.input.column_stride);
     std::swap(conv.output.row_stride, conv.output.column_stride);
     std::swap(conv.input_row_dilation, conv.input_column_dilation);
   }
-  return convolve_weights(call, conv, layer.w_desc.layout, record.has_bias);
+  return load_weights_and_convolve(call, conv, layer.w_desc.layout, record.has_bias);
 }
 
 }  // namespace
@@ -165,13 +168,14 @@ conv_layer_parameters describe_current_layer(const view& in, const view& out, co
 
 namespace {
 
-// A single thread may use a dedicated kernel for exactly these sizes.
-sum_rules rules_for_sizes(const conv_layer_parameters& layer, const conv_dynamic_params& record) {
+// Returns the order of additions for the current sizes. Single-threaded layers of some sizes have a dedicated kernel
+// with its own order.
+sum_rules choose_sum_rules(const conv_layer_parameters& layer, const conv_dynamic_params& record) {
   if (record.has_bias && record.bias_type != VELTDataTypeFloat32) return {};
   return *sum_rules_of_kernel(choose_dedicated_kernel(VELTTargetSystemLocal, single_group_layer(layer), 1));
 }
 
-int execute_dynamic(const OpCall& call, const fused_conv_operations& fused) {
+int execute_dynamic_convolution(const OpCall& call, const fused_conv_operations& fused) {
   const auto& record = op_params<conv_dynamic_params>(call);
   const view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
   if (element_count(out) == 0) return 0;
@@ -185,22 +189,22 @@ int execute_dynamic(const OpCall& call, const fused_conv_operations& fused) {
   if (record.single_thread || get_global_config().parameter_dumps) {
     const conv_layer_parameters layer =
         describe_current_layer(in, out, conv, record.weights_type, record.weights_layout);
-    dump_layer(call, layer, settings_of(record));
-    if (record.single_thread) apply_sum_rules(conv, rules_for_sizes(layer, record));
+    dump_layer_if_enabled(call, layer, settings_of(record));
+    if (record.single_thread) set_sum_rules(conv, choose_sum_rules(layer, record));
   }
   conv.activation = fused.activation;
-  if (fused.undilated_input && !use_undilated_input(conv, fused)) return -1;
-  return convolve_weights(call, conv, record.weights_layout, record.has_bias);
+  if (fused.undilated_input && !try_use_undilated_input(conv, fused)) return -1;
+  return load_weights_and_convolve(call, conv, record.weights_layout, record.has_bias);
 }
 
 }  // namespace
 
 int run_convolution(const OpCall& call, const fused_conv_operations& fused) {
-  return call.op.kernel_id == KERNEL_CONV_VERSION_2_DYNAMIC ? execute_dynamic(call, fused)
-                                                            : execute_static(call, fused);
+  return call.op.kernel_id == KERNEL_CONV_VERSION_2_DYNAMIC ? execute_dynamic_convolution(call, fused)
+                                                            : execute_static_convolution(call, fused);
 }
 
-// Computes transposed convolutions of rows with wide kernels.
+// Executes a transposed convolution of 1D images with wide windows.
 int execute_conv_trans_vector_op(const OpCall& call) {
   const auto& record = op_params<conv_transpose_vector_params>(call);
   const auto tensor_view = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
@@ -215,7 +219,7 @@ int execute_conv_trans_vector_op(const OpCall& call) {
       std::max({width_of(w), width_of(y), width_of(x)}) >= int64_t{1} << 31)
     return -1;
   const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
-  dump_layer(call, layer, settings_of(record));
+  dump_layer_if_enabled(call, layer, settings_of(record));
   const packed_floats input(x, 0, record.single_thread), weights(w, 0, record.single_thread),
       bias(b, 0, record.single_thread);
   const window_axis columns{width_of(x), width_of(y), width_of(w), record.layer.x_stride, 1,

@@ -1,4 +1,4 @@
-// Executes the gradients of convolutions.
+// Executes the operation that computes the gradients of a convolution.
 #include "foundation/config.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
@@ -13,16 +13,17 @@
 namespace velt {
 namespace {
 
-// Whether the windows fit on the padded axis, and no more would. `padding_after` may be larger than that of the model.
-// If the layer had a single window, the record has no strides, so more windows might fit.
+// Whether the windows fit on the padded axis, and one more window wouldn't. The latter isn't checked without
+// `has_strides`: for a single window, the record has a stride of 1 instead of the model's. `padding_after` may be
+// larger than in the model.
 bool fits_padded_axis(const window_axis& axis, int64_t padding_after, bool has_strides) {
   if (axis.out <= 0 || std::max({axis.in, axis.out, axis.window}) >= int64_t{1} << 31) return false;
   const int64_t windows_end = (axis.out - 1) * axis.step + window_span(axis), input_end = axis.in + axis.before;
   return windows_end <= input_end + padding_after && (!has_strides || windows_end + axis.step > input_end);
 }
 
-// Calls `compute` with contiguous memory for a result, and copies the result if `out` isn't contiguous.
-template <class F> int write_packed(const view& out, bool single_thread, F&& compute) {
+// Calls `compute` with contiguous memory for a gradient: the memory of `out`, or a buffer that is then copied to `out`.
+template <class F> int compute_and_store(const view& out, bool single_thread, F&& compute) {
   const size_t n = element_count(out);
   if (n == 0) return 0;
   if (is_packed(out)) return compute(static_cast<float*>(out.data));
@@ -32,21 +33,22 @@ template <class F> int write_packed(const view& out, bool single_thread, F&& com
   return plan ? run_copy(*plan, single_thread, out.data, out.data_type, buffer.get(), out.data_type) : -1;
 }
 
-// Returns the sizes of the convolution, or nullopt if its windows don't match the images.
-std::optional<convolution_shape> gradient_shape(const conv_gradient_params& record, const view& dy, const view& x,
-                                                const view& w) {
+// Returns the sizes of the convolution, or nullopt if dy doesn't have one element for each window on x.
+std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params& record, const view& dy, const view& x,
+                                                     const view& w) {
   conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
   layer.i_desc = describe_image(x), layer.o_desc = describe_image(dy), layer.w_desc = describe_image(w);
   window_axis columns = columns_of(layer), rows = rows_of(layer);
   const auto pads = pads_of(layer);
-  int64_t right = int64_t(pads[1]), bottom = int64_t(pads[3]);
+  int64_t right_pad = int64_t(pads[1]), bottom_pad = int64_t(pads[3]);
   if (record.pad_type != pads_given) {
     const window_pads column_pads = same_pads(columns, record.pad_type), row_pads = same_pads(rows, record.pad_type);
-    columns.before = column_pads.before, right = column_pads.after;
-    rows.before = row_pads.before, bottom = row_pads.after;
+    columns.before = column_pads.before, right_pad = column_pads.after;
+    rows.before = row_pads.before, bottom_pad = row_pads.after;
   }
-  const bool has_steps = record.layer.o_desc.size[0] != 1 || record.layer.o_desc.size[1] != 1;
-  if (!fits_padded_axis(columns, right, has_steps) || !fits_padded_axis(rows, bottom, has_steps)) return std::nullopt;
+  const bool has_strides = record.layer.o_desc.size[0] != 1 || record.layer.o_desc.size[1] != 1;
+  if (!fits_padded_axis(columns, right_pad, has_strides) || !fits_padded_axis(rows, bottom_pad, has_strides))
+    return std::nullopt;
   return convolution_shape{.images = x.size[0],
                            .groups = 1,
                            .inputs = x.size[1],
@@ -88,7 +90,7 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
   const auto& record = op_params<conv_gradient_params>(call);
   const auto tensor_view = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
   const view dy = tensor_view(call.input(0)), x = tensor_view(call.input(1)), w = tensor_view(call.input(2));
-  const view not_requested{.rank = 1};     // without elements
+  const view not_requested{.rank = 1};     // a view without elements
   size_t output_index = 0;
   const view dx = record.has_input_grad ? tensor_view(call.output(output_index++)) : not_requested,
              dw = record.has_weight_grad ? tensor_view(call.output(output_index++)) : not_requested,
@@ -96,30 +98,31 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
   for (const view* tensor : {&dy, &x, &w, &dx, &dw, &db})
     if (!tensor->data && element_count(*tensor)) return -1;
 
-  const auto shape = gradient_shape(record, dy, x, w);
+  const auto shape = find_gradient_shape(record, dy, x, w);
   const bool has_elements = element_count(x) != 0 || element_count(dy) != 0;
   if (dy.size[0] != x.size[0] || dy.size[1] != w.size[0] || x.size[1] != w.size[1] || (has_elements && !shape) ||
       (record.has_input_grad && !same_sizes(dx, x)) || (record.has_weight_grad && !same_sizes(dw, w)) ||
       (record.has_bias_grad && db.size[0] != w.size[0]))
     return call.fail(unsupported, "the gradient does not fit the convolution");
   if (get_global_config().parameter_dumps) dump_gradients(record, dy, x, db);
-  if (element_count(dy) == 0) {            // all sums are 0
+  if (element_count(dy) == 0) {            // gradients are sums over the elements of dy, so they are 0
     for (const view* result : {&dx, &dw, &db})
       if (element_count(*result)) canonical_zero_fill(*result, result->data);
     return 0;
   }
   const bool single_thread = record.single_thread;
   const packed_floats deltas(dy, 0, single_thread);
-  const auto compute_weights = [&](float* out) {
+  const auto compute_dw = [&](float* out) {
     return compute_weight_gradient(*shape, packed_floats(x, 0, single_thread).data(), deltas.data(), out);
   };
-  const auto compute_bias = [&](float* out) {
+  const auto compute_db = [&](float* out) {
     compute_bias_gradient(shape->images, shape->outputs, shape->out_plane(), deltas.data(), out, shape->threads);
     return 0;
   };
-  const bool fails = (element_count(dx) && write_input_gradient(*shape, deltas.tensor(), w, dx)) ||
-                     write_packed(dw, single_thread, compute_weights) || write_packed(db, single_thread, compute_bias);
-  return fails ? -1 : 0;
+  const bool has_failed = (element_count(dx) && write_input_gradient(*shape, deltas.tensor(), w, dx)) ||
+                          compute_and_store(dw, single_thread, compute_dw) ||
+                          compute_and_store(db, single_thread, compute_db);
+  return has_failed ? -1 : 0;
 }
 
 }  // namespace velt

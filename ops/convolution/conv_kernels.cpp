@@ -1,4 +1,4 @@
-// Kernels for the host, and the records that several kernels share.
+// The compiler's table of convolution kernels for the host, and the records that host and device kernels share.
 #include "ops/convolution/conv_kernels.h"
 
 #include "foundation/layout.h"
@@ -27,7 +27,7 @@ compact_convolution_params make_compact_record(const conv& op) {
 
 conv_dynamic_params make_dynamic_record(const conv& op) {
   const conv_layer_parameters layer = op.make_layer_parameters();
-  auto record = begin_record<conv_dynamic_params>(op, true);
+  auto record = make_window_record<conv_dynamic_params>(op, true);
   record.pad_type = op.pad_type;
   record.weights_type = layer.w_desc.data_type;
   record.weights_layout = layer.w_desc.layout;
@@ -41,7 +41,7 @@ conv_dynamic_params make_dynamic_record(const conv& op) {
 
 namespace {
 
-conv_version_2_params make_general_record(const conv& op) {
+conv_version_2_params make_general_engine_record(const conv& op) {
   const conv_layer_parameters layer = op.make_layer_parameters();
   const conv_settings settings = op.settings();
   filter_parameters parameters = settings.to_filter_parameters();
@@ -55,15 +55,16 @@ conv_version_2_params make_general_record(const conv& op) {
 conv_transpose_vector_params make_transposed_row_record(const conv& op) {
   conv_transpose_vector_params record{};
   write_settings(record, op.settings());
-  record.layer = pack_conv_layer_parameters(op.describe_own_layer());
+  record.layer = pack_conv_layer_parameters(op.describe_model_layer());
   record.layer.w_desc.layout = VELTDataLayoutConvolutionWeightsIOHW;
   return record;
 }
 
 // --- Weights and memory -------------------------------------------------------------------------------------------
 
-// Whether to keep fp16 weights for a small graph, since fp32 panels are twice as large. But fp32 layers with a single
-// thread may have their own order of additions, for which weights are packed.
+// Whether to store fp16 weights unpacked, to keep the graph small: packing converts them to fp32, twice the size. fp32
+// layers for a single thread are packed nevertheless, because some have an order of additions that needs packed
+// weights.
 bool keeps_fp16_weights(const conv& op) {
   const Tensor& weights = *op.input("weights");
   return op.owner->options()->wants_small_graph() && targets_host(op) && weights.is_constant() &&
@@ -71,32 +72,32 @@ bool keeps_fp16_weights(const conv& op) {
          (!is_single_threaded(op) || op.input("input")->data_type == VELTDataTypeFloat16);
 }
 
-weight_format fp32_format(const conv& op) {
+weight_format choose_fp32_format(const conv& op) {
   return op.input("weights")->data_type == VELTDataTypeFloat32 ? weight_format::none : weight_format::fp32_dense;
 }
-// The weights of layers with groups aren't packed.
-weight_format panel_format(const conv& op) {
+// Layers with groups have unpacked weights.
+weight_format choose_panel_format(const conv& op) {
   const filter_parameters parameters = op.settings().to_filter_parameters();
   if (op.groups > 1 || keeps_fp16_weights(op)) return weight_format::none;
   const conv_layer_parameters layer = op.make_layer_parameters();
-  if (const bool has_static_sizes = count_elements(layer.i_desc) && count_elements(layer.o_desc);
+  if (const bool has_static_sizes = static_element_count(layer.i_desc) && static_element_count(layer.o_desc);
       has_static_sizes && targets_host(op) && prefers_unpacked_weights({.inputs = layer.w_desc.size[2],
                                                                         .outputs = layer.w_desc.size[3],
                                                                         .rows = rows_of(layer),
                                                                         .columns = columns_of(layer)}))
-    return fp32_format(op);
+    return choose_fp32_format(op);
   return has_fp16_engine(target_of(op), layer, &parameters) ? weight_format::fp16_block32
                                                             : weight_format::fp32_block32;
 }
 
-// Devices with the same kernels expect scratch memory.
-conv_memory general_memory(const conv& op) {
-  return {.own_bytes = targets_host(op) ? 0 : make_general_record(op).scratch_bytes};
+// On the host, this kernel allocates its scratch memory itself.
+conv_memory general_engine_memory(const conv& op) {
+  return {.tensor_bytes = targets_host(op) ? 0 : make_general_engine_record(op).scratch_bytes};
 }
 conv_memory winograd_memory(const conv& op) {
   return {.shared_bytes = targets_host(op) ? 0 : winograd_scratch_size(target_of(op), op.make_layer_parameters())};
 }
-conv_memory dynamic_memory(const conv&) { return {.shared_bytes = 1}; }
+conv_memory dynamic_size_memory(const conv&) { return {.shared_bytes = 1}; }
 
 constexpr conv_kernel make_kernel(uint32_t id, decltype(conv_kernel::write_record) write_record,
                                   decltype(conv_kernel::choose_weight_format) choose_weight_format = nullptr,
@@ -105,15 +106,17 @@ constexpr conv_kernel make_kernel(uint32_t id, decltype(conv_kernel::write_recor
 }
 
 constexpr conv_kernel rows[] = {
-    // Any layer, with static or dynamic sizes
-    make_kernel(KERNEL_CONV_VERSION_2, write_record<make_general_record, 64>, panel_format, general_memory),
-    make_kernel(KERNEL_CONV_VERSION_2_DYNAMIC, write_record<make_dynamic_record>, panel_format, dynamic_memory),
-    // 3 x 3 with many channels; a single channel
+    // Kernels for any layer: the first for static sizes, the second for dynamic ones
+    make_kernel(KERNEL_CONV_VERSION_2, write_record<make_general_engine_record, 64>, choose_panel_format,
+                general_engine_memory),
+    make_kernel(KERNEL_CONV_VERSION_2_DYNAMIC, write_record<make_dynamic_record>, choose_panel_format,
+                dynamic_size_memory),
+    // 3 x 3 windows and many channels
     make_kernel(KERNEL_CONV_WINOGRAD, write_record<make_compact_record>, nullptr, winograd_memory),
-    make_kernel(KERNEL_CONV_SPECIAL, write_record<make_compact_record>, fp32_format),
-    // Sparse weights
+    make_kernel(KERNEL_CONV_SPECIAL, write_record<make_compact_record>, choose_fp32_format),
+    // Constant weights that are mostly zeros
     make_kernel(KERNEL_CONV_SPARSE_NEON_DYNAMIC, write_record<make_pruned_record>),
-    // Transposed rows with wide kernels
+    // Transposed convolutions of 1D images with wide windows
     make_kernel(KERNEL_CONV_TRANS_VECTOR, write_record<make_transposed_row_record>),
 };
 

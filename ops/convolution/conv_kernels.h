@@ -1,4 +1,4 @@
-// The compiler's table of convolution kernels. conv_kernels.cpp has those for the host, and devices/conv_kernels.cpp
+// The compiler's table of convolution kernels. conv_kernels.cpp has the rows for the host, and devices/conv_kernels.cpp
 // those for devices.
 #pragma once
 
@@ -6,25 +6,25 @@
 
 namespace velt::graph_compiler::op {
 
-// The scratch memory that a kernel needs.
+// The scratch memory that a kernel needs, in bytes.
 struct conv_memory {
-  uint64_t own_bytes = 0;                // in a tensor "scratch"; the largest number on overflow
-  uint64_t shared_bytes = 0;             // in the scratch area that all operations share
+  uint64_t tensor_bytes = 0;             // in the operation's own tensor "scratch"; UINT64_MAX on overflow
+  uint64_t shared_bytes = 0;             // in the scratch buffer that all operations use in turn
 };
 
 struct conv_kernel {
   uint32_t first_id, last_id;
   void (*write_record)(const conv& op, IR::gen::Operation& call);
-  weight_format (*choose_weight_format)(const conv& op) = nullptr;  // for constant weights; null: these aren't packed
-  conv_memory (*required_memory)(const conv& op) = nullptr;  // null: none
+  weight_format (*choose_weight_format)(const conv& op) = nullptr;  // how to pack constant weights; null: not packed
+  conv_memory (*required_memory)(const conv& op) = nullptr;  // null: no scratch memory
   SupportedUnits units = {};
 };
 extern const std::span<const conv_kernel> host_conv_kernels, device_conv_kernels;
 
-// Whether the target is the host, whose kernels allocate their scratch memory themselves.
+// Whether the target is the host. Its kernels allocate their scratch memory themselves.
 bool targets_host(const conv& op);
 
-// Returns a kernel without functions if the id is unknown.
+// Returns the table row of a kernel id, or a row of null pointers if the table doesn't have the id.
 const conv_kernel& find_conv_kernel(uint32_t id);
 
 // --- Records ------------------------------------------------------------------------------------------------------
@@ -34,16 +34,16 @@ template <auto Make, uint64_t Alignment = 8> void write_record(const conv& op, I
   call.parameter_alignment = Alignment;
 }
 
-// Writes the fields that all records have.
+// Stores the settings in the fields that the records of all convolution kernels have.
 template <class Record> void write_settings(Record& record, const conv_settings& settings) {
   record.has_bias = settings.has_bias;
   record.single_thread = settings.single_thread;
   record.compute_type = settings.compute_type;
 }
 
-// Returns a record without a layer description. Operations list the outermost dimension first, and records list x
-// first. Stores the padding of the model, or that of the kernel with `uses_kernel_pads`.
-template <class Record> Record begin_record(const conv& op, bool uses_kernel_pads = false) {
+// Returns a record with settings, windows and padding of the operation. Records list columns before rows, unlike
+// operations. With `with_kernel_pads`, stores the symmetric padding for the kernel instead of that of the model.
+template <class Record> Record make_window_record(const conv& op, bool with_kernel_pads = false) {
   Record record{};
   write_settings(record, op.settings());
   for (size_t k = 0; k < 2; ++k) {
@@ -53,7 +53,7 @@ template <class Record> Record begin_record(const conv& op, bool uses_kernel_pad
   }
   for (size_t k = 0; k < 4; ++k) {
     const size_t index = (k + 2) % 4;
-    record.pad[k] = uint64_t(op.pads[index] - (uses_kernel_pads ? 0 : op.excess_end_pads[index]));
+    record.pad[k] = uint64_t(op.pads[index] - (with_kernel_pads ? 0 : op.excess_end_pads[index]));
   }
   record.groups = uint64_t(op.groups);
   return record;

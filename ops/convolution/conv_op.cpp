@@ -24,17 +24,17 @@ int conv::validate() {
   constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
   const int status = check_types(*this, types, "conv op only supports fp16 and fp32 operands");
   if (status) return status;
-  // If the number of input channels is dynamic, the weights determine it, and it is checked at run time.
-  return inputs_per_group < 0 ? check_channels({input("input"), output("output")}) : check_channels({output("output")});
+  // If the number of input channels is dynamic, it is compared with the weights when the graph runs.
+  return inputs_per_group < 0 ? check_static_channels({input("input"), output("output")})
+                              : check_static_channels({output("output")});
 }
 
-// Weights and biases have to be contiguous. Some kernels of devices also require this for the images of transposed
-// layers.
+// Weights and biases have to be contiguous. So do the images of transposed convolutions for some device kernels.
 bool conv::can_use_view(const Tensor& tensor, const Tensor& view) const {
   const bool is_constant_operand = &tensor == input("weights") || &tensor == find_input("bias");
   if ((is_constant_operand && !view.is_contiguous()) || !Operation::can_use_view(tensor, view)) return false;
   if (!transposed || is_constant_operand) return true;
-  conv_layer_parameters layer = describe_own_layer();
+  conv_layer_parameters layer = describe_model_layer();
   (&tensor == input("input") ? layer.i_desc : layer.o_desc) = describe_image(view_of(view));
   return choose_conv_transpose_kernel_id(layer, settings(TargetUnit::Default), false) != 0;
 }
@@ -68,7 +68,7 @@ conv_layer_parameters conv_base::describe_layer(const Tensor& in, const Tensor& 
   return layer;
 }
 
-conv_layer_parameters conv::describe_own_layer() const {
+conv_layer_parameters conv::describe_model_layer() const {
   conv_layer_parameters layer = describe_layer(*input("input"), *output("output"));
   const Tensor* bias = find_input("bias");
   if (bias) layer.bias.data_type = bias->data_type;
@@ -77,10 +77,10 @@ conv_layer_parameters conv::describe_own_layer() const {
 }
 
 conv_layer_parameters conv::make_layer_parameters() const {
-  conv_layer_parameters layer = describe_own_layer();
+  conv_layer_parameters layer = describe_model_layer();
   layer.w_desc.layout = weights_layout_;
   if (activation) layer.activation = activation->to_activation();
-  turn_column_into_row(layer);
+  transpose_if_column(layer);
   return layer;
 }
 
@@ -94,7 +94,7 @@ void conv_base::make_pads_symmetric() {
 
 namespace {
 
-// If the padding is computed at run time, kernels allocate their scratch memory themselves.
+// Kernels that compute the padding at run time allocate their scratch memory themselves.
 conv_memory required_memory_of(const conv& op) {
   const auto memory = find_conv_kernel(op.kernel_id()).required_memory;
   return memory && op.pad_type == pads_given ? memory(op) : conv_memory{};
@@ -117,9 +117,9 @@ conv_settings conv::settings(TargetUnit unit) const {
                                              : SupportedUnits::Default};
 }
 
-// Returns the kernel that the scheduler assumed. Only if that is for the matrix extension, and another unit is used,
-// returns one for this unit.
-uint32_t conv::choose_kernel(TargetUnit unit) const {
+// Returns the kernel for SME, as the scheduler did when it chose the unit. If this kernel needs SME, but the operation
+// was scheduled on another unit, returns the kernel for that unit.
+uint32_t conv::choose_forward_kernel(TargetUnit unit) const {
   if (input("weights")->has_dynamic_shape())
     return has_dynamic_sizes(input("input"), 1) || has_dynamic_sizes(output("output"), 1)
                ? KERNEL_CONV_VERSION_2_DYNAMIC
@@ -134,12 +134,12 @@ uint32_t conv::choose_kernel(TargetUnit unit) const {
 uint32_t conv::choose_transposed_kernel(TargetUnit unit) const {
   const Tensor* const x = input("input");
   if (has_dynamic_sizes(x, 1) || has_dynamic_sizes(output("output"), 1)) return 0;
-  return choose_conv_transpose_kernel_id(describe_own_layer(), settings(unit), x->rank() == 3);
+  return choose_conv_transpose_kernel_id(describe_model_layer(), settings(unit), x->rank() == 3);
 }
 
 SupportedUnits conv::supported_target_units() const {
   if (!transposed) {
-    const SupportedUnits units = find_conv_kernel(choose_kernel(TargetUnit::SME)).units;
+    const SupportedUnits units = find_conv_kernel(choose_forward_kernel(TargetUnit::SME)).units;
     return units.prefers_accelerator && !encode_pruned_weights(*this).empty() ? SupportedUnits{} : units;
   }
   const target_hardware hardware = get_target_hardware(target_of(*this));
@@ -163,8 +163,8 @@ int conv::finalize_kernel(TargetUnit unit) {
     kernel_id_ = KERNEL_CONV_SPARSE_NEON_DYNAMIC;
     return 0;
   }
-  kernel_id_ = transposed ? choose_transposed_kernel(unit) : choose_kernel(unit);
-  const uint64_t bytes = required_memory_of(*this).own_bytes;
+  kernel_id_ = transposed ? choose_transposed_kernel(unit) : choose_forward_kernel(unit);
+  const uint64_t bytes = required_memory_of(*this).tensor_bytes;
   if (bytes > uint64_t(INT64_MAX)) return reject(*this, error, "the convolution is too large"), -1;
   return bind_scratch(*this, int64_t(bytes)), 0;
 }

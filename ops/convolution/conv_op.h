@@ -1,4 +1,4 @@
-// 1D and 2D convolutions in the compiler, ordinary and transposed. The way to a kernel call:
+// The compiler's operations for 1D and 2D convolutions, ordinary and transposed. How they become kernel calls:
 // - rewrites.cpp, to_matvec.cpp and lowering.cpp change the graph around the convolution.
 // - choice.h chooses a kernel id. The table in conv_kernels.h has the function that writes its record.
 // - repack.cpp packs the weights.
@@ -15,20 +15,21 @@
 
 namespace velt::graph_compiler::op {
 
-// What convolutions and their gradients have in common. 1D convolutions have images with height 1.
+// Base class of convolutions and their gradients. 1D convolutions have images with a single row.
 class conv_base : public window_op<2> {
  public:
-  std::array<int64_t, 4> excess_end_pads{};          // top, bottom, left, right; see `make_pads_symmetric`
-  int64_t inputs_per_group = IR::dynamic_size;       // as in the model's weights
+  std::array<int64_t, 4> excess_end_pads{};          // padding that make_pads_symmetric added: top, bottom, left, right
+  int64_t inputs_per_group = IR::dynamic_size;       // input channels of a group, from the shape of the weights
 
   bool supports_bf16() const override { return false; }
 
  protected:
-  // Returns the parameters of the layer between two image tensors.
+  // Returns the parameters of the layer that computes `out` from `in`.
   conv_layer_parameters describe_layer(const Tensor& in, const Tensor& out) const;
 
-  // Kernels need the same padding on both sides. If there is more padding before the input than after it, uses the
-  // larger one for both sides, and stores the difference in `excess_end_pads`. Otherwise changes nothing.
+  // Makes the padding symmetric, as kernels need it: increases the padding at the bottom and on the right to that at
+  // the top and on the left, and stores the increase in `excess_end_pads`. Changes nothing if the bottom or right side
+  // has more.
   void make_pads_symmetric();
 };
 
@@ -49,21 +50,22 @@ class conv : public conv_base {
   int repack_data(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
-  // Converts a transposed convolution to an ordinary one with dilated input, and the padding to that of the kernels.
-  // The operation has to be in its subgraph.
+  // Changes the operation to one that kernels support: replaces a transposed convolution by an ordinary one with a
+  // dilated input, and makes the padding symmetric. The operation has to be in its subgraph.
   void lower();
 
-  // For the table of kernels: see conv_kernels.h.
+  // These functions are for the table of kernels in conv_kernels.h.
   uint32_t kernel_id() const { return kernel_id_; }
-  conv_settings settings(TargetUnit unit = TargetUnit::None) const;  // None: any unit
-  conv_layer_parameters describe_own_layer() const;
-  conv_layer_parameters make_layer_parameters() const;      // with single-column images converted to single rows
+  conv_settings settings(TargetUnit unit = TargetUnit::None) const;  // TargetUnit::None permits kernels for all units
+  conv_layer_parameters describe_model_layer() const;
+  // Like describe_model_layer, but with packed weights, the fused activation, and single columns converted to rows.
+  conv_layer_parameters make_layer_parameters() const;
   weight_format kernel_weight_format() const;
   weight_format repack_format() const { return repack_format_; }
 
  private:
-  // Local rewrites, in the order in which they are tried. Each returns whether it applies, and changes the graph if
-  // `apply` is set.
+  // Fusions and other rewrites, in the order in which they are tried. Each returns whether it is possible, and changes
+  // the graph only if `apply` is true.
   using rewrite = bool (conv::*)(bool apply);
   static const rewrite rewrites[];
   bool fuse_activation(bool apply);
@@ -78,20 +80,20 @@ class conv : public conv_base {
   void lower_transposed();
   void lower_pads();
 
-  uint32_t choose_kernel(TargetUnit unit) const;
-  uint32_t choose_transposed_kernel(TargetUnit unit) const;      // 0 if there is none
+  uint32_t choose_forward_kernel(TargetUnit unit) const;
+  uint32_t choose_transposed_kernel(TargetUnit unit) const;      // returns 0 if no kernel supports the layer
   int repack_weights();
 
   uint32_t kernel_id_ = 0;
   VELTDataLayout weights_layout_ = VELTDataLayoutConvolutionWeightsOIHW;
-  weight_format repack_format_ = weight_format::none;        // of packed "weights"
-  bool decompresses_weights_ = false;    // "weights" come from an `affine_dequantize_weights_repack`
+  weight_format repack_format_ = weight_format::none;        // how "weights" are packed
+  bool decompresses_weights_ = false;    // "weights" are the output of an `affine_dequantize_weights_repack`
 };
 
-// Dilates "input": inserts zeros, so that the elements of spatial dimensions are `strides` apart.
+// Dilates the spatial dimensions of "input": inserts `strides` - 1 zeros between adjacent elements.
 class conv_transpose_manipulate_input : public Operation {
  public:
-  std::array<int64_t, 2> strides{1, 1};              // height, width
+  std::array<int64_t, 2> strides{1, 1};              // for rows, columns
 
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }

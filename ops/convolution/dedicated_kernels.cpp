@@ -9,18 +9,19 @@
 namespace velt {
 namespace {
 
-// The parameters of a layer that the rules compare.
+// The parameters of a layer that the tables below are compared with.
 struct layer_sizes {
   uint64_t in_width, in_height, inputs, out_width, out_height, outputs, window_width, window_height, stride, y_stride,
       dilation, y_dilation, groups, x_padding, y_padding;
   bool has_pads;
 
-  explicit layer_sizes(const conv_layer_parameters& l)
-      : in_width(l.i_desc.size[0]), in_height(l.i_desc.size[1]), inputs(l.i_desc.size[2]), out_width(l.o_desc.size[0]),
-        out_height(l.o_desc.size[1]), outputs(l.o_desc.size[2]), window_width(l.w_desc.size[0]),
-        window_height(l.w_desc.size[1]), stride(l.x_stride), y_stride(l.y_stride), dilation(l.x_dilation),
-        y_dilation(l.y_dilation), groups(l.groups), x_padding(l.x_padding), y_padding(l.y_padding),
-        has_pads(std::ranges::any_of(l.pad, [](uint64_t pad) { return pad != 0; })) {}
+  explicit layer_sizes(const conv_layer_parameters& layer)
+      : in_width(layer.i_desc.size[0]), in_height(layer.i_desc.size[1]), inputs(layer.i_desc.size[2]),
+        out_width(layer.o_desc.size[0]), out_height(layer.o_desc.size[1]), outputs(layer.o_desc.size[2]),
+        window_width(layer.w_desc.size[0]), window_height(layer.w_desc.size[1]), stride(layer.x_stride),
+        y_stride(layer.y_stride), dilation(layer.x_dilation), y_dilation(layer.y_dilation), groups(layer.groups),
+        x_padding(layer.x_padding), y_padding(layer.y_padding),
+        has_pads(std::ranges::any_of(layer.pad, [](uint64_t pad) { return pad != 0; })) {}
 
   bool is_undilated_without_padding() const {
     return dilation <= 1 && y_dilation <= 1 && y_stride == 1 && groups <= 1 && x_padding == 0 && !has_pads;
@@ -28,80 +29,85 @@ struct layer_sizes {
   bool is_row() const { return in_height == 1 && out_height == 1 && window_height == 1; }
 };
 
-// Each kernel requires a generation of the VXA, or runs everywhere (0).
+// Tables of kernels. `generation` is the VXA generation that a kernel requires, or 0 if it runs on every processor.
+// Serialized graphs contain `number`.
 
-// 1 x 1 kernels on a row.
-struct pointwise_row { int32_t generation; uint64_t width; uint32_t number; };
-constexpr pointwise_row pointwise_rows[] = {{1, 6, 68},   {1, 8, 69},   {1, 12, 70}, {1, 16, 71},
-                                            {1, 32, 72},  {1, 128, 73}, {2, 16, 86}, {2, 32, 87},
-                                            {2, 128, 88}, {2, 12, 89},  {3, 16, 94}, {3, 12, 95}};
+// 1 x 1 convolutions of images with a single row.
+struct pointwise_row_kernel { int32_t generation; uint64_t width; uint32_t number; };
+constexpr pointwise_row_kernel pointwise_row_kernels[] = {{1, 6, 68},   {1, 8, 69},   {1, 12, 70}, {1, 16, 71},
+                                                          {1, 32, 72},  {1, 128, 73}, {2, 16, 86}, {2, 32, 87},
+                                                          {2, 128, 88}, {2, 12, 89},  {3, 16, 94}, {3, 12, 95}};
 
-// Kernels with a single column and at least 64 rows, for a single channel.
-struct tall_column { int32_t generation; uint64_t width, multiple; uint32_t number; };
-constexpr tall_column columns[] = {{0, 6, 4, 60},   {0, 8, 4, 52},   {0, 12, 4, 12},  {0, 16, 4, 1},   {0, 128, 2, 32},
-                                   {0, 32, 2, 43},  {1, 6, 64, 74},  {1, 8, 64, 75},  {1, 12, 64, 76}, {1, 16, 64, 77},
-                                   {1, 32, 64, 78}, {1, 128, 64, 79}};
+// Windows with one column and at least 64 rows, for one input and one output channel.
+struct column_kernel { int32_t generation; uint64_t width, height_multiple; uint32_t number; };
+constexpr column_kernel column_kernels[] = {{0, 6, 4, 60},   {0, 8, 4, 52},   {0, 12, 4, 12},  {0, 16, 4, 1},
+                                            {0, 128, 2, 32}, {0, 32, 2, 43},  {1, 6, 64, 74},  {1, 8, 64, 75},
+                                            {1, 12, 64, 76}, {1, 16, 64, 77}, {1, 32, 64, 78}, {1, 128, 64, 79}};
 
-// Overlapping windows on a row.
-struct strided_row {
+// Overlapping windows on images with a single row, without dilation or padding.
+struct row_kernel {
   int32_t generation;
   uint64_t in_width, out_width, window, stride;
   uint32_t number;
-  uint64_t multiple = 4, min_inputs = 0, max_inputs = ~uint64_t{0};          // `multiple` of the output channels
+  // the number of output channels is a multiple of `output_multiple`
+  uint64_t output_multiple = 4, min_inputs = 0, max_inputs = ~uint64_t{0};
 };
-constexpr strided_row rows[] = {{0, 280, 6, 80, 40, 61},
-                                {0, 360, 8, 80, 40, 53},
-                                {0, 520, 12, 80, 40, 13},
-                                {0, 495, 32, 30, 15, 44},
-                                {0, 500, 24, 40, 20, 23},
-                                {0, 510, 16, 60, 30, 2},
-                                {0, 1056, 32, 64, 32, 45},
-                                {0, 4128, 128, 64, 32, 33},
-                                {1, 280, 6, 80, 40, 80, 64, 0, 5},
-                                {1, 360, 8, 80, 40, 81, 64, 0, 5},
-                                {1, 520, 12, 80, 40, 82, 64, 0, 5},
-                                {1, 510, 16, 60, 30, 85, 64, 2, 2},
-                                {1, 1056, 32, 64, 32, 83, 32, 0, 2},
-                                {1, 4128, 128, 64, 32, 84, 32, 0, 2},
-                                {2, 520, 12, 80, 40, 90, 64, 0, 5},
-                                {2, 1056, 32, 64, 32, 91, 32, 0, 2},
-                                {2, 4128, 128, 64, 32, 92, 32, 0, 2},
-                                {2, 510, 16, 60, 30, 93, 64, 2, 2}};
+constexpr row_kernel row_kernels[] = {{0, 280, 6, 80, 40, 61},
+                                      {0, 360, 8, 80, 40, 53},
+                                      {0, 520, 12, 80, 40, 13},
+                                      {0, 495, 32, 30, 15, 44},
+                                      {0, 500, 24, 40, 20, 23},
+                                      {0, 510, 16, 60, 30, 2},
+                                      {0, 1056, 32, 64, 32, 45},
+                                      {0, 4128, 128, 64, 32, 33},
+                                      {1, 280, 6, 80, 40, 80, 64, 0, 5},
+                                      {1, 360, 8, 80, 40, 81, 64, 0, 5},
+                                      {1, 520, 12, 80, 40, 82, 64, 0, 5},
+                                      {1, 510, 16, 60, 30, 85, 64, 2, 2},
+                                      {1, 1056, 32, 64, 32, 83, 32, 0, 2},
+                                      {1, 4128, 128, 64, 32, 84, 32, 0, 2},
+                                      {2, 520, 12, 80, 40, 90, 64, 0, 5},
+                                      {2, 1056, 32, 64, 32, 91, 32, 0, 2},
+                                      {2, 4128, 128, 64, 32, 92, 32, 0, 2},
+                                      {2, 510, 16, 60, 30, 93, 64, 2, 2}};
 
-uint32_t match_generation(const layer_sizes& sizes, int32_t generation) {
+uint32_t find_kernel_of_generation(const layer_sizes& sizes, int32_t generation) {
   const bool is_row = sizes.is_row() && sizes.is_undilated_without_padding() && sizes.y_padding == 0,
              is_same_width = sizes.in_width == sizes.out_width,
-             is_point = is_row && is_same_width && sizes.window_width == 1 && sizes.stride == 1 &&
-                        sizes.inputs % 8 == 0 && sizes.outputs % 64 == 0,
+             is_pointwise = is_row && is_same_width && sizes.window_width == 1 && sizes.stride == 1 &&
+                            sizes.inputs % 8 == 0 && sizes.outputs % 64 == 0,
              is_column = sizes.is_undilated_without_padding() && is_same_width && sizes.inputs == 1 &&
                          sizes.outputs == 1 && sizes.window_width == 1 && sizes.window_height >= 64 &&
                          sizes.stride == 1 && sizes.y_padding % 4 == 0 && sizes.y_padding < sizes.window_height &&
                          sizes.out_height >= sizes.y_padding;
-  for (const pointwise_row& r : pointwise_rows)
-    if (is_point && r.generation == generation && r.width == sizes.out_width) return r.number;
-  for (const tall_column& c : columns)
-    if (is_column && c.generation == generation && c.width == sizes.out_width && sizes.out_height % c.multiple == 0)
+  for (const pointwise_row_kernel& r : pointwise_row_kernels)
+    if (is_pointwise && r.generation == generation && r.width == sizes.out_width) return r.number;
+  for (const column_kernel& c : column_kernels)
+    if (is_column && c.generation == generation && c.width == sizes.out_width &&
+        sizes.out_height % c.height_multiple == 0)
       return c.number;
   if (is_column && generation == 0 && sizes.out_width == 24 && sizes.in_height == 256 && sizes.out_height == 256 &&
       sizes.y_padding == 128)
     return 22;
-  for (const strided_row& r : rows)
+  for (const row_kernel& r : row_kernels)
     if (is_row && r.generation == generation && r.in_width == sizes.in_width && r.out_width == sizes.out_width &&
-        r.window == sizes.window_width && r.stride == sizes.stride && sizes.outputs % r.multiple == 0 &&
+        r.window == sizes.window_width && r.stride == sizes.stride && sizes.outputs % r.output_multiple == 0 &&
         sizes.inputs >= r.min_inputs && sizes.inputs <= r.max_inputs)
       return r.number;
   return 0;
 }
 
-// Three taps with a dilation of 1, 2, 4, ... The numbers of the kernels for a width are consecutive.
-uint32_t match_dilated_taps(const layer_sizes& sizes) {
-  struct row { uint64_t width, dilations; uint32_t first; };
-  constexpr row rows[] = {{6, 6, 62}, {8, 6, 54}, {12, 8, 14}, {16, 9, 3}, {24, 8, 24}, {32, 6, 46}, {128, 9, 34}};
+// Returns the kernel for windows of three elements with a dilation of 1, 2, 4, ... on images with a single row, or 0.
+// For each width, the numbers of the kernels are consecutive.
+uint32_t find_dilated_kernel(const layer_sizes& sizes) {
+  struct dilated_kernels { uint64_t width, dilation_count; uint32_t first_number; };
+  constexpr dilated_kernels kernels_by_width[] = {{6, 6, 62},  {8, 6, 54},  {12, 8, 14}, {16, 9, 3},
+                                                  {24, 8, 24}, {32, 6, 46}, {128, 9, 34}};
   if (!sizes.is_row() || sizes.inputs != 1 || sizes.outputs != 1 || sizes.window_width != 3 || sizes.x_padding ||
       sizes.y_padding || sizes.has_pads || sizes.stride != 1 || sizes.y_stride != 1)
     return 0;
   const uint64_t dilation = std::max<uint64_t>(1, sizes.dilation);
-  for (const auto& [width, dilations, first] : rows)
+  for (const auto& [width, dilations, first] : kernels_by_width)
     for (uint32_t i = 0; i < dilations; ++i)
       if (sizes.out_width == width && dilation == uint64_t{1} << i && sizes.in_width == width + 2 * dilation)
         return first + i;
@@ -119,8 +125,8 @@ uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& la
   constexpr uint64_t widths[] = {6, 8, 12, 16, 24, 32, 128};
   if (std::ranges::find(widths, sizes.out_width) == std::end(widths)) return 0;
   for (int32_t generation = std::min(get_target_hardware(target).vxa_generation, 3); generation >= 0; --generation)
-    if (const uint32_t number = match_generation(sizes, generation)) return number;
-  return match_dilated_taps(sizes);
+    if (const uint32_t number = find_kernel_of_generation(sizes, generation)) return number;
+  return find_dilated_kernel(sizes);
 }
 
 std::optional<sum_rules> sum_rules_of_kernel(uint32_t kernel_number) {
@@ -129,8 +135,8 @@ std::optional<sum_rules> sum_rules_of_kernel(uint32_t kernel_number) {
   const auto is_among = [&](const auto& kernels) {
     return std::ranges::any_of(kernels, [&](const auto& kernel) { return kernel.number == kernel_number; });
   };
-  if (is_among(rows)) return sum_rules{term_order::channel_row_column, sum_start::bias_by_channel};
-  return sum_rules{.start = sum_start::bias, .skips_padding = kernel_number == 22 || is_among(columns)};
+  if (is_among(row_kernels)) return sum_rules{term_order::channel_row_column, sum_start::bias_by_channel};
+  return sum_rules{.start = sum_start::bias, .skips_padding = kernel_number == 22 || is_among(column_kernels)};
 }
 
 uint64_t dedicated_kernel_scratch_size(uint32_t kernel_number) {

@@ -18,14 +18,15 @@ namespace {
 
 bool is_packed(const VELTNDArrayDescriptor& d) { return ndarray_packed_count(d) != 0; }
 bool is_fp32(const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; }
-// Whether a tensor has 8-bit integers without a scale.
+// Whether a tensor has 8-bit integers without scale and bias.
 bool is_unscaled_8_bit(const VELTNDArrayDescriptor& d) {
   return (d.data_type == VELTDataTypeInt8 || d.data_type == VELTDataTypeUInt8) && d.data_scale == 1 &&
          d.data_bias == 0;
 }
 
-// Whether this is a 1 x 1 layer with groups of many channels on a short row, for a single thread.
-bool is_customized(const conv_layer_parameters& layer, const filter_parameters* parameters) {
+// Whether this is a 1 x 1 convolution with groups, on images with a single short row, for a single thread. These layers
+// are reported as "customized" and have their own order of additions.
+bool uses_customized_convolution(const conv_layer_parameters& layer, const filter_parameters* parameters) {
   if (!parameters || parameters->flags & (low_memory | VELTFlagsUseClientPtr) || parameters->thread_count != 1)
     return false;
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
@@ -38,7 +39,7 @@ bool is_customized(const conv_layer_parameters& layer, const filter_parameters* 
          out.size[2] / layer.groups % 16 == 0 && out.size[0] == in.size[0];
 }
 
-// Whether the kernel covers the whole input, so that each image takes a single matrix-vector product.
+// Whether the window covers the whole input, so that the output of an image is one matrix-vector product.
 bool is_fully_connected(const conv_layer_parameters& layer) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
   const auto is_fp32_or_fp16 = [](const VELTNDArrayDescriptor& d) {
@@ -52,8 +53,9 @@ bool is_fully_connected(const conv_layer_parameters& layer) {
          ((w.size[0] == 1 && w.size[1] == 1) || (layer.x_dilation == 1 && layer.y_dilation == 1)) && layer.groups == 1;
 }
 
-// Whether the layer has padding, or strides that only skip elements.
-bool is_variant(const conv_layer_parameters& layer) {
+// Whether the layer has padding, or strides larger than 1 only in dimensions in which the window has one element. These
+// layers are reported as "variant".
+bool uses_variant_convolution(const conv_layer_parameters& layer) {
   const bool has_x_stride = layer.x_stride > 1, has_y_stride = layer.y_stride > 1;
   return layer.x_padding || layer.y_padding ||
          ((has_x_stride || has_y_stride) && (!has_x_stride || layer.w_desc.size[0] == 1) &&
@@ -65,7 +67,7 @@ bool is_variant(const conv_layer_parameters& layer) {
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters) {
   constexpr int32_t target = VELTTargetSystemLocal;
-  if (is_customized(layer, parameters))
+  if (uses_customized_convolution(layer, parameters))
     return convolution_engine{.sums = {.start = sum_start::bias}, .reported_type = filter_type::customized_convolution};
   const conv_layer_parameters group_layer = single_group_layer(layer);
   const engine_verdict verdict = check_general_engine(group_layer, parameters, false, target);
@@ -85,9 +87,9 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
             : nullptr;
     if (error_text) return refuse(error_text), std::nullopt;
   }
-  const bool saves_memory = verdict == engine_verdict::rejected && parameters && parameters->flags & low_memory;
+  const bool has_low_memory_flag = verdict == engine_verdict::rejected && parameters && parameters->flags & low_memory;
   const auto reported_type_or_variant = [&](filter_type default_type) {
-    return saves_memory ? filter_type::variant_convolution : default_type;
+    return has_low_memory_flag ? filter_type::variant_convolution : default_type;
   };
   switch (choose_sum_order(target, group_layer, layer.groups, verdict)) {
     case conv_sum_order::dedicated:
@@ -102,8 +104,8 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
                                 .reported_type = reported_type_or_variant(filter_type::specialized_convolution)};
     case conv_sum_order::any: break;
   }
-  const filter_type reported_type =
-      reported_type_or_variant(is_variant(layer) ? filter_type::variant_convolution : filter_type::convolution);
+  const filter_type reported_type = reported_type_or_variant(
+      uses_variant_convolution(layer) ? filter_type::variant_convolution : filter_type::convolution);
   if (is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
       is_floating(layer.o_desc.data_type))
     return convolution_engine{.sums = {.order = term_order::by_position}, .reported_type = reported_type};
@@ -139,7 +141,7 @@ conv_layer_parameters describe_as_layer(const convolution& conv) {
   layer.groups = conv.groups;
   if (columns.before >= 0 && rows.before >= 0)
     set_pads(layer, {columns.before, padding_after(columns), rows.before, padding_after(rows)});
-  else {                                 // describes the part of the input that the results depend on
+  else {                                 // negative padding: the layer's input is only the part that windows cover
     layer.i_desc.size[0] = static_cast<size_t>((columns.out - 1) * columns.step + window_span(columns));
     layer.i_desc.size[1] = static_cast<size_t>((rows.out - 1) * rows.step + window_span(rows));
   }
@@ -148,7 +150,8 @@ conv_layer_parameters describe_as_layer(const convolution& conv) {
 
 namespace {
 
-// Returns the engine for a convolution, but only a direct one.
+// Returns the engine that a classic layer would use for this convolution, or if that isn't a direct convolution, a
+// default engine.
 convolution_engine choose_direct_engine(const convolution& conv, VELTDataType weights) {
   conv_layer_parameters layer = describe_as_layer(conv);
   layer.w_desc.data_type = weights;
@@ -163,7 +166,7 @@ window_axis transposed_axis(const window_axis& axis) {
   return {(axis.out - 1) * axis.step + 1, axis.in, axis.window, 1, axis.dilation, window_span(axis) - 1 - axis.before};
 }
 
-convolution plan_with_engine(const convolution_shape& shape) {
+convolution plan_with_chosen_engine(const convolution_shape& shape) {
   convolution conv{.images = shape.images,
                    .groups = shape.groups,
                    .inputs = shape.inputs,
@@ -182,8 +185,8 @@ convolution plan_with_engine(const convolution_shape& shape) {
 }  // namespace
 
 convolution plan_convolution(const convolution_shape& shape) {
-  convolution conv = plan_with_engine(shape);
-  conv.has_small_kernel_order = false;   // gradients of transposed layers have the usual order
+  convolution conv = plan_with_chosen_engine(shape);
+  conv.has_small_kernel_order = false;   // gradients of transposed layers don't use this order
   return conv;
 }
 
@@ -191,7 +194,7 @@ convolution plan_transposed_convolution(const convolution_shape& shape) {
   convolution_shape transposed = shape;
   std::swap(transposed.inputs, transposed.outputs), std::swap(transposed.input_type, transposed.output_type);
   transposed.rows = transposed_axis(shape.rows), transposed.columns = transposed_axis(shape.columns);
-  convolution conv = plan_with_engine(transposed);
+  convolution conv = plan_with_chosen_engine(transposed);
   conv.input_row_dilation = shape.rows.step, conv.input_column_dilation = shape.columns.step,
   conv.has_transposed_weights = true;
   return conv;

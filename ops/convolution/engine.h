@@ -1,5 +1,5 @@
-// Chooses the engines for classic layers, and for the gradients of all convolutions. Engines differ in the order of
-// additions, and in the layers that they support.
+// Chooses the engine, the algorithm and order of additions, for classic convolution layers and for the gradients of all
+// convolutions.
 #pragma once
 
 #include "foundation/filter.h"
@@ -14,28 +14,29 @@ namespace velt {
 
 struct convolution_engine {
   enum : uint8_t { direct, fully_connected, int8, transposed_by_channels } kind = direct;
-  sum_rules sums{};                      // of direct convolutions
+  sum_rules sums{};                      // order of additions; only for direct convolutions
   bool uses_winograd = false, has_small_kernel_order = false;
-  filter_type reported_type = filter_type::convolution_v2;  // in dumps
+  filter_type reported_type = filter_type::convolution_v2;  // name of the engine in dumps of parameters
 };
 
-// Whether the caller only wants to know how much preallocated memory a layer takes. Convolutions take none.
+// Whether the caller only asks how much preallocated memory a layer needs. Convolutions need none.
 inline bool only_measures_memory(const kept_filter_parameters& parameters) {
   return parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory && parameters.memory->measure_only;
 }
 
-// Returns the engine for a valid layer with default strides and padding filled in. If no engine supports it, logs an
-// error and returns nullopt.
+// Returns the engine for a valid layer, in which default strides and padding are filled in. Returns nullopt and logs an
+// error if no engine supports the layer.
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters);
 
-// Returns the layer that a convolution with fp32 weights computes. The strides of its tensors are not set.
+// Returns the parameters of a layer with fp32 weights that computes this convolution. The caller has to set the strides
+// of the tensors.
 conv_layer_parameters describe_as_layer(const convolution& conv);
 
-// plan_convolution returns a convolution. plan_transposed_convolution returns the one from its results to its input,
-// for the gradient of the input, and for the forward pass of a transposed layer. Both have the order of additions of
-// the engine that would compute them as a layer. The caller has to set images, weights (in both cases those of the
-// original convolution), bias and activation.
+// plan_convolution returns the convolution from input to output. plan_transposed_convolution returns the one from
+// output to input, which computes the gradient of the input, or the forward pass of a transposed layer. Both add
+// products in the same order as a classic layer with these sizes. The caller has to set images, bias, activation, and
+// the weights of the convolution from input to output.
 convolution plan_convolution(const convolution_shape& shape);
 convolution plan_transposed_convolution(const convolution_shape& shape);
 

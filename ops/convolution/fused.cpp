@@ -1,6 +1,6 @@
-// Convolutions that are fused with a batch normalization, an activation, or both after them: each thread updates the
-// results that it has just computed. This is possible if the memory planner has put the results of all these operations
-// at the same address, because nothing else reads the intermediate ones.
+// Fuses convolutions with a following batch normalization, activation, or both: each thread updates results right after
+// computing them. This is possible if the memory planner has placed the outputs of all these operations at the same
+// address, because no other operation reads the intermediate ones.
 #include "ops/activation/records.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/data_movement/arrange.h"
@@ -10,12 +10,12 @@
 namespace velt {
 namespace {
 
-// Whether the operation updates these results in place.
+// Whether the input of an operation is `results`, and its output is at the same address.
 bool updates_in_place(const OpCall& call, const IR::SerializedTensor& results, const void* data) {
   return call.input_count() > 0 && call.input().id == results.id && call.data(0) == data;
 }
 
-// Returns the activation that an operation applies to all elements; function 0 if it does something else.
+// Returns the elementwise activation that an operation computes, or function 0 if it is another operation.
 VELTActivation read_activation(const OpCall& call) {
   if ((call.op.kernel_id != KERNEL_ELEMENTWISE_ACTIVATION &&
        call.op.kernel_id != KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC) || call.input_count() > 1)
@@ -24,9 +24,10 @@ VELTActivation read_activation(const OpCall& call) {
   return {record.function, record.alpha, record.beta, {}};
 }
 
-// Convolutions with static sizes have been fused with their activation by the compiler. fp16 results are rounded before
-// the activation, so they can't be fused here. Returns the number of operations that were executed.
-size_t execute_with_activation(const OpCall& conv_call, const OpCall& activation_call) {
+// Executes a convolution and its activation together, and returns the number of executed operations: 2, or 0 if they
+// can't be fused. Only for fp32 and dynamic sizes: fp16 results must be rounded before the activation, and the compiler
+// has already fused activations of convolutions with static sizes.
+size_t execute_convolution_and_activation(const OpCall& conv_call, const OpCall& activation_call) {
   if (conv_call.op.kernel_id != KERNEL_CONV_VERSION_2_DYNAMIC ||
       get_tensor_data_type(conv_call.context, conv_call.output()) != VELTDataTypeFloat32)
     return 0;
@@ -38,49 +39,51 @@ size_t execute_with_activation(const OpCall& conv_call, const OpCall& activation
 
 }  // namespace
 
-size_t run_fused_convolution(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
-  const auto following_call = [&](size_t i) {
-    return OpCall{call.context, behind[i], call.scratch};
+size_t run_fused_convolution(const OpCall& call, std::span<const IR::SerializedOperationV3> next_operations) {
+  const auto next_call = [&](size_t i) {
+    return OpCall{call.context, next_operations[i], call.scratch};
   };
-  if (behind.empty()) return 0;
-  const OpCall normalization_call = following_call(0);
-  if (!is_batch_norm(behind[0].kernel_id)) return execute_with_activation(call, normalization_call);
+  if (next_operations.empty()) return 0;
+  const OpCall normalization_call = next_call(0);
+  if (!is_batch_norm(next_operations[0].kernel_id)) return execute_convolution_and_activation(call, normalization_call);
   const void* const data = call.data(0);
   if (!data || !updates_in_place(normalization_call, call.output(), data)) return 0;
   std::optional<channel_normalization> normalization = read_batch_norm_in_place(normalization_call);
   if (!normalization) return 0;
   size_t executed_count = 2;
-  if (behind.size() > 1 && normalization->activation.function == 0 &&
-      updates_in_place(following_call(1), normalization_call.output(), data)) {
-    normalization->activation = read_activation(following_call(1));
+  if (next_operations.size() > 1 && normalization->activation.function == 0 &&
+      updates_in_place(next_call(1), normalization_call.output(), data)) {
+    normalization->activation = read_activation(next_call(1));
     executed_count += normalization->activation.function != 0;
   }
   return run_convolution(call, {.normalization = &*normalization}) == 0 ? executed_count : 0;
 }
 
-// Computes the convolution of a transposed layer together with the dilation of its input. Nothing else reads the zeros
-// between the elements, so these are neither written nor multiplied.
-size_t run_fused_expansion(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
+// Executes the dilation of a transposed layer's input together with the following convolution. Nothing else reads the
+// zeros that the dilation inserts, so they are neither stored nor multiplied. Returns the number of executed
+// operations, 2 or 0.
+size_t run_fused_expansion(const OpCall& call, std::span<const IR::SerializedOperationV3> next_operations) {
   const IR::SerializedTensor& dilated_input = call.output();
-  if (behind.empty() || (behind[0].kernel_id != KERNEL_CONV_VERSION_2 &&
-                         behind[0].kernel_id != KERNEL_CONV_VERSION_2_DYNAMIC))
+  if (next_operations.empty() || (next_operations[0].kernel_id != KERNEL_CONV_VERSION_2 &&
+                                  next_operations[0].kernel_id != KERNEL_CONV_VERSION_2_DYNAMIC))
     return 0;
-  const OpCall conv_call{call.context, behind[0], call.scratch};
+  const OpCall conv_call{call.context, next_operations[0], call.scratch};
   if (conv_call.input().id != dilated_input.id || !can_elide_result(call.context, dilated_input, call.op, 2)) return 0;
   const view in = make_tensor_view(call.context, call.input()), out = make_tensor_view(call.context, dilated_input),
              results = make_tensor_view(call.context, conv_call.output());
   const auto& record = op_params<conv_transpose_expand_params>(call);
   if (!in.data || !out.data || !results.data || element_count(in) == 0 || !has_dilated_sizes(record.factor, out, in))
     return 0;
-  // The results may overlap the undilated input, which isn't needed afterwards. Then the input is first copied to the
-  // memory for the dilated one.
+  // If the convolution's output overlaps the input, first copies the input to the memory of the dilated input, which is
+  // free.
   view undilated_input = in;
-  const bool is_copied = may_overlap(in, results);
-  const auto copy = [&](const view& a, const view& b) {
-    const auto plan = plan_copy(a, b);
-    return plan && run_copy(*plan, record.single_thread, a.data, a.data_type, b.data, b.data_type) == 0;
+  const bool needs_copy = may_overlap(in, results);
+  const auto copy = [&](const view& destination, const view& source) {
+    const auto plan = plan_copy(destination, source);
+    return plan && run_copy(*plan, record.single_thread, destination.data, destination.data_type, source.data,
+                            source.data_type) == 0;
   };
-  if (is_copied) {
+  if (needs_copy) {
     undilated_input.data = out.data;
     for (size_t k = undilated_input.rank, stride = 1; k-- > 0; stride *= undilated_input.size[k])
       undilated_input.stride[k] = static_cast<ptrdiff_t>(stride);
@@ -93,7 +96,7 @@ size_t run_fused_expansion(const OpCall& call, std::span<const IR::SerializedOpe
                                   .input_row_dilation = has_rows ? dilation(0) : 1,
                                   .input_column_dilation = dilation(has_rows)}) == 0)
     return 2;
-  if (is_copied) copy(in, undilated_input);  // restored for the separate operations
+  if (needs_copy) copy(in, undilated_input);  // the unfused operations read the original input
   return 0;
 }
 

@@ -17,23 +17,23 @@ bool is_integer(VELTDataType type) { return type & 0x60000; }
 
 // --- The work plan ---------------------------------------------------------------------------------------------
 
-// Splits `size` into parts with a multiple of `block`. The last ones get an additional block, and the very last one
-// gets the remainder.
-void split_into_blocks(conv_version_2_params& plan, uint64_t size, uint64_t parts, uint64_t block) {
-  plan.part_size = size / parts / block * block;
-  const uint64_t remainder = size - plan.part_size * parts;
-  plan.extra_blocks = (remainder + block - 1) / block;
-  plan.last_extra = remainder ? remainder - block * (plan.extra_blocks - 1) : 0;
+// Splits `size` elements into part_count parts, whose sizes are multiples of block_size. The remainder goes to the last
+// parts: each gets one more block, and the last one gets a shorter block.
+void split_into_blocks(conv_version_2_params& plan, uint64_t size, uint64_t part_count, uint64_t block_size) {
+  plan.part_size = size / part_count / block_size * block_size;
+  const uint64_t remainder = size - plan.part_size * part_count;
+  plan.extra_blocks = (remainder + block_size - 1) / block_size;
+  plan.last_extra = remainder ? remainder - block_size * (plan.extra_blocks - 1) : 0;
 }
 
-// Returns the first of the numbers 4, 6, 8, ... that reaches `threads`, or for which the parts are too small.
-template <class Enough> uint64_t find_part_count(uint64_t threads, Enough&& is_large_enough) {
-  uint64_t c = 4;
-  while (c < threads && is_large_enough(c)) c += 2;
-  return c;
+// Returns the first of 4, 6, 8, ... that is at least `threads`, or for which is_large_enough returns false.
+template <class Predicate> uint64_t find_part_count(uint64_t threads, Predicate&& is_large_enough) {
+  uint64_t part_count = 4;
+  while (part_count < threads && is_large_enough(part_count)) part_count += 2;
+  return part_count;
 }
 
-void plan_work(conv_version_2_params& plan, const conv_layer_parameters& layer) {
+void partition_work(conv_version_2_params& plan, const conv_layer_parameters& layer) {
   const uint64_t width = layer.o_desc.size[0], height = layer.o_desc.size[1], outputs = layer.o_desc.size[2],
                  *window = layer.w_desc.size, inputs = window[2], requested_parts = plan.parts, threads = plan.threads;
   plan.channel_block = outputs < 512 ? 16 : 32;
@@ -41,13 +41,13 @@ void plan_work(conv_version_2_params& plan, const conv_layer_parameters& layer) 
   plan.row_block = 1;
   if (requested_parts == 0) {
     const uint64_t groups = std::max<uint64_t>(1, layer.groups);
-    const uint64_t work = 2 * groups * outputs * height * width * inputs * window[0] * window[1];
-    if ((outputs == 1 && inputs == 1) || work <= 999999) plan.parts = 1;
+    const uint64_t operation_count = 2 * groups * outputs * height * width * inputs * window[0] * window[1];
+    if ((outputs == 1 && inputs == 1) || operation_count <= 999999) plan.parts = 1;
   }
   if (plan.parts == 1) return;
 
-  const bool by_channels = (window[0] > 1 || window[1] >= 2) && height * width <= 400 && outputs >= 192;
-  if (!by_channels) {
+  const bool splits_channels = (window[0] > 1 || window[1] >= 2) && height * width <= 400 && outputs >= 192;
+  if (!splits_channels) {
     uint64_t parts = requested_parts ? requested_parts : 2;
     if (!requested_parts && threads >= 3 && height >= 2)
       parts = find_part_count(threads, [&](uint64_t c) { return c <= height; }) - 2;
@@ -89,7 +89,7 @@ void plan_work(conv_version_2_params& plan, const conv_layer_parameters& layer) 
 
 // --- Memory ------------------------------------------------------------------------------------------------------
 
-// Returns the scratch size of the engine in bytes.
+// Returns the scratch size of the general engine in bytes.
 uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
                               int32_t target, bool has_bias) {
   const bool is_fp16 = has_fp16_engine(target, layer, parameters);
@@ -104,10 +104,10 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
   };
   add_buffer({bytes, groups, in[2], pads[0] + in[0] + pads[1], pads[2] + in[1] + pads[3]});
   if (!is_fp16 && !is_float(layer.o_desc)) add_buffer({4, groups, out[2], out[0], out[1]});
-  const uint64_t width = weights_pack_width(&layer.w_desc);
-  if ((w[3] != 1 && width == 0) || (!is_fp16 && !is_float(layer.w_desc))) {
-    const uint64_t block = width ? width : w[3] != 1 ? 32 : 1;
-    add_buffer({bytes, groups, w[0], w[1], w[2], block, (w[3] + block - 1) / block});
+  const uint64_t panel_channels = weights_pack_width(&layer.w_desc);
+  if ((w[3] != 1 && panel_channels == 0) || (!is_fp16 && !is_float(layer.w_desc))) {
+    const uint64_t block_channels = panel_channels ? panel_channels : w[3] != 1 ? 32 : 1;
+    add_buffer({bytes, groups, w[0], w[1], w[2], block_channels, (w[3] + block_channels - 1) / block_channels});
   }
   if ((layer.bias.data || has_bias) && !is_float(layer.bias) &&
       (!is_fp16 || layer.activation.function > VELTActivationFunctionReLU ||
@@ -149,7 +149,7 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& original,
     return record;
   }
   record.threads = target == 1 ? 4 : target == 2 ? 6 : 24;
-  plan_work(record, layer);
+  partition_work(record, layer);
   return record;
 }
 
@@ -162,8 +162,8 @@ bool is_supported_conv_type(VELTDataType type) {
 
 namespace {
 
-// Returns the first error of a layer with default strides filled in, or null.
-const char* find_error(const conv_layer_parameters& layer, const filter_parameters* parameters, int32_t target) {
+// Returns the text of the first error in a layer's parameters, or null. Default strides have to be filled in.
+const char* find_layer_error(const conv_layer_parameters& layer, const filter_parameters* parameters, int32_t target) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
   const auto pads = pads_of(layer);
   if (!is_supported_conv_type(in.data_type)) return "unsupported input data type\n";
@@ -191,19 +191,19 @@ const char* find_error(const conv_layer_parameters& layer, const filter_paramete
   return nullptr;
 }
 
-bool has_special_features(const conv_layer_parameters& layer) {
-  const bool has_usual_strides = layer.x_stride == layer.y_stride && (layer.x_stride == 1 || layer.x_stride == 2);
-  return !has_usual_strides || weights_pack_width(&layer.w_desc) || layer.groups >= 2 || layer.x_dilation >= 2 ||
+bool needs_general_engine(const conv_layer_parameters& layer) {
+  const bool has_common_strides = layer.x_stride == layer.y_stride && (layer.x_stride == 1 || layer.x_stride == 2);
+  return !has_common_strides || weights_pack_width(&layer.w_desc) || layer.groups >= 2 || layer.x_dilation >= 2 ||
          layer.y_dilation >= 2;
 }
 
-// Whether the layer combines types in a way that the other engines don't support.
-bool has_mixed_types(const conv_layer_parameters& layer) {
+// Whether only the general engine supports the layer's combination of types.
+bool has_uncommon_types(const conv_layer_parameters& layer) {
   const VELTDataType in = layer.i_desc.data_type, out = layer.o_desc.data_type, weights = layer.w_desc.data_type;
   const auto is_fp16_or_fp32 = [](VELTDataType t) { return t == VELTDataTypeFloat16 || t == VELTDataTypeFloat32; };
-  const bool has_usual_weights = is_fp16_or_fp32(weights) || weights == VELTDataTypeInt8 ||
-                                 weights == VELTDataTypeInt16 || weights == VELTDataTypeInt32;
-  if (is_fp16_or_fp32(in) && is_fp16_or_fp32(out) && has_usual_weights) return false;
+  const bool has_common_weight_type = is_fp16_or_fp32(weights) || weights == VELTDataTypeInt8 ||
+                                      weights == VELTDataTypeInt16 || weights == VELTDataTypeInt32;
+  if (is_fp16_or_fp32(in) && is_fp16_or_fp32(out) && has_common_weight_type) return false;
   const auto is_supported = [&](VELTDataType t) { return is_fp16_or_fp32(t) || is_integer(t); };
   return (is_floating(out) || out == VELTDataTypeInt32) && (is_supported(weights) || is_supported(in));
 }
@@ -211,20 +211,20 @@ bool has_mixed_types(const conv_layer_parameters& layer) {
 }  // namespace
 
 engine_verdict check_general_engine(conv_layer_parameters layer, const filter_parameters* parameters,
-                                    bool reports_accepted, int32_t target) {
+                                    bool accepts_optional_layers, int32_t target) {
   fill_default_strides(layer);
-  if (const char* error_text = find_error(layer, parameters, target))
+  if (const char* error_text = find_layer_error(layer, parameters, target))
     return refuse_when_dumping<engine_verdict::rejected>("VELT CONVOLUTIONS VERSION2: %s", error_text);
   bool is_required =
-      has_special_features(layer) || has_fp16_engine(target, layer, parameters) || has_mixed_types(layer);
+      needs_general_engine(layer) || has_fp16_engine(target, layer, parameters) || has_uncommon_types(layer);
   if (!is_required && get_target_hardware(target).device &&
       general_scratch_size(layer, parameters, target, layer.bias.data) <= max_low_memory_scratch)
     is_required = layer.w_desc.data_type == VELTDataTypeInt8 || layer.w_desc.data_type == VELTDataTypeUInt8;
   if (choose_dedicated_kernel(target, layer, parameters ? parameters->thread_count : 0))
     return engine_verdict::has_dedicated_kernel;
   return is_required        ? engine_verdict::required
-         : reports_accepted ? engine_verdict::accepted
-                            : engine_verdict::rejected;
+         : accepts_optional_layers ? engine_verdict::accepted
+                                   : engine_verdict::rejected;
 }
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Convolution kernels: verification of their records, shape inference, and the table that graphs use.
+// The runtime's table of convolution kernels, verification of their records, and shape inference.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
@@ -18,15 +18,15 @@ namespace {
 
 constexpr uint64_t size_limit = uint64_t{1} << 31;
 
-// Whether input and output are images, and weights and bias have the size that the layer specifies.
-bool has_operands(const Operands& operands, bool has_bias, const compact_descriptor& weights, uint64_t outputs,
-                  uint64_t groups, VELTDataType bias_type) {
+// Whether the operation's input and output are images, and its weights and bias have the sizes and types in the record.
+bool has_valid_operands(const Operands& operands, bool has_bias, const compact_descriptor& weights, uint64_t outputs,
+                        uint64_t groups, VELTDataType bias_type) {
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
     return (tensor.rank == 3 || tensor.rank == 4) && is_floating(operands.type_of(tensor));
   };
-  const size_t results = operands.output_count();        // graphs from other compilers may have a scratch tensor
-  if (results < 1 || results > 2 || operands.input_count() < (has_bias ? 3u : 2u) || !is_image(operands.output()) ||
-      !is_image(operands.input()) || operands.input().rank != operands.output().rank)
+  const size_t output_count = operands.output_count();   // graphs from other compilers may have a scratch tensor, too
+  if (output_count < 1 || output_count > 2 || operands.input_count() < (has_bias ? 3u : 2u) ||
+      !is_image(operands.output()) || !is_image(operands.input()) || operands.input().rank != operands.output().rank)
     return false;
   std::optional<uint64_t> weights_per_output = 1;
   for (size_t k = 0; k < 3; ++k)
@@ -40,7 +40,7 @@ bool has_operands(const Operands& operands, bool has_bias, const compact_descrip
   const auto bytes = checked_mul(weights_per_output, padded_outputs * element_bytes(weights.data_type));
   const auto has_size_and_type = [&](const IR::SerializedTensor& tensor, uint64_t bytes_needed, VELTDataType type) {
     return operands.type_of(tensor) == type &&
-           // dynamic sizes are compared at run time
+           // the executor compares dynamic sizes
            (!operands.is_static(tensor) || operands.extent_bytes(tensor) == bytes_needed);
   };
   return bytes && is_floating(weights.data_type) && has_size_and_type(operands.input(1), *bytes, weights.data_type) &&
@@ -66,10 +66,9 @@ bool verify_layer(const compact_convolution_params& record, const Operands& oper
   if (!has_valid_parameters(layer) || !has_known_activation(layer.activation) ||
       inputs >= size_limit || outputs >= size_limit || inputs % groups || outputs % groups ||
       layer.w_desc.size[2] != inputs / groups ||
-      !has_operands(operands, record.has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
+      !has_valid_operands(operands, record.has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
     return false;
-  // The record has to have the sizes of the operands, or all of them with rows and columns exchanged. Windows and
-  // padding may have any size.
+  // The image sizes in the record have to be those of the operands, or all of them with rows and columns exchanged.
   const auto has_sizes_of = [&](const IR::SerializedTensor& tensor, const compact_descriptor& d, bool is_transposed) {
     const int64_t* sizes = get_tensor_declared_sizes(operands.graph, tensor);
     const auto height = static_cast<uint64_t>(tensor.rank == 4 ? sizes[2] : 1),
@@ -94,12 +93,15 @@ bool verify(const compact_convolution_params& record, const Operands& operands) 
   const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
   if (operands.op.kernel_id == KERNEL_CONV_WINOGRAD) {
-    const auto fits = [](const window_axis& axis) { return axis.window == 3 && axis.step == 1 && axis.dilation == 1; };
-    return fits(columns) && fits(rows);
+    const auto is_supported = [](const window_axis& axis) {
+      return axis.window == 3 && axis.step == 1 && axis.dilation == 1;
+    };
+    return is_supported(columns) && is_supported(rows);
   }
-  // The special kernels only define an order of additions for these sizes.
-  const auto fits = [](const window_axis& axis) { return axis.in > (axis.out - 1) * axis.step; };
-  return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && fits(columns) && fits(rows);
+  // Whether each window starts within the input. KERNEL_CONV_SPECIAL defines its order of additions only for such
+  // layers.
+  const auto is_supported = [](const window_axis& axis) { return axis.in > (axis.out - 1) * axis.step; };
+  return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && is_supported(columns) && is_supported(rows);
 }
 
 bool verify(const conv_dynamic_params& record, const Operands& operands) {
@@ -114,11 +116,11 @@ bool verify(const conv_dynamic_params& record, const Operands& operands) {
          record.width_excess <= record.pad[0] + record.pad[1] &&
          record.height_excess <= record.pad[2] + record.pad[3] && record.inputs % groups == 0 &&
          record.outputs % groups == 0 &&
-         (operands.op.kernel_id == KERNEL_CONV_VXA_DYNAMIC ||      // only for devices, and with other weights
-          has_operands(operands, record.has_bias, weights, record.outputs, groups, record.bias_type));
+         (operands.op.kernel_id == KERNEL_CONV_VXA_DYNAMIC ||      // only for devices, with other weight formats
+          has_valid_operands(operands, record.has_bias, weights, record.outputs, groups, record.bias_type));
 }
 
-// The executor compares the sizes of the operands.
+// The executor checks the sizes of the operands.
 bool verify(const conv_gradient_params& record, const Operands& operands) {
   const uint8_t flags[] = {record.has_input_grad, record.has_weight_grad, record.has_bias_grad};
   const size_t results = size_t{flags[0]} + flags[1] + flags[2];
@@ -137,7 +139,7 @@ bool verify(const conv_gradient_params& record, const Operands& operands) {
   return rank == 3 || rank == 4;
 }
 
-// The executor compares the sizes of the operands.
+// The executor checks the sizes of the operands.
 bool verify(const conv_transpose_vector_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   const auto fits = [&](const IR::SerializedTensor& tensor, uint32_t expected_rank) {
@@ -167,9 +169,9 @@ bool verify(const conv_transpose_3d_expand_params& record, const Operands& opera
   return verify_dilation(record.factor, operands);
 }
 
-// A transposed layer has a dilated input with (n - 1) * factor + 1 elements. The model computes the size of its results
-// with this formula even if n = 0, though tensors can't have 1 - factor elements. Returns how many windows are missing
-// from the results for this reason, for x and y.
+// Returns how many columns and rows of windows fit, but must not be in the output. This happens if the input of a
+// transposed layer is empty: the model computes its dilated size as (0 - 1) * factor + 1, which is negative, but the
+// tensor has size 0.
 static std::array<int64_t, 2> missing_windows_of(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
   std::array<int64_t, 2> missing{};
@@ -187,12 +189,14 @@ static std::array<int64_t, 2> missing_windows_of(const ShapeCall& call) {
 int deduce_conv_dynamic_shape(const ShapeCall& call) {
   const auto& record = op_params<conv_dynamic_params>(call);
   return deduce_forward_sizes(call, record, static_cast<int64_t>(record.outputs),
-                              {record.width_excess, record.height_excess}, reject_window, missing_windows_of(call));
+                              {record.width_excess, record.height_excess}, report_kernel_too_large,
+                              missing_windows_of(call));
 }
 
 namespace {
 
-// Gradients have the sizes of their operands. The bias has a value for each kernel.
+// Gradients have the shapes of the convolution's input and weights. That of the bias has one value for each output
+// channel.
 int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
   const auto& record = op_params<conv_gradient_params>(call);
   const QEF::shape weights = input_sizes(call, 2);

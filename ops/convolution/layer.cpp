@@ -10,7 +10,8 @@
 namespace velt {
 namespace {
 
-// Layers and records have the same fields, except for the activation. The types of the fields are smaller in records.
+// Copies a descriptor between layer parameters and records. Both have the same fields, but those of records have
+// smaller types.
 template <class To> To copy_descriptor(const auto& source) {
   To result{};
   result.layout = source.layout;
@@ -55,7 +56,8 @@ VELTNDArrayDescriptor describe_image(const view& tensor) {
   const size_t last = tensor.rank - 1;
   const bool has_rows = tensor.rank == 4;
   const auto stride = [&](size_t k) { return static_cast<size_t>(tensor.stride[k]); };
-  const size_t column_stride = tensor.size[last] == 1 ? 1 : stride(last);  // a single column may have any stride
+  // the stride of a single column doesn't matter
+  const size_t column_stride = tensor.size[last] == 1 ? 1 : stride(last);
   VELTNDArrayDescriptor d{};
   d.layout = VELTDataLayoutImageCHW;
   const size_t sizes[] = {tensor.size[last], has_rows ? tensor.size[2] : 1, tensor.size[1]},
@@ -98,14 +100,14 @@ void set_pads(conv_layer_parameters& layer, const std::array<int64_t, 4>& pads) 
 
 namespace {
 
-// Whether the image is a single contiguous column, which has the same elements as a row.
+// Whether the image is a single contiguous column, so that it could also be described as a row.
 bool is_contiguous_column(const VELTNDArrayDescriptor& d) {
   return d.size[0] == 1 && d.stride[0] == 1 && d.stride[1] == 1;
 }
 
 }  // namespace
 
-void turn_column_into_row(conv_layer_parameters& layer) {
+void transpose_if_column(conv_layer_parameters& layer) {
   const auto pads = pads_of(layer);
   if (!is_contiguous_column(layer.i_desc) || !is_contiguous_column(layer.o_desc) || layer.o_desc.size[1] < 2 ||
       layer.o_desc.size[1] > static_cast<uint64_t>(INT64_MAX) || layer.w_desc.size[0] != 1 || pads[0] || pads[1] ||
@@ -154,7 +156,7 @@ window_axis rows_of(const conv_layer_parameters& layer) {
 bool has_dynamic_sizes(const VELTNDArrayDescriptor& image) {
   return std::any_of(image.size, image.size + 3, [](size_t size) { return static_cast<int64_t>(size) < 0; });
 }
-uint64_t count_elements(const VELTNDArrayDescriptor& image) {
+uint64_t static_element_count(const VELTNDArrayDescriptor& image) {
   return has_dynamic_sizes(image) ? 0 : saturating_product({image.size[0], image.size[1], image.size[2]});
 }
 
@@ -174,7 +176,7 @@ uint64_t saturating_sum(std::initializer_list<uint64_t> terms) {
 
 namespace {
 
-const char* name_type(const VELTNDArrayDescriptor& tensor) { return element_name(tensor.data_type).data(); }
+const char* type_name(const VELTNDArrayDescriptor& tensor) { return element_name(tensor.data_type).data(); }
 
 const char* layout_option(VELTDataLayout weights) {
   switch (weights) {
@@ -201,7 +203,7 @@ const char* dump_title(filter_type engine) {
 
 void dump_convolution(filter_type engine, const conv_layer_parameters& original, const char* call_text,
                       const filter_parameters& parameters) {
-  // These engines compute a single group, and always log padding and strides.
+  // these engines get the parameters of a single group, and always log padding and strides
   const bool dumps_single_group =
       engine == filter_type::variant_convolution || engine == filter_type::winograd_convolution;
   const conv_layer_parameters layer = dumps_single_group ? single_group_layer(original) : original;
@@ -218,15 +220,15 @@ void dump_convolution(filter_type engine, const conv_layer_parameters& original,
   if (const auto function = static_cast<uint32_t>(layer.activation.function)) details.append(" -A %u", function);
   if (layer.x_dilation > 1 || layer.y_dilation > 1) details.append(" -DS %zu %zu", layer.x_dilation, layer.y_dilation);
   if (!dumps_single_group && layer.groups > 1) details.append(" -groups %zu ", layer.groups);
-  details.append("%s -ID %s -OD %s -WD %s%s ", layout_option(w.layout), name_type(layer.i_desc),
-                 name_type(layer.o_desc), name_type(w), describe_bias(layer.bias).c_str());
+  details.append("%s -ID %s -OD %s -WD %s%s ", layout_option(w.layout), type_name(layer.i_desc),
+                 type_name(layer.o_desc), type_name(w), describe_bias(layer.bias).c_str());
   dump_line(dump_title(engine), details.c_str(), call_text, &parameters);
 }
 
 void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary) {
   const auto &i = layer.i_desc.size, &o = layer.o_desc.size, &k = layer.w_desc.size;
   summary.append("I: %zu %zu %zu O: %zu %zu %zu K: %zu %zu TYPE: %s %s %s DILATION: %zu %zu", i[0], i[1], i[2], o[0],
-                 o[1], o[2], k[0], k[1], name_type(layer.i_desc), name_type(layer.o_desc), name_type(layer.w_desc),
+                 o[1], o[2], k[0], k[1], type_name(layer.i_desc), type_name(layer.o_desc), type_name(layer.w_desc),
                  layer.x_dilation, layer.y_dilation);
 }
 

@@ -1,4 +1,4 @@
-// Descriptions of convolution layers, which the compiler, serialized records and classic layers share.
+// Parameters of convolution layers, as used by the compiler, serialized records and classic layers.
 #pragma once
 
 #include "foundation/filter.h"
@@ -15,10 +15,10 @@
 
 namespace velt {
 
-// A flag in filter parameters: pack weights in each call, instead of keeping a second copy.
+// A flag in filter parameters: packs weights in each call, instead of keeping a packed copy.
 inline constexpr VELTFlags low_memory = 1u << 18;
 
-// A tensor descriptor without pointers, for serialized graphs.
+// A VELTNDArrayDescriptor without pointers, for records of serialized graphs.
 struct compact_descriptor {
   VELTDataLayout layout;
   uint32_t reserved;
@@ -40,41 +40,44 @@ static_assert(sizeof(compact_conv_layer_parameters) == 664);
 compact_conv_layer_parameters pack_conv_layer_parameters(const conv_layer_parameters& layer);
 conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_parameters& record);
 
-// Describes an image tensor [N, C, (H,) W] as width, height and channels. Images of 1D layers have height 1.
+// Returns a descriptor (width, height, channels) of an image tensor [N, C, H, W] or [N, C, W]. Without H, the height is
+// 1.
 VELTNDArrayDescriptor describe_image(const view& tensor);
 
-// Whether a tensor is contiguous. Weights may also be packed in blocks.
+// Whether a tensor is contiguous, or has weights that are packed in panels.
 bool is_dense(const VELTNDArrayDescriptor& tensor);
 
 void fill_default_strides(conv_layer_parameters& layer);
 conv_layer_parameters single_group_layer(conv_layer_parameters layer);
 
-// Returns the padding on the left, right, top and bottom, whichever fields it is specified in.
+// Returns the padding on the left, right, top and bottom, from x_padding and y_padding or from `pad`.
 std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer);
 bool has_pads(const conv_layer_parameters& layer);
-// Sets the padding of a layer that has none: in x_padding and y_padding if it is symmetric, and otherwise in `pad`.
+// Sets the padding of a layer that has none, on the left, right, top and bottom: in x_padding and y_padding if it is
+// symmetric, and else in `pad`.
 void set_pads(conv_layer_parameters& layer, const std::array<int64_t, 4>& pads);
 
-// Converts single-column images and kernels to single rows, whose elements have the same order.
-void turn_column_into_row(conv_layer_parameters& layer);
+// Converts images and windows with a single column to ones with a single row, if the columns are contiguous. Otherwise
+// changes nothing.
+void transpose_if_column(conv_layer_parameters& layer);
 
-// Converts the images of a 1 x 1 layer to a single long row, if their rows are contiguous.
+// Converts images to a single long row if the window is 1 x 1 and the rows are contiguous. Otherwise changes nothing.
 void flatten_pointwise(conv_layer_parameters& layer);
 
 window_axis columns_of(const conv_layer_parameters& layer);
 window_axis rows_of(const conv_layer_parameters& layer);
 
-// For layers with default strides filled in. dump_convolution logs a call, with a title that names the engine.
-// summarize_convolution appends a short text for trace marks.
+// dump_convolution logs a call with the name of its engine, and summarize_convolution appends a short description for
+// trace marks. Default strides have to be filled in.
 void dump_convolution(filter_type engine, const conv_layer_parameters& layer, const char* call_text,
                       const filter_parameters& parameters);
 void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary);
 
 bool has_dynamic_sizes(const VELTNDArrayDescriptor& image);
-// Returns 0 if a size is dynamic.
-uint64_t count_elements(const VELTNDArrayDescriptor& image);
+// Returns the number of elements of an image, or 0 if one of its sizes is dynamic.
+uint64_t static_element_count(const VELTNDArrayDescriptor& image);
 
-// Return the largest number on overflow.
+// Return UINT64_MAX on overflow.
 uint64_t saturating_product(std::initializer_list<uint64_t> factors);
 uint64_t saturating_sum(std::initializer_list<uint64_t> terms);
 

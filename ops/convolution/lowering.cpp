@@ -1,4 +1,5 @@
-// Converts convolutions to those that kernels support. Transposed ones become ordinary ones.
+// Converts convolutions in the compiler to ones that kernels support: transposed ones to ordinary ones, and asymmetric
+// padding to symmetric padding or a separate operation.
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_kernels.h"
 #include "ops/convolution/operation_builder.h"
@@ -11,8 +12,8 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Converts weights [C, O / G, ...] to [O, C / G, ...], and reverses the kernels in all spatial dimensions. C may be
-// dynamic.
+// Adds operations that convert the weights of a transposed convolution, [C, O / G, ...], to those of an ordinary one,
+// [O, C / G, ...], with the elements of each window in reverse order. G is the number of groups. C may be dynamic.
 Tensor* transpose_and_flip_weights(conv& conv_op, Tensor* weights) {
   operation_builder builder(conv_op);
   const auto copy_attributes = [&](Operation& op) { op.attributes = conv_op.attributes; };
@@ -38,8 +39,8 @@ Tensor* transpose_and_flip_weights(conv& conv_op, Tensor* weights) {
       });
   if (shape[1] >= 0) shape[1] *= shape[0];
   shape.erase(shape.begin());
-  Tensor* ordered = add_reshape(swapped, shape);
-  return builder.add<reverse>("reverse", ordered, shape, "reverse(" + ordered->name() + ")", [&](reverse& op) {
+  Tensor* merged = add_reshape(swapped, shape);
+  return builder.add<reverse>("reverse", merged, shape, "reverse(" + merged->name() + ")", [&](reverse& op) {
     op.axes = {2};
     if (shape.size() == 4) op.axes.push_back(3);
     copy_attributes(op);
@@ -53,8 +54,8 @@ void conv::lower() {
   else if (!choose_transposed_kernel(TargetUnit::Default)) lower_transposed();
 }
 
-// Devices have no kernels for more padding after the input than before it. There, an operation adds the padding to the
-// input.
+// Device kernels don't support more padding at the end than at the start of a dimension. For devices, a separate
+// operation pads the input in this case.
 void conv::lower_pads() {
   make_pads_symmetric();
   if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != pads_given || targets_host(*this)) return;
@@ -76,7 +77,8 @@ void conv::lower_pads() {
 void conv::lower_transposed() {
   operation_builder builder(*this);
   Tensor *x = input("input"), *y = output("output");
-  const size_t rank = x->rank(), first_axis = 4 - rank;            // 1D layers only have the second axis
+  // 1D layers use only the last entry of strides, dilations and windows.
+  const size_t rank = x->rank(), first_axis = 4 - rank;
 
   if (strides != std::array<int64_t, 2>{1, 1}) {
     size_list shape = x->shape;
@@ -93,10 +95,10 @@ void conv::lower_transposed() {
         });
   }
 
-  // The new padding is the extent of the window minus the old padding. If that is negative, the input is cropped
-  // instead.
+  // The padding of the ordinary convolution is the size of the dilated window - 1, minus the padding of the transposed
+  // one. If this is negative, the input is cropped.
   std::array<int64_t, 4> new_pads{};
-  std::vector<operation_builder::slice_range> cropped(rank);
+  std::vector<operation_builder::slice_range> input_ranges(rank);
   bool needs_crop = false;
   for (size_t k = 2; k < rank; ++k) {
     const size_t axis = k - 2 + first_axis;
@@ -107,9 +109,9 @@ void conv::lower_transposed() {
     new_pads[2 * axis] = std::max<int64_t>(before, 0);
     new_pads[2 * axis + 1] = std::max<int64_t>(after, 0);
     needs_crop |= before < 0 || after < 0;
-    cropped[k] = {std::max<int64_t>(-before, 0), std::min<int64_t>(after, 0)};
+    input_ranges[k] = {std::max<int64_t>(-before, 0), std::min<int64_t>(after, 0)};
   }
-  if (needs_crop) x = builder.add_slice(x, cropped, "slice(of:" + x->name() + ")");
+  if (needs_crop) x = builder.add_slice(x, input_ranges, "slice(of:" + x->name() + ")");
 
   set_input("input", x);
   set_input("weights", transpose_and_flip_weights(*this, input("weights")));

@@ -1,4 +1,4 @@
-// Adds operations that compute a part of another one, for rewrites.
+// Adds operations to the graph that replace an existing operation, or parts of it.
 #pragma once
 
 #include "graph/compiler/rewrite.h"
@@ -9,21 +9,21 @@ class operation_builder {
  public:
   explicit operation_builder(Operation& original) : original_(original) {}
 
-  // Adds an operation, after setting its kind and its output. Returns the output: a tensor like `like`, with another
-  // shape.
-  Tensor* add(std::unique_ptr<Operation> op, const char* kind, const Tensor& like, size_list shape,
+  // Adds `op` to the graph with an output tensor that has the properties of `prototype`, but this shape and name.
+  // Returns the output.
+  Tensor* add(std::unique_ptr<Operation> op, const char* kind, const Tensor& prototype, size_list shape,
               std::string name) {
     op->kind = kind;
     if (op->type.empty()) op->type = std::string("internal.") + kind;
     op->location = original_.location;
-    Tensor* const output = add_tensor_like(*original_.owner, like, std::move(name));
+    Tensor* const output = add_tensor_like(*original_.owner, prototype, std::move(name));
     output->set_shape(std::move(shape));
     op->set_output("output", output);
     original_.owner->add_operation(std::move(op));
     return output;
   }
 
-  // Adds an operation with a single input. `configure` sets everything else.
+  // Adds an operation of type Op with the input `in`. `configure(op)` sets the operation's other members.
   template <class Op> Tensor* add(const char* kind, Tensor* in, size_list shape, std::string name, auto&& configure) {
     auto op = std::make_unique<Op>();
     op->set_input("input", in);
@@ -31,7 +31,8 @@ class operation_builder {
     return add(std::move(op), kind, *in, std::move(shape), std::move(name));
   }
 
-  // A slice of a dimension. An end of 0 or less is relative to the end of the dimension.
+  // The elements of a dimension from `begin` to `end`, exclusive. An end of 0 or less counts from the end of the
+  // dimension.
   struct slice_range { int64_t begin = 0, end = 0, step = 1; };
   Tensor* add_slice(Tensor* in, std::span<const slice_range> dimensions, std::string name);
 

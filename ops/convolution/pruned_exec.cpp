@@ -1,4 +1,4 @@
-// Executes convolutions with sparse weights, whose sizes may be dynamic.
+// Executes convolutions with sparse weights, for static and dynamic sizes.
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
@@ -9,7 +9,7 @@
 namespace velt {
 
 bool verify(const conv_sparse_params& record, const Operands& operands) {
-  constexpr uint64_t size_limit = uint64_t{1} << 24;       // so that products of sizes don't overflow
+  constexpr uint64_t size_limit = uint64_t{1} << 24;       // prevents overflow when sizes are multiplied
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
     return (tensor.rank == 3 || tensor.rank == 4) && is_floating(operands.type_of(tensor));
   };
@@ -24,7 +24,7 @@ bool verify(const conv_sparse_params& record, const Operands& operands) {
 
 namespace {
 
-// Returns the size of an axis with the padding on both sides.
+// Returns the size of the padded input in one dimension.
 size_t padded_size(const conv_sparse_params& record, size_t k, const window_axis& axis) {
   const int64_t after = record.pad_type == pads_given ? int64_t(record.pad[2 * k + 1])
                                                       : same_pads(axis, record.pad_type).after;
@@ -43,7 +43,7 @@ int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const vi
   platform::float_buffer bias_copy;
   const float* const bias = record.has_bias ? read_as_fp32(call, 2, record.outputs, bias_copy) : nullptr;
   if (!encoded_weights || bytes < 0 || (record.has_bias && !bias)) return -1;
-  const decoded_convolution kernels = decode_convolution({encoded_weights, static_cast<size_t>(bytes)},
+  const decoded_convolution decoded = decode_convolution({encoded_weights, static_cast<size_t>(bytes)},
                                                          {.weight_type = record.weights_type,
                                                           .inputs = record.inputs,
                                                           .outputs = record.outputs,
@@ -51,15 +51,15 @@ int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const vi
                                                           .columns = columns,
                                                           .padded_height = padded_size(record, 1, rows),
                                                           .padded_width = padded_size(record, 0, columns)});
-  if (!kernels.encoding) return -1;
-  // Sums are fp32 with any encoding, and rounded once, as those of dense weights.
-  const sparse_weight_list weights = kernels.weights.view();
+  if (!decoded.encoding) return -1;
+  // Sums are always fp32 and rounded once, as with dense weights, although some encodings allow fp16 sums.
+  const sparse_weight_list weights = decoded.weights.view();
   convolution conv = make_convolution(in, out, 1, rows, columns, record.single_thread);
   conv.sparse = &weights;
   conv.bias = bias;
   conv.activation = {static_cast<VELTActivationFunction>(record.activation), record.alpha, record.beta, {}};
-  dump_layer(call, describe_current_layer(in, out, conv, record.weights_type, record.weights_layout),
-             settings_of(record));
+  dump_layer_if_enabled(call, describe_current_layer(in, out, conv, record.weights_type, record.weights_layout),
+                        settings_of(record));
   return convolve(conv);
 }
 

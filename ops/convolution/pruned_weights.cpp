@@ -9,14 +9,14 @@
 
 namespace velt::graph_compiler::op {
 
-// If more than an eighth of the weights aren't zero, the dense layer is faster. Small graphs use the encoded weights
-// nevertheless.
+// If more than 1 / 8 of the weights are nonzero, the dense convolution is faster. Graphs that are compiled for small
+// size use sparse weights nevertheless.
 constexpr size_t min_pruned_ratio = 8;
 
-// Describes the layer for the sparse kernel, with the padding of the model.
+// Returns the layer's parameters for the sparse encoder, with the padding of the model.
 static conv_layer_parameters describe_pruned_layer(const conv& op) {
-  conv_layer_parameters layer = op.describe_own_layer();
-  if (op.find_input("bias")) layer.bias.data = &layer;    // only its type is used
+  conv_layer_parameters layer = op.describe_model_layer();
+  if (op.find_input("bias")) layer.bias.data = &layer;    // any address: only the type of the bias is used
   layer.x_padding = layer.y_padding = 0;
   for (size_t k = 0; k < 4; ++k) layer.pad[k] = uint64_t(op.pads[(k + 2) % 4] - op.excess_end_pads[(k + 2) % 4]);
   return layer;
@@ -48,7 +48,7 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
 
 conv_sparse_params make_pruned_record(const conv& op) {
   const conv_layer_parameters layer = describe_pruned_layer(op);
-  auto record = begin_record<conv_sparse_params>(op);
+  auto record = make_window_record<conv_sparse_params>(op);
   record.pad_type = op.pad_type;
   record.weights_type = layer.w_desc.data_type;
   record.weights_layout = VELTDataLayoutConvolutionWeightsSparse;

@@ -1,4 +1,4 @@
-// Packs constant weights into the layouts that kernels read.
+// Packs constant weights in the compiler, in the layouts that kernels read.
 #include "foundation/layout.h"
 #include "graph/compiler/rewrite.h"
 #include "kernels/conversion/conversion.h"
@@ -11,24 +11,24 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Describes how weights are packed.
+// The sizes and the format of weights that are packed. The functions below generate the packed constant from them.
 struct repack_record final : ComparableRecord<repack_record> {
   weight_format format;
-  size_t groups;                         // that are packed separately
-  std::array<size_t, 4> size;            // output and input channels, rows, columns
+  size_t groups;                         // number of groups that are packed separately
+  std::array<size_t, 4> size;            // output channels, input channels, rows, columns
 
   repack_record(weight_format format, const Tensor& weights, int64_t groups)
       : format(format), groups(packs_each_group(format) ? size_t(groups) : 1), size{1, 1, 1, 1} {
-    // 1D kernels have no dimension for rows.
+    // Windows of 1D convolutions have no dimension for rows, so size[2] stays 1.
     std::copy_n(weights.shape.begin(), 2, size.begin());
     std::copy_backward(weights.shape.begin() + 2, weights.shape.end(), size.end());
   }
   bool operator==(const repack_record&) const = default;
 
   const weight_block_layout& layout() const { return *find_weight_layout(format); }
-  size_t width() const { return block_width(layout(), size[0] / groups); }
-  size_t inputs() const { return size[1] * size[2] * size[3]; }
-  size_t elements() const { return repacked_weight_count(format, size[0], groups, inputs()); }
+  size_t outputs_per_block() const { return block_width(layout(), size[0] / groups); }
+  size_t weights_per_output() const { return size[1] * size[2] * size[3]; }
+  size_t packed_element_count() const { return repacked_weight_count(format, size[0], groups, weights_per_output()); }
 };
 
 view weights_view(const ConstantDescriptor& source, const repack_record& record) {
@@ -38,18 +38,18 @@ view weights_view(const ConstantDescriptor& source, const repack_record& record)
   weights.data_type = source.data_type;
   std::ranges::copy(record.size, weights.size);
   for (size_t k = 4, stride = 1; k-- > 0; stride *= weights.size[k]) weights.stride[k] = static_cast<ptrdiff_t>(stride);
-  if (source.rank() < 3) return weights;  // a stream of palette indices
+  if (source.rank() < 3) return weights;  // palette indices, described as a one-dimensional array
   for (size_t k = 0; k < 2; ++k) weights.stride[k] = source.strides[k];
   weights.stride[3] = source.strides.back();
   if (source.rank() == 4) weights.stride[2] = source.strides[2];
   return weights;
 }
 
-bool generate_weights(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                      const GeneratorRecord* record) {
+bool generate_float_blocks(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                           const GeneratorRecord* record) {
   const auto& repack = static_cast<const repack_record&>(*record);
   const view weights = weights_view(inputs[0], repack);
-  const size_t width = repack.width(), n = repack.elements();
+  const size_t width = repack.outputs_per_block(), n = repack.packed_element_count();
   const auto pack_groups = [&](float* panels) {
     view group = weights;
     group.size[0] /= repack.groups;
@@ -71,36 +71,37 @@ bool generate_weights(const ConstantDescriptor& output, std::span<const Constant
   return convert_elements(n, VELTDataTypeFloat32, panels.data(), VELTDataTypeFloat16, output.data) == 0;
 }
 
-// Packs 4-bit palette indices, two in a byte. The first one is in the lower half.
-bool generate_indices(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                      const GeneratorRecord* record) {
+// Packs 4-bit palette indices. Each byte has two of them, with the first one in the low half.
+bool generate_palette_index_blocks(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                                   const GeneratorRecord* record) {
   const auto& repack = static_cast<const repack_record&>(*record);
   const auto [channels, depth, height, width] = repack.size;
-  const size_t lanes = repack.width();
+  const size_t lanes = repack.outputs_per_block();
   for (size_t o = 0; o < channels; ++o)
-    for (size_t i = 0; i < repack.inputs(); ++i) {
-      const size_t in_index = o * repack.inputs() + i, c = i / (height * width), tap = i % (height * width);
-      const size_t out_index = (o / lanes * repack.inputs() + tap * depth + c) * lanes + o % lanes;
+    for (size_t i = 0; i < repack.weights_per_output(); ++i) {
+      const size_t in_index = o * repack.weights_per_output() + i, c = i / (height * width), tap = i % (height * width);
+      const size_t out_index = (o / lanes * repack.weights_per_output() + tap * depth + c) * lanes + o % lanes;
       const std::byte index = inputs[0].data[in_index / 2] >> (in_index % 2 * 4) & std::byte{15};
       output.data[out_index / 2] |= index << (out_index % 2 * 4);
     }
   return true;
 }
 
-// Packs quantized 8-bit weights, which are dequantized in the order that the convolution reads.
-bool generate_bytes(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                    const GeneratorRecord* record) {
+// Packs quantized 8-bit weights. They are dequantized at each execution, in the packed order.
+bool generate_8_bit_blocks(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                           const GeneratorRecord* record) {
   const auto& repack = static_cast<const repack_record&>(*record);
-  const size_t lanes = repack.width();
+  const size_t lanes = repack.outputs_per_block();
   for (size_t o = 0; o < repack.size[0]; ++o)
-    for (size_t i = 0; i < repack.inputs(); ++i)
-      output.data[(o / lanes * repack.inputs() + i) * lanes + o % lanes] = inputs[0].data[o * repack.inputs() + i];
+    for (size_t i = 0; i < repack.weights_per_output(); ++i)
+      output.data[(o / lanes * repack.weights_per_output() + i) * lanes + o % lanes] =
+          inputs[0].data[o * repack.weights_per_output() + i];
   return true;
 }
 
 }  // namespace
 
-static const char* repack_error(weight_format format, bool are_quantized) {
+static const char* find_repack_error(weight_format format, bool are_quantized) {
   const weight_block_layout* const layout = find_weight_layout(format);
   if (format == weight_format::vxa_special)
     return "VELT Convolution: Repacking to CONV_WEIGHT_REPACK_VXA1 on this hardware is not yet supported\n";
@@ -114,7 +115,7 @@ int conv::repack_weights() {
   Tensor& weights = *input("weights");
   const weight_format format = kernel_weight_format();
   if (format == weight_format::none || (!weights.is_constant() && !decompresses_weights_)) return 0;
-  if (const char* const error_text = repack_error(format, decompresses_weights_))
+  if (const char* const error_text = find_repack_error(format, decompresses_weights_))
     return reject(*this, error, error_text), -1;
   const auto repack = std::make_shared<repack_record>(format, weights, groups);
   const VELTDataType type = repack->layout().type;
@@ -122,15 +123,16 @@ int conv::repack_weights() {
   repack_format_ = format;
   if (!weights.is_constant()) {
     auto& dequantize = static_cast<affine_dequantize_weights_repack&>(*owner->sole_producer_of(&weights));
-    dequantize.repack_for_convolution(static_cast<uint32_t>(format), int64_t(repack->elements() / repack->inputs()),
-                                      type, generate_bytes, repack);
+    dequantize.repack_for_convolution(static_cast<uint32_t>(format),
+                                      int64_t(repack->packed_element_count() / repack->weights_per_output()), type,
+                                      generate_8_bit_blocks, repack);
     return 0;
   }
   auto packed = std::make_unique<TensorConstant>(
       Tensor("repacked(" + weights.name() + ", for=" + output("output")->name() + ")"));
   packed->data_type = type;
-  packed->set_shape({int64_t(repack->elements())});
-  packed->set_generator(format == weight_format::uint4_block64 ? generate_indices : generate_weights,
+  packed->set_shape({int64_t(repack->packed_element_count())});
+  packed->set_generator(format == weight_format::uint4_block64 ? generate_palette_index_blocks : generate_float_blocks,
                         {static_cast<const TensorConstant&>(weights).source}, repack);
   set_input("weights", owner->add_tensor(std::move(packed)));
   return 0;

@@ -1,4 +1,4 @@
-// Fusions of convolutions with adjacent operations.
+// Fuses convolutions with adjacent operations in the compiler.
 #include "foundation/element.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
@@ -18,7 +18,8 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Returns the activation that is the only consumer of a tensor, if convolution kernels can apply it, or null.
+// Returns the activation that is the tensor's only consumer, if convolution kernels can compute it. Otherwise returns
+// null.
 elementwise_activation* find_fusible_activation(const Tensor* tensor) {
   auto* const activation = dynamic_cast<elementwise_activation*>(sole_user(tensor));
   constexpr VELTActivationFunction fusible[] = {VELTActivationFunctionReLU, VELTActivationFunctionLeakyReLU,
@@ -29,7 +30,7 @@ elementwise_activation* find_fusible_activation(const Tensor* tensor) {
   return can_fuse ? activation : nullptr;
 }
 
-std::unique_ptr<elementwise_activation> clone(const elementwise_activation& source) {
+std::unique_ptr<elementwise_activation> clone_activation(const elementwise_activation& source) {
   auto copy = make_internal_op<elementwise_activation>(source.kind, source.location, source.kind);
   copy->type = source.type, copy->function = source.function;
   copy->alpha = source.alpha, copy->beta = source.beta;
@@ -38,21 +39,22 @@ std::unique_ptr<elementwise_activation> clone(const elementwise_activation& sour
 
 }  // namespace
 
-// Only one activation is fused. Kernels for dynamic sizes don't support any. Images without channels use these kernels,
+// Fuses the following activation. Kernels for dynamic sizes don't support this, and images without channels use them,
 // too.
 bool conv::fuse_activation(bool apply) {
   const bool can_apply = !activation && !has_dynamic_sizes(input("input"), 1) && input("input")->shape[1] != 0;
   elementwise_activation* const activation_op = can_apply ? find_fusible_activation(output("output")) : nullptr;
   if (!activation_op || activation_op->output("output")->shape != output("output")->shape) return false;
   if (!apply) return true;
-  activation = clone(*activation_op);
+  activation = clone_activation(*activation_op);
   Tensor* const result = activation_op->output("output");
   owner->drop_operation(activation_op);
   owner->take_over_output(result, this, "output");
   return true;
 }
 
-// Moves the copy in conv, copy, activation to the end.
+// Changes the order convolution, copy, activation to convolution, activation, copy, so that the activation can be
+// fused.
 bool conv::swap_copy_and_activation(bool apply) {
   Tensor* const y = output("output");
   auto* const copy_op = activation ? nullptr : find_consuming_copy(y);
@@ -72,7 +74,8 @@ bool conv::swap_copy_and_activation(bool apply) {
   return true;
 }
 
-// For small graphs, weights stay in 16 bits, and the kernels convert them.
+// Removes the conversion of 16-bit weights to fp32, so that the kernel converts them. Only if the graph should be
+// small.
 bool conv::fuse_weights_cast(bool apply) {
   Tensor* const weights = input("weights");
   if (!owner->options()->wants_small_graph() || weights->is_constant()) return false;
@@ -87,8 +90,8 @@ bool conv::fuse_weights_cast(bool apply) {
   return true;
 }
 
-// Some devices have kernels that read 4-bit palette indices, and look up the weights. These only support 1 x 1 kernels
-// without padding and strides, so the layer isn't fused with padding or strided slices afterwards.
+// Fuses the lookup of weights in a palette, for devices whose kernels read 4-bit palette indices. These kernels only
+// support 1 x 1 windows without padding and strides, so later rewrites must not add padding or strides.
 bool conv::fuse_depalettization(bool apply) {
   Tensor* const weights = input("weights");
   auto* const depalettize = dynamic_cast<block_depalettize*>(owner->sole_producer_of(weights));
@@ -109,7 +112,7 @@ bool conv::fuse_depalettization(bool apply) {
   return true;
 }
 
-// For small graphs, dequantizes 8-bit weights at each execution, directly in the layout of the kernel.
+// Dequantizes 8-bit weights directly to the layout of the kernel at each execution. Only if the graph should be small.
 bool conv::fuse_dequantization(bool apply) {
   Tensor* const weights = input("weights");
   auto* const dequantize = dynamic_cast<affine_dequantize*>(owner->sole_producer_of(weights));
@@ -131,7 +134,7 @@ bool conv::fuse_dequantization(bool apply) {
   return true;
 }
 
-// Fuses zero padding, which kernels support without writing the zeros.
+// Fuses a preceding operation that pads the input with zeros: kernels treat padding as zeros without storing them.
 bool conv::fuse_pad(bool apply) {
   Tensor* const x = input("input");
   auto* const pad_op = dynamic_cast<pad*>(owner->sole_producer_of(x));
@@ -153,11 +156,11 @@ bool conv::fuse_pad(bool apply) {
   return true;
 }
 
-// Returns which elements of a dimension a slice has, or nullopt if that is unknown.
+// Returns which elements of dimension k a slice takes, or nullopt if this is unknown or can't be fused.
 static std::optional<QEF::slice_rules::elements> sliced_elements(const slice& slice_op, size_t k, int64_t length) {
   using namespace QEF::slice_rules;
   if (slice_op.squeeze_mask[k]) return std::nullopt;
-  if (length < 0) {                      // dynamic: only known if the slice has all elements
+  if (length < 0) {                      // dynamic size: the elements are only known if the slice takes all of them
     const bool takes_all =
         slice_op.size.empty() ? slice_op.end_mask[k] && slice_op.stride[k] == 1 : slice_op.size[k] == -1;
     return takes_all && (slice_op.begin_mask[k] || slice_op.begin[k] == 0) ? std::optional(elements{0, -1, 1})
@@ -170,7 +173,7 @@ static std::optional<QEF::slice_rules::elements> sliced_elements(const slice& sl
   return sliced && sliced->count > 0 && !sliced->reversed ? sliced : std::nullopt;
 }
 
-// If only a slice of the result is read, computes only this slice, from the part of the input that it depends on.
+// Fuses a following slice: computes only the sliced part of the output, from the part of the input that it depends on.
 bool conv::fuse_slice(bool apply) {
   Tensor *const x = input("input"), *const y = output("output");
   auto* const slice_op = dynamic_cast<slice*>(sole_user(y));
@@ -193,7 +196,7 @@ bool conv::fuse_slice(bool apply) {
     const int64_t begin = elements->first * strides[axis] - pads[2 * axis],
                   end = last * strides[axis] - pads[2 * axis] + (window[axis] - 1) * dilations[axis] + 1;
     input_ranges[k] = {std::max<int64_t>(begin, 0), std::min(end, x->shape[k])};
-    if (input_ranges[k].begin >= input_ranges[k].end) return false;  // only padding
+    if (input_ranges[k].begin >= input_ranges[k].end) return false;  // the slice depends only on padding
     new_pads[2 * axis] = std::max<int64_t>(-begin, 0);
     new_pads[2 * axis + 1] = std::max<int64_t>(end - x->shape[k], 0);
     new_strides[axis] *= elements->step;
@@ -220,7 +223,7 @@ const conv::rewrite conv::rewrites[] = {
     &conv::fuse_dequantization, &conv::swap_copy_and_activation, &conv::fuse_activation, &conv::fuse_slice,
     &conv::fuse_weights_cast,   &conv::fuse_depalettization,     &conv::fuse_pad,        &conv::convert_to_matvec};
 
-// Kernels for transposed rows may not support the type that the model was converted to.
+// A transposed convolution is lowered here if no transposed kernel supports it, for example after a conversion to fp16.
 bool conv::find_fusion() {
   return transposed ? !choose_transposed_kernel(TargetUnit::Default)
                     : std::ranges::any_of(rewrites, [&](rewrite try_rewrite) { return (this->*try_rewrite)(false); });

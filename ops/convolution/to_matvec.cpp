@@ -1,5 +1,5 @@
-// Converts convolutions whose kernel covers the whole input, and which have a single output position, to matrix-vector
-// products.
+// Converts convolutions to matrix-vector products if the window covers the whole input, so that the output has a single
+// position.
 #include "graph/compiler/rewrite.h"
 #include "graph/ir/options.h"
 #include "ops/arithmetic/binary_op.h"
@@ -36,8 +36,8 @@ bool conv::convert_to_matvec(bool apply) {
   return true;
 }
 
-// Adds a matrix-vector product for each group. A single one also adds the bias. With several groups, the bias is added
-// after all of them.
+// Replaces this operation by a matrix-vector product for each group. With a single group, the product also adds the
+// bias. With several groups, the bias is added after their results are concatenated.
 void conv::replace_by_matvecs() {
   operation_builder builder(*this);
   Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"), *b = find_input("bias");
@@ -56,12 +56,12 @@ void conv::replace_by_matvecs() {
     if (bias) product->set_input("bias", bias);
     return builder.add(std::move(product), "linear", *y, {images, matrix->shape[0]}, std::move(name));
   };
-  Tensor *const rows = builder.add<flatten2d>("flatten2d", x, {images, groups * inputs_per_group},
-                                              "flatten2d(of: " + x->name() + purpose + ")", copy_attributes),
-         *const matrices = add_reshape(w, {outputs, inputs_per_group}), *result;
+  Tensor *const input_matrix = builder.add<flatten2d>("flatten2d", x, {images, groups * inputs_per_group},
+                                                      "flatten2d(of: " + x->name() + purpose + ")", copy_attributes),
+         *const weight_matrix = add_reshape(w, {outputs, inputs_per_group}), *result;
   if (groups == 1) {
     if (b && b->rank() != 1) b = add_reshape(b, {outputs});
-    result = add_matvec(rows, matrices, b, "pre_expand(of:" + y->name() + purpose + ")");
+    result = add_matvec(input_matrix, weight_matrix, b, "pre_expand(of:" + y->name() + purpose + ")");
   } else {
     const auto add_group_slice = [&](Tensor* in, size_t axis, int64_t size, int64_t group) {
       operation_builder::slice_range ranges[2];
@@ -74,8 +74,9 @@ void conv::replace_by_matvecs() {
     for (int64_t g = 0; g < groups; ++g)
       concatenation->set_input(
           concat::input_name(size_t(g), size_t(groups)),
-          add_matvec(add_group_slice(rows, 1, inputs_per_group, g), add_group_slice(matrices, 0, outputs / groups, g),
-                     nullptr, "pre_concat(of:" + y->name() + purpose + ", index: " + std::to_string(g) + ")"));
+          add_matvec(add_group_slice(input_matrix, 1, inputs_per_group, g),
+                     add_group_slice(weight_matrix, 0, outputs / groups, g), nullptr,
+                     "pre_concat(of:" + y->name() + purpose + ", index: " + std::to_string(g) + ")"));
     result = builder.add(std::move(concatenation), "concat", *y, {images, outputs},
                          "pre_expand(of:" + y->name() + purpose + ")");
     if (b) {

@@ -1,4 +1,4 @@
-// Layouts of packed constant weights. Serialized graphs contain the numbers of the formats.
+// Layouts of packed convolution weights. Serialized graphs contain the numbers of the formats.
 #pragma once
 
 #include "foundation/layout.h"
@@ -11,19 +11,19 @@ namespace velt {
 
 enum class weight_format : uint32_t {
   none,
-  fp16_block32,        // [block][input channel][row][column][32 output channels]
+  fp16_block32,        // blocks of 32 output channels: [block][input channel][row][column][32]
   fp32_block32,
   fp32_dense,
-  vxa_special,         // only devices pack the next three
+  vxa_special,         // this and the next two formats are only for devices
   vxa_general_fp16,
   vxa_general_fp32,
   fp16_block64,
-  fp16_paired32,       // the two halves of a block are interleaved
+  fp16_paired32,       // each block interleaves its first and second half
   fp16_paired64,
   fp16_block16,
   fp32_block64,
-  uint4_block64,       // [block][row][column][input channel][64]
-  each_group = 0x100   // added to another format: each group is packed separately
+  uint4_block64,       // blocks of 64 output channels: [block][row][column][input channel][64]
+  each_group = 0x100   // flag that is added to another format: each group is packed separately
 };
 
 constexpr bool packs_each_group(weight_format format) { return uint32_t(format) & uint32_t(weight_format::each_group); }
@@ -35,10 +35,10 @@ struct weight_block_layout {
   weight_format format;
   VELTDataType type;
   VELTDataLayout layout;
-  size_t width;                          // of a block, in output channels
+  size_t width;                          // output channels of a block
   bool is_paired = false;
-  bool pads_single_output = false;       // fills the block of a single output channel with zeros
-  bool is_general = false;               // a single block as wide as needed; with groups, in another layout
+  bool pads_single_output = false;       // a single output channel is padded with zeros to a whole block
+  bool is_general = false;               // one block for all outputs; with groups, another layout
 };
 inline constexpr weight_block_layout weight_block_layouts[] = {
     {weight_format::fp16_block32, VELTDataTypeFloat16, panels_of_32, 32},
@@ -53,27 +53,27 @@ inline constexpr weight_block_layout weight_block_layouts[] = {
     {weight_format::fp32_block64, VELTDataTypeFloat32, panels_of_64, 64},
     {weight_format::uint4_block64, VELTDataTypeUInt4, panels_of_64, 64, false, true}};
 
-// Returns the layout of each group, or of all weights; null if these aren't packed.
+// Returns the layout of a format, with or without the flag each_group, or null if weight_block_layouts doesn't have it.
 constexpr const weight_block_layout* find_weight_layout(weight_format format) {
   const auto base_format = weight_format(uint32_t(format) & ~uint32_t(weight_format::each_group));
   const auto* const found = std::ranges::find(weight_block_layouts, base_format, &weight_block_layout::format);
   return found == std::end(weight_block_layouts) ? nullptr : found;
 }
 
-// Returns how many output channels a block has. A single output channel has no others beside it.
+// Returns the number of output channels in a block. A single output channel is only padded for some layouts.
 constexpr size_t block_width(const weight_block_layout& layout, size_t outputs) {
   return outputs > 1 || layout.pads_single_output ? layout.width : 1;
 }
 
 VELTDataLayout weights_layout(weight_format format);
 
-// Returns the number of packed elements for `outputs` channels with `weights_per_output` weights each; 0 if weights
-// aren't packed.
+// Both functions return the size of packed weights, as a number of elements and in bytes, or 0 if weight_block_layouts
+// doesn't have the format.
 size_t repacked_weight_count(weight_format format, size_t outputs, size_t groups, size_t weights_per_output);
 uint64_t repacked_weight_bytes(weight_format format, const conv_layer_parameters& layer);
 
-// Returns the format for the VXA. It reads blocks of 64 or 32 output channels, depending on `outputs`, or with
-// `is_general` a single block of all channels.
+// Returns the weight format for a VXA or SME kernel: with `is_general`, one block for all output channels, and else
+// blocks of 32 or 64, depending on `outputs` and the width of the output.
 weight_format choose_block_format(const conv_layer_parameters& layer, uint64_t outputs, bool is_general);
 
 }  // namespace velt

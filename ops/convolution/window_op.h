@@ -1,4 +1,4 @@
-// What operations with N-dimensional windows have in common.
+// Base class of the compiler's operations with 1D, 2D or 3D windows.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -11,9 +11,9 @@
 
 namespace velt::graph_compiler::op {
 
-std::string format_numbers(std::span<const int64_t> numbers);    // "[1,2]"
+std::string format_numbers(std::span<const int64_t> numbers);    // Returns a list such as "[1,2]".
 
-// Whether a size from dimension `first` on is dynamic.
+// Whether the size of dimension `first` or a later one is dynamic.
 inline bool has_dynamic_sizes(const Tensor* tensor, ptrdiff_t first) {
   return std::any_of(tensor->shape.begin() + first, tensor->shape.end(), [](int64_t size) { return size < 0; });
 }
@@ -22,11 +22,11 @@ inline constexpr const char* dynamic_layer_error = "convolutions need known chan
 
 template <size_t N> class window_op : public Operation {
  public:
-  static constexpr size_t dimensions = N;                // the outermost first
+  static constexpr size_t dimensions = N;                // N values: for depth, height and width, or the last of these
   std::array<int64_t, N> strides = all_ones(), dilations = all_ones(), window = all_ones();
-  std::array<int64_t, 2 * N> pads{};                     // before and after each dimension
+  std::array<int64_t, 2 * N> pads{};                     // padding before and after each dimension
   int64_t groups = 1;
-  window_padding pad_type = pads_given;                  // otherwise the padding is computed at run time
+  window_padding pad_type = pads_given;                  // pads_given: `pads`; else computed at run time
 
   bool can_partition() const override { return false; }
 
@@ -37,8 +37,8 @@ template <size_t N> class window_op : public Operation {
     return result;
   }
 
-  // Images may have dynamic sizes, but not a dynamic number of channels. Returns 0, or reports an error and returns 1.
-  int check_channels(std::initializer_list<const Tensor*> images) const {
+  // Returns 0 if the numbers of channels are static. Otherwise reports an error and returns 1.
+  int check_static_channels(std::initializer_list<const Tensor*> images) const {
     return std::ranges::any_of(images, [](const Tensor* image) { return image->shape[1] < 0; })
                ? reject(*this, unsupported, dynamic_layer_error)
                : 0;

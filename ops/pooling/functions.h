@@ -1,4 +1,5 @@
-// The table of pooling functions. Layers, operators and kernels of graphs read it, and reject what a row doesn't have.
+// The table of pooling functions. Classic layers, the compiler and the kernels of graphs read it, and reject functions
+// for which a row lacks an entry.
 #pragma once
 
 #include "kernels/pooling/pooling.h"
@@ -11,54 +12,53 @@
 
 namespace velt {
 
-// Whether a function has indices of maxima, and what the forward pass does with them.
+// What the forward pass does with the indices of maxima.
 enum class pool_index_use : uint8_t { none, writes, reads };
 
-// How the gradient of a window is distributed to the elements of the input:
+// How the gradient of an output is distributed to the elements of its window:
 // - none: not supported;
-// - equal_parts: each element gets the same part;
-// - to_maximum: the first maximum gets all;
+// - equal_parts: each element gets the same fraction;
+// - to_maximum: the first maximum gets the whole gradient;
 // - by_index: an element gets the gradient of the output that it was copied to;
-// - of_norm: each element gets a part in proportion to its value.
+// - of_norm: each element gets a fraction in proportion to its value.
 enum class pool_gradient_rule : uint8_t { none, equal_parts, to_maximum, by_index, of_norm };
 
 struct pooling_function {
-  VELTPoolingFunction code;              // of layers
-  const char* dump_option;               // how parameter dumps show the function
-  std::optional<pool_function> kernel;   // nullopt if `pooling_plan` doesn't compute it
-  // For layers. If averages include the padding, layers divide the sums themselves.
+  VELTPoolingFunction code;              // function code of classic layers
+  const char* dump_option;               // name in dumps of parameters
+  std::optional<pool_reduction> reduction;  // how `pooling_plan` reduces windows; nullopt: it doesn't
+  // For classic layers. With `window`, the layer divides the sums itself, after `pooling_plan` has computed them.
   pool_divisor divisor;
   pool_order order;
   pool_index_use indices;
   pool_gradient_rule gradient;
-  // The operator, if there is one, and its kernel ids for 2D and for 3D images.
+  // The operator in models, or an empty name, and its kernel ids for images and for volumes.
   std::string_view name = {};
   PoolingKernel kernels[2] = {};
-  bool stores_pad_mode = false;          // stores "same" in records even if the sizes, and with them the pads, are
-                                         // static
+  bool stores_pad_mode = false;          // stores the padding mode in records even if all sizes are static
   const char* pad_message = "Unsupported pad type '";
 
   constexpr bool includes_padding() const { return divisor == pool_divisor::window; }
 };
 
 inline constexpr pooling_function pooling_functions[] = {
-    {VELTPoolingFunctionMax, "-max", pool_function::maximum, pool_divisor::none, pool_order::rows,
+    {VELTPoolingFunctionMax, "-max", pool_reduction::maximum, pool_divisor::none, pool_order::rows,
      pool_index_use::writes, pool_gradient_rule::to_maximum, "max_pool", {KERNEL_MAXPOOL, KERNEL_3D_MAXPOOL}, true},
-    {VELTPoolingFunctionAvgI, "-avgI", pool_function::average, pool_divisor::window, pool_order::columns,
+    {VELTPoolingFunctionAvgI, "-avgI", pool_reduction::average, pool_divisor::window, pool_order::columns,
      pool_index_use::none, pool_gradient_rule::equal_parts, "avg_pool", {KERNEL_AVGPOOL, KERNEL_3D_AVGPOOL},
      false, "Unsupported avg_pool pad type '"},
-    {VELTPoolingFunctionAvgE, "-avgE", pool_function::average, pool_divisor::inside_or_one, pool_order::rows,
+    {VELTPoolingFunctionAvgE, "-avgE", pool_reduction::average, pool_divisor::inside_or_one, pool_order::rows,
      pool_index_use::none, pool_gradient_rule::equal_parts},
     {VELTPoolingFunctionUnMax, "-unmax", {}, pool_divisor::none, pool_order::rows, pool_index_use::reads,
      pool_gradient_rule::by_index},
-    {VELTPoolingFunctionL2, "-avgE", pool_function::l2, pool_divisor::none, pool_order::columns, pool_index_use::none,
+    {VELTPoolingFunctionL2, "-avgE", pool_reduction::l2, pool_divisor::none, pool_order::columns, pool_index_use::none,
      pool_gradient_rule::of_norm, "l2_pool", {KERNEL_L2POOL}},
 };
 
-// Returns null for a function that layers can't compute.
+// Returns the table row of a function, or null if classic layers can't compute it.
 constexpr const pooling_function* find_pooling_function(VELTPoolingFunction code) {
   for (const pooling_function& row : pooling_functions)
-    if (row.code == code && (row.kernel || row.indices == pool_index_use::reads)) return &row;
+    if (row.code == code && (row.reduction || row.indices == pool_index_use::reads)) return &row;
   return nullptr;
 }
 

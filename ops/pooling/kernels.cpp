@@ -1,4 +1,4 @@
-// Pools in graphs: executors, shape inference, and verification of records.
+// The runtime's table of pooling kernels: executors, shape inference, and verification of records.
 #include "foundation/work_split.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/pooling/functions.h"
@@ -33,7 +33,7 @@ bool verify(const velt_graph_pool3d_params& record, const Operands& operands) {
 
 namespace {
 
-// Returns the window axis of spatial dimension i.
+// Returns the window parameters of spatial dimension i.
 template <size_t N> window_axis make_axis(const pool_params<N>& record, size_t i, const view& out, const view& in) {
   window_axis axis{.in = static_cast<int64_t>(in.size[i + 2]),
                    .out = static_cast<int64_t>(out.size[i + 2]),
@@ -41,14 +41,13 @@ template <size_t N> window_axis make_axis(const pool_params<N>& record, size_t i
                    .step = static_cast<int64_t>(record.step[i]),
                    .before = static_cast<int64_t>(record.pads[2 * i])};
   if (record.pad_mode == pads_given) return axis;
-  window_axis same_axis = axis;                          // the model may declare another number of outputs than "same"
-                                                         // implies
+  window_axis same_axis = axis;                          // the model may declare more or fewer outputs than "same" has
   same_axis.out = same_outputs(axis.in, axis.step);
   axis.before = same_pads(same_axis, window_padding{record.pad_mode}).before;
   return axis;
 }
 
-template <size_t N, pool_function function> int execute_pool(const OpCall& call) {
+template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& call) {
   const auto& record = op_params<pool_params<N>>(call);
   view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
   if (!can_pool(in.data_type, out.data_type)) return -1;
@@ -56,17 +55,17 @@ template <size_t N, pool_function function> int execute_pool(const OpCall& call)
   if (call.output_count() > 1 && get_tensor_sizes(call.context, call.output(1))[0] != 0 && !call.data(1)) return -1;
   if (element_count(out) == 0) return 0;
 
-  // The last dimensions are columns, rows and depth, in this order from the end; images may lack the depth or the rows.
+  // Counted from the end, dimensions are columns, rows and depth. Images may lack depth or rows.
   const size_t spatial_rank = out.rank - 2;
-  pooling pool{.function = function,
+  pooling pool{.reduction = reduction,
                .divisor = record.include_padding ? pool_divisor::window : pool_divisor::inside,
                .order = N == 3 ? pool_order::columns : pool_order::rows};
   window_axis* const axes[] = {&pool.columns, &pool.rows, &pool.depth};
   for (size_t i = 0; i < spatial_rank; ++i) *axes[i] = make_axis(record, spatial_rank - 1 - i, out, in);
-  const auto is_trivial = [](const window_axis& axis) {
+  const auto has_single_element = [](const window_axis& axis) {
     return axis.in * axis.out * axis.window == 1 && axis.before == 0;
   };
-  if (spatial_rank == 2 && is_trivial(pool.columns)) {   // an image of one column is computed as a row, which is faster
+  if (spatial_rank == 2 && has_single_element(pool.columns)) {  // processes a single column as a row, which is faster
     std::swap(pool.rows, pool.columns);
     pool.rows.step = 1;
     in = transposed(in, 2, 3), out = transposed(out, 2, 3);
@@ -83,7 +82,7 @@ template <size_t N, pool_function function> int execute_pool(const OpCall& call)
                elements_per_image = std::max(element_count(out), element_count(in)) / image_count;
   work_split split = split_groups(image_count, 1, elements_per_image, record.single_thread);
   split.columns_per_chunk = plan.rows();
-  // If there are few large images, each is split into ranges of rows.
+  // Splits large images into ranges of rows if there are few of them.
   if (const size_t chunk_count = elements_per_image >> 16;
       image_count < 16 && chunk_count > 1 && !record.single_thread) {
     split.rows_per_chunk = 1;
@@ -121,7 +120,7 @@ template <PoolingKernel id> constexpr KernelRow make_row() {
   constexpr const pooling_function* function = std::ranges::find_if(
       pooling_functions, [](const auto& candidate) { return std::ranges::count(candidate.kernels, id) > 0; });
   constexpr size_t N = function->kernels[0] == id ? 2 : 3;
-  return kernel<pool_params<N>>(named<id>, 1, 1, execute_pool<N, *function->kernel>, deduce_pool_shape<N>);
+  return kernel<pool_params<N>>(named<id>, 1, 1, execute_pool<N, *function->reduction>, deduce_pool_shape<N>);
 }
 constexpr KernelRow rows[] = {make_row<KERNEL_MAXPOOL>(), make_row<KERNEL_AVGPOOL>(), make_row<KERNEL_L2POOL>(),
                               make_row<KERNEL_3D_MAXPOOL>(), make_row<KERNEL_3D_AVGPOOL>()};

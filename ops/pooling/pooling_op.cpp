@@ -52,8 +52,8 @@ template <size_t N> int pool::emit_pool(IR::gen::Builder& builder, const TensorM
   record.ceil_mode = ceil_mode;
   record.include_padding = include_padding;
   const size_list& in_shape = input("input")->shape;
-  // If a size is dynamic, the pads aren't known yet. If it is 0, the window wouldn't fit with explicit pads. In both
-  // cases, the record needs the mode.
+  // The record needs the padding mode if a size is dynamic, because the padding isn't known yet, or 0, because the
+  // window wouldn't fit with explicit padding.
   const bool needs_pad_mode = std::any_of(in_shape.begin() + 2, in_shape.end(), [](int64_t size) { return size <= 0; });
   record.pad_mode = function.stores_pad_mode || needs_pad_mode ? pad_mode : 0;
   record.single_thread = is_single_threaded(*this);

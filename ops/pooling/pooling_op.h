@@ -1,4 +1,4 @@
-// The pooling operators: maxima, averages and L2 norms.
+// The compiler's operation for the pooling operators: maxima, averages and L2 norms.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,17 +6,16 @@
 
 namespace velt::graph_compiler::op {
 
-// Computes "output" from "input", whose dimensions are the batch, the channels, and one to three spatial dimensions.
+// Computes "output" from "input". Their dimensions are batch, channels, and one to three spatial dimensions.
 class pool : public Operation {
  public:
   const pooling_function& function;
-  // For each spatial dimension.
+  // One entry for each spatial dimension.
   uint64_t kernel_sizes[3] = {1, 1, 1}, strides[3] = {1, 1, 1};
-  uint64_t pads[6] = {};                 // before and after each dimension, fitted to the declared sizes
+  uint64_t pads[6] = {};                 // before and after each dimension, as computed for the declared sizes
   uint8_t pad_mode = 0;                  // a `window_padding`
-  bool ceil_mode = false;                // the number of outputs is rounded up
-  bool include_padding = false;          // averages divide by the size of the whole window, not by its elements inside
-                                         // the input
+  bool ceil_mode = false;                // rounds the number of outputs up instead of down
+  bool include_padding = false;          // averages divide by the size of the window, including padding
 
   explicit pool(const std::string& name);
   std::string to_string() const override;

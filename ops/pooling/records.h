@@ -1,4 +1,4 @@
-// Records of pools in serialized graphs.
+// Kernel ids and parameter records of pooling operations in serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -13,14 +13,15 @@ enum PoolingKernel : uint32_t {
   KERNEL_3D_AVGPOOL
 };
 
-// If an image has fewer spatial dimensions than the record, the last entries of the arrays are ignored.
+// The record of a pool with N spatial dimensions. For tensors with fewer dimensions, the last entries of the arrays are
+// unused.
 template <size_t N> struct pool_params {
   static constexpr size_t dimensions = N;
   uint64_t window[N], step[N];
   uint64_t pads[2 * N];                  // before and after each dimension
   uint8_t ceil_mode;
-  uint8_t include_padding;               // averages divide by the size of the whole window
-  uint8_t pad_mode;                      // a `window_padding`; `pads` are only used for `pads_given`
+  uint8_t include_padding;               // averages divide by the size of the window, including padding
+  uint8_t pad_mode;                      // a `window_padding`; `pads` is only used with `pads_given`
   uint8_t single_thread;
   VELTDataType minimum_compute_type;     // ignored: sums are always fp32
 };
@@ -31,7 +32,7 @@ static_assert(sizeof(velt_graph_pool_params) == 72 && sizeof(velt_graph_pool3d_p
 bool verify(const velt_graph_pool_params& record, const Operands& operands);
 bool verify(const velt_graph_pool3d_params& record, const Operands& operands);
 
-// Returns the size of the scratch tensor that graphs contain for small square windows, in bytes. `width` is the number
+// Returns the size in bytes of the scratch tensor that graphs contain for small square windows. `width` is the number
 // of outputs in a row.
 constexpr int64_t pool_scratch_bytes(VELTDataType type, int64_t width, const uint64_t (&window)[2],
                                      const uint64_t (&step)[2]) {

@@ -18,7 +18,7 @@ namespace {
 
 crop_box make_crop_box(const crop_resize_parameters& crop, const float (&values)[4], int64_t height, int64_t width) {
   const bool has_centres = crop.box_coordinate_mode >= 2, is_x_first = crop.box_coordinate_mode % 2;
-  const auto set_side = [&](size_t i, int64_t n, float& start, float& end) {
+  const auto set_start_and_end = [&](size_t i, int64_t n, float& start, float& end) {
     start = has_centres ? values[i] - values[i + 2] * 0.5f : values[i];
     end = has_centres ? values[i] + values[i + 2] * 0.5f : values[i + 2];
     const float scale =
@@ -26,65 +26,65 @@ crop_box make_crop_box(const crop_resize_parameters& crop, const float (&values)
     start *= scale, end *= scale;
   };
   crop_box box{};
-  set_side(is_x_first, height, box.y_start, box.y_end);
-  set_side(!is_x_first, width, box.x_start, box.x_end);
+  set_start_and_end(is_x_first, height, box.y_start, box.y_end);
+  set_start_and_end(!is_x_first, width, box.x_start, box.x_end);
   return box;
 }
 
-// Computes the positions of all rows or columns of a crop in an image of `in` elements. Returns false for an unknown
-// sampling mode.
+// Computes the positions of all rows or columns of a crop, in an image with `in` rows or columns. Returns false if the
+// sampling mode is unknown.
 using crop_positions = std::vector<float>;
 bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, crop_positions& positions) {
   const double s = start, e = end, n = static_cast<double>(in), m = static_cast<double>(positions.size());
-  const auto fill = [&](auto&& position_of) {
+  const auto fill_positions = [&](auto&& position_of) {
     for (size_t i = 0; i < positions.size(); ++i)
       positions[i] = static_cast<float>(position_of(static_cast<double>(i)));
     return true;
   };
-  // Each position is computed with a single division, so that positions on a pixel are exact. Rounding errors could put
-  // the first one outside of the image.
+  // Each position is computed with a single division, so that positions at whole pixels are exact. Otherwise, rounding
+  // errors could put the first position outside of the image.
   switch (mode) {
-    case 0:                                                  // the box includes its last pixel
-      return fill([=](double i) { return m == 1 ? s : (s * m + i * (e - s + 1)) / m; });
+    case 0:                                                  // the box includes the pixel at `end`
+      return fill_positions([=](double i) { return m == 1 ? s : (s * m + i * (e - s + 1)) / m; });
     case 1:
     case 3:
-      if (m == 1) return fill([=](double) { return mode == 1 ? (s + e) * 0.5 : s; });
-      return fill([=](double i) { return (s * (m - 1 - i) + e * i) / (m - 1); });
-    case 2: return fill([=](double i) { return ((2 * i + 1) * n - m) / (2 * m); });
-    case 4: return fill([=](double i) { return (2 * s * m + (2 * i + 1) * std::max(e - s, 1.0)) / (2 * m); });
+      if (m == 1) return fill_positions([=](double) { return mode == 1 ? (s + e) * 0.5 : s; });
+      return fill_positions([=](double i) { return (s * (m - 1 - i) + e * i) / (m - 1); });
+    case 2: return fill_positions([=](double i) { return ((2 * i + 1) * n - m) / (2 * m); });
+    case 4: return fill_positions([=](double i) { return (2 * s * m + (2 * i + 1) * std::max(e - s, 1.0)) / (2 * m); });
     default: return false;
   }
 }
 
-// Whether a position is between the first and the last element. False for NaN.
-bool is_inside(float position, int64_t n) { return position >= 0 && position + 1 <= static_cast<float>(n); }
+// Whether a position is between the first and the last element of an axis. Returns false for NaN.
+bool is_inside_axis(float position, int64_t n) { return position >= 0 && position + 1 <= static_cast<float>(n); }
 
 float round_to_type(VELTDataType type, float x) {
   if (type == VELTDataTypeFloat32) return x;
   return type == VELTDataTypeFloat16 ? to_float(to_half(x)) : to_float(to_bf16(x));
 }
 
-// The rows or the columns of a crop. Positions are in ascending or descending order, so those inside the image are
+// The rows or columns of a crop. Positions are in ascending or descending order, so those inside the image are
 // contiguous.
 class crop_axis {
  public:
   explicit crop_axis(size_t output_count) : positions_(output_count) {}
 
-  size_t first_inside = 0;               // index of the first output inside the image
-  std::vector<tap_pair> taps;            // of the outputs inside the image
+  size_t first_inside = 0;               // index of the first row or column that is inside the image
+  std::vector<tap_pair> taps;            // taps of the rows or columns inside the image
   bool are_all_inside() const { return taps.size() == positions_.size(); }
 
-  // Computes the taps in an image of `size` elements, which are `stride` apart. Returns false for an unknown sampling
-  // mode.
-  bool locate(uint32_t mode, float start, float end, size_t size, ptrdiff_t stride, VELTDataType type) {
+  // Computes the taps for a box from `start` to `end`, in an image whose axis has `size` elements with this stride.
+  // Returns false if the sampling mode is unknown.
+  bool find_taps(uint32_t mode, float start, float end, size_t size, ptrdiff_t stride, VELTDataType type) {
     const auto n = static_cast<int64_t>(size);
     if (!crop_sample_positions(mode, start, end, n, positions_)) return false;
     taps.clear();
     for (size_t i = 0; i < positions_.size(); ++i) {
-      if (!is_inside(positions_[i], n)) continue;
+      if (!is_inside_axis(positions_[i], n)) continue;
       if (taps.empty()) first_inside = i;
       const float floored = std::floor(positions_[i]), fraction = round_to_type(type, positions_[i] - floored);
-      // From 2^24 on, positions may have been rounded up to the end of the image.
+      // Positions from 2^24 on may have been rounded up to the end of the image.
       const int64_t index = std::min(static_cast<int64_t>(floored), n - 1), next_index = std::min(index + 1, n - 1);
       taps.push_back({index * stride, next_index * stride, round_to_type(type, 1 - fraction), fraction});
     }
@@ -98,27 +98,29 @@ struct crop_grid {
   crop_axis rows, columns;
 };
 
-// Returns a view of the last three dimensions (channels, rows and columns) from an offset on.
-view make_image_view(view v, ptrdiff_t offset) {
-  v.data = element_ptr(v, offset);
-  std::copy_n(v.size + v.rank - 3, 3, v.size), std::copy_n(v.stride + v.rank - 3, 3, v.stride);
-  v.rank = 3;
-  return v;
+// Returns a view of one image: the last three dimensions (channels, rows, columns) at an offset.
+view make_image_view(view tensor, ptrdiff_t offset) {
+  tensor.data = element_ptr(tensor, offset);
+  std::copy_n(tensor.size + tensor.rank - 3, 3, tensor.size),
+      std::copy_n(tensor.stride + tensor.rank - 3, 3, tensor.stride);
+  tensor.rank = 3;
+  return tensor;
 }
 
-// Calls f(image, crop, grid) for each crop, with views of the image in `in` and of the crop in `out`.
+// Calls f(image, crop, grid) for each box and each image that it crops. `image` and `crop` are views of the image in
+// `in` and of its crop in `out`. `grid` has the taps.
 template <class F>
 int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, range box_range,
                   bool has_batch_items, const view& in, const view& out, F&& f) {
-  const size_t images_per_box = has_batch_items ? 1 : in.size[0];                // that each box crops
+  const size_t images_per_box = has_batch_items ? 1 : in.size[0];                // how many images each box crops
   if (in.rank != 4 || !(out.rank == 4 ? has_batch_items : out.rank == 5 && out.size[1] == images_per_box) ||
       out.size[0] != boxes.size() || out.size[out.rank - 3] != in.size[1])
     return -1;
   crop_grid grid{crop_axis(out.size[out.rank - 2]), crop_axis(out.size[out.rank - 1])};
   for (size_t k = box_range.begin; k < box_range.end; ++k) {
     const crop_box& box = boxes[k];
-    if (!grid.rows.locate(crop.sampling_mode, box.y_start, box.y_end, in.size[2], in.stride[2], out.data_type) ||
-        !grid.columns.locate(crop.sampling_mode, box.x_start, box.x_end, in.size[3], in.stride[3], out.data_type))
+    if (!grid.rows.find_taps(crop.sampling_mode, box.y_start, box.y_end, in.size[2], in.stride[2], out.data_type) ||
+        !grid.columns.find_taps(crop.sampling_mode, box.x_start, box.x_end, in.size[3], in.stride[3], out.data_type))
       return refuse_with_errno("VELT Crop Resize: sampling mode not supported");
     for (size_t i = 0; i < images_per_box; ++i) {
       const uint64_t batch_item = has_batch_items ? box.batch_item : i;
@@ -147,7 +149,7 @@ std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const 
                        values + 5 - value_count + i);
     }
     result[k] = make_crop_box(crop, {values[1], values[2], values[3], values[4]}, height, width);
-    // NaNs and numbers up to -1 refer to an image that doesn't exist.
+    // NaNs and numbers of -1 or less become the number of an image that doesn't exist.
     result[k].batch_item =
         values[0] > -1 && values[0] < 0x1p62f ? static_cast<uint64_t>(std::max(values[0], 0.0f)) : ~uint64_t{0};
   }
@@ -166,7 +168,7 @@ void sample_crop(const view& out, const view& image, const crop_grid& grid, floa
   const std::vector<grid_columns> blocks = make_column_blocks(columns);
   const ptrdiff_t first_offset = static_cast<ptrdiff_t>(grid.rows.first_inside) * out.stride[1] +
                                  static_cast<ptrdiff_t>(grid.columns.first_inside) * out.stride[2];
-  // For this number of pixels, the prefetched neighbours stay in L1 until they are used.
+  // With fewer pixels, elements that are prefetched from the next channel stay in L1 until they are used.
   constexpr size_t max_prefetched_pixels = 1024;
   const ptrdiff_t prefetch_offset =
       image.stride[0] > 16 && rows.size() * columns.size() < max_prefetched_pixels ? image.stride[0] : 0;
@@ -185,23 +187,25 @@ int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>&
   std::atomic<int> result = 0;
   const size_t count = boxes.size(), elements_per_box = count ? element_count(out) / count : 0;
   if (elements_per_box == 0) return 0;
-  const auto sample = [&](const view& image, const view& crop_out, const crop_grid& grid) {
+  const auto sample_box = [&](const view& image, const view& crop_out, const crop_grid& grid) {
     sample_crop(crop_out, image, grid, crop.pad_value);
   };
   for_each_chunk(split_groups(count, 1, elements_per_box, single_thread), 1, 0, [&](range box_range, size_t, size_t) {
-    if (const int failure = for_each_crop(crop, boxes, box_range, has_batch_items, in, out, sample)) result = failure;
+    if (const int failure = for_each_crop(crop, boxes, box_range, has_batch_items, in, out, sample_box))
+      result = failure;
   });
   return result;
 }
 
 namespace {
 
-// Adds the gradient of a crop to some channels of an fp32 image.
-template <class T> void add_crop(const view& in_delta, const view& out_delta, const crop_grid& grid, range channels) {
+// Adds the gradient of a crop to some channels of an image's fp32 gradient.
+template <class T>
+void add_crop_gradient(const view& in_delta, const view& out_delta, const crop_grid& grid, range channels) {
   const T* out_row = static_cast<const T*>(out_delta.data) +
                      static_cast<ptrdiff_t>(grid.rows.first_inside) * out_delta.stride[1] +
                      static_cast<ptrdiff_t>(grid.columns.first_inside) * out_delta.stride[2];
-  // Weights are copied, since stores could alias them.
+  // Copies the taps: stores could alias them, so the compiler would reload them.
   for (const tap_pair row : grid.rows.taps) {
     const T* element = out_row;
     for (const tap_pair column : grid.columns.taps) {
@@ -220,22 +224,23 @@ template <class T> void add_crop(const view& in_delta, const view& out_delta, co
   }
 }
 
-// Adds the gradient of a crop to all channels. If planes are a multiple of 4 KB apart, their pixels map to the same
-// cache set. So only as many planes are processed at a time as stay in L1.
-template <class T> void add_crop(const view& in_delta, const view& out_delta, const crop_grid& grid) {
+// Adds the gradient of a crop to all channels of an image's gradient. If the stride of channels is a multiple of 4 KB,
+// all elements of a pixel map to the same cache set. Therefore, only as many channels are processed at a time as stay
+// in L1.
+template <class T> void add_crop_gradient(const view& in_delta, const view& out_delta, const crop_grid& grid) {
   const int alignment_bits = std::min(std::countr_zero(static_cast<size_t>(in_delta.stride[0])), 10);
   const size_t n = in_delta.size[0], max_channels = size_t{8} << (10 - alignment_bits);
   for (size_t first = 0; first < n; first += max_channels)
-    add_crop<T>(in_delta, out_delta, grid, {first, std::min(n, first + max_channels)});
+    add_crop_gradient<T>(in_delta, out_delta, grid, {first, std::min(n, first + max_channels)});
 }
 
-// Returns the range of rows or columns of the images that the boxes cover.
+// Returns the range of rows or columns of the images that all boxes together cover.
 range find_covered_range(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, size_t in, size_t out,
                          float crop_box::*start, float crop_box::*end) {
   range covered{in, 0};
   crop_axis axis(out);
   for (const crop_box& box : boxes) {
-    axis.locate(crop.sampling_mode, box.*start, box.*end, in, 1, VELTDataTypeFloat32);
+    axis.find_taps(crop.sampling_mode, box.*start, box.*end, in, 1, VELTDataTypeFloat32);
     for (const tap_pair& pair : axis.taps)
       covered = {std::min(covered.begin, static_cast<size_t>(pair.first)),
                  std::max(covered.end, static_cast<size_t>(pair.second) + 1)};
@@ -252,18 +257,18 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
                                         &crop_box::y_end),
               columns = find_covered_range(crop, boxes, in_delta.size[3], out_delta.size[rank - 1], &crop_box::x_start,
                                            &crop_box::x_end);
-  // Channels are processed in groups, so that the fp32 sums, which are rounded at the end, stay in L2. If the channels
-  // of a pixel are contiguous, each group loads the cache lines of all channels, and the sums have to stay in the
-  // last-level cache.
+  // Processes channels in groups, so that their fp32 sums, which are rounded at the end, stay in L2. If the channels of
+  // a pixel are contiguous, each group loads the cache lines of all channels. Then groups are larger, and the sums stay
+  // in the last-level cache.
   const size_t max_cached_floats = in_delta.stride[1] == 1 ? 1 << 22 : 1 << 17;
   const size_t covered_elements = in_delta.size[0] * (rows.end - rows.begin) * (columns.end - columns.begin),
                max_channels = in_delta.data_type == VELTDataTypeFloat32
                                   ? channels
                                   : std::max<size_t>(max_cached_floats / std::max<size_t>(covered_elements, 1), 1);
-  const auto add = [](const view& image, const view& out_part, const crop_grid& grid) {
-    if (out_part.data_type == VELTDataTypeFloat32) add_crop<float>(image, out_part, grid);
-    else if (out_part.data_type == VELTDataTypeFloat16) add_crop<half>(image, out_part, grid);
-    else add_crop<bf16>(image, out_part, grid);
+  const auto add_gradient_of_type = [](const view& image, const view& out_part, const crop_grid& grid) {
+    if (out_part.data_type == VELTDataTypeFloat32) add_crop_gradient<float>(image, out_part, grid);
+    else if (out_part.data_type == VELTDataTypeFloat16) add_crop_gradient<half>(image, out_part, grid);
+    else add_crop_gradient<bf16>(image, out_part, grid);
   };
   int status = 0;
   for (size_t first_channel = 0; first_channel < channels && status == 0; first_channel += max_channels) {
@@ -273,11 +278,11 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
     advance(in, slice_axis(in, 2, rows.begin, rows.end - rows.begin));
     advance(in, slice_axis(in, 3, columns.begin, columns.end - columns.begin));
     accumulate_in_fp32(in, [&](view sums) {
-      // Positions of boxes refer to the whole image.
+      // `sums` has only the covered part of the images, but boxes have positions in the whole image.
       advance(sums, -static_cast<ptrdiff_t>(rows.begin) * sums.stride[2] -
                         static_cast<ptrdiff_t>(columns.begin) * sums.stride[3]);
       sums.size[2] = in_delta.size[2], sums.size[3] = in_delta.size[3];
-      status = for_each_crop(crop, boxes, {0, boxes.size()}, has_batch_items, sums, out, add);
+      status = for_each_crop(crop, boxes, {0, boxes.size()}, has_batch_items, sums, out, add_gradient_of_type);
     });
   }
   return status;

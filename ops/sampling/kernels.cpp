@@ -1,4 +1,4 @@
-// Resizing and sampling of images in graphs: verification of records, executors and shape inference.
+// The runtime's table of kernels that resize and sample images: verification of records, executors and shape inference.
 #include "foundation/loop_nest.h"
 #include "foundation/work_split.h"
 #include "graph/runtime/shape_routines.h"
@@ -18,7 +18,7 @@ namespace {
 
 namespace rules = QEF::shape_rules;
 
-// Whether "output" and "input" have the same type, which is one of `types`.
+// Whether output and input have the same type, which must be one of `types`.
 bool have_same_type(const Operands& operands, std::initializer_list<VELTDataType> types) {
   const VELTDataType type = operands.type_of(operands.output());
   return type == operands.type_of(operands.input()) && is_one_of(type, types);
@@ -30,10 +30,10 @@ constexpr std::initializer_list<VELTDataType> all_float_types = {VELTDataTypeFlo
                                                                  VELTDataTypeBFloat16},
                                               fp32_or_fp16 = {VELTDataTypeFloat32, VELTDataTypeFloat16};
 
-bool are_valid_rules(const sampling_rules& r) {
+bool are_valid_rules(const sampling_rules& rules) {
   const auto is_below = [](int32_t code, int32_t end) { return code >= 0 && code < end; };
-  return is_below(r.sampling_mode, 2) && is_below(r.padding_mode, 4) && is_below(r.coordinates_mode, 3) &&
-         r.align_corners <= 1;
+  return is_below(rules.sampling_mode, 2) && is_below(rules.padding_mode, 4) && is_below(rules.coordinates_mode, 3) &&
+         rules.align_corners <= 1;
 }
 
 }  // namespace
@@ -84,7 +84,7 @@ int execute_resize_op(const OpCall& call, view out, view in) {
   const auto& record = op_params<velt_graph_resize_params>(call);
   const size_t row_axis = in.rank - 2, column_axis = in.rank - 1;
   if (!std::equal(in.size, in.size + row_axis, out.size) || element_count(in) == 0) return -1;
-  // An image of one column is computed as a row, which is faster.
+  // Processes a single column as a row, which is faster.
   if (in.size[column_axis] == 1 && out.size[column_axis] == 1 && in.stride[row_axis] == 1 && out.stride[row_axis] == 1)
     in = transposed(in, row_axis, column_axis), out = transposed(out, row_axis, column_axis);
   const auto mode = static_cast<resize_alignment>(record.sampling_mode);
@@ -115,7 +115,7 @@ int execute_resize_op(const OpCall& call, view out, view in) {
   return 0;
 }
 
-// For records whose last sizes come from an input.
+// Infers the shape of a resize whose "shape" input contains the new sizes.
 int deduce_shape_from_input(const ShapeCall& call, const velt_graph_resize_params& record) {
   if (!is_one_of(get_tensor_data_type(call.context, call.input(1)),
                  {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt16, VELTDataTypeUInt32}))
@@ -139,7 +139,7 @@ int deduce_resize_shape(const ShapeCall& call) {
 
 // --- Images sampled at given coordinates -----------------------------------------------------------------------------
 
-// Maps coordinates to positions in an image of this size: (coordinate + offset) * scale + shift.
+// Maps coordinates to positions in an image of `rows` x `columns`: position = (coordinate + offset) * scale + shift.
 struct grid_transform {
   float y_scale = 1, x_scale = 1, offset = 0, shift = 0;
   grid_transform(const sampling_rules& rules, int64_t rows, int64_t columns) : shift(rules.align_corners ? 0 : -0.5f) {
@@ -153,7 +153,8 @@ struct grid_transform {
   coordinate_transform for_y() const { return {offset, y_scale, shift}; }
 };
 
-// Computes all rows of `out`. read_coordinates(image, row, xs, ys) returns the coordinates of a row.
+// Computes `out` by sampling `in`. read_coordinates(image, row, xs, ys) stores the coordinates of an output row in xs
+// and ys.
 template <class Read>
 void sample_images(const view& out, const view& in, const sampling_rules& rules, bool single_thread,
                    Read&& read_coordinates) {
@@ -192,7 +193,7 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
       grid.size[1] != out.size[2] || grid.size[2] != out.size[3] || grid.size[3] != 2)
     return -1;
   const size_t columns = out.size[3];
-  // Reads n coordinates, which are `stride` elements apart.
+  // Converts n coordinates with this offset and stride to fp32.
   const auto read_coordinates = [&](ptrdiff_t offset, ptrdiff_t stride, size_t n, float* values) {
     const size_t run_length = stride == 1 ? n : 1;
     for (size_t k = 0; k < n; k += run_length, offset += stride)
@@ -233,7 +234,8 @@ int execute_affine_op(const OpCall& call, const view& out, const view& in) {
     return -1;
   const grid_transform in_grid(record.rules, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3])),
       out_grid(record.rules, static_cast<int64_t>(out.size[2]), static_cast<int64_t>(out.size[3]));
-  // If there is a single row or column and corners are aligned, it is in the centre.
+  // Maps an output row or column to a normalized coordinate, the inverse of grid_transform. With a single row or column
+  // and aligned corners, `size` is 0, and the coordinate is 0, the centre.
   const auto normalize = [&](size_t i, float size) {
     return size == 0 ? 0 : (static_cast<float>(i) - in_grid.shift) / size - in_grid.offset;
   };
@@ -257,7 +259,7 @@ int execute_affine_op(const OpCall& call, const view& out, const view& in) {
   return 0;
 }
 
-// Records have scratch tensors for other targets. The kernels here don't use them, so their size is one byte.
+// Sets scratch tensors to one byte. Only the kernels of other targets use them.
 void set_min_scratch_sizes(const ShapeCall& call) {
   for (size_t i = 1; i < call.op.output_count; ++i) call.output_sizes(i).set(0, min_scratch_bytes);
 }
@@ -295,7 +297,8 @@ int execute_crop_resize_op(const OpCall& call, const view& out, const view& in) 
     for (size_t k = 0; k < batch_items.size(); ++k) boxes[k].batch_item = static_cast<uint64_t>(batch_items[k]);
   }
   const bool has_batch_items = !has_regions || regions.size[1] == 5;
-  // Crops of images that don't exist are filled with padding, since the buffer may contain old data.
+  // If the image of a box doesn't exist, `crop_images` doesn't write the crop. So the output is filled with padding
+  // first.
   if (has_batch_items &&
       std::ranges::any_of(boxes, [&](const crop_box& box) { return box.batch_item >= in.size[0]; })) {
     std::byte padding[sizeof(float)];

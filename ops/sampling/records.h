@@ -1,4 +1,4 @@
-// Records of operations that resize and sample images in serialized graphs.
+// Kernel ids and parameter records of operations that resize and sample images, in serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -18,13 +18,13 @@ struct velt_graph_resize_params {
   uint32_t interpolation_mode;           // 0: nearest, 1: linear
   uint16_t sampling_mode;                // a `resize_alignment`
   uint16_t single_thread;
-  double scale_factor_height, scale_factor_width;                  // -1: the target sizes are used
+  double scale_factor_height, scale_factor_width;                  // -1: target_size_... are used instead
   int32_t target_size_height, target_size_width;                   // -1: an input contains the size; 0: the size
                                                                    // doesn't change
 };
 static_assert(sizeof(velt_graph_resize_params) == 32);
 
-// The format of coordinates, and the padding outside of the image.
+// How images are sampled: interpolation, padding, and the range of coordinates.
 struct sampling_rules {
   int32_t sampling_mode;                 // 0: bilinear, 1: nearest
   int32_t padding_mode;                  // a `pixel_padding`
@@ -34,8 +34,8 @@ struct sampling_rules {
 };
 
 struct velt_graph_resample_params {
-  int32_t coordinates_format;            // 0: x first, 1: y first
-  int32_t coordinates_type;              // 1: relative to the position of the output pixel
+  int32_t coordinates_format;            // 0: (x, y), 1: (y, x)
+  int32_t coordinates_type;              // 0: absolute, 1: relative to the position of the output pixel
   sampling_rules rules;
 };
 static_assert(sizeof(velt_graph_resample_params) == 28);
@@ -46,7 +46,8 @@ struct velt_graph_affine_params {
 };
 static_assert(sizeof(velt_graph_affine_params) == 28);
 
-// `one` and `zeros` are never read, but always written, so that equal operations have equal records.
+// The record of crops. `one`, `zeros` and `sampling_mode_again` are written, so that equal operations have equal
+// records, but never read.
 struct velt_graph_crop_resize_params {
   uint8_t normalized_coordinates, reserved0[3];
   float spatial_scale, pad_value;
@@ -61,7 +62,7 @@ struct velt_graph_crop_resize_params {
 };
 static_assert(sizeof(velt_graph_crop_resize_params) == 80);
 
-// The size of scratch tensors that only kernels of other targets use, in bytes.
+// The size in bytes of scratch tensors that only the kernels of other targets use.
 inline constexpr int64_t min_scratch_bytes = 1;
 
 }  // namespace velt

@@ -26,7 +26,8 @@ bool has_floating_type(const Tensor& tensor) { return is_floating(tensor.data_ty
 
 bool targets_host(const Operation& op) { return get_target_hardware(target_of(op)).host; }
 
-// Scratch sizes of other targets, in bytes: for the positions of one image, and for a padded copy of all images.
+// Scratch sizes in bytes for targets other than the host: for the positions of one image's pixels, and for a padded
+// copy of all images.
 constexpr int64_t sampling_scratch_bytes(int32_t mode, int64_t height, int64_t width) {
   if (height < 0 || width < 0) return IR::dynamic_size;
   const auto pixels = checked_mul(height, width),
@@ -183,7 +184,7 @@ int crop_resize::validate() {
       return fail(unsupported, "Operation only supports int32, uint16 data types for box indices.");
     if (indices && indices->rank() != 1) return fail(unsupported, "Box indices ranks different than 1 unsupported.");
   }
-  if (target_height < 0 || target_width < 0) return 0;             // rejected by `generate_ir`
+  if (target_height < 0 || target_width < 0) return 0;             // generate_ir rejects negative sizes
   const QEF::shape in_shape = shape_of(*in), boxes_shape = shape_of(*boxes),
                    indices_shape = indices ? shape_of(*indices) : QEF::shape{};
   const bool has_regions = boxes->rank() == 5;

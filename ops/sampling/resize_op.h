@@ -1,4 +1,4 @@
-// Operations that resize images, and that sample them at coordinates from other tensors.
+// The compiler's operations that resize images, crop them, or sample them at given coordinates.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,11 +6,11 @@
 
 namespace velt::graph_compiler::op {
 
-// Resizes the last two dimensions of "input". If there is a "shape" input, its last values are the new sizes.
+// Resizes the last two dimensions of "input". An optional "shape" input contains the new sizes as its last values.
 class resize : public Operation {
  public:
   enum resize_modes : uint32_t { upsample_nearest, upsample_bilinear, resize_nearest, resize_bilinear, by_shape };
-  uint32_t resize_mode;                  // `by_shape` until the model has specified an interpolation
+  uint32_t resize_mode;                  // by_shape: the model hasn't specified an interpolation yet
   uint32_t sampling_mode = 3;            // a `resize_alignment`
   double scale_factor_height = 0, scale_factor_width = 0;
   int32_t target_size_height = 0, target_size_width = 0;
@@ -25,14 +25,15 @@ class resize : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Samples "input" at the positions in "coordinates".
+// Samples the images "input" at the positions in "coordinates".
 class resample : public Operation {
  public:
   velt_graph_resample_params record{};
 
   std::string to_string() const override;
   int validate() override;
-  bool forwards_elements() const override { return record.rules.sampling_mode == 1; }   // nearest
+  // nearest-neighbour sampling copies elements
+  bool forwards_elements() const override { return record.rules.sampling_mode == 1; }
   bool can_partition() const override { return false; }
   bool requires_fp32(std::string_view operand, VELTDataType) const override { return operand == "coordinates"; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
@@ -40,8 +41,8 @@ class resample : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Samples "input" on a grid that is transformed by each row of "transform_matrix". Output sizes of 0 stand for those of
-// the input.
+// Samples the images "input" on a grid, which each row of "transform_matrix" transforms. An output size of 0 stands for
+// that of the input.
 class affine : public Operation {
  public:
   velt_graph_affine_params record{};
@@ -55,8 +56,8 @@ class affine : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Crops the boxes in "boxes" from "input", and resizes them to the same size. "boxes" has five dimensions, or two. With
-// two dimensions, "box_indices" may contain the number of the image for each box.
+// Crops "boxes" from the images "input", and resizes all crops to the same size. "boxes" has five dimensions, or two.
+// With two dimensions, an optional "box_indices" contains the index of the image for each box.
 class crop_resize : public Operation {
  public:
   crop_resize_parameters crop{0, 1, 0, 0, 0, 1};

@@ -13,22 +13,22 @@ constexpr int64_t channels = 64;
 
 struct layer {
   const char* name;
-  pool_function function;
+  pool_reduction function;
   int64_t in, window, step, padding, out;
 };
 constexpr layer layers[] = {
-    {"max 2x2, step 2", pool_function::maximum, 112, 2, 2, 0, 56},
-    {"max 3x3, step 2", pool_function::maximum, 112, 3, 2, 1, 56},
-    {"max 3x3", pool_function::maximum, 112, 3, 1, 1, 112},
-    {"average 2x2, step 2", pool_function::average, 112, 2, 2, 0, 56},
-    {"average 3x3", pool_function::average, 112, 3, 1, 1, 112},
-    {"average of all", pool_function::average, 112, 112, 1, 0, 1},
-    {"max 5x5", pool_function::maximum, 20, 5, 1, 2, 20},
-    {"max 13x13", pool_function::maximum, 20, 13, 1, 6, 20},
-    {"max 5x5, large", pool_function::maximum, 112, 5, 1, 2, 112},
-    {"max 3x3, step 3", pool_function::maximum, 112, 3, 3, 0, 37},
-    {"max of all", pool_function::maximum, 14, 14, 1, 0, 1},
-    {"max 3x3, small", pool_function::maximum, 14, 3, 1, 1, 14},
+    {"max 2x2, step 2", pool_reduction::maximum, 112, 2, 2, 0, 56},
+    {"max 3x3, step 2", pool_reduction::maximum, 112, 3, 2, 1, 56},
+    {"max 3x3", pool_reduction::maximum, 112, 3, 1, 1, 112},
+    {"average 2x2, step 2", pool_reduction::average, 112, 2, 2, 0, 56},
+    {"average 3x3", pool_reduction::average, 112, 3, 1, 1, 112},
+    {"average of all", pool_reduction::average, 112, 112, 1, 0, 1},
+    {"max 5x5", pool_reduction::maximum, 20, 5, 1, 2, 20},
+    {"max 13x13", pool_reduction::maximum, 20, 13, 1, 6, 20},
+    {"max 5x5, large", pool_reduction::maximum, 112, 5, 1, 2, 112},
+    {"max 3x3, step 3", pool_reduction::maximum, 112, 3, 3, 0, 37},
+    {"max of all", pool_reduction::maximum, 14, 14, 1, 0, 1},
+    {"max 3x3, small", pool_reduction::maximum, 14, 3, 1, 1, 14},
 };
 
 #ifdef VELT_BENCH_DNNL
@@ -59,7 +59,7 @@ template <class F> double compare_with_dnnl(const layer& l, int64_t batch, float
 
 void measure_pool(benchmark::State& state, const layer& l, int64_t batch, size_t threads) {
   const window_axis axis{l.in, l.out, l.window, l.step, 1, l.padding};
-  const pooling_plan planes({.function = l.function, .rows = axis, .columns = axis}, VELTDataTypeFloat32,
+  const pooling_plan planes({.reduction = l.function, .rows = axis, .columns = axis}, VELTDataTypeFloat32,
                             VELTDataTypeFloat32, {.row = l.in, .image = l.in * l.in},
                             {.row = l.out, .image = l.out * l.out});
   const auto plane_count = static_cast<size_t>(batch * channels), in_plane = static_cast<size_t>(l.in * l.in),

@@ -24,42 +24,45 @@ const convolution_filter& as_convolution(const filter_record& record) {
   return static_cast<const convolution_filter&>(record);
 }
 
-void destroy(filter_record* record) {
+void destroy_convolution(filter_record* record) {
   auto* const filter = static_cast<convolution_filter*>(record);
   const kept_filter_parameters parameters = filter->parameters;
-  filter_free(&parameters, filter->weights ? filter->weights : filter->bias);      // both are in one allocation
+  // weights and bias share an allocation, which starts with the weights if the layer owns both
+  filter_free(&parameters, filter->weights ? filter->weights : filter->bias);
   filter_free(&parameters, filter);
 }
 
-void dump(const filter_record& record, const filter_call& call, const char* about) {
+void dump_convolution_call(const filter_record& record, const filter_call& call, const char* call_text) {
   const convolution_filter& filter = as_convolution(record);
   const conv_layer_parameters& layer = filter.layer;
   if (filter.kind == convolution_kind::transposed)
-    return dump_convolution(filter.engine.reported_type, layer, about, filter.parameters);
+    return dump_convolution(filter.engine.reported_type, layer, call_text, filter.parameters);
   if (filter.engine.reported_type != filter_type::fully_connected)
-    return dump_plain_layer(filter.engine.reported_type, layer, about, filter.parameters);
-  fully_connected_layer_parameters product{layer.i_desc, layer.w_desc, layer.o_desc, layer.bias, layer.activation};
-  product.i_desc.size[0] *= layer.i_desc.size[1] * layer.i_desc.size[2];
-  product.o_desc.size[0] = layer.o_desc.size[2];
+    return dump_ordinary_convolution(filter.engine.reported_type, layer, call_text, filter.parameters);
+  fully_connected_layer_parameters fully_connected_layer{layer.i_desc, layer.w_desc, layer.o_desc, layer.bias,
+                                                         layer.activation};
+  fully_connected_layer.i_desc.size[0] *= layer.i_desc.size[1] * layer.i_desc.size[2];
+  fully_connected_layer.o_desc.size[0] = layer.o_desc.size[2];
   fully_connected_family.dump(
-      fully_connected_filter{{filter.engine.reported_type}, filter.parameters, product, nullptr}, call, about);
+      fully_connected_filter{{filter.engine.reported_type}, filter.parameters, fully_connected_layer, nullptr}, call,
+      call_text);
 }
 
 }  // namespace
 
-void dump_plain_layer(filter_type engine, conv_layer_parameters layer, const char* about,
-                      const filter_parameters& parameters) {
+void dump_ordinary_convolution(filter_type engine, conv_layer_parameters layer, const char* call_text,
+                               const filter_parameters& parameters) {
   if (!layer.x_padding && !layer.y_padding && has_pads(layer))
-    dump_line("VELT FUSED PADDING/CONVOLUTION ", "", about, nullptr);
-  turn_column_into_row(layer);
-  dump_convolution(engine, layer, about, parameters);
+    dump_line("VELT FUSED PADDING/CONVOLUTION ", "", call_text, nullptr);
+  transpose_if_column(layer);
+  dump_convolution(engine, layer, call_text, parameters);
 }
 
-// Depthwise layers have no gradients.
+// Depthwise layers can't compute gradients, so `backward` is null.
 const filter_family depthwise_convolution_family = {
     .apply = [](const filter_record& f,
                 const filter_call& call) { return convolution_filter_apply_batch(as_convolution(f), call); },
-    .destroy = destroy,
+    .destroy = destroy_convolution,
     .dump = [](const filter_record&, const filter_call&,
                const char* about) { dump_line("VELT DEPTHWISE CONVOLUTION ", "", about, nullptr); },
     .summarize = [](const filter_record& f,
@@ -68,9 +71,9 @@ const filter_family depthwise_convolution_family = {
 const filter_family convolution_family = {
     .apply = depthwise_convolution_family.apply,
     .backward = [](const filter_record& f, const filter_call& call,
-                   const filter_gradients& g) { return convolution_backward(as_convolution(f), call, g); },
-    .destroy = destroy,
-    .dump = dump,
+                   const filter_gradients& g) { return write_convolution_gradients(as_convolution(f), call, g); },
+    .destroy = destroy_convolution,
+    .dump = dump_convolution_call,
     .summarize = depthwise_convolution_family.summarize,
 };
 
@@ -83,22 +86,22 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* origi
   if (is_transposed && parameters && parameters->flags & low_memory)
     return refuse<nullptr>("VELT Transposed Convolution Create: low-mem isn't supported\n");
   conv_layer_parameters layer = *original;
-  if (!complete_and_check_layer(layer, kind)) return nullptr;
+  if (!fill_defaults_and_check_layer(layer, kind)) return nullptr;
   if (is_depthwise) layer.groups = layer.i_desc.size[2];
   convolution_engine engine{.sums = {.skips_padding = is_depthwise}};
   if (is_transposed) engine.reported_type = filter_type::transposed_convolution;
-  if (is_transposed && is_transposed_by_channels(layer))
+  if (is_transposed && uses_convolve_transposed_by_channels(layer))
     engine.kind = convolution_engine::transposed_by_channels,
     engine.reported_type = filter_type::vector_transposed_convolution;
   if (kind == convolution_kind::plain) {
-    conv_layer_parameters as_row = layer;
-    turn_column_into_row(as_row);
-    const auto chosen = choose_convolution_engine(as_row, parameters);
-    if (!chosen) {
+    conv_layer_parameters row_layer = layer;
+    transpose_if_column(row_layer);
+    const auto chosen_engine = choose_convolution_engine(row_layer, parameters);
+    if (!chosen_engine) {
       log_error("VELT Create Layer Convolution: failed to create forward convolution filter");
       return nullptr;
     }
-    engine = *chosen;
+    engine = *chosen_engine;
   }
   if (engine.kind != convolution_engine::int8 && !check_fused_activation(layer.activation, layer.o_desc))
     return nullptr;
@@ -109,31 +112,31 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* origi
   auto* const filter = new (memory)
       convolution_filter{
       {types[static_cast<size_t>(kind)]}, layer, copy_filter_parameters(parameters), kind, engine};
-  if (copy_constants(*filter, parameters)) return filter;
+  if (copy_weights_and_bias_if_needed(*filter, parameters)) return filter;
   filter_free(parameters, filter);
   return nullptr;
 }
 
 convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& in, const image_stack_descriptor& out,
-                                                  const legacy_convolution_parameters& old,
+                                                  const legacy_convolution_parameters& legacy,
                                                   const filter_parameters* parameters) {
   conv_layer_parameters layer{};
   layer.i_desc = describe(in), layer.o_desc = describe(out);
-  layer.w_desc = describe(old.weights, VELTDataLayoutConvolutionWeightsOIHW);
-  const size_t sizes[] = {old.kernel_width, old.kernel_height, old.in_channels, old.out_channels};
+  layer.w_desc = describe(legacy.weights, VELTDataLayoutConvolutionWeightsOIHW);
+  const size_t sizes[] = {legacy.kernel_width, legacy.kernel_height, legacy.in_channels, legacy.out_channels};
   std::ranges::copy(sizes, layer.w_desc.size);
-  layer.bias = describe(old.bias, VELTDataLayoutVector);
-  layer.bias.size[0] = old.out_channels;
-  layer.activation = old.activation;
-  layer.x_stride = old.x_stride, layer.y_stride = old.y_stride;
-  layer.x_padding = old.x_padding, layer.y_padding = old.y_padding;
+  layer.bias = describe(legacy.bias, VELTDataLayoutVector);
+  layer.bias.size[0] = legacy.out_channels;
+  layer.activation = legacy.activation;
+  layer.x_stride = legacy.x_stride, layer.y_stride = legacy.y_stride;
+  layer.x_padding = legacy.x_padding, layer.y_padding = legacy.y_padding;
   return convolution_filter_create(&layer, parameters, convolution_kind::plain);
 }
 
-convolution_shape shape_of(const convolution_filter& filter, size_t images) {
+convolution_shape shape_of(const convolution_filter& filter, size_t image_count) {
   conv_layer_parameters layer = filter.layer;
   if (filter.kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
-  return {images, layer.groups, layer.i_desc.size[2] / layer.groups, layer.o_desc.size[2] / layer.groups,
+  return {image_count, layer.groups, layer.i_desc.size[2] / layer.groups, layer.o_desc.size[2] / layer.groups,
           rows_of(layer), columns_of(layer), thread_count_of(filter.parameters), layer.i_desc.data_type,
           layer.o_desc.data_type, layer.w_desc.data_type, ndarray_packed_count(layer.w_desc) != 0};
 }
@@ -144,12 +147,12 @@ image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, siz
           static_cast<ptrdiff_t>(image.stride[0])};
 }
 
-convolution convolution_of(const convolution_filter& filter, size_t images) {
-  if (filter.kind == convolution_kind::transposed) return plan_transposed_convolution(shape_of(filter, images));
+convolution forward_convolution_of(const convolution_filter& filter, size_t image_count) {
+  if (filter.kind == convolution_kind::transposed) return plan_transposed_convolution(shape_of(filter, image_count));
   conv_layer_parameters layer = filter.layer;
-  turn_column_into_row(layer);             // keeps the order of the elements
+  transpose_if_column(layer);              // a column has the same elements in memory as a row
   const convolution_engine& engine = filter.engine;
-  return {.images = images,
+  return {.images = image_count,
           .groups = layer.groups,
           .inputs = layer.i_desc.size[2] / layer.groups,
           .outputs = layer.o_desc.size[2] / layer.groups,
@@ -166,28 +169,31 @@ convolution convolution_of(const convolution_filter& filter, size_t images) {
 }
 
 size_t planes_per_conversion(const VELTNDArrayDescriptor& image) {
-  constexpr size_t target_size = size_t{1} << 13;      // in elements
-  const size_t plane = image.size[0] * image.size[1];
-  const bool is_contiguous = image.stride[0] == 1 && image.stride[1] == image.size[0] && image.stride[2] == plane;
-  return is_contiguous && plane ? std::clamp<size_t>(target_size / plane, 1, std::max<size_t>(1, image.size[2])) : 1;
+  constexpr size_t target_elements = size_t{1} << 13;
+  const size_t plane_size = image.size[0] * image.size[1];
+  const bool is_contiguous = image.stride[0] == 1 && image.stride[1] == image.size[0] && image.stride[2] == plane_size;
+  return is_contiguous && plane_size
+             ? std::clamp<size_t>(target_elements / plane_size, 1, std::max<size_t>(1, image.size[2]))
+             : 1;
 }
 
-packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
-                        size_t threads) {
-  const size_t width = image.size[0], height = image.size[1], channels = image.size[2], plane = width * height;
+contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
+                               size_t threads) {
+  const size_t width = image.size[0], height = image.size[1], channels = image.size[2], plane_size = width * height;
   if (image.data_type == VELTDataTypeFloat32 && ndarray_packed_count(image) &&
-      (images == 1 || batch_stride == channels * plane))
+      (images == 1 || batch_stride == channels * plane_size))
     return {static_cast<const float*>(data)};
   const element_conversion to_fp32(image.data_type, VELTDataTypeFloat32,
                                    {.source_quantization = {image.data_scale, image.data_bias}});
   const image_planes planes = planes_of(image, data, batch_stride);
-  platform::float_buffer copy = platform::allocate_floats(images * channels * plane);
-  const size_t planes_at_once = planes_per_conversion(image), runs = ceil_div(channels, planes_at_once);
-  parallel_apply(images * runs, threads, [&](size_t i, size_t) {
-    const size_t channel = i % runs * planes_at_once, count = std::min(planes_at_once, channels - channel);
-    float* out = copy.get() + (i / runs * channels + channel) * plane;
-    const auto row_ptr = [&](size_t y) { return planes.element_ptr(i / runs, channel, y, 0); };
-    if (image.stride[0] == 1 && image.stride[1] == width) return to_fp32.convert(count * plane, row_ptr(0), out);
+  platform::float_buffer copy = platform::allocate_floats(images * channels * plane_size);
+  const size_t planes_per_chunk = planes_per_conversion(image), chunks_per_image = ceil_div(channels, planes_per_chunk);
+  parallel_apply(images * chunks_per_image, threads, [&](size_t i, size_t) {
+    const size_t channel = i % chunks_per_image * planes_per_chunk,
+                 count = std::min(planes_per_chunk, channels - channel);
+    float* out = copy.get() + (i / chunks_per_image * channels + channel) * plane_size;
+    const auto row_ptr = [&](size_t y) { return planes.element_ptr(i / chunks_per_image, channel, y, 0); };
+    if (image.stride[0] == 1 && image.stride[1] == width) return to_fp32.convert(count * plane_size, row_ptr(0), out);
     for (size_t y = 0; y < height; ++y, out += width) {
       if (image.stride[0] == 1) to_fp32.convert(width, row_ptr(y), out);
       else to_fp32.convert_transposed(1, width, row_ptr(y), image.stride[0], out, width);
@@ -201,10 +207,10 @@ bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t
   std::array<dimension, 4> dimensions{{{batch_stride, images}}};
   for (size_t k = 0; k < 3; ++k) dimensions[k + 1] = {image.stride[k], image.size[k]};
   std::ranges::sort(dimensions, {}, &dimension::stride);
-  size_t covered = 1;
+  size_t covered_elements = 1;
   for (const auto& [stride, size] : dimensions) {
-    if (size > 1 && stride < covered) return true;
-    covered += (size - 1) * stride;
+    if (size > 1 && stride < covered_elements) return true;
+    covered_elements += (size - 1) * stride;
   }
   return false;
 }

@@ -1,5 +1,4 @@
-// Classic 2D convolution layers: ordinary ones with groups, depthwise ones with several kernels for each channel, and
-// transposed ones.
+// for some layers whose images would overlap.
 #pragma once
 
 #include "foundation/filter.h"
@@ -17,86 +16,91 @@ constexpr bool is_input_major(VELTDataLayout layout) {
   return layout == VELTDataLayoutConvolutionWeightsIOHrWr || layout == VELTDataLayoutConvolutionWeightsIOHW;
 }
 
-// Calls don't modify the filter, so several threads can use it at the same time.
+// A convolution layer. Calls of the layer don't modify this struct, so several threads can use it at the same time.
 struct convolution_filter : filter_record {
-  conv_layer_parameters layer;       // with default strides and padding filled in
+  conv_layer_parameters layer;       // default strides and padding are filled in
   kept_filter_parameters parameters;
   convolution_kind kind;
   convolution_engine engine;
-  // Owned by the layer, for forward calls: weights in the order of `convolution_shape`, or panels. Null if each call
-  // reads the caller's data.
+  // fp32 copies for forward calls, owned by the layer, or null if each call reads the caller's weights or bias. Weights
+  // are [group][output channel][input channel][row][column], or panels if has_weight_panels is set.
   float *weights = nullptr, *bias = nullptr;
-  bool has_panels = false;
+  bool has_weight_panels = false;
 };
 
 extern const filter_family convolution_family, depthwise_convolution_family;
 
-// Returns null and logs an error if the layer is invalid.
+// Creates a layer. Returns null and logs an error if the parameters are invalid or memory is exhausted.
 convolution_filter* convolution_filter_create(const conv_layer_parameters* layer, const filter_parameters* parameters,
                                               convolution_kind kind);
 
 convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& in, const image_stack_descriptor& out,
-                                                  const legacy_convolution_parameters& old,
+                                                  const legacy_convolution_parameters& legacy,
                                                   const filter_parameters* parameters);
 
-// Return 0, or log an error and return another value without writing anything: 1 for some layers whose outputs would
-// overlap, and -1 otherwise.
+// Both functions return 0 if they succeed. Otherwise they log an error, write nothing, and return -1, or in a forward
+// call
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call);
-int convolution_backward(const convolution_filter& filter, const filter_call& call, const filter_gradients& gradients);
+int write_convolution_gradients(const convolution_filter& filter, const filter_call& call,
+                                const filter_gradients& gradients);
 
-// Computes a layer with 8-bit input, weights and output, with exact sums. `weights` are those of the layer as fp32, in
-// the order of `convolution_shape`. Throws std::bad_alloc.
-void convolve_integers(const convolution_filter& filter, const filter_call& call, const float* weights);
+// Computes a layer whose input, weights and output are 8-bit integers. Sums are exact. `weights` are converted to fp32:
+// [group][output channel][input channel][row][column]. Throws std::bad_alloc.
+void convolve_8_bit(const convolution_filter& filter, const filter_call& call, const float* weights);
 
-// Whether images of a batch share elements. Their channels or rows may be interleaved.
+// Whether images of a batch have common elements. Images whose channels or rows are interleaved without common elements
+// don't overlap.
 bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t batch_stride);
 
-// Fills in the defaults of a layer, and returns whether it is valid. Otherwise logs an error.
-bool complete_and_check_layer(conv_layer_parameters& layer, convolution_kind kind);
+// Fills in default strides, steps, dilations and padding. Returns whether the layer is valid, and logs an error if not.
+bool fill_defaults_and_check_layer(conv_layer_parameters& layer, convolution_kind kind);
 
-// Logs a call of an ordinary layer, with the parameters that its engine gets. Asymmetric padding is logged before, in a
-// line of its own.
-void dump_plain_layer(filter_type engine, conv_layer_parameters layer, const char* about,
-                      const filter_parameters& parameters);
+// Logs the parameters of a forward call, if such dumps are enabled. If only `layer.pad` specifies padding, logs a
+// separate line for the padding first.
+void dump_ordinary_convolution(filter_type engine, conv_layer_parameters layer, const char* call_text,
+                               const filter_parameters& parameters);
 
-// Returns the sizes of the layer's convolution. For a transposed layer, this leads from the output to the input.
-convolution_shape shape_of(const convolution_filter& filter, size_t images);
+// Returns the sizes of the layer's convolution. For a transposed layer, these are the sizes of the ordinary convolution
+// from the layer's output to its input.
+convolution_shape shape_of(const convolution_filter& filter, size_t image_count);
 
-// Returns the convolution of a forward call. The caller has to set images, weights and bias.
-convolution convolution_of(const convolution_filter& filter, size_t images);
+// Returns the convolution that a forward call computes. The caller has to set the images, weights and bias.
+convolution forward_convolution_of(const convolution_filter& filter, size_t image_count);
 
 size_t weight_count(const convolution_filter& filter);
-// Copies weights from the order of `convolution_shape` to a tensor with the layer's layout.
-void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& out);
+// Converts weights [group][output channel][input channel][row][column] to the type and layout of a tensor.
+void write_weight_tensor(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& out);
 
-// Whether a tensor has weights in the order of `convolution_shape`.
-bool has_default_weight_order(const convolution_filter& filter, const VELTNDArrayDescriptor& weights);
+// Whether the weights of a tensor are contiguous, [group][output channel][input channel][row][column].
+bool has_kernel_weight_order(const convolution_filter& filter, const VELTNDArrayDescriptor& weights);
 
-// Contiguous fp32 data: the caller's own, or a copy.
-struct packed_data {
+// Contiguous fp32 elements: the caller's own data if that is contiguous fp32, or else a converted copy.
+struct contiguous_fp32 {
   const float* data = nullptr;
-  platform::float_buffer copy{};
+  platform::float_buffer owned_copy{};
 };
-// Returns the caller's weights in the order of `convolution_shape`.
-packed_data pack_weights(const convolution_filter& filter);
+// Returns the caller's weights as [group][output channel][input channel][row][column].
+contiguous_fp32 weights_as_fp32(const convolution_filter& filter);
 
-// The weights and the bias for a forward call: the layer's own, or the caller's. load_constants throws std::bad_alloc.
-struct layer_constants {
-  packed_data weights, bias;
-  bool has_panels = false;
+// The weights and bias for a forward call: the layer's copies, or the caller's data. load_weights_and_bias throws
+// std::bad_alloc.
+struct weights_and_bias {
+  contiguous_fp32 weights, bias;
+  bool has_weight_panels = false;
 };
-layer_constants load_constants(const convolution_filter& filter);
+weights_and_bias load_weights_and_bias(const convolution_filter& filter);
 
-// Copies the weights and the bias, so that the caller can free them, unless the parameters promise that they stay
-// valid. Returns false and logs an error if memory is exhausted.
-bool copy_constants(convolution_filter& filter, const filter_parameters* parameters);
+// Copies the weights and the bias into the layer, unless the parameters promise that the caller's data stays valid.
+// Returns false and logs an error if memory is exhausted.
+bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_parameters* parameters);
 
-// Returns how many channels of an image to convert in one call: several small ones, if they are contiguous.
+// Returns how many channels of an image to convert in one call: several if the image is contiguous and channels are
+// small, and otherwise 1.
 size_t planes_per_conversion(const VELTNDArrayDescriptor& image);
 
-// Returns contiguous images.
-packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
-                        size_t threads);
+// Returns the images of a batch as contiguous fp32 elements.
+contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
+                               size_t threads);
 
 image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride);
 

@@ -1,4 +1,4 @@
-// Forward calls of the classic convolution layers.
+// Executes the forward pass of classic convolution layers.
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/thread_scratch.h"
@@ -18,47 +18,49 @@ namespace {
 
 constexpr char no_memory[] = "VELT Convolution Apply: failed to allocate memory";
 
-// Whether an activation depends on several elements, and so can't be applied before all results are computed. Softmax
-// is applied to the plane of each channel, without a bias.
-bool needs_all_results(const VELTActivation& activation) {
+// Whether each result of the activation depends on several elements, as those of a softmax, so that the activation must
+// wait until the whole output is computed. A softmax normalizes each channel's plane, and the layer ignores the bias.
+bool depends_on_several_elements(const VELTActivation& activation) {
   return activation.function && !is_elementwise_activation(activation);
 }
 
-// Where results are stored. They are fp32 in a buffer first if the output has integers, or if its rows aren't
-// contiguous and the activation needs all results.
-class output_images {
+// Provides memory for the results of a convolution, and then writes them to the caller's output. Results are stored in
+// an fp32 buffer first if the output has integers, or if its rows are strided and the activation depends on several
+// elements.
+class output_writer {
  public:
-  output_images(const VELTNDArrayDescriptor& image, const filter_call& call, const conv_layer_parameters& layer,
+  output_writer(const VELTNDArrayDescriptor& image, const filter_call& call, const conv_layer_parameters& layer,
                 const filter_parameters& parameters)
-      : image_(image), call_(call), activation_(layer.activation), parameters_(parameters), staged_(image),
+      : image_(image), call_(call), activation_(layer.activation), parameters_(parameters), staged_image_(image),
         data_(call.out), stride_(call.out_stride) {
-    if (is_floating(image.data_type) && (image.stride[0] == 1 || !needs_all_results(activation_))) return;
-    staged_.data_type = VELTDataTypeFloat32;
-    std::ranges::fill(staged_.stride, size_t{0});
-    ndarray_fill_default_strides(staged_);
-    stride_ = ndarray_packed_count(staged_);
-    memory_ = platform::allocate_floats(call.batch_size * stride_);
-    data_ = memory_.get();
+    if (is_floating(image.data_type) && (image.stride[0] == 1 || !depends_on_several_elements(activation_))) return;
+    staged_image_.data_type = VELTDataTypeFloat32;
+    std::ranges::fill(staged_image_.stride, size_t{0});
+    ndarray_fill_default_strides(staged_image_);
+    stride_ = ndarray_packed_count(staged_image_);
+    staging_buffer_ = platform::allocate_floats(call.batch_size * stride_);
+    data_ = staging_buffer_.get();
   }
-  image_planes planes() const { return planes_of(staged_, data_, stride_); }
+  image_planes planes() const { return planes_of(staged_image_, data_, stride_); }
 
-  int write_results() const {
-    if (needs_all_results(activation_) && apply_activation()) return -1;
-    if (!memory_) return 0;
+  int apply_activation_and_write() const {
+    if (depends_on_several_elements(activation_) && apply_activation()) return -1;
+    if (!staging_buffer_) return 0;
     const image_planes in = planes(), out = planes_of(image_, call_.out, call_.out_stride);
     const size_t width = image_.size[0], height = image_.size[1], channels = image_.size[2],
-                 planes_at_once = planes_per_conversion(image_), runs = ceil_div(channels, planes_at_once);
+                 planes_per_chunk = planes_per_conversion(image_),
+                 chunks_per_image = ceil_div(channels, planes_per_chunk);
     const bool is_contiguous = image_.stride[0] == 1 && image_.stride[1] == width;
-    parallel_apply(call_.batch_size * runs, thread_count_of(parameters_), [&](size_t i, size_t) {
-      const size_t image = i / runs, channel = i % runs * planes_at_once;
-      const auto write = [&](size_t n, size_t y, size_t x) {
+    parallel_apply(call_.batch_size * chunks_per_image, thread_count_of(parameters_), [&](size_t i, size_t) {
+      const size_t image = i / chunks_per_image, channel = i % chunks_per_image * planes_per_chunk;
+      const auto convert_run = [&](size_t n, size_t y, size_t x) {
         convert_values(n, VELTDataTypeFloat32, in.element_ptr(image, channel, y, x), {}, image_.data_type,
                        out.element_ptr(image, channel, y, x), {image_.data_scale, image_.data_bias});
       };
-      if (is_contiguous) return write(std::min(planes_at_once, channels - channel) * height * width, 0, 0);
+      if (is_contiguous) return convert_run(std::min(planes_per_chunk, channels - channel) * height * width, 0, 0);
       const size_t run_length = out.column_stride == 1 ? width : 1;
       for (size_t y = 0; y < height; ++y)
-        for (size_t x = 0; x < width; x += run_length) write(run_length, y, x);
+        for (size_t x = 0; x < width; x += run_length) convert_run(run_length, y, x);
     });
     return 0;
   }
@@ -67,15 +69,15 @@ class output_images {
   int apply_activation() const {
     if (!is_softmax(activation_.function)) {
       view images;
-      if (ndarray_to_canonical(staged_, images)) return -1;
+      if (ndarray_to_canonical(staged_image_, images)) return -1;
       images.data = data_;
-      return apply_fused_activation(activation_, staged_.layout, with_batch(images, call_.batch_size, stride_),
+      return apply_fused_activation(activation_, staged_image_.layout, with_batch(images, call_.batch_size, stride_),
                                     parameters_);
     }
     const size_t channels = image_.size[2];
     parallel_apply(call_.batch_size * channels, thread_count_of(parameters_), [&](size_t i, size_t) {
-      apply_activation_to_rows(staged_.data_type, planes().element_ptr(i / channels, i % channels, 0, 0), activation_,
-                               staged_.size[0], staged_.size[1], staged_.stride[1], 0);
+      apply_activation_to_rows(staged_image_.data_type, planes().element_ptr(i / channels, i % channels, 0, 0),
+                               activation_, staged_image_.size[0], staged_image_.size[1], staged_image_.stride[1], 0);
     });
     return 0;
   }
@@ -84,13 +86,14 @@ class output_images {
   const filter_call& call_;
   const VELTActivation& activation_;
   const filter_parameters& parameters_;
-  VELTNDArrayDescriptor staged_;
+  VELTNDArrayDescriptor staged_image_;
   void* data_;
   size_t stride_;
-  platform::float_buffer memory_;
+  platform::float_buffer staging_buffer_;
 };
 
-int apply_fully_connected(const convolution_filter& filter, const filter_call& call, const layer_constants& constants) {
+int apply_fully_connected(const convolution_filter& filter, const filter_call& call,
+                          const weights_and_bias& constants) {
   const conv_layer_parameters& layer = filter.layer;
   const size_t outputs = layer.o_desc.size[2], inputs = weight_count(filter) / outputs;
   const auto to_signed = [](size_t stride) { return static_cast<ptrdiff_t>(stride); };
@@ -102,48 +105,48 @@ int apply_fully_connected(const convolution_filter& filter, const filter_call& c
       with_single_slope(layer.activation), thread_count_of(filter.parameters));
 }
 
-int apply_direct(const convolution_filter& filter, const filter_call& call, const layer_constants& constants) {
+int apply_convolution(const convolution_filter& filter, const filter_call& call, const weights_and_bias& constants) {
   const bool is_transposed = filter.kind == convolution_kind::transposed;
   conv_layer_parameters layer = filter.layer;
-  if (!is_transposed) turn_column_into_row(layer);
+  if (!is_transposed) transpose_if_column(layer);
   const VELTNDArrayDescriptor& in = layer.i_desc;
-  convolution conv = convolution_of(filter, call.batch_size);
+  convolution conv = forward_convolution_of(filter, call.batch_size);
   conv.input = planes_of(in, call.in ? call.in : call.out, call.in_stride);
-  packed_data images;
-  if (!call.in) conv.rows.in = conv.columns.in = 0;        // windows only cover padding
+  contiguous_fp32 fp32_images;
+  if (!call.in) conv.rows.in = conv.columns.in = 0;        // without input data, windows only cover padding
   else if (is_transposed || !is_floating(in.data_type)) {
-    images = pack_images(in, call.in, call.in_stride, call.batch_size, conv.threads);
-    conv.input = make_contiguous_planes(images.data, in.size[2], in.size[1], in.size[0]);
+    fp32_images = images_as_fp32(in, call.in, call.in_stride, call.batch_size, conv.threads);
+    conv.input = make_contiguous_planes(fp32_images.data, in.size[2], in.size[1], in.size[0]);
   }
-  const output_images output(layer.o_desc, call, layer, filter.parameters);
+  const output_writer output(layer.o_desc, call, layer, filter.parameters);
   conv.output = output.planes();
-  conv.weights = constants.weights.data, conv.has_weight_panels = constants.has_panels;
-  // Softmax layers ignore the bias, unless their sums start with it.
+  conv.weights = constants.weights.data, conv.has_weight_panels = constants.has_weight_panels;
+  // Layers with a softmax ignore the bias, except for kernels whose sums start with the bias.
   if (conv.start != sum_start::zero || !is_softmax(layer.activation.function)) conv.bias = constants.bias.data;
-  if (!needs_all_results(layer.activation)) conv.activation = layer.activation;
+  if (!depends_on_several_elements(layer.activation)) conv.activation = layer.activation;
   if (filter.engine.kind == convolution_engine::transposed_by_channels) {
     conv.rows = rows_of(layer), conv.columns = columns_of(layer);
     convolve_transposed_by_channels(conv);
   } else if (convolve(conv)) {
     return refuse_with_errno(no_memory);
   }
-  return output.write_results();
+  return output.apply_activation_and_write();
 }
 
 bool has_version_2_engine(const convolution_filter& filter) {
   return filter.engine.kind == convolution_engine::direct && filter.engine.sums.order != term_order::by_position;
 }
 
-int reject_stride(const convolution_filter& filter, const char* which, const VELTNDArrayDescriptor& image,
+int reject_stride(const convolution_filter& filter, const char* operand_name, const VELTNDArrayDescriptor& image,
                   size_t batch_stride) {
   const bool is_depthwise = filter.kind == convolution_kind::depthwise,
-             has_other_engine = !has_version_2_engine(filter);
+             lacks_version_2_engine = !has_version_2_engine(filter);
   refuse("%s: %s batch stride doesn't make sense (%zu < %zu x %zu)",
          is_depthwise       ? "VELT DEPTHWISE CONV"
-         : has_other_engine ? "VELT Convolution Apply"
-                            : "VELT CONVOLUTIONS VERSION2",
-         which, batch_stride, image.stride[2], image.size[2]);
-  return is_depthwise || has_other_engine ? 1 : -1;
+         : lacks_version_2_engine ? "VELT Convolution Apply"
+                                  : "VELT CONVOLUTIONS VERSION2",
+         operand_name, batch_stride, image.stride[2], image.size[2]);
+  return is_depthwise || lacks_version_2_engine ? 1 : -1;
 }
 
 }  // namespace
@@ -151,7 +154,7 @@ int reject_stride(const convolution_filter& filter, const char* which, const VEL
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& original_call) {
   const conv_layer_parameters& layer = filter.layer;
   filter_call call = original_call;
-  if (filter.kind == convolution_kind::plain && layer.groups > 1) {      // 0: contiguous images
+  if (filter.kind == convolution_kind::plain && layer.groups > 1) {      // a batch stride of 0 means contiguous images
     if (call.in_stride == 0) call.in_stride = layer.i_desc.size[2] * layer.i_desc.stride[2];
     if (call.out_stride == 0) call.out_stride = layer.o_desc.size[2] * layer.o_desc.stride[2];
   }
@@ -167,11 +170,11 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
   if (do_images_overlap(layer.o_desc, call.batch_size, call.out_stride))
     return reject_stride(filter, "output", layer.o_desc, call.out_stride);
   try {
-    const layer_constants constants = load_constants(filter);
+    const weights_and_bias constants = load_weights_and_bias(filter);
     switch (filter.engine.kind) {
       case convolution_engine::fully_connected: return apply_fully_connected(filter, call, constants);
-      case convolution_engine::int8: return convolve_integers(filter, call, constants.weights.data), 0;
-      default: return apply_direct(filter, call, constants);
+      case convolution_engine::int8: return convolve_8_bit(filter, call, constants.weights.data), 0;
+      default: return apply_convolution(filter, call, constants);
     }
   } catch (const std::bad_alloc&) {
     return refuse_with_errno(no_memory);

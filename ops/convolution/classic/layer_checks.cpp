@@ -1,4 +1,4 @@
-// Checks of classic convolution layers, and their error messages.
+// Checks the parameters of classic convolution layers, and logs errors.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
@@ -17,79 +17,83 @@ namespace {
 using layer_t = conv_layer_parameters;
 
 struct requirement {
-  bool (*holds)(const layer_t&);
+  bool (*is_met)(const layer_t&);
   const char* error_text;
   void (*log)(const char*) = platform::log;
 };
 
-// Returns whether the layer meets all requirements, and logs an error for the first that it doesn't meet. Later
-// requirements may rely on earlier ones.
+// Returns true if the layer meets all requirements. Otherwise logs the error of the first one that isn't met. The order
+// matters, because requirements may assume that earlier ones are met.
 bool check_requirements(const layer_t& layer, std::span<const requirement> requirements) {
-  const auto failed = std::ranges::find_if(requirements, [&](const requirement& check) { return !check.holds(layer); });
+  const auto failed =
+      std::ranges::find_if(requirements, [&](const requirement& check) { return !check.is_met(layer); });
   if (failed == requirements.end()) return true;
   failed->log(failed->error_text);
   return false;
 }
 
-bool divides_inputs(const layer_t& layer) { return layer.i_desc.size[2] % layer.groups == 0; }
-bool divides_outputs(const layer_t& layer) { return layer.o_desc.size[2] % layer.groups == 0; }
+bool groups_divide_inputs(const layer_t& layer) { return layer.i_desc.size[2] % layer.groups == 0; }
+bool groups_divide_outputs(const layer_t& layer) { return layer.o_desc.size[2] % layer.groups == 0; }
 bool has_matching_bias(const layer_t& layer) {
   const size_t values = layer.bias.size[0], channels = layer.o_desc.size[2];
   return !layer.bias.data || (layer.groups < 2 ? values >= channels : values == channels);
 }
-bool has_plain_weights(const layer_t& layer) { return layer.w_desc.layout == VELTDataLayoutConvolutionWeightsOIHW; }
+bool has_oihw_weights(const layer_t& layer) { return layer.w_desc.layout == VELTDataLayoutConvolutionWeightsOIHW; }
 bool has_weights(const layer_t& layer) {
   return layer.w_desc.data && std::ranges::count(layer.w_desc.size, layer.w_desc.size + 4, size_t{0}) == 0;
 }
 bool has_matching_channels(const layer_t& layer) {
   const size_t in = layer.i_desc.size[2], out = layer.o_desc.size[2];
-  const bool by_input = is_input_major(layer.w_desc.layout);
-  return layer.w_desc.size[2] == (by_input ? out : in / layer.groups) && layer.w_desc.size[3] == (by_input ? in : out);
+  const bool is_input_first = is_input_major(layer.w_desc.layout);
+  return layer.w_desc.size[2] == (is_input_first ? out : in / layer.groups) &&
+         layer.w_desc.size[3] == (is_input_first ? in : out);
 }
 bool has_input_image(const layer_t& layer) { return layer.i_desc.layout == VELTDataLayoutImageCHW; }
 bool has_output_image(const layer_t& layer) { return layer.o_desc.layout == VELTDataLayoutImageCHW; }
-// An empty input is valid if there is padding.
-bool has_legal_input(const layer_t& layer) {
+// An input without rows or columns is valid if there is padding in this dimension.
+bool has_valid_input(const layer_t& layer) {
   const auto pads = pads_of(layer);
   const size_t allowed_if_empty[] = {pads[0] | pads[1], pads[2] | pads[3], 0};
   return validate_ndarray_descriptor(layer.i_desc, allowed_if_empty) == 0;
 }
-bool has_legal_output(const layer_t& layer) { return validate_ndarray_descriptor(layer.o_desc) == 0; }
-template <VELTNDArrayDescriptor layer_t::*Tensor> bool has_known_type(const layer_t& layer) {
+bool has_valid_output(const layer_t& layer) { return validate_ndarray_descriptor(layer.o_desc) == 0; }
+template <VELTNDArrayDescriptor layer_t::*Tensor> bool has_supported_type(const layer_t& layer) {
   return is_supported_conv_type((layer.*Tensor).data_type);
 }
-bool has_known_bias(const layer_t& layer) { return !layer.bias.data || is_supported_conv_type(layer.bias.data_type); }
+bool has_supported_bias_type(const layer_t& layer) {
+  return !layer.bias.data || is_supported_conv_type(layer.bias.data_type);
+}
 
 constexpr requirement group_requirements[] = {
-    {divides_inputs, "VELT Create Layer Convolution: input channels must be divisible by groups"},
-    {divides_outputs, "VELT Create Layer Convolution: output channels must be divisible by groups"},
+    {groups_divide_inputs, "VELT Create Layer Convolution: input channels must be divisible by groups"},
+    {groups_divide_outputs, "VELT Create Layer Convolution: output channels must be divisible by groups"},
     {has_matching_bias, "VELT Create Layer Convolution: bias must match output channels"},
-    {[](const layer_t& layer) { return layer.groups < 2 || has_plain_weights(layer); },
+    {[](const layer_t& layer) { return layer.groups < 2 || has_oihw_weights(layer); },
      "VELT Create Layer Convolution: grouped convolution weight layout must be VELTDataLayoutConvolutionWeightsOIHW"}};
 
-// Weights may also be panels, as `pack_panels` writes them.
+// Weights may also be packed in panels of 32 output channels, as by `pack_panels`.
 constexpr requirement weight_layout_requirements[] = {
-    {[](const layer_t& layer) { return has_plain_weights(layer) || layer.w_desc.layout == panels_of_32; },
+    {[](const layer_t& layer) { return has_oihw_weights(layer) || layer.w_desc.layout == panels_of_32; },
      "VELT Convolution Create: unsupported weight format"}};
 
 constexpr requirement tensor_requirements[] = {
     {has_matching_channels,
      "VELT Convolution Create: incompatible numbers of channels between images and convolution parameters"},
     {has_input_image, "VELT Convolution Create: input must be a 3D array\n", log_with_errno},
-    {has_legal_input, "VELT Convolution Create: input descriptor is illegal", log_with_errno},
+    {has_valid_input, "VELT Convolution Create: input descriptor is illegal", log_with_errno},
     {has_output_image, "VELT Conv: output must be a 3D array\n", log_with_errno},
-    {has_legal_output, "VELT Convolution Create: output descriptor is illegal", log_with_errno},
+    {has_valid_output, "VELT Convolution Create: output descriptor is illegal", log_with_errno},
     {has_weights, "VELT Convolution Create:  weights descriptor is illegal", log_with_errno}};
 
 constexpr requirement type_requirements[] = {
-    {has_known_type<&layer_t::i_desc>, "VELT Convolution Create: input data type is not supported"},
-    {has_known_type<&layer_t::o_desc>, "VELT Convolution Create: output data type is not supported"},
-    {has_known_type<&layer_t::w_desc>, "VELT Convolution Create: weight data type is not supported"},
-    {has_known_bias, "VELT Convolution Create: bias data type is not supported"}};
+    {has_supported_type<&layer_t::i_desc>, "VELT Convolution Create: input data type is not supported"},
+    {has_supported_type<&layer_t::o_desc>, "VELT Convolution Create: output data type is not supported"},
+    {has_supported_type<&layer_t::w_desc>, "VELT Convolution Create: weight data type is not supported"},
+    {has_supported_bias_type, "VELT Convolution Create: bias data type is not supported"}};
 
 constexpr requirement transposed_group_requirements[] = {
-    {divides_outputs, "VELT Transposed Convolution Create: output channels must divide by groups\n"},
-    {divides_inputs, "VELT Transposed Convolution Create: input channels must divide by groups\n"},
+    {groups_divide_outputs, "VELT Transposed Convolution Create: output channels must divide by groups\n"},
+    {groups_divide_inputs, "VELT Transposed Convolution Create: input channels must divide by groups\n"},
     {[](const layer_t& layer) {
        return layer.w_desc.layout >= VELTDataLayoutConvolutionWeightsOIHW &&
               layer.w_desc.layout <= VELTDataLayoutConvolutionWeightsIOHW;
@@ -97,20 +101,20 @@ constexpr requirement transposed_group_requirements[] = {
      "VELT Transposed Convolution Create: packed weights aren't supported\n"}};
 
 constexpr requirement transposed_requirements[] = {
-    {has_known_type<&layer_t::i_desc>, "VELT Transposed Convolution Create: input data type isn't supported"},
-    {has_known_type<&layer_t::w_desc>, "VELT Transposed Convolution Create: weight data isn't supported"},
+    {has_supported_type<&layer_t::i_desc>, "VELT Transposed Convolution Create: input data type isn't supported"},
+    {has_supported_type<&layer_t::w_desc>, "VELT Transposed Convolution Create: weight data isn't supported"},
     {[](const layer_t& layer) {
        return is_floating(layer.o_desc.data_type) || layer.o_desc.data_type == VELTDataTypeInt32;
      },
      "VELT Transposed Convolution Create: output data type isn't supported"},
-    {has_known_bias, "VELT Transposed Convolution Create: bias data type isn't supported"},
+    {has_supported_bias_type, "VELT Transposed Convolution Create: bias data type isn't supported"},
     {[](const layer_t& layer) { return layer.groups < 2 || !is_input_major(layer.w_desc.layout); },
      "VELT Transposed Convolution Create: transposed convolution groups only supported with "
      "VELTDataLayoutConvolutionWeightsOIHW or VELTDataLayoutConvolutionWeightsOIHrWr layouts"},
     {has_matching_bias, "VELT Create Layer Transposed Convolution: bias must match output channels"}};
 
 constexpr requirement depthwise_requirements[] = {
-    {has_plain_weights, "VELT Create Depthwise Convolution: unsupported weight format"},
+    {has_oihw_weights, "VELT Create Depthwise Convolution: unsupported weight format"},
     {[](const layer_t& layer) {
        const size_t* const size = layer.w_desc.size;
        return size[2] == layer.i_desc.size[2] && size[2] * size[3] == layer.o_desc.size[2];
@@ -118,10 +122,10 @@ constexpr requirement depthwise_requirements[] = {
      "VELT Create Depthwise Convolution: incompatible numbers of channels between images and convolution parameters"},
     {has_input_image,
      "VELT Create Depthwise Convolution: input must be VELTDataLayoutImageCHW layout \n", log_with_errno},
-    {has_legal_input, "VELT Create Depthwise Convolution: input descriptor is illegal", log_with_errno},
+    {has_valid_input, "VELT Create Depthwise Convolution: input descriptor is illegal", log_with_errno},
     {has_output_image,
      "VELT Create Depthwise Convolution: output must be VELTDataLayoutImageCHW layout \n", log_with_errno},
-    {has_legal_output, "VELT Create Depthwise Convolution: output descriptor is illegal", log_with_errno},
+    {has_valid_output, "VELT Create Depthwise Convolution: output descriptor is illegal", log_with_errno},
     {has_weights, "VELT Depthwise Convolution Create: weights descriptor is illegal"}};
 
 constexpr requirement depthwise_value_requirements[] = {
@@ -136,13 +140,14 @@ constexpr requirement depthwise_value_requirements[] = {
        return layer.i_desc.data_type == type && layer.o_desc.data_type == type && layer.w_desc.data_type == type;
      },
      "VELT Create Depthwise Convolution: only float32 is supported"},
-    {has_known_bias, "VELT Create Depthwise Convolution: bias data type is not supported"},
+    {has_supported_bias_type, "VELT Create Depthwise Convolution: bias data type is not supported"},
     {has_matching_bias, "VELT Create Depthwise Convolution: bias must match output channels"}};
 
-// Whether neither the sizes of the layer's tensors in bytes, nor products of two window parameters, overflow.
-bool is_countable(const layer_t& layer) {
+// Whether sizes, strides, dilations and padding fit into int32, and the sizes of all tensors in bytes into int64, so
+// that later computations don't overflow.
+bool has_representable_sizes(const layer_t& layer) {
   const auto fits_int32 = [](uint64_t value) { return value <= INT32_MAX; };
-  const auto has_countable_sizes = [&](const VELTNDArrayDescriptor& d) {
+  const auto has_representable_size = [&](const VELTNDArrayDescriptor& d) {
     std::optional<uint64_t> bytes = sizeof(float);
     for (size_t k = 0; k < descriptor_rank(d.layout); ++k) {
       if (!fits_int32(d.size[k])) return false;
@@ -150,8 +155,8 @@ bool is_countable(const layer_t& layer) {
     }
     return bytes && *bytes <= INT64_MAX;
   };
-  return has_countable_sizes(layer.i_desc) && has_countable_sizes(layer.w_desc) &&
-         has_countable_sizes(layer.o_desc) && std::ranges::all_of(layer.pad, fits_int32) &&
+  return has_representable_size(layer.i_desc) && has_representable_size(layer.w_desc) &&
+         has_representable_size(layer.o_desc) && std::ranges::all_of(layer.pad, fits_int32) &&
          std::ranges::all_of(std::initializer_list<uint64_t>{layer.x_stride, layer.y_stride, layer.x_dilation,
                                                              layer.y_dilation, layer.x_padding, layer.y_padding},
                              fits_int32);
@@ -169,20 +174,20 @@ bool reject_sizes(const layer_t& layer) {
   return refuse<false>(message.c_str());
 }
 
-// Returns how many windows fit on a padded axis.
-int64_t max_outputs(const window_axis& axis, uint64_t before, uint64_t after) {
+// Returns the largest output size for an axis with this padding: the number of windows that fit.
+int64_t max_output_size(const window_axis& axis, uint64_t before, uint64_t after) {
   const int64_t last_start = axis.in + static_cast<int64_t>(before + after) - window_span(axis);
   return last_start < 0 ? 0 : last_start / axis.step + 1;
 }
 
-// Whether as many windows fit as the output has. The output may be smaller than possible. The input of a transposed
-// layer is the output of its convolution.
+// Whether the input has enough windows for the output. The output may also be smaller. A transposed layer is checked as
+// the convolution from its output to its input.
 bool has_valid_output_size(layer_t layer, convolution_kind kind) {
   if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
-  if (!is_countable(layer) || !layer.o_desc.size[0] || !layer.o_desc.size[1]) return reject_sizes(layer);
+  if (!has_representable_sizes(layer) || !layer.o_desc.size[0] || !layer.o_desc.size[1]) return reject_sizes(layer);
   const auto pads = pads_of(layer);
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
-  const int64_t width = max_outputs(columns, pads[0], pads[1]), height = max_outputs(rows, pads[2], pads[3]);
+  const int64_t width = max_output_size(columns, pads[0], pads[1]), height = max_output_size(rows, pads[2], pads[3]);
   if (columns.out <= width && rows.out <= height) return true;
   const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size, *const kernel = layer.w_desc.size;
   return refuse<false>(
@@ -194,15 +199,15 @@ bool has_valid_output_size(layer_t layer, convolution_kind kind) {
 
 }  // namespace
 
-bool complete_and_check_layer(conv_layer_parameters& layer, convolution_kind kind) {
+bool fill_defaults_and_check_layer(conv_layer_parameters& layer, convolution_kind kind) {
   fill_default_strides(layer);
-  for (uint64_t* each : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
-    *each = std::max<uint64_t>(*each, 1);
+  for (uint64_t* value : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
+    *value = std::max<uint64_t>(*value, 1);
   if (!layer.x_padding && !layer.y_padding && layer.pad[0] == layer.pad[1] && layer.pad[2] == layer.pad[3]) {
     layer.x_padding = layer.pad[0], layer.y_padding = layer.pad[2];
     std::ranges::fill(layer.pad, uint64_t{0});
   } else if (kind != convolution_kind::plain && (layer.x_padding || layer.y_padding)) {
-    std::ranges::fill(layer.pad, uint64_t{0});             // x_padding and y_padding take precedence
+    std::ranges::fill(layer.pad, uint64_t{0});             // x_padding and y_padding take precedence over `pad`
   }
   if (kind == convolution_kind::plain && layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1)
     layer.x_stride = layer.y_stride = 1;

@@ -1,4 +1,4 @@
-// Weights and biases of the classic convolution layers: conversions, and the copies that layers own.
+// Converts the weights and biases of classic convolution layers, and makes the copies that layers own.
 #include "foundation/element.h"
 #include "foundation/element_access.h"
 #include "foundation/layout.h"
@@ -22,30 +22,31 @@ constexpr bool is_flipped(VELTDataLayout layout) {
   return layout == VELTDataLayoutConvolutionWeightsOIHrWr || layout == VELTDataLayoutConvolutionWeightsIOHrWr;
 }
 
-// Returns the conversion to fp32. Integers are multiplied by the scale, and the bias is added.
+// Returns the conversion from the type of `source` to fp32. Integers are dequantized: value * data_scale + data_bias.
 element_conversion to_fp32_conversion(const VELTNDArrayDescriptor& source) {
   return {source.data_type, VELTDataTypeFloat32, {.source_quantization = {source.data_scale, source.data_bias}}};
 }
 
-// Converts contiguous elements.
-void convert(const element_conversion& conversion, size_t count, const void* in, void* out, size_t threads) {
-  const size_t parts = ceil_div(count, min_parallel_elements);
-  parallel_apply(parts, threads, [&](size_t i, size_t) {
-    const auto [begin, end] = even_chunk(count, i, parts);
+// Converts contiguous elements on several threads.
+void convert_in_parallel(const element_conversion& conversion, size_t count, const void* in, void* out,
+                         size_t threads) {
+  const size_t chunks = ceil_div(count, min_parallel_elements);
+  parallel_apply(chunks, threads, [&](size_t i, size_t) {
+    const auto [begin, end] = even_chunk(count, i, chunks);
     conversion.convert(end - begin, static_cast<const std::byte*>(in) + begin * conversion.source_size(),
                        static_cast<std::byte*>(out) + begin * conversion.destination_size());
   });
 }
 
-packed_data convert_to_fp32(const VELTNDArrayDescriptor& source, size_t count, size_t threads) {
+contiguous_fp32 convert_to_fp32(const VELTNDArrayDescriptor& source, size_t count, size_t threads) {
   if (source.data_type == VELTDataTypeFloat32) return {static_cast<const float*>(source.data)};
   platform::float_buffer copy = platform::allocate_floats(count);
-  convert(to_fp32_conversion(source), count, source.data, copy.get(), threads);
+  convert_in_parallel(to_fp32_conversion(source), count, source.data, copy.get(), threads);
   return {copy.get(), std::move(copy)};
 }
 
-// Returns the bias as contiguous fp32 values. The caller's may be strided.
-packed_data load_bias(const VELTNDArrayDescriptor& bias, size_t count) {
+// Returns the caller's bias, which may be strided, as contiguous fp32 values.
+contiguous_fp32 load_bias(const VELTNDArrayDescriptor& bias, size_t count) {
   const size_t step = bias.stride[0];
   if (step < 2) return convert_to_fp32(bias, count, 1);
   platform::float_buffer copy = platform::allocate_floats(count);
@@ -53,12 +54,13 @@ packed_data load_bias(const VELTNDArrayDescriptor& bias, size_t count) {
   return {copy.get(), std::move(copy)};
 }
 
-// Copies weights from a tensor with the layer's layout to the order of `convolution_shape`, or back.
-enum class copy_direction : uint8_t { to_shape_order, to_tensor_order };
+// Copies weights from a tensor to the order of the kernels, [group][output channel][input channel][row][column], or
+// from that order to a tensor.
+enum class copy_direction : uint8_t { to_kernel_order, to_tensor_order };
 void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor& tensor, copy_direction direction,
                   const void* in, void* out, const element_conversion& conversion) {
   const convolution_shape shape = shape_of(filter, 1);
-  const auto stride_of = [&](size_t k, size_t times = 1) { return static_cast<ptrdiff_t>(times * tensor.stride[k]); };
+  const auto stride_of = [&](size_t k, size_t factor = 1) { return static_cast<ptrdiff_t>(factor * tensor.stride[k]); };
   copy_axis axes[] = {{tensor.size[0], 1, stride_of(0)},
                       {tensor.size[1], 1, stride_of(1)},
                       {shape.inputs, 1, stride_of(2)},
@@ -67,25 +69,26 @@ void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor&
   if (filter.kind == convolution_kind::depthwise) axes[4].in_stride = stride_of(2);
   else if (filter.kind == convolution_kind::transposed && !is_input_major(tensor.layout))
     axes[2].in_stride = stride_of(3), axes[3].in_stride = stride_of(2), axes[4].in_stride = stride_of(3, shape.inputs);
-  ptrdiff_t packed = 1, offset = 0;
+  ptrdiff_t packed_stride = 1, offset = 0;
   for (copy_axis& dimension : axes) {
-    dimension.out_stride = std::exchange(packed, packed * static_cast<ptrdiff_t>(dimension.size));
+    dimension.out_stride = std::exchange(packed_stride, packed_stride * static_cast<ptrdiff_t>(dimension.size));
     if (direction == copy_direction::to_tensor_order) std::swap(dimension.out_stride, dimension.in_stride);
   }
-  if (is_flipped(tensor.layout))                         // reads kernels in reverse order
+  // The tensor has the rows and columns of each window in reverse order.
+  if (is_flipped(tensor.layout))
     for (copy_axis& dimension : std::span(axes).first(2))
       offset += static_cast<ptrdiff_t>(dimension.size - 1) * dimension.in_stride, dimension.in_stride = -dimension.in_stride;
   run_copy(plan_copy(axes), thread_count_of(filter.parameters), out,
            static_cast<const std::byte*>(in) + offset * static_cast<ptrdiff_t>(conversion.source_size()), conversion);
 }
 
-// Whether the caller's weights are panels. The weights of a single output channel are never packed, whatever their
-// layout is called.
+// Whether the caller's weights are packed in panels. With a single output channel, weights are never packed, even if
+// their layout is that of panels.
 bool has_caller_panels(const convolution_filter& filter) {
   return weights_pack_width(&filter.layer.w_desc) != 0 && filter.layer.o_desc.size[2] > 1;
 }
 
-// Whether each call reads the caller's weights.
+// Whether forward calls read the caller's weights, instead of a copy.
 bool reads_caller_weights(const convolution_filter& filter, const filter_parameters* parameters) {
   if (!parameters) return false;
   if (parameters->flags & VELTFlagsUseClientPtr) return true;
@@ -101,33 +104,33 @@ size_t weight_count(const convolution_filter& filter) {
   return size[0] * size[1] * size[2] * size[3];
 }
 
-bool has_default_weight_order(const convolution_filter& filter, const VELTNDArrayDescriptor& w) {
+bool has_kernel_weight_order(const convolution_filter& filter, const VELTNDArrayDescriptor& w) {
   const bool begins_with_output = filter.kind == convolution_kind::transposed  ? is_input_major(w.layout)
                                   : filter.kind == convolution_kind::depthwise ? w.size[3] == 1
                                                                                : true;
   return begins_with_output && !is_flipped(w.layout) && ndarray_packed_count(w);
 }
 
-packed_data pack_weights(const convolution_filter& filter) {
+contiguous_fp32 weights_as_fp32(const convolution_filter& filter) {
   const VELTNDArrayDescriptor& w = filter.layer.w_desc;
   const size_t count = weight_count(filter);
-  if (has_default_weight_order(filter, w)) return convert_to_fp32(w, count, thread_count_of(filter.parameters));
+  if (has_kernel_weight_order(filter, w)) return convert_to_fp32(w, count, thread_count_of(filter.parameters));
   platform::float_buffer copy = platform::allocate_floats(count);
-  copy_weights(filter, w, copy_direction::to_shape_order, w.data, copy.get(), to_fp32_conversion(w));
+  copy_weights(filter, w, copy_direction::to_kernel_order, w.data, copy.get(), to_fp32_conversion(w));
   return {copy.get(), std::move(copy)};
 }
 
-void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& out) {
+void write_weight_tensor(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& out) {
   copy_weights(filter, out, copy_direction::to_tensor_order, weights, out.data, {VELTDataTypeFloat32, out.data_type});
 }
 
-layer_constants load_constants(const convolution_filter& filter) {
+weights_and_bias load_weights_and_bias(const convolution_filter& filter) {
   const VELTNDArrayDescriptor &w = filter.layer.w_desc, &b = filter.layer.bias;
   const size_t outputs = filter.layer.o_desc.size[2];
-  layer_constants constants;
-  constants.has_panels = filter.weights ? filter.has_panels : has_caller_panels(filter);
+  weights_and_bias constants;
+  constants.has_weight_panels = filter.weights ? filter.has_weight_panels : has_caller_panels(filter);
   if (filter.weights) constants.weights.data = filter.weights;
-  else if (!constants.has_panels) constants.weights = pack_weights(filter);
+  else if (!constants.has_weight_panels) constants.weights = weights_as_fp32(filter);
   else constants.weights = convert_to_fp32(w, packed_panel_floats(outputs, w.size[0] * w.size[1] * w.size[2], 32),
                                            thread_count_of(filter.parameters));
   if (filter.bias) constants.bias.data = filter.bias;
@@ -135,40 +138,41 @@ layer_constants load_constants(const convolution_filter& filter) {
   return constants;
 }
 
-bool copy_constants(convolution_filter& filter, const filter_parameters* parameters) {
+bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_parameters* parameters) {
   VELTNDArrayDescriptor& w = filter.layer.w_desc;
-  const bool reads_caller = reads_caller_weights(filter, parameters);
-  const size_t outputs = filter.layer.o_desc.size[2], bias = filter.layer.bias.data ? outputs : 0;
-  // The bias of depthwise layers is always copied.
-  if (reads_caller && (filter.kind != convolution_kind::depthwise || !bias)) return true;
+  const bool keeps_caller_weights = reads_caller_weights(filter, parameters);
+  const size_t outputs = filter.layer.o_desc.size[2], bias_floats = filter.layer.bias.data ? outputs : 0;
+  // Depthwise layers always copy the bias.
+  if (keeps_caller_weights && (filter.kind != convolution_kind::depthwise || !bias_floats)) return true;
   const char* const no_memory = "VELT Create Layer Convolution: failed to allocate memory to copy weights and bias";
   const bool is_caller_packed = has_caller_panels(filter);
-  convolution conv = convolution_of(filter, 1);
-  const size_t panels = reads_caller       ? 0
-                        : is_caller_packed ? packed_panel_floats(outputs, w.size[0] * w.size[1] * w.size[2], 32)
-                        : filter.engine.kind == convolution_engine::direct ? packed_weight_floats(conv)
-                                                                           : 0,
-               weights = reads_caller ? 0 : round_up(panels ? panels : weight_count(filter), 16);
-  auto* const buffer = static_cast<float*>(filter_alloc(parameters, (weights + bias) * sizeof(float)));
+  convolution conv = forward_convolution_of(filter, 1);
+  const size_t panel_floats = keeps_caller_weights ? 0
+                              : is_caller_packed   ? packed_panel_floats(outputs, w.size[0] * w.size[1] * w.size[2], 32)
+                              : filter.engine.kind == convolution_engine::direct ? packed_weight_floats(conv)
+                                                                                 : 0,
+               weight_floats =
+                   keeps_caller_weights ? 0 : round_up(panel_floats ? panel_floats : weight_count(filter), 16);
+  auto* const buffer = static_cast<float*>(filter_alloc(parameters, (weight_floats + bias_floats) * sizeof(float)));
   if (!buffer) return log_error(no_memory);
   try {
-    const layer_constants constants = load_constants(filter);
-    if (panels && !is_caller_packed) {
+    const weights_and_bias constants = load_weights_and_bias(filter);
+    if (panel_floats && !is_caller_packed) {
       conv.weights = constants.weights.data;
       pack_weight_panels(conv, buffer);
-    } else if (weights) {
-      std::copy_n(constants.weights.data, panels ? panels : weight_count(filter), buffer);
+    } else if (weight_floats) {
+      std::copy_n(constants.weights.data, panel_floats ? panel_floats : weight_count(filter), buffer);
     }
-    std::copy_n(constants.bias.data, bias, buffer + weights);
+    std::copy_n(constants.bias.data, bias_floats, buffer + weight_floats);
   } catch (const std::bad_alloc&) {
     filter_free(parameters, buffer);
     return log_error(no_memory);
   }
-  filter.has_panels = panels != 0;
-  if (bias) filter.bias = buffer + weights;
-  if (!weights) return true;
+  filter.has_weight_panels = panel_floats != 0;
+  if (bias_floats) filter.bias = buffer + weight_floats;
+  if (!weight_floats) return true;
   filter.weights = buffer;
-  w.data = nullptr;                        // the caller's weights aren't read any more
+  w.data = nullptr;                        // prevents that calls read the caller's weights, which may be freed now
   return true;
 }
 

@@ -1,4 +1,4 @@
-// Kernels that only devices have. The compiler chooses them, packs their weights, and plans their memory.
+// The compiler's table of convolution kernels that only devices have: their records, packed weights and scratch memory.
 #include "ops/convolution/conv_kernels.h"
 
 #include "foundation/element.h"
@@ -18,7 +18,7 @@ namespace {
 // --- Records ------------------------------------------------------------------------------------------------------
 
 conv_sme2_params make_sme_record(const conv& op) {
-  auto record = begin_record<conv_sme2_params>(op);
+  auto record = make_window_record<conv_sme2_params>(op);
   record.pad_type = op.pad_type;
   record.repack_format = static_cast<uint32_t>(op.repack_format());
   write_activation(record, op);
@@ -26,7 +26,7 @@ conv_sme2_params make_sme_record(const conv& op) {
 }
 
 conv_transpose_matrix_params make_transposed_record(const conv& op) {
-  auto record = begin_record<conv_transpose_matrix_params>(op);
+  auto record = make_window_record<conv_transpose_matrix_params>(op);
   if (!record.compute_type) record.compute_type = op.output("output")->data_type;
   return record;
 }
@@ -45,17 +45,17 @@ weight_format kernelpool_weight_format(const conv& op) { return conv_kernelpool_
 
 // --- Memory -------------------------------------------------------------------------------------------------------
 
-// Each cluster of processors needs its own memory.
-conv_memory multiply_by_clusters(uint64_t bytes, const conv_settings& settings) {
+// Returns the scratch memory for all processor clusters that compute the layer, `bytes` for each one.
+conv_memory memory_for_all_clusters(uint64_t bytes, const conv_settings& settings) {
   const uint64_t clusters = settings.single_thread ? 1 : get_target_hardware(settings.target).performance_clusters;
-  return {.own_bytes = saturating_product({bytes, std::max<uint64_t>(1, clusters)})};
+  return {.tensor_bytes = saturating_product({bytes, std::max<uint64_t>(1, clusters)})};
 }
 
 conv_memory vxa_memory(const conv& op) {
   const conv_settings settings = op.settings();
-  return multiply_by_clusters(conv_a1_scratch_size(settings.target, op.make_layer_parameters(),
-                                                   settings.to_filter_parameters(), settings.has_constant_weights),
-                              settings);
+  return memory_for_all_clusters(conv_a1_scratch_size(settings.target, op.make_layer_parameters(),
+                                                      settings.to_filter_parameters(), settings.has_constant_weights),
+                                 settings);
 }
 
 conv_memory sme_memory(const conv& op) {
@@ -63,18 +63,18 @@ conv_memory sme_memory(const conv& op) {
   const conv_settings settings = op.settings();
   const uint64_t weights =
       settings.has_constant_weights ? 0 : repacked_weight_bytes(conv2d_params_repack_format(layer), layer);
-  return multiply_by_clusters(saturating_sum({conv2d_params_scratch_size(layer), weights}), settings);
+  return memory_for_all_clusters(saturating_sum({conv2d_params_scratch_size(layer), weights}), settings);
 }
 
-conv_memory dynamic_memory_size(const conv&) { return {.own_bytes = 1}; }
+conv_memory dynamic_memory_size(const conv&) { return {.tensor_bytes = 1}; }
 
 conv_memory matrix_register_memory(const conv& op) {
   const uint64_t element = element_bytes(op.output("output")->data_type), lanes = 64 / element,
                  bytes = lanes * lanes * element;
-  return {.own_bytes = bytes, .shared_bytes = bytes};
+  return {.tensor_bytes = bytes, .shared_bytes = bytes};
 }
 
-// Returns the memory for a matrix product, which is the same as for a 3D convolution with a single slice.
+// Returns the scratch memory for a matrix product: as for a 3D convolution of volumes with a single slice.
 template <product_back_end BackEnd> conv_memory gemm_memory(const conv& op) {
   const auto as_volume = [](const Tensor& image) {
     view volume;
@@ -91,9 +91,9 @@ template <product_back_end BackEnd> conv_memory gemm_memory(const conv& op) {
   const uint64_t window[] = {1, uint64_t(op.window[0]), uint64_t(op.window[1])};
   std::ranges::copy(window, record.window);
   record.groups = uint64_t(op.groups);
-  return {.own_bytes = conv_3d_scratch_bytes(record, true, BackEnd, target_of(op), as_volume(*op.input("input")),
-                                             weights, as_volume(*op.output("output")))
-                           .value_or(~uint64_t{0})};
+  return {.tensor_bytes = conv_3d_scratch_bytes(record, true, BackEnd, target_of(op), as_volume(*op.input("input")),
+                                                weights, as_volume(*op.output("output")))
+                              .value_or(~uint64_t{0})};
 }
 
 conv_memory kernelpool_memory(const conv& op) { return {.shared_bytes = conv_kernelpool_scratch_size(op.kernel_id())}; }

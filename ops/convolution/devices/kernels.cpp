@@ -1,5 +1,5 @@
-// Convolutions that only devices execute. Graphs for devices can be loaded, verified and used for shape inference on
-// the host, but such an operation fails.
+// The runtime's table of convolution kernels that only devices have. The host can load and verify graphs with these
+// kernels, and infer shapes. Executing such an operation logs an error.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/absent_hardware/absent.h"
@@ -26,7 +26,7 @@ int execute_conv_vxa_special_op(const OpCall& call) {
 
 // --- The matrix extension ------------------------------------------------------------------------------------------
 
-// Returns the parameters that the scratch size depends on.
+// Returns the layer's parameters for conv2d_params_scratch_size.
 conv_layer_parameters describe_layer(const ShapeCall& call, const conv_sme2_params& record) {
   const view in = make_tensor_shape_view(call.context, call.input()),
              out = make_tensor_shape_view(call.context, call.output());
@@ -53,7 +53,7 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   QEF::shape result = input_shape;
   result[1] = call.output_sizes()[1];
   for (size_t k = 2; k < input_shape.rank; ++k) {
-    const size_t axis = input_shape.rank - 1 - k;         // x, y
+    const size_t axis = input_shape.rank - 1 - k;         // records list columns first, then rows
     if (input_shape[k] < 0) continue;
     const int64_t padding = record.pad[2 * axis] + record.pad[2 * axis + 1], step = record.stride[axis],
                   window_extent = (record.window[axis] - 1) * record.dilation[axis];
@@ -67,7 +67,7 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   return scratch[0] >= 4 * lanes * lanes || scratch.force(0, 4 * lanes * lanes) ? 0 : -1;
 }
 
-// Checks the operands as devices do, and then logs that the hardware is absent.
+// Checks the operands as devices do. If they are valid, logs that the hardware is absent.
 template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
   constexpr size_t register_bytes = 64;
   if (call.op.output_count < 2 || call.op.input_count < 2)
@@ -84,7 +84,7 @@ template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
   return execute_for_absent_hardware(call);
 }
 
-// Logs an error, whatever the operands are.
+// Returns a row for a kernel whose execution only logs an error.
 constexpr KernelRow absent_kernel(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel_without_params(name, 0, 0, execute, deduce_leading_dimension);
 }

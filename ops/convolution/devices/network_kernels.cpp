@@ -13,10 +13,11 @@
 namespace velt {
 namespace {
 
-enum class operand_types : uint8_t { other, fp32, fp16, mixed, uint4 };      // mixed: fp16 weights, fp32 images
+// mixed: fp32 images and fp16 weights; uint4: fp16 images and 4-bit palette indices
+enum class operand_types : uint8_t { other, fp32, fp16, mixed, uint4 };
 
-// Kinds of layers that kernels are written for. Numbers are the width of the output. The rules below have more
-// conditions.
+// The layers that kernels are written for. A number at the end is the width of the output, except for three_taps_448,
+// where it is the number of channels. The find_..._kernel functions below check all conditions.
 enum class layer_kind : uint8_t {
   pointwise, pointwise_12, pointwise_32, few_outputs_pointwise,
   noncontiguous_pointwise, noncontiguous_pointwise_32, few_outputs_noncontiguous_pointwise,
@@ -29,14 +30,14 @@ enum class layer_kind : uint8_t {
 };
 
 struct network_kernel {
-  const char* name;                      // null: no name
+  const char* name;                      // null if the kernel has no name
   layer_kind layer;
   operand_types types;
   weight_format weights = weight_format::none;
-  uint64_t scratch = 0;                  // in bytes
+  uint64_t scratch = 0;                  // scratch memory in bytes
 };
 
-// The id of a kernel is its index in one of these tables, plus the first id of this table.
+// The tables of kernels. A kernel's id is its index in its table, plus the first id of the table.
 struct network_kernels {
   using enum layer_kind;
   using enum operand_types;
@@ -180,11 +181,11 @@ operand_types operand_types_of(const conv_layer_parameters& layer, const conv_se
                                           : operand_types::other;
 }
 
-// The parameters of a layer that the rules compare.
-struct layer_query {
+// The parameters of a layer that decide which kernel supports it.
+struct layer_properties {
   const conv_layer_parameters& layer;
   operand_types types;
-  int32_t generation;                    // of the VXA
+  int32_t generation;                    // VXA generation, or 0
   bool has_sme;
   uint64_t in_width = layer.i_desc.size[0], in_height = layer.i_desc.size[1], inputs = layer.i_desc.size[2],
            width = layer.o_desc.size[0], height = layer.o_desc.size[1], outputs = layer.o_desc.size[2],
@@ -197,7 +198,7 @@ struct layer_query {
   bool is_dilated() const { return x_dilation > 1 || y_dilation > 1; }
   bool has_strides() const { return x_stride != 1 || y_stride != 1; }
   bool is_row() const { return in_height == 1 && height == 1; }
-  bool is_pointwise_row() const {        // without padding, strides and dilation
+  bool is_pointwise_row() const {        // a 1 x 1 window without padding, stride or dilation, on images with one row
     return in_width == width && is_row() && window_width == 1 && window_height == 1 && !is_dilated() && !has_pads() &&
            !has_strides();
   }
@@ -205,7 +206,7 @@ struct layer_query {
     return outputs % groups == 0 && inputs % groups == 0 && outputs / groups % output_multiple == 0 &&
            inputs / groups % input_multiple == 0;
   }
-  // Whether this is a kernel with a single column and at least 64 rows, for a single channel.
+  // Whether the window has one column and at least 64 rows, for one input channel.
   bool has_tall_window() const {
     return inputs == 1 && height % 64 == 0 && window_width == 1 && window_height >= 64 && !is_dilated() &&
            groups == 1 && layer.x_padding == 0 && layer.y_padding % 4 == 0 && layer.y_padding < window_height &&
@@ -213,7 +214,7 @@ struct layer_query {
            height >= layer.y_padding && in_width == width;
   }
   bool is_depthwise() const { return groups == outputs && groups == inputs; }
-  // Returns the newest kernel that this generation of the VXA supports, or 0.
+  // Returns the id of the kernel for the newest VXA generation that the target supports, or 0.
   uint32_t find_newest_kernel(layer_kind kind) const {
     for (int32_t n = std::min(generation, 3); n >= 0; --n) {
       const auto kernels = network_kernels::by_generation[n];
@@ -229,84 +230,94 @@ struct layer_query {
 
 // --- Rules, in the order in which they are tried ---------------------------------------------------------------------
 
-uint32_t match_pointwise_12(const layer_query& q) {
-  const bool fits = q.width == 12 && q.is_pointwise_row() && q.inputs % 8 == 0 && q.outputs % 64 == 0 && q.groups <= 1;
-  return fits ? q.find_newest_kernel(layer_kind::pointwise_12) : 0;
+uint32_t find_pointwise_12_kernel(const layer_properties& layer) {
+  const bool is_supported = layer.width == 12 && layer.is_pointwise_row() && layer.inputs % 8 == 0 &&
+                            layer.outputs % 64 == 0 && layer.groups <= 1;
+  return is_supported ? layer.find_newest_kernel(layer_kind::pointwise_12) : 0;
 }
 
-uint32_t match_pointwise_32(const layer_query& q, bool is_noncontiguous = false) {
-  const bool fits = q.generation == 0 && q.width == 32 && q.is_pointwise_row() && q.has_channel_multiples(4, 1);
-  return fits ? q.find_newest_kernel(is_noncontiguous ? layer_kind::noncontiguous_pointwise_32
-                                                      : layer_kind::pointwise_32)
-              : 0;
+uint32_t find_pointwise_32_kernel(const layer_properties& layer, bool is_noncontiguous = false) {
+  const bool is_supported =
+      layer.generation == 0 && layer.width == 32 && layer.is_pointwise_row() && layer.has_channel_multiples(4, 1);
+  return is_supported ? layer.find_newest_kernel(is_noncontiguous ? layer_kind::noncontiguous_pointwise_32
+                                                                  : layer_kind::pointwise_32)
+                      : 0;
 }
 
-uint32_t match_pointwise(const layer_query& q, bool is_noncontiguous = false) {
-  if (!q.is_pointwise_row()) return 0;
-  if (q.types == operand_types::uint4 ? q.outputs % 64 == 0 && q.groups == 1 : q.has_channel_multiples(64, 8))
-    return q.find_newest_kernel(is_noncontiguous ? layer_kind::noncontiguous_pointwise : layer_kind::pointwise);
-  return q.has_channel_multiples(32, 8)
-             ? q.find_newest_kernel(is_noncontiguous ? layer_kind::few_outputs_noncontiguous_pointwise
-                                                     : layer_kind::few_outputs_pointwise)
+uint32_t find_pointwise_kernel(const layer_properties& layer, bool is_noncontiguous = false) {
+  if (!layer.is_pointwise_row()) return 0;
+  if (layer.types == operand_types::uint4 ? layer.outputs % 64 == 0 && layer.groups == 1
+                                          : layer.has_channel_multiples(64, 8))
+    return layer.find_newest_kernel(is_noncontiguous ? layer_kind::noncontiguous_pointwise : layer_kind::pointwise);
+  return layer.has_channel_multiples(32, 8)
+             ? layer.find_newest_kernel(is_noncontiguous ? layer_kind::few_outputs_noncontiguous_pointwise
+                                                         : layer_kind::few_outputs_pointwise)
              : 0;
 }
 
-uint32_t match_tall_window(const layer_query& q) {
-  if (!q.has_tall_window()) return 0;
-  if (q.width == 12) return q.find_newest_kernel(layer_kind::tall_window_12);
-  const uint32_t id = q.find_newest_kernel(layer_kind::tall_window);
-  return id || q.width != 32 ? id : q.find_newest_kernel(layer_kind::tall_window_32);
+uint32_t find_tall_window_kernel(const layer_properties& layer) {
+  if (!layer.has_tall_window()) return 0;
+  if (layer.width == 12) return layer.find_newest_kernel(layer_kind::tall_window_12);
+  const uint32_t id = layer.find_newest_kernel(layer_kind::tall_window);
+  return id || layer.width != 32 ? id : layer.find_newest_kernel(layer_kind::tall_window_32);
 }
 
-uint32_t match_three_taps(const layer_query& q) {
-  if (!q.is_depthwise() || !q.is_row() || q.window_width != 3 || q.window_height != 1 || q.has_pads() ||
-      q.has_strides())
+uint32_t find_three_taps_kernel(const layer_properties& layer) {
+  if (!layer.is_depthwise() || !layer.is_row() || layer.window_width != 3 || layer.window_height != 1 ||
+      layer.has_pads() || layer.has_strides())
     return 0;
-  const uint64_t dilation = std::max<uint64_t>(1, q.x_dilation);
-  if (q.width == 12 && std::has_single_bit(dilation) && dilation <= 128 && q.in_width == 12 + 2 * dilation)
-    return q.find_newest_kernel(layer_kind::three_taps) + static_cast<uint32_t>(std::countr_zero(dilation));
-  const bool is_known = q.groups == 448 && q.generation >= 3 && q.width == 128 && q.layer.activation.function < 3;
-  return q.find_newest_kernel(is_known ? layer_kind::three_taps_448 : layer_kind::three_taps_any_width);
+  const uint64_t dilation = std::max<uint64_t>(1, layer.x_dilation);
+  if (layer.width == 12 && std::has_single_bit(dilation) && dilation <= 128 && layer.in_width == 12 + 2 * dilation)
+    return layer.find_newest_kernel(layer_kind::three_taps) + static_cast<uint32_t>(std::countr_zero(dilation));
+  const bool is_known =
+      layer.groups == 448 && layer.generation >= 3 && layer.width == 128 && layer.layer.activation.function < 3;
+  return layer.find_newest_kernel(is_known ? layer_kind::three_taps_448 : layer_kind::three_taps_any_width);
 }
 
-// Audio signals, with overlapping windows.
-uint32_t match_audio_window_80(const layer_query& q) {
-  if (!q.is_row() || q.inputs > 5 || q.outputs % 64 || q.window_width != 80 || q.window_height != 1 || q.is_dilated() ||
-      q.groups > 1 || q.has_pads() || q.x_stride != 40 || q.y_stride != 1)
+// Kernels for audio signals: long rows with overlapping windows of 80 or 64 samples.
+uint32_t find_audio_80_kernel(const layer_properties& layer) {
+  if (!layer.is_row() || layer.inputs > 5 || layer.outputs % 64 || layer.window_width != 80 ||
+      layer.window_height != 1 || layer.is_dilated() || layer.groups > 1 || layer.has_pads() || layer.x_stride != 40 ||
+      layer.y_stride != 1)
     return 0;
-  if (q.in_width == 1320 && q.width == 32) return q.find_newest_kernel(layer_kind::audio_32);
-  return q.in_width == 520 && q.width == 12 ? q.find_newest_kernel(layer_kind::audio_12) : 0;
+  if (layer.in_width == 1320 && layer.width == 32) return layer.find_newest_kernel(layer_kind::audio_32);
+  return layer.in_width == 520 && layer.width == 12 ? layer.find_newest_kernel(layer_kind::audio_12) : 0;
 }
-uint32_t match_audio_window_64(const layer_query& q) {
-  if (q.x_stride != 32 || q.y_stride != 1 || q.width > 128 || q.inputs > 5 || q.outputs % 64 || q.window_width != 64 ||
-      q.window_height != 1 || q.is_dilated() || q.groups > 1 || q.has_pads() || q.in_width < 64 ||
-      q.width != (q.in_width - 64) / 32 + 1 || q.in_height != q.height)
+uint32_t find_audio_64_kernel(const layer_properties& layer) {
+  if (layer.x_stride != 32 || layer.y_stride != 1 || layer.width > 128 || layer.inputs > 5 || layer.outputs % 64 ||
+      layer.window_width != 64 || layer.window_height != 1 || layer.is_dilated() || layer.groups > 1 ||
+      layer.has_pads() || layer.in_width < 64 || layer.width != (layer.in_width - 64) / 32 + 1 ||
+      layer.in_height != layer.height)
     return 0;
-  return q.find_newest_kernel(q.height == 1 ? layer_kind::wide_window_row : layer_kind::wide_window);
+  return layer.find_newest_kernel(layer.height == 1 ? layer_kind::wide_window_row : layer_kind::wide_window);
 }
 
-uint32_t match_grouped_pointwise(const layer_query& q) {
-  const VELTActivationFunction activation = q.layer.activation.function;
-  if (q.groups < 2 || q.width != 12 || !q.is_pointwise_row() || activation == VELTActivationFunctionSoftmax ||
-      activation == VELTActivationFunctionLogSoftmax || !q.has_channel_multiples(32, 8))
+uint32_t find_grouped_pointwise_kernel(const layer_properties& layer) {
+  const VELTActivationFunction activation = layer.layer.activation.function;
+  if (layer.groups < 2 || layer.width != 12 || !layer.is_pointwise_row() ||
+      activation == VELTActivationFunctionSoftmax || activation == VELTActivationFunctionLogSoftmax ||
+      !layer.has_channel_multiples(32, 8))
     return 0;
-  if (q.generation == 0) return q.find_newest_kernel(layer_kind::pointwise_12);
-  return q.find_newest_kernel(q.has_channel_multiples(64, 8) ? layer_kind::grouped_pointwise
-                                                             : layer_kind::few_outputs_grouped_pointwise);
+  if (layer.generation == 0) return layer.find_newest_kernel(layer_kind::pointwise_12);
+  return layer.find_newest_kernel(layer.has_channel_multiples(64, 8) ? layer_kind::grouped_pointwise
+                                                                     : layer_kind::few_outputs_grouped_pointwise);
 }
 
-uint32_t match_depthwise(const layer_query& q) {
-  if (q.has_sme || !q.is_depthwise() || q.width != q.in_width || q.has_strides() || q.is_dilated()) return 0;
-  const uint64_t taps = q.window_width * q.window_height;
-  const bool fits = q.is_fp16() ? q.layer.x_padding <= 32 && taps <= 32 &&
-                                      (q.width == 32 || q.width == 64 || q.width == 128)
-                                : q.layer.x_padding <= 16 && taps <= 16 && q.width % 16 == 0;
-  return fits ? q.find_newest_kernel(layer_kind::depthwise) : 0;
+uint32_t find_depthwise_kernel(const layer_properties& layer) {
+  if (layer.has_sme || !layer.is_depthwise() || layer.width != layer.in_width || layer.has_strides() ||
+      layer.is_dilated())
+    return 0;
+  const uint64_t taps = layer.window_width * layer.window_height;
+  const bool is_supported = layer.is_fp16() ? layer.layer.x_padding <= 32 && taps <= 32 &&
+                                                  (layer.width == 32 || layer.width == 64 || layer.width == 128)
+                                            : layer.layer.x_padding <= 16 && taps <= 16 && layer.width % 16 == 0;
+  return is_supported ? layer.find_newest_kernel(layer_kind::depthwise) : 0;
 }
-uint32_t match_strided_depthwise(const layer_query& q) {
-  const bool fits = !q.has_sme && q.is_depthwise() && q.groups * q.width * q.height > 15 && q.x_stride == 2 &&
-                    q.y_stride == 2 && !q.is_dilated() && q.window_width * q.window_height <= 16;
-  return fits ? q.find_newest_kernel(layer_kind::strided_depthwise) : 0;
+uint32_t find_strided_depthwise_kernel(const layer_properties& layer) {
+  const bool is_supported = !layer.has_sme && layer.is_depthwise() && layer.groups * layer.width * layer.height > 15 &&
+                            layer.x_stride == 2 && layer.y_stride == 2 && !layer.is_dilated() &&
+                            layer.window_width * layer.window_height <= 16;
+  return is_supported ? layer.find_newest_kernel(layer_kind::strided_depthwise) : 0;
 }
 
 }  // namespace
@@ -317,23 +328,23 @@ uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& original, co
   if (hardware.host || types == operand_types::other) return 0;
   conv_layer_parameters layer = original;
   fill_default_strides(layer);
-  const layer_query q{layer, types, hardware.vxa_generation, hardware.has_matrix_extension > 0};
+  const layer_properties properties{layer, types, hardware.vxa_generation, hardware.has_matrix_extension > 0};
   if (!is_dense(layer.w_desc) || (settings.has_bias && !is_dense(layer.bias))) return 0;
   if (!is_dense(layer.i_desc) || !is_dense(layer.o_desc)) {
     if (!settings.single_thread) return 0;
-    const uint32_t id = match_pointwise(q, true);
-    return id ? id : match_pointwise_32(q, true);
+    const uint32_t id = find_pointwise_kernel(properties, true);
+    return id ? id : find_pointwise_32_kernel(properties, true);
   }
   if (settings.single_thread) {
-    if (const uint32_t id = match_pointwise_12(q)) return id;
-    if (const uint32_t id = match_pointwise_32(q)) return id;
-    if (const uint32_t id = match_pointwise(q); id || types == operand_types::uint4) return id;
-    for (const auto match :
-         {match_tall_window, match_three_taps, match_audio_window_80, match_audio_window_64, match_grouped_pointwise})
-      if (const uint32_t id = match(q)) return id;
+    if (const uint32_t id = find_pointwise_12_kernel(properties)) return id;
+    if (const uint32_t id = find_pointwise_32_kernel(properties)) return id;
+    if (const uint32_t id = find_pointwise_kernel(properties); id || types == operand_types::uint4) return id;
+    for (const auto find_kernel : {find_tall_window_kernel, find_three_taps_kernel, find_audio_80_kernel,
+                                   find_audio_64_kernel, find_grouped_pointwise_kernel})
+      if (const uint32_t id = find_kernel(properties)) return id;
   }
-  const uint32_t id = match_depthwise(q);
-  return id ? id : match_strided_depthwise(q);
+  const uint32_t id = find_depthwise_kernel(properties);
+  return id ? id : find_strided_depthwise_kernel(properties);
 }
 
 weight_format conv_kernelpool_repack_format(uint32_t id) { return find_network_kernel(id).weights; }
@@ -349,12 +360,12 @@ conv_kernelpool_params conv_kernelpool_make_params(uint32_t id, const conv_layer
   record.compute_type = settings.compute_type;
   record.has_bias = settings.has_bias;
   if (!layer.activation.function) return record;
-  const auto fill = [&](auto alpha) {
+  const auto fill_activation_alpha = [&](auto alpha) {
     for (size_t i = 0; i < sizeof record.activation_alpha; i += sizeof alpha)
       std::memcpy(record.activation_alpha + i, &alpha, sizeof alpha);
   };
-  if (layer.o_desc.data_type == VELTDataTypeFloat16) fill(from_float<half>(layer.activation.alpha));
-  else fill(layer.activation.alpha);
+  if (layer.o_desc.data_type == VELTDataTypeFloat16) fill_activation_alpha(from_float<half>(layer.activation.alpha));
+  else fill_activation_alpha(layer.activation.alpha);
   return record;
 }
 

@@ -1,5 +1,5 @@
-// Kernels of devices for particular layers of particular networks. They have KERNELPOOL in their names. The host only
-// compiles them: graphs contain their ids, and weights in the layout of each kernel.
+// Device kernels that are written for particular layers of particular networks, with KERNELPOOL in their names. The
+// host only compiles graphs for them: it chooses the kernel id, and packs weights in the layout of the kernel.
 #pragma once
 
 #include "ops/convolution/choice.h"
@@ -7,25 +7,26 @@
 
 namespace velt {
 
-// Each range has this number of ids. The first is for kernels without the VXA, and the others for its generations.
+// Ids of these kernels. The first 0x1000 ids are for devices without a VXA, and the next ones for VXA generations 1, 2
+// and 3.
 inline constexpr uint32_t first_network_kernel = 0x10000, network_ids_per_generation = 0x1000;
 
-// Returns 0 if there is no kernel for this layer.
+// Returns the id of the kernel for a layer, or 0 if there is none.
 uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& layer, const conv_settings& settings);
 
-// Return the properties of a kernel.
+// Return the weight format and the scratch size in bytes of a kernel.
 weight_format conv_kernelpool_repack_format(uint32_t id);
 uint64_t conv_kernelpool_scratch_size(uint32_t id);
 
 struct conv_kernelpool_params {
-  uint32_t group;                        // 256, 512, ...: identifies the hardware
+  uint32_t group;                        // 256 without a VXA, 512 for VXA generation 1, ...
   uint8_t reserved0[60];
   compact_conv_layer_parameters layer;
   uint64_t batch_size;
   uint8_t single_thread, reserved1[3];
   VELTDataType compute_type;
   uint8_t has_bias, reserved2[23];
-  uint8_t activation_alpha[64];          // repeated, in the type of the output; 0 without an activation
+  uint8_t activation_alpha[64];          // alpha as fp16 or fp32, repeated; 0: no activation
 };
 static_assert(sizeof(conv_kernelpool_params) == 832 && offsetof(conv_kernelpool_params, activation_alpha) == 768);
 

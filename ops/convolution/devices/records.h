@@ -1,4 +1,4 @@
-// Convolution kernels that only devices have, and their parameter records in serialized graphs.
+// Ids and records of the convolution kernels that only devices have.
 #pragma once
 
 #include "ops/convolution/records.h"
@@ -20,22 +20,24 @@ enum : uint32_t {
   KERNEL_CONV_TRANS_3D_SME2_0 = 0x5fb
 };
 
-struct conv_sme2_params {                  // with the padding of the model
+// The record of SME kernels. `pad` is the padding of the model.
+struct conv_sme2_params {
   uint8_t has_bias, single_thread;
   window_padding pad_type;
   uint8_t reserved0;
   VELTDataType compute_type;
-  uint32_t repack_format;                // of packed weights
+  uint32_t repack_format;                // how the weights are packed
   uint32_t activation;
   float alpha, beta;
-  uint64_t window[2], stride[2], dilation[2];      // x, y
+  uint64_t window[2], stride[2], dilation[2];      // columns, rows
   uint64_t pad[4];                       // left, right, top, bottom
   uint64_t groups;
 };
 static_assert(sizeof(conv_sme2_params) == 112);
 
-struct conv_transpose_matrix_params {      // for the VXA
-  uint64_t window[2], stride[2], dilation[2];      // x, y
+// The record of transposed convolutions that devices compute as matrix products.
+struct conv_transpose_matrix_params {
+  uint64_t window[2], stride[2], dilation[2];      // columns, rows
   uint64_t pad[4];                       // left, right, top, bottom
   uint64_t groups;
   uint8_t has_bias, single_thread;

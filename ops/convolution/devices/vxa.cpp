@@ -16,7 +16,8 @@ namespace {
 bool has_1x1_kernel(const conv_layer_parameters& layer) {
   return layer.w_desc.size[0] == 1 && layer.w_desc.size[1] == 1;
 }
-bool has_separate_pads(const conv_layer_parameters& layer) {     // specified for each of the four sides
+// Whether the padding is specified for each of the four sides, instead of for each dimension.
+bool has_pads_for_each_side(const conv_layer_parameters& layer) {
   return std::ranges::any_of(layer.pad, [](uint64_t pad) { return pad != 0; });
 }
 
@@ -28,7 +29,8 @@ namespace {
 
 constexpr uint64_t max_buffer_bytes = 0x80000;
 
-// Whether a special kernel for fp16 images supports the layer. Its buffers have to fit into max_buffer_bytes.
+// Whether a special kernel with fp16 images and a 3 x 3 window supports the layer. The kernel's buffers have to fit
+// into max_buffer_bytes.
 bool fits_fp16_kernel(const conv_layer_parameters& layer) {
   const uint64_t *in = layer.i_desc.size, *out = layer.o_desc.size, *window = layer.w_desc.size, width = in[0],
                  height = in[1], inputs = in[2];
@@ -79,21 +81,24 @@ weight_format conv_special_weight_format(const conv_layer_parameters& layer) {
 
 namespace {
 
-// Layers of some types have their own kernels. Those with `narrow_` may round sums to 16 bits.
-enum class layer_class : uint8_t { general, fp32, fp16, bf16, narrow_fp16, narrow_bf16 };
+// The types of a layer, which decide on its kernels. General kernels support all types. Kernels for fp16_with_fp16_sums
+// and bf16_with_bf16_sums may round sums to 16 bits.
+enum class layer_class : uint8_t { general, fp32, fp16, bf16, fp16_with_fp16_sums, bf16_with_bf16_sums };
 
-layer_class classify(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
+layer_class classify_layer(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
   const target_hardware hardware = get_target_hardware(target);
   const VELTDataType type = layer.i_desc.data_type;
   const bool has_same_types = layer.w_desc.data_type == type && layer.o_desc.data_type == type,
              has_usual_bias = !layer.bias.data || is_one_of(layer.bias.data_type, {type, VELTDataTypeFloat32}),
              allows_fp16_sums = keeps_narrow_sums(parameters), is_newest_generation = hardware.vxa_generation >= 3;
   if (has_same_types && type == VELTDataTypeFloat16) {
-    if (allows_fp16_sums) return has_usual_bias ? layer_class::narrow_fp16 : layer_class::general;
+    if (allows_fp16_sums) return has_usual_bias ? layer_class::fp16_with_fp16_sums : layer_class::general;
     return is_newest_generation && hardware.has_matrix_extension <= 0 ? layer_class::fp16 : layer_class::general;
   }
   if (has_same_types && type == VELTDataTypeBFloat16 && is_newest_generation)
-    return !allows_fp16_sums ? layer_class::bf16 : has_usual_bias ? layer_class::narrow_bf16 : layer_class::general;
+    return !allows_fp16_sums ? layer_class::bf16
+           : has_usual_bias  ? layer_class::bf16_with_bf16_sums
+                             : layer_class::general;
   const bool is_fp32 = type == VELTDataTypeFloat32 && layer.w_desc.data_type == type;
   return is_fp32 && hardware.vxa_generation >= 2 ? layer_class::fp32 : layer_class::general;
 }
@@ -135,7 +140,7 @@ bool has_supported_strides(const conv_layer_parameters& layer) {
 }  // namespace
 
 bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
-  const layer_class kind = classify(target, layer, parameters);
+  const layer_class kind = classify_layer(target, layer, parameters);
   const uint64_t* const in = layer.i_desc.size;
   if (kind == layer_class::general && !has_supported_strides(layer)) return false;
   if (in[0] == 0 || in[1] == 0)
@@ -143,7 +148,8 @@ bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, co
                                       in[2]);
   if ((kind == layer_class::general || kind == layer_class::fp32) && !has_known_types(layer)) return false;
   if (kind != layer_class::fp16 || layer.groups > 1) {
-    if (layer.o_desc.size[2] == 1 && (!has_1x1_kernel(layer) || count_elements(layer.i_desc) < 18000)) return false;
+    if (layer.o_desc.size[2] == 1 && (!has_1x1_kernel(layer) || static_element_count(layer.i_desc) < 18000))
+      return false;
     if (has_1x1_kernel(layer) && layer.w_desc.size[2] == 1) return false;
   }
   const auto are_at_most_1 = [](uint64_t x, uint64_t y) { return x <= 1 && y <= 1; };
@@ -161,51 +167,52 @@ namespace {
 
 bool has_strides(const conv_layer_parameters& layer) { return layer.x_stride > 1 || layer.y_stride > 1; }
 
-// For layers with strides, the input is copied in phases, so that elements which are a stride apart become contiguous.
-// Large images are copied in parts.
-struct strided_input_plan {
+// For layers with strides, kernels copy the input first, so that elements which were a stride apart become contiguous.
+// `elements` is the size of this copy. `is_split` tells that large images are copied in several steps.
+struct phase_copy_plan {
   uint64_t elements = 0x400001;
   bool is_split = false;
 };
-strided_input_plan conv_a1_strided_input_plan(const conv_layer_parameters& layer) {
+phase_copy_plan conv_a1_strided_input_plan(const conv_layer_parameters& layer) {
   constexpr uint64_t max_bytes = 0x400000;
   const uint64_t element = element_bytes(layer.i_desc.data_type), *weights = layer.w_desc.size;
   if (element == 0) return {};
   const bool has_few_weights = saturating_product({weights[0], weights[1], weights[2], weights[3],
                                                    element_bytes(layer.w_desc.data_type)}) <= max_bytes;
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
-  const auto phases = [](const window_axis& axis, uint64_t results) {
+  const auto phase_elements = [](const window_axis& axis, uint64_t results) {
     const auto step = static_cast<uint64_t>(axis.step), window_width = static_cast<uint64_t>(window_span(axis));
     return saturating_product({((results - 1) * step + window_width + step - 1) / step, std::min(step, window_width)});
   };
-  uint64_t rows_at_once = layer.o_desc.size[1];
-  for (strided_input_plan plan;; rows_at_once /= 2, plan.is_split = true) {
-    plan.elements =
-        saturating_product({phases(columns, layer.o_desc.size[0]), phases(rows, rows_at_once), layer.i_desc.size[2]});
+  uint64_t rows_per_copy = layer.o_desc.size[1];
+  for (phase_copy_plan plan;; rows_per_copy /= 2, plan.is_split = true) {
+    plan.elements = saturating_product(
+        {phase_elements(columns, layer.o_desc.size[0]), phase_elements(rows, rows_per_copy), layer.i_desc.size[2]});
     if (layer.y_padding != 0 || saturating_product({plan.elements, element}) <= max_bytes || !has_few_weights ||
-        rows_at_once < 2 || rows_at_once % 2)
+        rows_per_copy < 2 || rows_per_copy % 2)
       return plan;
   }
 }
 
-// Whether the distance of channels is a power of two, so that they map to the same cache sets.
-bool has_aliased_channels(const conv_layer_parameters& layer) {
+// Whether the stride between channels is a power of two, so that all channels map to the same cache sets.
+bool has_channels_in_same_cache_sets(const conv_layer_parameters& layer) {
   const uint64_t stride = layer.i_desc.stride[2];
-  return !has_strides(layer) && count_elements(layer.i_desc) &&
+  return !has_strides(layer) && static_element_count(layer.i_desc) &&
          saturating_product({stride, element_bytes(layer.i_desc.data_type)}) >= 0x4000 && std::has_single_bit(stride) &&
          layer.i_desc.size[2] > 32;
 }
 
 bool needs_padded_input(layer_class kind, const conv_layer_parameters& layer) {
   const VELTDataType in = layer.i_desc.data_type, weights = layer.w_desc.data_type, out = layer.o_desc.data_type;
-  const bool reads_type_directly = kind == layer_class::narrow_fp16 || kind == layer_class::narrow_bf16 ||
-                                   kind == layer_class::bf16 || is_int8(layer);
+  const bool reads_type_directly = kind == layer_class::fp16_with_fp16_sums ||
+                                   kind == layer_class::bf16_with_bf16_sums || kind == layer_class::bf16 ||
+                                   is_int8(layer);
   if (!reads_type_directly && (weights == VELTDataTypeBFloat16 || out == VELTDataTypeBFloat16 ||
                                !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32})))
     return true;
   if (!has_pads(layer)) return false;
-  if (kind == layer_class::narrow_bf16) return !has_strides(layer) || has_separate_pads(layer);
-  if (kind != layer_class::narrow_fp16 || has_separate_pads(layer)) return true;
+  if (kind == layer_class::bf16_with_bf16_sums) return !has_strides(layer) || has_pads_for_each_side(layer);
+  if (kind != layer_class::fp16_with_fp16_sums || has_pads_for_each_side(layer)) return true;
   if (has_strides(layer)) return false;
   const uint64_t width = layer.o_desc.size[0], has_few_outputs = layer.o_desc.size[2] <= 32,
                  lanes = (out == VELTDataTypeFloat32 ? 16 : 32) * (has_few_outputs ? 2 : 1);
@@ -216,15 +223,15 @@ bool needs_padded_input(layer_class kind, const conv_layer_parameters& layer) {
 
 uint64_t conv_a1_padded_input_size(layer_class kind, const conv_layer_parameters& layer) {
   const VELTDataType in = layer.i_desc.data_type;
-  const bool is_byte = is_one_of(in, {VELTDataTypeInt8, VELTDataTypeUInt8}),
-             is_bf16 = kind == layer_class::narrow_bf16 || kind == layer_class::bf16,
-             has_bf16 = layer.w_desc.data_type == VELTDataTypeBFloat16 ||
-                        layer.o_desc.data_type == VELTDataTypeBFloat16,
-             is_converted = !is_bf16 && kind != layer_class::narrow_fp16 && !is_int8(layer) &&
-                            (has_bf16 || !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32}));
-  const bool is_16_bit = is_converted ? is_byte && !has_bf16
-                                      : is_bf16 || (in == VELTDataTypeFloat16 &&
-                                                    layer.o_desc.data_type == VELTDataTypeFloat16);
+  const bool has_8_bit_input = is_one_of(in, {VELTDataTypeInt8, VELTDataTypeUInt8}),
+             reads_bf16_directly = kind == layer_class::bf16_with_bf16_sums || kind == layer_class::bf16,
+             has_bf16_weights_or_output = layer.w_desc.data_type == VELTDataTypeBFloat16 ||
+                                          layer.o_desc.data_type == VELTDataTypeBFloat16,
+             is_converted = !reads_bf16_directly && kind != layer_class::fp16_with_fp16_sums && !is_int8(layer) &&
+                            (has_bf16_weights_or_output || !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32}));
+  const bool is_16_bit = is_converted ? has_8_bit_input && !has_bf16_weights_or_output
+                                      : reads_bf16_directly || (in == VELTDataTypeFloat16 &&
+                                                                layer.o_desc.data_type == VELTDataTypeFloat16);
   const auto [left, right, top, bottom] = pads_of(layer);
   return saturating_product({is_int8(layer) ? 1u : is_16_bit ? 2u : 4u, layer.i_desc.size[0] + left + right,
                              layer.i_desc.size[1] + top + bottom, layer.i_desc.size[2]});
@@ -233,33 +240,34 @@ uint64_t conv_a1_padded_input_size(layer_class kind, const conv_layer_parameters
 }  // namespace
 
 weight_format conv_a1_weight_repack_format(const conv_layer_parameters& layer) {
-  const uint64_t *window = layer.w_desc.size, image = count_elements(layer.i_desc),
+  const uint64_t *window = layer.w_desc.size, image = static_element_count(layer.i_desc),
                  bytes = saturating_product({image, element_bytes(layer.i_desc.data_type)});
   return choose_block_format(layer, layer.o_desc.size[2],
                              bytes > saturating_product({layer.groups, window[0], window[1], 0x800000}) ||
                                  (image && has_strides(layer) && conv_a1_strided_input_plan(layer).is_split) ||
-                                 has_aliased_channels(layer));
+                                 has_channels_in_same_cache_sets(layer));
 }
 
 uint64_t conv_a1_scratch_size(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters,
                               bool has_constant_weights) {
-  const layer_class kind = classify(target, layer, parameters);
+  const layer_class kind = classify_layer(target, layer, parameters);
   const uint64_t element = element_bytes(layer.i_desc.data_type), *in = layer.i_desc.size,
                  *window = layer.w_desc.size;
   const bool is_large_fp32 = get_target_hardware(target).vxa_generation > 1 &&
                              layer.i_desc.data_type == VELTDataTypeFloat32 &&
                              layer.w_desc.data_type == VELTDataTypeFloat32;
-  uint64_t sum = has_constant_weights ? 0 : repacked_weight_bytes(conv_a1_weight_repack_format(layer), layer);
-  const auto add = [&](std::initializer_list<uint64_t> factors) {
-    sum = saturating_sum({sum, saturating_product(factors)});
+  uint64_t total_bytes = has_constant_weights ? 0 : repacked_weight_bytes(conv_a1_weight_repack_format(layer), layer);
+  const auto add_bytes = [&](std::initializer_list<uint64_t> factors) {
+    total_bytes = saturating_sum({total_bytes, saturating_product(factors)});
   };
-  if (has_strides(layer) && (kind == layer_class::narrow_fp16 || kind == layer_class::narrow_bf16 || is_large_fp32))
-    add({conv_a1_strided_input_plan(layer).elements, element});
-  if (needs_padded_input(kind, layer)) add({conv_a1_padded_input_size(kind, layer)});
-  if ((kind == layer_class::narrow_fp16 || is_large_fp32) && has_aliased_channels(layer) &&
+  if (has_strides(layer) &&
+      (kind == layer_class::fp16_with_fp16_sums || kind == layer_class::bf16_with_bf16_sums || is_large_fp32))
+    add_bytes({conv_a1_strided_input_plan(layer).elements, element});
+  if (needs_padded_input(kind, layer)) add_bytes({conv_a1_padded_input_size(kind, layer)});
+  if ((kind == layer_class::fp16_with_fp16_sums || is_large_fp32) && has_channels_in_same_cache_sets(layer) &&
       layer.i_desc.stride[1] * element % 64 == 0)
-    window[0] < 2 ? add({in[2], window[1], 64}) : add({in[2], in[0], window[1], element});
-  return sum;
+    window[0] < 2 ? add_bytes({in[2], window[1], 64}) : add_bytes({in[2], in[0], window[1], element});
+  return total_bytes;
 }
 
 }  // namespace velt

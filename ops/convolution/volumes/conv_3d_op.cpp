@@ -18,7 +18,7 @@ int conv_3d::validate() {
   if (const int failure = check_types(*this, types, "conv op only supports bf16, fp16 and fp32 operands"))
     return failure;
   return can_convolve_3d(input("input")->data_type, input("weights")->data_type, output("output")->data_type)
-             ? check_channels({output("output")})       // the input's channels are compared at run time
+             ? check_static_channels({output("output")})  // the executor checks the number of input channels
              : reject(*this, unsupported, "conv op does not support this mix of operand types");
 }
 
@@ -40,7 +40,8 @@ SupportedUnits conv_3d::supported_target_units() const {
 }
 
 int conv_3d::finalize_kernel(TargetUnit unit) {
-  if (choose_back_end(*this, unit) == product_back_end::intel64) return 0;      // allocates its memory itself
+  // this back end allocates its scratch memory itself
+  if (choose_back_end(*this, unit) == product_back_end::intel64) return 0;
   if (has_dynamic_images()) return bind_scratch(*this, dynamic_scratch_size), 0;
   const auto bytes = conv_3d_scratch_bytes(make_record(), transposed, choose_back_end(*this, unit), target_of(*this),
                                            view_of(*input("input")), view_of(*input("weights")),

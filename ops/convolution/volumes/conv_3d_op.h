@@ -1,12 +1,12 @@
-// 3D convolutions, ordinary and transposed.
+// The compiler's operation for 3D convolutions, ordinary and transposed.
 #pragma once
 
 #include "ops/convolution/window_op.h"
 
 namespace velt::graph_compiler::op {
 
-// Computes "output" from "input" [N, C, D, H, W] and "weights" [O, C / groups, kD, kH, kW], or [C, O / groups, kD, kH,
-// kW] if transposed.
+// Computes "output" from "input" [N, C, D, H, W] and "weights" [O, C / groups, kD, kH, kW]. Transposed convolutions
+// have "weights" [C, O / groups, kD, kH, kW].
 class conv_3d : public window_op<3> {
  public:
   bool transposed = false;
@@ -18,7 +18,8 @@ class conv_3d : public window_op<3> {
   int finalize_kernel(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
-  // Adds an operation for "bias". This operation has to be in its subgraph.
+  // Replaces "bias" by an addition after the convolution, because 3D kernels don't add a bias. The operation has to be
+  // in its subgraph.
   void lower();
 
  private:

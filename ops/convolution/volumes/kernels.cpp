@@ -1,4 +1,4 @@
-// 3D convolutions: verification of their records, shape inference, and executors.
+// The runtime's table of 3D convolution kernels: executors, verification of records, and shape inference.
 #include "foundation/checked.h"
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
@@ -28,7 +28,7 @@ bool verify(const velt_graph_conv3d_params& record, const Operands& operands) {
 
 namespace {
 
-// Writes the scratch size of a back end, which depends on dynamic sizes.
+// Writes the size of the scratch tensor if the shapes of the images were dynamic and are known now.
 int write_scratch_size(const ShapeCall& call, bool is_transposed) {
   const auto shape = [&](const IR::SerializedTensor& tensor) { return make_tensor_shape_view(call.context, tensor); };
   const int64_t* const declared = get_tensor_declared_sizes(call.context, call.output());
@@ -57,7 +57,7 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
     const int64_t in = input_shape[k + 2], padding = record.pad[2 * k] + record.pad[2 * k + 1],
                   window = record.window[k], step = record.stride[k], dilation = record.dilation[k];
     if (IsTransposed && declared[k + 2] >= 0) {
-      result[k + 2] = declared[k + 2];                   // the model may specify a larger output
+      result[k + 2] = declared[k + 2];                   // the model may specify a larger output than the windows cover
       continue;
     }
     if (in < 0) continue;
@@ -76,7 +76,8 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
 
 // --- Executors -------------------------------------------------------------------------------------------------------
 
-// Returns the type that operands are rounded to before the computation; 0: none. Sums are always fp32.
+// Returns the 16-bit type that operands are rounded to before the computation, or 0 if they aren't rounded. Sums are
+// fp32.
 VELTDataType operand_precision(const velt_graph_conv3d_params& record, VELTDataType weights, VELTDataType output) {
   const VELTDataType type = record.compute_type;
   return is_fp16_or_bf16(type) && (output == type || (output == VELTDataTypeFloat32 && weights == type)) ? type : 0;
@@ -93,19 +94,18 @@ struct conv_3d_call {
 
   bool has_data() const { return output.data && input.data && weights.data; }
 
-  // Whether the operands have the sizes of a layer. `outer_size` and `inner_size` are the expected first sizes of the
-  // weights.
-  bool fits(uint64_t outer_size, uint64_t inner_size) const {
+  // Whether the sizes of input, output and weights match. `outer_size` and `inner_size` are the expected sizes of the
+  // first two dimensions of the weights.
+  bool has_matching_sizes(uint64_t outer_size, uint64_t inner_size) const {
     return output.size[0] == input.size[0] && input.size[1] % record.groups == 0 &&
            output.size[1] % record.groups == 0 && weights.size[0] == outer_size && weights.size[1] == inner_size &&
            std::equal(record.window, record.window + 3, weights.size + 2) &&
-           std::ranges::all_of(std::span(output.size + 2, 3), is_countable) &&
-           std::ranges::all_of(std::span(input.size + 2, 3), is_countable);
+           std::ranges::all_of(std::span(output.size + 2, 3), is_below_size_limit) &&
+           std::ranges::all_of(std::span(input.size + 2, 3), is_below_size_limit);
   }
-  static bool is_countable(uint64_t size) { return size < uint64_t{1} << 31; }
+  static bool is_below_size_limit(uint64_t size) { return size < uint64_t{1} << 31; }
 
-  // Returns the axis for slices, rows or columns. Windows of a transposed layer are on its output, one for each input
-  // element.
+  // Returns the window parameters for slices, rows or columns (k = 0, 1, 2).
   window_axis axis(size_t k) const {
     return {int64_t(input.size[k + 2]), int64_t(output.size[k + 2]),  int64_t(record.window[k]),
             int64_t(record.stride[k]), int64_t(record.dilation[k]), int64_t(record.pad[2 * k])};
@@ -117,11 +117,12 @@ struct conv_3d_call {
   }
 };
 
-// Uses a scratch tensor, whose size is in the graph.
+// Executes the kernels for devices with SME on the host. They need a scratch tensor, whose size is checked.
 template <bool IsTransposed> int execute_for_sme2(const OpCall& call) {
   const conv_3d_call conv_call{call};
   if (!conv_call.has_data()) return -1;
-  const auto required_bytes = conv_3d_matrix_bytes(conv_call.record, IsTransposed, conv_call.input, conv_call.output);
+  const auto required_bytes =
+      conv_3d_unfolded_matrix_bytes(conv_call.record, IsTransposed, conv_call.input, conv_call.output);
   const int64_t scratch_bytes = call.op.output_count > 1 ? get_tensor_byte_size(call.context, call.output(1)) : 0;
   if (!required_bytes || scratch_bytes < 0 || static_cast<uint64_t>(scratch_bytes) < *required_bytes)
     return refuse_with_errno(IsTransposed ? "VELT Convolution Transposed: scratch is too small"
@@ -135,7 +136,7 @@ int execute_conv_3d_op(const OpCall& call) {
   const conv_3d_call conv_call{call};
   if (element_count(conv_call.output) == 0) return 0;
   if (!conv_call.has_data()) return -1;
-  if (!conv_call.fits(conv_call.output.size[1], conv_call.input.size[1] / conv_call.record.groups))
+  if (!conv_call.has_matching_sizes(conv_call.output.size[1], conv_call.input.size[1] / conv_call.record.groups))
     return call.fail(unsupported, channels_differ);
   const VELTDataType precision =
       operand_precision(conv_call.record, conv_call.weights.data_type, conv_call.output.data_type);
@@ -155,7 +156,7 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
   const conv_3d_call conv_call{call};
   if (element_count(conv_call.output) == 0) return 0;
   if (!conv_call.has_data()) return -1;
-  if (!conv_call.fits(conv_call.input.size[1], conv_call.output.size[1] / conv_call.record.groups))
+  if (!conv_call.has_matching_sizes(conv_call.input.size[1], conv_call.output.size[1] / conv_call.record.groups))
     return call.fail(unsupported, channels_differ);
   const packed_floats weights(conv_call.weights, 0, conv_call.single_thread);
   return convolve_transposed_by_taps(conv_call.make_conv(weights.data()));

@@ -15,8 +15,8 @@ conv_3d_gemm_sizes gemm_sizes_of(const velt_graph_conv3d_params& record, bool is
   return {position_count(output), output.size[1] / record.groups, input.size[1] / record.groups * taps};
 }
 
-std::optional<uint64_t> conv_3d_matrix_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
-                                             const view& input, const view& output) {
+std::optional<uint64_t> conv_3d_unfolded_matrix_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
+                                                      const view& input, const view& output) {
   const conv_3d_gemm_sizes p = gemm_sizes_of(record, is_transposed, input, output);
   std::optional<uint64_t> bytes = element_bytes(input.data_type);
   for (const uint64_t factor : {p.m, is_transposed ? p.n : p.k, is_transposed ? record.groups : 1})
@@ -33,7 +33,7 @@ std::optional<uint64_t> conv_3d_scratch_bytes(const velt_graph_conv3d_params& re
     const auto bytes = static_cast<uint32_t>(element_bytes(type));
     return gemm_operand{type, count * bytes, bytes, 1};
   };
-  const auto matrix = conv_3d_matrix_bytes(record, is_transposed, input, output);
+  const auto matrix = conv_3d_unfolded_matrix_bytes(record, is_transposed, input, output);
   if (!matrix) return {};
   return checked_add(*matrix,
                      gemm_workspace_size(back_end, {.target = target,

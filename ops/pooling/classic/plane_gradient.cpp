@@ -9,8 +9,8 @@
 
 namespace velt {
 
-// Calls f(i, offset, count) for contiguous runs of elements that cover some planes. i is the number of the first
-// element, counted through all planes, and `offset` its offset in the image.
+// Splits some planes into contiguous runs of elements, as long as possible. Calls f(i, offset, count) for each run: `i`
+// is the number of its first element, counted through all planes, and `offset` the offset of this element in memory.
 template <class F> static void for_each_packed_run(const VELTNDArrayDescriptor& image, size_t plane_count, F&& f) {
   const size_t width = image.size[0], plane_elements = width * image.size[1],
                element_count = plane_count * plane_elements;
@@ -40,86 +40,90 @@ void image_batch::write_plane(size_t batch_item, size_t channel, const float* in
 
 namespace {
 
-// The gradients of a plane of outputs and of the plane of inputs. `out_delta` is packed, and `pool_block` more floats
-// can be read after it. `in_delta` is accumulated in fp32.
+// The gradients of one plane: of the output, contiguous and followed by at least `pool_block` readable floats, and of
+// the input, to which fp32 values are added.
 struct plane_deltas {
   size_t batch_item, channel;
   const float* out_delta;
   float* in_delta;
 };
 
-// Iterates over the planes of a gradient. The input's gradient is accumulated in place if it is fp32, and otherwise in
-// a buffer, which is then rounded to its type.
+// Iterates over the planes of a pool's gradient. The gradient of the input is computed in place if it is fp32, and
+// otherwise in a buffer, which is converted to its type afterwards.
 class plane_delta_loop {
  public:
   plane_delta_loop(const pool_gradient& gradient, range planes, float* scratch)
-      : g(gradient), in_delta_row_stride(is_in_place() ? g.in_delta.shape.stride[1] : g.in_delta.shape.size[0]),
+      : args(gradient),
+        in_delta_row_stride(is_in_place() ? args.in_delta.shape.stride[1] : args.in_delta.shape.size[0]),
         planes_(planes),
-        own_buffer_(is_in_place() || scratch ? 0 : g.in_delta.shape.size[0] * g.in_delta.shape.size[1]),
-        buffer_(scratch ? scratch : own_buffer_.data()) {}
+        allocated_buffer_(is_in_place() || scratch ? 0 : args.in_delta.shape.size[0] * args.in_delta.shape.size[1]),
+        buffer_(scratch ? scratch : allocated_buffer_.data()) {}
 
-  // Calls f(plane) for each plane. Unless `prepare` is null, first calls prepare(batch_item, channel, count, out_delta)
-  // for several adjacent planes, which may change `out_delta`. Before f, the input's gradient is set to 0, or to its
-  // old value if it is accumulated; with `overwrites_all`, f sets it itself.
-  template <class Prepare, class Give> void for_each_plane(bool overwrites_all, Prepare prepare, Give&& f) const {
-    constexpr bool has_prepare = !std::is_null_pointer_v<Prepare>;
-    const VELTNDArrayDescriptor &in = g.in_delta.shape, &out = g.out_delta.shape;
+  // Calls f(plane) for each plane.
+  // - transform_out_deltas: null, or called before f with (batch_item, channel, count, out_delta) for several adjacent
+  //   planes; may change `out_delta`
+  // - overwrites_in_delta: f initializes the gradient of the input itself; otherwise f gets the old gradient if it is
+  //   accumulated, and else 0
+  template <class Transform, class F>
+  void for_each_plane(bool overwrites_in_delta, Transform transform_out_deltas, F&& f) const {
+    constexpr bool has_transform = !std::is_null_pointer_v<Transform>;
+    const VELTNDArrayDescriptor &in = args.in_delta.shape, &out = args.out_delta.shape;
     const size_t window_count = out.size[0] * out.size[1], max_planes = std::max<size_t>(1, 1024 / window_count);
-    const bool can_read_in_place = !has_prepare && g.out_delta.type == VELTDataTypeFloat32 && out.stride[0] == 1 &&
-                                   out.stride[1] == out.size[0] && g.out_delta.data != g.in_delta.data;
+    const bool can_read_in_place = !has_transform && args.out_delta.type == VELTDataTypeFloat32 && out.stride[0] == 1 &&
+                                   out.stride[1] == out.size[0] && args.out_delta.data != args.in_delta.data;
     std::vector<float> out_deltas(window_count * max_planes + pool_block);
     for (size_t i = planes_.begin, count = 0; i < planes_.end; i += count) {
       const size_t batch_item = i / in.size[2], first_channel = i % in.size[2];
       count = std::min({max_planes, planes_.end - i, in.size[2] - first_channel});
-      // The output's gradient is read in place if at least `pool_block` elements follow it.
+      // The output's gradient is read in place if at least `pool_block` elements follow it in memory.
       const bool reads_in_place =
           can_read_in_place && (in.size[2] - first_channel - count) * out.stride[2] >= pool_block;
-      if (!reads_in_place) g.out_delta.read_planes(batch_item, first_channel, out_deltas.data(), count);
-      if constexpr (has_prepare) prepare(batch_item, first_channel, count, out_deltas.data());
+      if (!reads_in_place) args.out_delta.read_planes(batch_item, first_channel, out_deltas.data(), count);
+      if constexpr (has_transform) transform_out_deltas(batch_item, first_channel, count, out_deltas.data());
       for (size_t channel = first_channel; channel < first_channel + count; ++channel) {
         float* const in_delta =
-            is_in_place() ? reinterpret_cast<float*>(g.in_delta.plane_ptr(batch_item, channel)) : buffer_;
-        if (!overwrites_all && !g.accumulates)
+            is_in_place() ? reinterpret_cast<float*>(args.in_delta.plane_ptr(batch_item, channel)) : buffer_;
+        if (!overwrites_in_delta && !args.accumulates)
           for (size_t y = 0; y < in.size[1]; ++y) std::fill_n(in_delta + y * in_delta_row_stride, in.size[0], 0.0f);
-        if (g.accumulates && !is_in_place()) g.in_delta.read_planes(batch_item, channel, in_delta);
+        if (args.accumulates && !is_in_place()) args.in_delta.read_planes(batch_item, channel, in_delta);
         f(plane_deltas{batch_item, channel,
-                       reads_in_place ? reinterpret_cast<const float*>(g.out_delta.plane_ptr(batch_item, channel))
+                       reads_in_place ? reinterpret_cast<const float*>(args.out_delta.plane_ptr(batch_item, channel))
                                       : &out_deltas[(channel - first_channel) * window_count],
                        in_delta});
-        if (!is_in_place()) g.in_delta.write_plane(batch_item, channel, in_delta);
+        if (!is_in_place()) args.in_delta.write_plane(batch_item, channel, in_delta);
       }
     }
   }
-  template <class Give> void for_each_plane(Give&& f) const { for_each_plane(false, nullptr, f); }
+  template <class F> void for_each_plane(F&& f) const { for_each_plane(false, nullptr, f); }
   void accumulate(float& sum, float value) const {
     sum += value;
-    if (g.rounds_to_bf16) sum = to_float(to_bf16(sum));
+    if (args.rounds_to_bf16) sum = to_float(to_bf16(sum));
   }
 
-  const pool_gradient& g;
-  const size_t in_delta_row_stride;      // between the rows of plane_deltas::in_delta
+  const pool_gradient& args;
+  const size_t in_delta_row_stride;      // row stride of plane_deltas::in_delta
 
  private:
-  bool is_in_place() const { return g.in_delta.type == VELTDataTypeFloat32 && g.in_delta.shape.stride[0] == 1; }
+  bool is_in_place() const { return args.in_delta.type == VELTDataTypeFloat32 && args.in_delta.shape.stride[0] == 1; }
 
   const range planes_;
-  std::vector<float> own_buffer_;
+  std::vector<float> allocated_buffer_;
   float* const buffer_;
 };
 
-// Adds the gradient of each window to the first maximum of the window. NaNs get nothing.
-void add_to_maxima(const plane_delta_loop& planes) {
-  const pooling_filter& f = planes.g.filter;
-  const image_batch& in = planes.g.in;
+// Adds the gradient of each maximum to the first element of the window that is equal to it. NaNs get no gradient.
+void add_deltas_to_maxima(const plane_delta_loop& planes) {
+  const pooling_filter& filter = planes.args.filter;
+  const image_batch& in = planes.args.in;
   const auto row_stride = ptrdiff_t(in.shape.stride[1]), column_stride = ptrdiff_t(in.shape.stride[0]);
-  const auto n = static_cast<size_t>(f.columns.out);
+  const auto n = static_cast<size_t>(filter.columns.out);
   std::vector<float> maxima(n);
   std::vector<int64_t> offsets(n);
   planes.for_each_plane([&](const plane_deltas& plane) {
     const std::byte* const x = in.plane_ptr(plane.batch_item, plane.channel);
     const float* out_delta = plane.out_delta;
-    for (int64_t y = 0; y < f.rows.out; ++y, out_delta += n) {
-      find_argmax(in.type, {x, row_stride, column_stride, f.rows, f.columns, y, maxima.data(), offsets.data(),
+    for (int64_t y = 0; y < filter.rows.out; ++y, out_delta += n) {
+      find_argmax(in.type, {x, row_stride, column_stride, filter.rows, filter.columns, y, maxima.data(), offsets.data(),
                             ptrdiff_t(planes.in_delta_row_stride), 1});
       for (size_t i = 0; i < n; ++i)
         if (offsets[i] >= 0) planes.accumulate(plane.in_delta[offsets[i]], out_delta[i]);
@@ -127,81 +131,84 @@ void add_to_maxima(const plane_delta_loop& planes) {
   });
 }
 
-// Adds gradients by the stored indices. With `scatters`, for maxima, the indices are positions in the input, which the
-// output's gradient is added to. Otherwise, for unpooling, they are positions in the output, whose gradient is added to
-// the input's.
-void add_by_index(const plane_delta_loop& planes, bool scatters) {
-  const VELTNDArrayDescriptor &in = planes.g.filter.layer.i_desc, &out = planes.g.filter.layer.o_desc;
+// Adds gradients to the elements that the stored indices refer to.
+// - For maxima (scatters_to_input), indices are positions in the input: the output's gradient is added there.
+// - For unpooling, indices are positions in the output: the gradient there is added to that of the input.
+void add_deltas_by_index(const plane_delta_loop& planes, bool scatters_to_input) {
+  const VELTNDArrayDescriptor &in = planes.args.filter.layer.i_desc, &out = planes.args.filter.layer.o_desc;
   const size_t width = out.size[0];
   planes.for_each_plane([&](const plane_deltas& plane) {
-    planes.g.indices.for_each_target(
-        plane.batch_item, plane.channel, scatters ? out : in, scatters ? in : out,
-        scatters ? planes.in_delta_row_stride : width, [&](size_t y, size_t x, size_t target) {
-          if (scatters) planes.accumulate(plane.in_delta[target], plane.out_delta[y * width + x]);
+    planes.args.indices.for_each_indexed_element(
+        plane.batch_item, plane.channel, scatters_to_input ? out : in, scatters_to_input ? in : out,
+        scatters_to_input ? planes.in_delta_row_stride : width, [&](size_t y, size_t x, size_t target) {
+          if (scatters_to_input) planes.accumulate(plane.in_delta[target], plane.out_delta[y * width + x]);
           else planes.accumulate(plane.in_delta[y * planes.in_delta_row_stride + x], plane.out_delta[target]);
         });
   });
 }
 
-// Returns the factor of each element in an average, or nullopt if it isn't the same for all windows.
-std::optional<float> find_uniform_factor(const pooling_filter& f) {
+// Returns the factor that each element has in an average, or nullopt if windows have different factors.
+std::optional<float> find_uniform_factor(const pooling_filter& filter) {
   const auto is_last_window_inside = [](const window_axis& axis, uint64_t padded) {
     return (axis.out - 1) * axis.step + axis.window <= static_cast<int64_t>(padded);
   };
-  if (!f.function->includes_padding() || (f.has_long_windows() && f.has_padding()) ||
-      !is_last_window_inside(f.columns, f.padded_width) || !is_last_window_inside(f.rows, f.padded_height))
+  if (!filter.function->includes_padding() || (filter.has_long_windows() && filter.has_padding()) ||
+      !is_last_window_inside(filter.columns, filter.padded_width) ||
+      !is_last_window_inside(filter.rows, filter.padded_height))
     return std::nullopt;
-  return 1.0f / static_cast<float>(f.columns.window * f.rows.window);
+  return 1.0f / static_cast<float>(filter.columns.window * filter.rows.window);
 }
 
-// Adds the same part of a window's gradient to each of its elements.
-void add_averages(const plane_delta_loop& planes) {
-  const pool_gradient& g = planes.g;
-  // Elements of a transposed column belong to no other windows. Adding -0 doesn't change any value, not even -0.
-  const sum_gradient gradient(g.filter.rows, g.filter.columns, g.filter.is_transposed ? -0.0f : 0.0f);
-  const std::optional<float> uniform_factor = find_uniform_factor(g.filter);
-  const auto distribute = [&](const plane_deltas& plane) {
-    gradient.distribute(plane.out_delta, uniform_factor.value_or(1), plane.in_delta,
-                        ptrdiff_t(planes.in_delta_row_stride), g.accumulates, g.rounds_to_bf16);
+// Computes the gradient of averages: each element of a window gets the same fraction of the window's gradient.
+void add_average_gradients(const plane_delta_loop& planes) {
+  const pool_gradient& args = planes.args;
+  // A single column that is processed as a row must get the same additions. Adding -0 where no window begins never
+  // changes a value, whereas adding 0 would change -0.
+  const sum_gradient distributor(args.filter.rows, args.filter.columns, args.filter.is_transposed ? -0.0f : 0.0f);
+  const std::optional<float> uniform_factor = find_uniform_factor(args.filter);
+  const auto distribute_deltas = [&](const plane_deltas& plane) {
+    distributor.distribute_window_values(plane.out_delta, uniform_factor.value_or(1), plane.in_delta,
+                                         ptrdiff_t(planes.in_delta_row_stride), args.accumulates, args.rounds_to_bf16);
   };
-  const auto divide = [&](size_t, size_t, size_t count, float* results) {
-    const int64_t rows = g.filter.rows.out;
-    for (int64_t i = 0; i < int64_t(count) * rows; ++i, results += g.filter.columns.out)
-      g.filter.convert_sums_to_averages(results, i % rows);
+  const auto divide_by_window_sizes = [&](size_t, size_t, size_t count, float* results) {
+    const int64_t rows = args.filter.rows.out;
+    for (int64_t i = 0; i < int64_t(count) * rows; ++i, results += args.filter.columns.out)
+      args.filter.convert_sums_to_averages(results, i % rows);
   };
-  if (uniform_factor) planes.for_each_plane(!g.accumulates, nullptr, distribute);
-  else planes.for_each_plane(!g.accumulates, divide, distribute);
+  if (uniform_factor) planes.for_each_plane(!args.accumulates, nullptr, distribute_deltas);
+  else planes.for_each_plane(!args.accumulates, divide_by_window_sizes, distribute_deltas);
 }
 
-// The derivative of an L2 norm by an element is the element divided by the norm, or 0 if the norm is 0.
-void add_norms(const plane_delta_loop& planes) {
-  const pool_gradient& g = planes.g;
-  const window_axis &rows = g.filter.rows, &columns = g.filter.columns;
+// Computes the gradient of L2 norms. The derivative by an element is the element divided by the norm, or 0 if the norm
+// is 0.
+void add_norm_gradients(const plane_delta_loop& planes) {
+  const pool_gradient& args = planes.args;
+  const window_axis &rows = args.filter.rows, &columns = args.filter.columns;
   const auto width = static_cast<size_t>(columns.in), height = static_cast<size_t>(rows.in),
              window_count = static_cast<size_t>(columns.out * rows.out);
-  const pooling norm{.function = pool_function::l2, .order = pool_order::columns, .rows = rows, .columns = columns};
-  const pooling_plan pool(norm, g.in.type, VELTDataTypeFloat32, make_pool_strides(g.in.shape),
-                          {0, ptrdiff_t(columns.out), 1, ptrdiff_t(window_count)}, g.filter.first_algorithm());
-  const sum_gradient gradient(rows, columns);
+  const pooling norm{.reduction = pool_reduction::l2, .order = pool_order::columns, .rows = rows, .columns = columns};
+  const pooling_plan norm_plan(norm, args.in.type, VELTDataTypeFloat32, make_pool_strides(args.in.shape),
+                               {0, ptrdiff_t(columns.out), 1, ptrdiff_t(window_count)}, args.filter.first_algorithm());
+  const sum_gradient distributor(rows, columns);
   std::vector<float> norms, factors(width * height), elements(width * height);
-  // Elements outside of all windows get 0, even if they are NaN or infinite.
-  gradient.distribute(std::vector<float>(window_count + pool_block, 1.0f).data(), 1, factors.data(), columns.in, false,
-                      false);
-  std::vector<size_t> uncovered;
+  // Finds the elements that are in no window. They get 0, even if they are NaN or infinite.
+  distributor.distribute_window_values(std::vector<float>(window_count + pool_block, 1.0f).data(), 1, factors.data(),
+                                       columns.in, false, false);
+  std::vector<size_t> uncovered_elements;
   for (size_t i = 0; i < factors.size(); ++i)
-    if (factors[i] == 0) uncovered.push_back(i);
-  const auto divide = [&](size_t batch_item, size_t channel, size_t count, float* out_delta) {
+    if (factors[i] == 0) uncovered_elements.push_back(i);
+  const auto divide_by_norms = [&](size_t batch_item, size_t channel, size_t count, float* out_delta) {
     norms.resize(count * window_count);
-    pool.run(g.in.plane_ptr(batch_item, channel), norms.data(), count);
+    norm_plan.run(args.in.plane_ptr(batch_item, channel), norms.data(), count);
     for (size_t i = 0; i < norms.size(); ++i) {
       const float quotient = out_delta[i] / norms[i];
       out_delta[i] = norms[i] == 0 ? 0 : quotient;
     }
   };
-  planes.for_each_plane(false, divide, [&](const plane_deltas& plane) {
-    gradient.distribute(plane.out_delta, 1, factors.data(), columns.in, false, false);
-    g.in.read_planes(plane.batch_item, plane.channel, elements.data());
-    for (const size_t i : uncovered) elements[i] = 0;
+  planes.for_each_plane(false, divide_by_norms, [&](const plane_deltas& plane) {
+    distributor.distribute_window_values(plane.out_delta, 1, factors.data(), columns.in, false, false);
+    args.in.read_planes(plane.batch_item, plane.channel, elements.data());
+    for (const size_t i : uncovered_elements) elements[i] = 0;
     for (size_t y = 0; y < height; ++y) {
       float* const in_delta = plane.in_delta + y * planes.in_delta_row_stride;
       const float *const factor = &factors[y * width], *const element = &elements[y * width];
@@ -212,14 +219,15 @@ void add_norms(const plane_delta_loop& planes) {
 
 }  // namespace
 
-void compute_pool_gradient(const pool_gradient& g, range planes, float* scratch) {
-  const plane_delta_loop loop(g, planes, scratch);
-  switch (g.filter.function->gradient) {
-    case pool_gradient_rule::none: return;               // rejected before
-    case pool_gradient_rule::equal_parts: return add_averages(loop);
-    case pool_gradient_rule::to_maximum: return g.indices.data ? add_by_index(loop, true) : add_to_maxima(loop);
-    case pool_gradient_rule::by_index: return add_by_index(loop, false);
-    case pool_gradient_rule::of_norm: return add_norms(loop);
+void compute_pool_gradient(const pool_gradient& gradient, range planes, float* scratch) {
+  const plane_delta_loop loop(gradient, planes, scratch);
+  switch (gradient.filter.function->gradient) {
+    case pool_gradient_rule::none: return;               // rejected by check_gradient_operands
+    case pool_gradient_rule::equal_parts: return add_average_gradients(loop);
+    case pool_gradient_rule::to_maximum:
+      return gradient.indices.data ? add_deltas_by_index(loop, true) : add_deltas_to_maxima(loop);
+    case pool_gradient_rule::by_index: return add_deltas_by_index(loop, false);
+    case pool_gradient_rule::of_norm: return add_norm_gradients(loop);
   }
 }
 

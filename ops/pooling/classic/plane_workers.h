@@ -1,4 +1,4 @@
-// Processes planes on several threads, each of which has its own scratch buffer.
+// Processes the planes of images on several threads, each with its own scratch buffer.
 #pragma once
 
 #include "foundation/checked.h"
@@ -13,9 +13,8 @@ namespace velt {
 
 class plane_workers {
  public:
-  // Allocates a scratch buffer of `scratch_size` bytes for each thread. If the layer has preallocated memory, the
-  // buffers are allocated from its arena, with at least `min_arena_size` bytes each. If `min_arena_size` is 0, the
-  // arena isn't used.
+  // Allocates a scratch buffer of `scratch_size` bytes for each thread. If the layer has preallocated memory, takes the
+  // buffers from its arena, with at least `min_arena_size` bytes each. If `min_arena_size` is 0, doesn't use the arena.
   plane_workers(const kept_filter_parameters& parameters, size_t scratch_size, std::optional<size_t> min_arena_size)
       : parameters_(parameters), worker_count_(std::max<size_t>(1, thread_count_of(parameters))) {
     const bool has_arena =

@@ -1,5 +1,5 @@
-// The forward pass of pooling layers. Results are computed in fp32. The epilogue scales averages, adds the bias,
-// applies the activation, and rounds once.
+// Executes the forward pass of pooling layers. Results are computed in fp32. The epilogue then scales averages, adds
+// the bias, applies the activation, and rounds once.
 #include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/index_types.h"
@@ -22,8 +22,8 @@ template <class F> void with_floating_type(VELTDataType type, F&& f) {
   else f(std::type_identity<bf16>{});
 }
 
-// The fp32 rows of an output plane: in the output itself if possible, and otherwise in a scratch buffer.
-struct plane_rows {
+// The rows of an output plane, as fp32: in the output itself if that is possible, or else in a scratch buffer.
+struct fp32_rows {
   float* data;
   ptrdiff_t row_stride;
   float* operator[](int64_t row) const { return data + row * row_stride; }
@@ -37,11 +37,12 @@ class forward_pass {
         indices_(function_.indices == pool_index_use::none ? pool_indices{} : indices), in_(filter_.layer.i_desc),
         out_(filter_.layer.o_desc) {
     if (!is_unpooling() && !indices_.data)
-      pool_.emplace(make_pooling(), in_.data_type, VELTDataTypeFloat32, make_pool_strides(in_), make_row_strides(),
+      plan_.emplace(make_pooling(), in_.data_type, VELTDataTypeFloat32, make_pool_strides(in_), make_row_strides(),
                     filter_.first_algorithm());
   }
 
-  // Returns 0, or -1 after a message.
+  // Returns 0, or logs an error and returns -1 if the layer needs indices and they are missing or have an unsupported
+  // type.
   int check_indices() const {
     if (is_unpooling() && !indices_.data) return refuse("VELT Pooling UnMax: indices array is NULL");
     if (!indices_.data) return 0;
@@ -51,17 +52,18 @@ class forward_pass {
                                                                   : refuse("VELT Pooling: %s", index_type_too_small);
   }
 
-  // Only logs if parameter dumps are on.
+  // Logs that a slow algorithm is used, if dumps of parameters are enabled.
   void report_slow_path() const {
-    const pooling_layer_parameters& l = filter_.layer;
-    if (get_global_config().parameter_dumps && (!pool_ || pool_->is_slow()))
+    const pooling_layer_parameters& layer = filter_.layer;
+    if (get_global_config().parameter_dumps && (!plan_ || plan_->is_slow()))
       log_when_dumping(text<160>("Pooling layer filter running slow path: stride=%zu,%zu kernel=%zu,%zu",
-                                 size_t(l.stride_x), size_t(l.stride_y), size_t(l.kernel_width),
-                                 size_t(l.kernel_height)).c_str());
+                                 size_t(layer.stride_x), size_t(layer.stride_y), size_t(layer.kernel_width),
+                                 size_t(layer.kernel_height)).c_str());
   }
 
   size_t bytes_per_worker() const { return writes_in_place() ? 0 : out_.size[0] * out_.size[1] * sizeof(float); }
-  // Returns the scratch size per thread that callers with preallocated memory have measured.
+  // Returns the scratch size per thread in bytes for layers with preallocated memory, which callers have measured
+  // before allocating it. Returns nullopt on overflow.
   std::optional<size_t> min_arena_bytes() const {
     const uint64_t width = transposed_ ? filter_.padded_height : filter_.padded_width;
     const auto rows = checked_mul<size_t>(filter_.layer.kernel_height + 4, width + 32);
@@ -72,12 +74,13 @@ class forward_pass {
     return checked_mul(needs_whole_plane ? std::max(*rows, *plane) : *rows, sizeof(float));
   }
 
-  // Adjacent channels are pooled in one call if rows are written in place.
+  // Computes some rows of some planes. If results are written in place, all channels of an image are pooled in one
+  // call.
   void run(range planes, range rows, float* scratch) const {
-    const size_t max_channels = pool_ && writes_in_place() ? out_.size[2] : 1;
+    const size_t max_channels = plan_ && writes_in_place() ? out_.size[2] : 1;
     for (size_t plane = planes.begin, channel_count = 0; plane < planes.end; plane += channel_count) {
       channel_count = std::min(planes.end - plane, max_channels - plane % max_channels);
-      run(plane / out_.size[2], plane % out_.size[2], channel_count, rows, scratch);
+      process_channels(plane / out_.size[2], plane % out_.size[2], channel_count, rows, scratch);
     }
   }
   size_t splittable_rows() const { return is_unpooling() ? 1 : out_.size[1]; }
@@ -89,45 +92,49 @@ class forward_pass {
     return writes_in_place() ? make_pool_strides(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
   }
 
-  void run(size_t batch_item, size_t channel, size_t channel_count, range row_range, float* scratch) const {
+  void process_channels(size_t batch_item, size_t channel, size_t channel_count, range row_range,
+                        float* scratch) const {
     const auto* in = element_ptr(call_.in, in_.data_type, batch_item * call_.in_stride + channel * in_.stride[2]);
     auto* out = element_ptr(call_.out, out_.data_type, batch_item * call_.out_stride + channel * out_.stride[2]);
-    plane_rows rows = writes_in_place() ? plane_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}
-                                        : plane_rows{scratch, ptrdiff_t(out_.size[0])};
-    if (pool_) pool_->run(in, rows.data, channel_count, row_range);
+    fp32_rows rows = writes_in_place() ? fp32_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}
+                                       : fp32_rows{scratch, ptrdiff_t(out_.size[0])};
+    if (plan_) plan_->run(in, rows.data, channel_count, row_range);
     else if (is_unpooling()) unpool(in, batch_item, channel, rows);
-    else find_indices(in, batch_item * indices_.stride + channel * out_.stride[2], rows, row_range);
-    const range finished = is_unpooling() ? range{0, out_.size[1]} : row_range;
-    // The epilogue processes contiguous rows as one, except for softmax, which is applied to each row.
+    else store_maxima_and_indices(in, batch_item * indices_.stride + channel * out_.stride[2], rows, row_range);
+    const range finished_rows = is_unpooling() ? range{0, out_.size[1]} : row_range;
+    // If rows are contiguous, the epilogue processes them as one long row. Not for softmax, which is applied to each
+    // row.
     const size_t width = out_.size[0];
     const bool can_merge_rows = rows.row_stride == ptrdiff_t(width) && out_.stride[0] == 1 && out_.stride[1] == width &&
                                 !is_softmax(filter_.layer.activation.function);
-    const size_t rows_at_once = can_merge_rows ? finished.end - finished.begin : 1;
+    const size_t rows_per_call = can_merge_rows ? finished_rows.end - finished_rows.begin : 1;
     for (; channel_count > 0; --channel_count, ++channel, rows.data += out_.stride[2])
-      for (size_t row = finished.begin; row < finished.end; row += rows_at_once)
-        apply_epilogue(rows, {row, row + rows_at_once}, channel, out);
+      for (size_t row = finished_rows.begin; row < finished_rows.end; row += rows_per_call)
+        apply_epilogue(rows, {row, row + rows_per_call}, channel, out);
   }
 
-  // Averages that include the padding are computed as sums here, and `apply_epilogue` divides them. NaNs are ignored
-  // because maxima with indices and gradients ignore them, too.
+  // Returns the parameters for `pooling_plan`. Averages that include the padding are computed as sums, which
+  // `apply_epilogue` divides. NaNs are never the maximum, as in store_maxima_and_indices and in gradients.
   pooling make_pooling() const {
-    return {.function = *function_.kernel,
+    return {.reduction = *function_.reduction,
             .divisor = function_.includes_padding() ? pool_divisor::none : function_.divisor,
             .order = function_.order, .rows = filter_.rows, .columns = filter_.columns, .ignores_nans = true};
   }
 
-  // Stores the maxima, and the index of the first maximum of each window. If no element is larger than -infinity, the
-  // index is that of the window's first element. Windows without elements get an index outside of all planes.
-  void find_indices(const std::byte* in, size_t index_offset, const plane_rows& rows, range row_range) const {
+  // Stores the maxima, and for each window the index of the first element that is equal to the maximum. If no element
+  // is larger than -infinity, stores the index of the window's first element. Windows without elements get the index
+  // -1, which is outside of all planes.
+  void store_maxima_and_indices(const std::byte* in, size_t index_offset, const fp32_rows& rows,
+                                range row_range) const {
     const auto row_stride = ptrdiff_t(in_.stride[1]), column_stride = ptrdiff_t(in_.stride[0]);
     auto* const offsets = static_cast<int64_t*>(thread_scratch(out_.size[0] * sizeof(int64_t)));
-    const auto write_indices = [&]<class Place>(Place* indices) {
+    const auto write_indices = [&]<class Index>(Index* indices) {
       for (auto y = int64_t(row_range.begin); y < int64_t(row_range.end); ++y) {
         find_argmax(in_.data_type, {in, row_stride, column_stride, filter_.rows, filter_.columns, y, rows[y], offsets,
                                     row_stride, column_stride});
-        Place* const out = indices + index_offset + size_t(y) * out_.stride[1];
+        Index* const out = indices + index_offset + size_t(y) * out_.stride[1];
         for (size_t x = 0; x < out_.size[0]; ++x)
-          out[x * out_.stride[0]] = Place(offsets[x] < 0 ? first_tap_offset(y, int64_t(x)) : offsets[x]);
+          out[x * out_.stride[0]] = Index(offsets[x] < 0 ? first_tap_offset(y, int64_t(x)) : offsets[x]);
       }
     };
     if (indices_.type == VELTDataTypeUInt32) write_indices(static_cast<uint32_t*>(indices_.data));
@@ -139,20 +146,21 @@ class forward_pass {
     return row_taps.position * ptrdiff_t(in_.stride[1]) + column_taps.position * ptrdiff_t(in_.stride[0]);
   }
 
-  // Copies each element to the position that its index states, and clears the rest. Indices outside of the output are
-  // ignored. If several elements have the same index, the last one is stored.
-  void unpool(const std::byte* in, size_t batch_item, size_t channel, const plane_rows& rows) const {
+  // Copies each element to the output position that its index specifies, and sets all other outputs to 0. Ignores
+  // indices outside of the output. If several elements have the same index, the last one is stored.
+  void unpool(const std::byte* in, size_t batch_item, size_t channel, const fp32_rows& rows) const {
     for (int64_t y = 0; y < filter_.rows.out; ++y) std::fill_n(rows[y], out_.size[0], 0.0f);
     with_floating_type(in_.data_type, [&]<class T>(std::type_identity<T>) {
-      indices_.for_each_target(
+      indices_.for_each_indexed_element(
           batch_item, channel, in_, out_, size_t(rows.row_stride), [&](size_t y, size_t x, size_t target) {
             rows.data[target] = to_float(reinterpret_cast<const T*>(in)[y * in_.stride[1] + x * in_.stride[0]]);
           });
     });
   }
 
-  // Scales averages, adds the bias, applies the activation, and stores rows that aren't written in place.
-  void apply_epilogue(const plane_rows& rows, range row_range, size_t channel, std::byte* out) const {
+  // Scales averages, adds the bias and applies the activation. Then converts the rows to the output's type, unless they
+  // are already in the output.
+  void apply_epilogue(const fp32_rows& rows, range row_range, size_t channel, std::byte* out) const {
     if (function_.includes_padding())
       for (size_t y = row_range.begin; y < row_range.end; ++y)
         filter_.convert_sums_to_averages(rows[int64_t(y)], int64_t(y));
@@ -163,7 +171,7 @@ class forward_pass {
       apply_activation_to_rows(VELTDataTypeFloat32, row, activation, n, 1, n, 0);
     } else if (filter_.bias || activation.function != VELTActivationFunctionIdentity) {
       float bias = filter_.bias ? filter_.bias[channel] : 0;
-      // Functions that only copy elements use a bias that is rounded to the output's type.
+      // Maxima and unpooling copy elements. They round the bias to the output's type before they add it.
       if (function_.indices != pool_index_use::none)
         with_floating_type(out_.data_type,
                            [&]<class T>(std::type_identity<T>) { bias = to_float(from_float<T>(bias)); });
@@ -183,7 +191,7 @@ class forward_pass {
   const filter_call& call_;
   pool_indices indices_;
   const VELTNDArrayDescriptor &in_, &out_;
-  std::optional<pooling_plan> pool_;
+  std::optional<pooling_plan> plan_;
 };
 
 }  // namespace

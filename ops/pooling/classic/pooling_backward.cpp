@@ -1,5 +1,5 @@
-// The backward pass of pooling layers. Validates the gradients, computes the gradient of the activation, and then those
-// of the bias and the input, with planes distributed to threads.
+// Executes the backward pass of pooling layers: validates the gradients, and computes those of the activation, the
+// input and the bias.
 #include "foundation/element_access.h"
 #include "foundation/layout.h"
 #include "kernels/activation/activation.h"
@@ -16,38 +16,39 @@ namespace {
 
 // --- The activation --------------------------------------------------------------------------------------------------
 
-// Replaces `delta` by the gradient before the activation, which is stored in `buffer`. Returns 0, or -1 after a
-// message.
-int apply_activation_gradient(const pooling_filter& filter, const filter_call& call, std::optional<call_memory>& buffer,
-                              image_batch& delta) {
+// Replaces `delta`, the gradient of the layer's output, by the gradient before the activation, which is stored in
+// `buffer`. Returns 0, or logs an error and returns -1.
+int backpropagate_activation(const pooling_filter& filter, const filter_call& call, std::optional<call_memory>& buffer,
+                             image_batch& delta) {
   const VELTNDArrayDescriptor& shape = filter.layer.o_desc;
-  const size_t n = shape.size[0], elements = n * shape.size[1], item_size = elements * shape.size[2];
+  const size_t width = shape.size[0], plane_elements = width * shape.size[1],
+               item_size = plane_elements * shape.size[2];
   buffer.emplace(filter.parameters, checked_mul(call.batch_size, item_size), sizeof(float));
   if (!buffer->data) return refuse("VELT Pooling Backward: failed to allocate memory");
-  const call_memory rows_memory(filter.parameters, 2 * elements, sizeof(float));
+  const call_memory rows_memory(filter.parameters, 2 * plane_elements, sizeof(float));
   if (!rows_memory.data) return refuse("VELT Pooling Backward: failed to apply activation backward");
-  float *const y = static_cast<float*>(rows_memory.data), *const g = y + elements;
-  auto* in_delta = static_cast<float*>(buffer->data);
+  float *const out_values = static_cast<float*>(rows_memory.data), *const out_deltas = out_values + plane_elements;
+  auto* in_deltas = static_cast<float*>(buffer->data);
   const image_batch out{shape, shape.data_type, call.out, call.out_stride};
   const VELTActivation activation = with_rounded_bounds(filter.layer.activation, shape);
   for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item)
-    for (size_t channel = 0; channel < shape.size[2]; ++channel, in_delta += elements) {
-      out.read_planes(batch_item, channel, y), delta.read_planes(batch_item, channel, g);
-      for (size_t i = 0; i < elements; i += n) {         // row by row, as softmax is applied
+    for (size_t channel = 0; channel < shape.size[2]; ++channel, in_deltas += plane_elements) {
+      out.read_planes(batch_item, channel, out_values), delta.read_planes(batch_item, channel, out_deltas);
+      for (size_t i = 0; i < plane_elements; i += width) {  // row by row, because a softmax is applied to rows
         activation_backward_operands operands;
-        operands.out = y + i, operands.out_delta = g + i, operands.in_delta = in_delta + i;
-        apply_activation_backward(activation, operands, n);
+        operands.out = out_values + i, operands.out_delta = out_deltas + i, operands.in_delta = in_deltas + i;
+        apply_activation_backward(activation, operands, width);
       }
     }
   delta = {shape, VELTDataTypeFloat32, buffer->data, item_size};
-  delta.shape.stride[0] = 1, delta.shape.stride[1] = n, delta.shape.stride[2] = elements;
+  delta.shape.stride[0] = 1, delta.shape.stride[1] = width, delta.shape.stride[2] = plane_elements;
   return 0;
 }
 
 // --- The bias --------------------------------------------------------------------------------------------------------
 
-// Adds the n elements of a packed plane to `sum`. There are eight partial sums of four lanes. Their order is part of
-// the result.
+// Returns `sum` plus the n elements of a contiguous plane. The order of the partial sums (eight vectors of four lanes)
+// must not change, because the last bits of the result depend on it.
 float add_plane_elements(float sum, const float* x, size_t n) {
   float sums[8][4] = {}, even_sums[4], odd_sums[4];
   size_t i = 0;
@@ -85,15 +86,15 @@ void store_bias_delta(const image_batch& delta, size_t batch_size, VELTNDArrayDe
 
 // --- Checks ----------------------------------------------------------------------------------------------------------
 
-bool is_delta_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
+bool is_supported_delta_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
 
 int check_deltas(const VELTNDArrayDescriptor* out, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* bias) {
   if (!out) return refuse("VELT Pooling Backward: cannot run backward without output delta");
-  if (!is_delta_type(out->data_type))
+  if (!is_supported_delta_type(out->data_type))
     return refuse("VELT Pooling Backward: only float32 bfloat16 output delta are supported");
-  if (in && !is_delta_type(in->data_type))
+  if (in && !is_supported_delta_type(in->data_type))
     return refuse("VELT Pooling Backward: only float32 bfloat16 input delta are supported");
-  if (bias && !is_delta_type(bias->data_type))
+  if (bias && !is_supported_delta_type(bias->data_type))
     return refuse("VELT Pooling Backward: only float32 bfloat16 bias delta are supported");
   if (in && in->data_type != out->data_type)
     return refuse("VELT Pooling Backward: input and output delta have different types");
@@ -102,11 +103,12 @@ int check_deltas(const VELTNDArrayDescriptor* out, const VELTNDArrayDescriptor* 
   return 0;
 }
 
-// Finds the sizes and strides of a gradient, and stores them in `delta`. There are three cases:
-// - The descriptor has no sizes: those of the layer's tensor are used.
-// - It has the sizes of the layer's tensor: its own strides are used. Dimensions after the third are batch items.
-// - Both are packed and have the same number of elements: the strides of the layer's tensor are used. Otherwise logs an
-//   error and returns false.
+// Finds the sizes and strides of a gradient, and stores them in `delta`. Returns false and logs an error if the
+// descriptor doesn't match the layer's tensor. There are three valid cases:
+// - The descriptor has no sizes: `delta` gets those of the layer's tensor.
+// - It has the sizes of the layer's tensor: `delta` gets the strides of the descriptor. Dimensions after the third are
+//   ignored.
+// - Both are contiguous and have the same number of elements: `delta` gets the strides of the layer's tensor.
 bool find_delta_layout(const VELTNDArrayDescriptor& descriptor, const VELTNDArrayDescriptor& layer_tensor,
                        VELTNDArrayDescriptor& delta) {
   delta = layer_tensor;
@@ -132,7 +134,7 @@ int check_activation(const pooling_filter& filter, const void* out) {
   return 0;
 }
 
-int check_gradient(const pooling_function& function, const pool_indices& indices, const void* in) {
+int check_gradient_operands(const pooling_function& function, const pool_indices& indices, const void* in) {
   if (function.gradient == pool_gradient_rule::none)
     return refuse("VELT Pooling Backward: unsupported pooling function");
   const bool uses_indices =
@@ -153,40 +155,43 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
   if (const int status = check_deltas(out_delta, in_delta, bias_delta)) return status;
   if (!in_delta && !bias_delta) return 0;
   const pooling_layer_parameters& layer = filter.layer;
-  image_batch out_planes{{}, out_delta->data_type, out_delta->data, gradients.out_delta_stride}, in_planes{};
-  if (!find_delta_layout(*out_delta, layer.o_desc, out_planes.shape) ||
-      (in_delta && !find_delta_layout(*in_delta, layer.i_desc, in_planes.shape)) || !check_batch_strides(filter, call))
+  image_batch out_delta_images{{}, out_delta->data_type, out_delta->data, gradients.out_delta_stride},
+      in_delta_images{};
+  if (!find_delta_layout(*out_delta, layer.o_desc, out_delta_images.shape) ||
+      (in_delta && !find_delta_layout(*in_delta, layer.i_desc, in_delta_images.shape)) ||
+      !check_batch_strides(filter, call))
     return -1;
   if (const int status = check_activation(filter, call.out)) return status;
-  if (const int status = in_delta ? check_gradient(*filter.function, indices, call.in) : 0) return status;
+  if (const int status = in_delta ? check_gradient_operands(*filter.function, indices, call.in) : 0) return status;
 
   const std::optional<pooling_filter> transposed = transpose_single_column(filter);
   const pooling_filter& effective_filter = transposed ? *transposed : filter;
-  if (transposed) transpose_column_image(out_planes.shape), transpose_column_image(in_planes.shape);
+  if (transposed) transpose_column_image(out_delta_images.shape), transpose_column_image(in_delta_images.shape);
   std::optional<call_memory> buffer;
   if (layer.activation.function != VELTActivationFunctionIdentity &&
-      apply_activation_gradient(effective_filter, call, buffer, out_planes) != 0)
+      backpropagate_activation(effective_filter, call, buffer, out_delta_images) != 0)
     return -1;
   if (in_delta) {
-    in_planes.type = in_delta->data_type, in_planes.data = in_delta->data,
-    in_planes.item_stride = gradients.in_delta_stride;
-    // Layers with preallocated memory accumulate bf16 gradients in fp32 only if both flags of `narrow_sums` are set.
-    const bool is_bf16 = in_planes.type == VELTDataTypeBFloat16,
+    in_delta_images.type = in_delta->data_type, in_delta_images.data = in_delta->data,
+    in_delta_images.item_stride = gradients.in_delta_stride;
+    // bf16 gradients are accumulated in fp32, and rounded at the end. Layers with preallocated memory round after each
+    // addition, unless both flags of `narrow_sums` are set.
+    const bool is_bf16 = in_delta_images.type == VELTDataTypeBFloat16,
                rounds_to_bf16 = is_bf16 && filter.parameters.flags & VELTFlagsPreallocatedMemory &&
                                 !keeps_narrow_sums(filter.parameters);
-    const size_t elements = in_planes.shape.size[0] * in_planes.shape.size[1],
+    const size_t elements = in_delta_images.shape.size[0] * in_delta_images.shape.size[1],
                  scratch_size = is_bf16 && !rounds_to_bf16 ? elements * sizeof(float) : 0;
     const plane_workers workers(filter.parameters, scratch_size, scratch_size);
     if (workers.measures_size_only()) return 0;
     if (workers.has_failed())
       return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
     const image_batch in{effective_filter.layer.i_desc, layer.i_desc.data_type, call.in, call.in_stride};
-    const pool_gradient gradient{effective_filter,      indices,       in, out_planes, in_planes,
+    const pool_gradient gradient{effective_filter,      indices,       in, out_delta_images, in_delta_images,
                                  accumulates(in_delta), rounds_to_bf16};
     workers.run(call.batch_size * filter.channels(), 1, elements,
                 [&](range planes, range, float* scratch) { compute_pool_gradient(gradient, planes, scratch); });
   }
-  if (bias_delta) store_bias_delta(out_planes, call.batch_size, *bias_delta);
+  if (bias_delta) store_bias_delta(out_delta_images, call.batch_size, *bias_delta);
   return 0;
 }
 

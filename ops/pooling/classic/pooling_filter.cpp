@@ -13,17 +13,19 @@
 namespace velt {
 namespace {
 
-// Limit for the sizes of images, windows, steps and padding. Below it, sums and products of two of them can't overflow.
+// Limit for the sizes of images, windows, steps and padding. Below it, sums and products of two sizes can't overflow
+// int64.
 constexpr uint64_t size_limit = uint64_t{1} << 31;
 
-bool is_image(const VELTNDArrayDescriptor& d, const char* layout_message, const char* invalid_message) {
+bool check_image(const VELTNDArrayDescriptor& d, const char* layout_message, const char* invalid_message) {
   if (d.layout != VELTDataLayoutImageCHW) return refuse<false>(layout_message);
   if (validate_ndarray_descriptor(d) != 0 || ndarray_data_size(d) == ~uint64_t{0})
     return refuse<false>(invalid_message);
   return true;
 }
 
-// Moves equal padding on both sides from `pad` to `padding_x` and `padding_y`. Replaces steps and dilations of 0 by 1.
+// Moves the padding from `pad` to `padding_x` and `padding_y` if it is symmetric. Replaces steps and dilations of 0 by
+// 1.
 void normalize_parameters(pooling_layer_parameters& layer) {
   uint64_t(&pads)[4] = layer.pad;
   if (layer.padding_x == 0 && layer.padding_y == 0 && pads[0] == pads[1] && pads[2] == pads[3]) {
@@ -35,10 +37,10 @@ void normalize_parameters(pooling_layer_parameters& layer) {
 }
 
 bool check_images(const pooling_layer_parameters& layer, const pooling_function* function) {
-  if (!is_image(layer.i_desc, "VELT Pooling: input must be a 3D array\n",
-                "VELT Pooling: input descriptor is illegal") ||
-      !is_image(layer.o_desc, "VELT Pooling: output must be a 3D array\n",
-                "VELT Pooling: output descriptor is illegal"))
+  if (!check_image(layer.i_desc, "VELT Pooling: input must be a 3D array\n",
+                   "VELT Pooling: input descriptor is illegal") ||
+      !check_image(layer.o_desc, "VELT Pooling: output must be a 3D array\n",
+                   "VELT Pooling: output descriptor is illegal"))
     return false;
   if (layer.i_desc.size[2] != layer.o_desc.size[2])
     return refuse<false>("VELT Pooling: input/output channel counts do not match");
@@ -61,35 +63,39 @@ text<120> format_padding(const pooling_layer_parameters& layer) {
                                   size_t(layer.pad[1]), size_t(layer.pad[2]), size_t(layer.pad[3]));
 }
 
-// Computes the axes and the padded size. `original` has the steps as the caller specified them, for messages.
-bool set_geometry(pooling_filter& f, const pooling_layer_parameters& original) {
-  const pooling_layer_parameters& l = f.layer;
-  const bool is_symmetric = l.padding_x != 0 || l.padding_y != 0;
-  const uint64_t values[] = {l.kernel_width, l.kernel_height, l.stride_x, l.stride_y, l.dilation_x, l.dilation_y,
-                             l.padding_x, l.padding_y, l.pad[0], l.pad[1], l.pad[2], l.pad[3]};
-  const auto &in = l.i_desc.size, &out = l.o_desc.size;
+// Sets the window axes and the padded sizes of a filter. Returns false and logs an error if they are invalid.
+// `original` has the steps that the caller specified, for the message.
+bool set_axes_and_padding(pooling_filter& filter, const pooling_layer_parameters& original) {
+  const pooling_layer_parameters& layer = filter.layer;
+  const bool is_symmetric = layer.padding_x != 0 || layer.padding_y != 0;
+  const uint64_t values[] = {layer.kernel_width, layer.kernel_height, layer.stride_x,  layer.stride_y,
+                             layer.dilation_x,   layer.dilation_y,    layer.padding_x, layer.padding_y,
+                             layer.pad[0],       layer.pad[1],        layer.pad[2],    layer.pad[3]};
+  const auto &in = layer.i_desc.size, &out = layer.o_desc.size;
   if (std::ranges::any_of(values, [](uint64_t x) { return x >= size_limit; }) ||
       std::max({in[0], in[1], out[0], out[1]}) >= size_limit)
     return refuse<false>(
         "VELT_POOLING: input size computation wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), "
         "padding %s",
         size_t(in[0]), size_t(in[1]), size_t(out[0]), size_t(out[1]), size_t(original.stride_x),
-        size_t(original.stride_y), format_padding(l).c_str());
-  const uint64_t left = is_symmetric ? l.padding_x : l.pad[0], top = is_symmetric ? l.padding_y : l.pad[2];
-  f.padded_width = in[0] + left + (is_symmetric ? left : l.pad[1]);
-  f.padded_height = in[1] + top + (is_symmetric ? top : l.pad[3]);
+        size_t(original.stride_y), format_padding(layer).c_str());
+  const uint64_t left = is_symmetric ? layer.padding_x : layer.pad[0],
+                 top = is_symmetric ? layer.padding_y : layer.pad[2];
+  filter.padded_width = in[0] + left + (is_symmetric ? left : layer.pad[1]);
+  filter.padded_height = in[1] + top + (is_symmetric ? top : layer.pad[3]);
   const auto axis = [&](size_t k, uint64_t window, uint64_t step, uint64_t dilation, uint64_t before) {
     return window_axis{int64_t(in[k]), int64_t(out[k]),   int64_t(window),
                        int64_t(step),  int64_t(dilation), int64_t(before)};
   };
-  f.columns = axis(0, l.kernel_width, l.stride_x, l.dilation_x, left);
-  f.rows = axis(1, l.kernel_height, l.stride_y, l.dilation_y, top);
-  if (!f.function) return refuse<false>("VELT_POOLING: invalid pooling function");
-  if (f.function->indices == pool_index_use::reads) return true;
-  if ((out[0] - 1) * l.stride_x + 1 > f.padded_width || (out[1] - 1) * l.stride_y + 1 > f.padded_height)
+  filter.columns = axis(0, layer.kernel_width, layer.stride_x, layer.dilation_x, left);
+  filter.rows = axis(1, layer.kernel_height, layer.stride_y, layer.dilation_y, top);
+  if (!filter.function) return refuse<false>("VELT_POOLING: invalid pooling function");
+  if (filter.function->indices == pool_index_use::reads) return true;
+  if ((out[0] - 1) * layer.stride_x + 1 > filter.padded_width ||
+      (out[1] - 1) * layer.stride_y + 1 > filter.padded_height)
     return refuse<false>(
         "VELT_POOLING: output(%zu x %zu) is larger than input(%zu x %zu) with padding%s.\n stride (%zu x %zu)\n",
-        size_t(out[0]), size_t(out[1]), size_t(in[0]), size_t(in[1]), format_padding(l).c_str(),
+        size_t(out[0]), size_t(out[1]), size_t(in[0]), size_t(in[1]), format_padding(layer).c_str(),
         size_t(original.stride_x), size_t(original.stride_y));
   return true;
 }
@@ -101,13 +107,13 @@ bool rejects_slow_path(const pooling_layer_parameters& layer, VELTFlags flags) {
          refuse<true>("VELT_POOLING: slow path: kernel size not in {2,3,4}");
 }
 
-// Softmax layers ignore the bias.
+// Whether the layer adds its bias. Layers with a softmax ignore the bias.
 bool has_usable_bias(const pooling_layer_parameters& layer) {
   return layer.bias.data && !is_softmax(layer.activation.function);
 }
 
-// Allocates memory for the layer, followed by the bias.
-void* allocate_record(const kept_filter_parameters& parameters, size_t size) {
+// Allocates memory for the filter and, after it, the bias. Returns null and logs an error if there isn't enough.
+void* allocate_filter(const kept_filter_parameters& parameters, size_t size) {
   if (!(parameters.flags & VELTFlagsPreallocatedMemory)) {
     void* const memory = filter_alloc(&parameters, size);
     return memory ? memory : refuse<nullptr>("VELT Pooling: failed to allocate context");
@@ -120,7 +126,7 @@ void* allocate_record(const kept_filter_parameters& parameters, size_t size) {
   return refuse<nullptr>("VELT Pooling: claiming pre allocated memory failed");
 }
 
-void destroy(filter_record* record) {
+void destroy_pooling(filter_record* record) {
   const kept_filter_parameters parameters = static_cast<pooling_filter*>(record)->parameters;
   if (!(parameters.flags & VELTFlagsPreallocatedMemory)) filter_free(&parameters, record);
 }
@@ -129,15 +135,16 @@ const pooling_filter& to_pooling_filter(const filter_record& record) {
   return static_cast<const pooling_filter&>(record);
 }
 
-void dump(const filter_record& record, const filter_call&, const char* about) {
-  const pooling_layer_parameters& l = to_pooling_filter(record).layer;
-  details_text details("-C %zu %s%s-K %zu %zu -P %zu %zu -S %zu %zu ", l.i_desc.size[2],
-                       describe_planes("-I", l.i_desc, 2).c_str(), describe_planes("-O", l.o_desc, 2).c_str(),
-                       l.kernel_width, l.kernel_height, l.padding_x, l.padding_y, l.stride_x, l.stride_y);
-  if (const auto function = static_cast<uint32_t>(l.activation.function)) details.append("-A %u ", function);
-  details.append("%s  -D %s %s ", find_pooling_function(l.pooling_function)->dump_option,
-                 element_name(l.i_desc.data_type).data(), describe_bias(l.bias).c_str());
-  dump_line("VELT POOLING PARAMETERS: ", details.c_str(), about, &to_pooling_filter(record).parameters);
+void dump_pooling(const filter_record& record, const filter_call&, const char* call_text) {
+  const pooling_layer_parameters& layer = to_pooling_filter(record).layer;
+  details_text details("-C %zu %s%s-K %zu %zu -P %zu %zu -S %zu %zu ", layer.i_desc.size[2],
+                       describe_planes("-I", layer.i_desc, 2).c_str(), describe_planes("-O", layer.o_desc, 2).c_str(),
+                       layer.kernel_width, layer.kernel_height, layer.padding_x, layer.padding_y, layer.stride_x,
+                       layer.stride_y);
+  if (const auto function = static_cast<uint32_t>(layer.activation.function)) details.append("-A %u ", function);
+  details.append("%s  -D %s %s ", find_pooling_function(layer.pooling_function)->dump_option,
+                 element_name(layer.i_desc.data_type).data(), describe_bias(layer.bias).c_str());
+  dump_line("VELT POOLING PARAMETERS: ", details.c_str(), call_text, &to_pooling_filter(record).parameters);
 }
 
 }  // namespace
@@ -147,20 +154,20 @@ const filter_family pooling_family = {
                 const filter_call& call) { return pooling_filter_apply_batch(to_pooling_filter(f), call, {}); },
     .backward =
         [](const filter_record& f, const filter_call& call, const filter_gradients& g) {
-          // a copy, since the call changes the sizes
+          // a copy, because the call changes the sizes
           VELTNDArrayDescriptor bias = g.bias_delta ? *g.bias_delta : VELTNDArrayDescriptor{};
           return pooling_filter_apply_backward_batch(to_pooling_filter(f), call, g, {}, g.bias_delta ? &bias : nullptr);
         },
-    .destroy = destroy,
-    .dump = dump,
+    .destroy = destroy_pooling,
+    .dump = dump_pooling,
 };
 
-// Returns the factor that corrects an average if its window ends after the padding: the size of the window, divided by
-// the elements up to the end of the padding. Only the last 16 outputs are corrected.
+// Returns the factor that corrects an average whose window ends after the padding: the size of the window, divided by
+// the number of elements up to the end of the padding. Only the last 16 outputs are corrected.
 static float clipped_window_factor(const window_axis& axis, uint64_t padded_size, int64_t output) {
-  const int64_t covered = static_cast<int64_t>(padded_size) - output * axis.step;
-  const bool is_clipped = covered < axis.window && axis.out - 1 - output < 16;
-  return is_clipped ? static_cast<float>(axis.window) / static_cast<float>(covered) : 1.0f;
+  const int64_t elements_to_padding_end = static_cast<int64_t>(padded_size) - output * axis.step;
+  const bool is_clipped = elements_to_padding_end < axis.window && axis.out - 1 - output < 16;
+  return is_clipped ? static_cast<float>(axis.window) / static_cast<float>(elements_to_padding_end) : 1.0f;
 }
 
 void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
@@ -177,12 +184,14 @@ void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
   if (has_long_windows()) {
     const int64_t row_taps = taps_inside(rows, row).count;
     for (int64_t i = 0; i < columns.out; ++i) {
-      const int64_t inside = row_taps * taps_inside(columns, i).count;
-      sums[i] = inside == 0 ? 0 : inside < window_elements ? sums[i] / static_cast<float>(inside) : sums[i] * factor;
+      const int64_t taps_inside_input = row_taps * taps_inside(columns, i).count;
+      sums[i] = taps_inside_input == 0                ? 0
+                : taps_inside_input < window_elements ? sums[i] / static_cast<float>(taps_inside_input)
+                                                      : sums[i] * factor;
     }
     return;
   }
-  // Only a few windows end after the padding.
+  // The first windows end within the padding. Only the remaining ones need a correction.
   const int64_t full_windows = last_full_start < 0 ? 0 : std::min(columns.out, last_full_start / columns.step + 1);
   for (int64_t i = 0; i < full_windows; ++i) sums[i] = sums[i] * factor * row_factor;
   for (int64_t i = full_windows; i < columns.out; ++i)
@@ -200,8 +209,8 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* original,
   filter.function = find_pooling_function(layer.pooling_function);
   if (!check_images(layer, filter.function)) return nullptr;
   normalize_parameters(layer);
-  if (!set_geometry(filter, *original)) return nullptr;
-  // Without padding, both kinds of averages have the same result, and it must be the same bits.
+  if (!set_axes_and_padding(filter, *original)) return nullptr;
+  // Without padding, averages with and without padding have to be the same bits, so both use the same algorithm.
   if (layer.pooling_function == VELTPoolingFunctionAvgE && !filter.has_padding())
     filter.function = find_pooling_function(VELTPoolingFunctionAvgI);
   if (!is_floating(layer.i_desc.data_type))
@@ -217,7 +226,7 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* original,
     return refuse<nullptr>("VELT Pooling: bias data type isn't supported");
 
   void* const memory =
-      allocate_record(filter.parameters, sizeof(pooling_filter) + (has_bias ? channels * sizeof(float) : 0));
+      allocate_filter(filter.parameters, sizeof(pooling_filter) + (has_bias ? channels * sizeof(float) : 0));
   if (!memory) return nullptr;
   for (VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.bias}) ndarray_fill_default_strides(*d);
   if (has_bias) {
@@ -253,10 +262,10 @@ void transpose_column_image(VELTNDArrayDescriptor& image) {
 std::optional<pooling_filter> transpose_single_column(const pooling_filter& filter) {
   const window_axis &x = filter.columns, &y = filter.rows;
   const auto is_column = [](const VELTNDArrayDescriptor& image) { return image.size[0] == 1 && image.stride[1] == 1; };
-  // If there are few sums of four adjacent elements in a row, they are added in pairs, unlike those of a column.
-  // Softmax is applied to rows.
+  // Rows with fewer than 8 sums of four adjacent elements add these in pairs, and columns don't. Therefore, such a
+  // column must not be processed as a row. Neither must one with a softmax, which is applied to rows.
   const bool has_paired_sums =
-      filter.function->kernel && filter.function->kernel->is_sum && y.window == 4 && y.step == 4 && y.out < 8;
+      filter.function->reduction && filter.function->reduction->is_sum && y.window == 4 && y.step == 4 && y.out < 8;
   if (!is_column(filter.layer.i_desc) || !is_column(filter.layer.o_desc) || x.window != 1 || x.before != 0 ||
       y.out == 1 || has_paired_sums || is_softmax(filter.layer.activation.function))
     return std::nullopt;

@@ -1,5 +1,5 @@
-// The classic pooling layer: maxima with their indices, averages and L2 norms of the planes of images, and their
-// gradients.
+// The classic pooling layer, which computes maxima (with their indices), averages and L2 norms of the windows of
+// images, and gradients.
 #pragma once
 
 #include "foundation/filter.h"
@@ -10,25 +10,25 @@
 
 namespace velt {
 
-// Calls don't change the layer, so several threads may use it at the same time.
+// A pooling layer. Calls don't modify this struct, so several threads can use it at the same time.
 struct pooling_filter : filter_record {
   kept_filter_parameters parameters;
-  pooling_layer_parameters layer;        // with defaults replaced: strides, steps and dilations
-  const pooling_function* function;      // the table row of the function that is computed
+  pooling_layer_parameters layer;        // default strides, steps and dilations are filled in
+  const pooling_function* function;      // the row of the table in functions.h
   window_axis rows, columns;
-  uint64_t padded_width, padded_height;  // of the input with all its padding
-  bool is_transposed;                    // set by `transpose_single_column`
-  float* bias;                           // one value per channel, or null
+  uint64_t padded_width, padded_height;  // size of the input with padding on both sides
+  bool is_transposed;                    // a column that is processed as a row; set by `transpose_single_column`
+  float* bias;                           // one value for each channel, or null
 
   size_t channels() const { return layer.o_desc.size[2]; }
   bool has_padding() const { return padded_width != layer.i_desc.size[0] || padded_height != layer.i_desc.size[1]; }
-  // Averages of windows longer than 16 elements don't include the padding.
+  // Whether windows are longer than 16 elements. Their averages never include the padding.
   bool has_long_windows() const { return columns.window > 16 || rows.window > 16; }
-  // The first two algorithms of `pooling_plan` add the elements of a row in another order than those of a column, so
-  // they are skipped for a transposed column.
+  // The first algorithm that `pooling_plan` may use. The first two algorithms add rows in another order than columns,
+  // so they are skipped if a column is processed as a row.
   size_t first_algorithm() const { return is_transposed ? 2 : 0; }
-  // Divides the sums of a row of windows. If averages include the padding, windows that end after it are divided by the
-  // number of elements up to its end.
+  // Divides the sums of a row of windows by the number of their elements. If averages include the padding, elements
+  // after its end aren't counted.
   void convert_sums_to_averages(float* sums, int64_t row) const;
 };
 
@@ -38,19 +38,19 @@ inline pool_strides make_pool_strides(const VELTNDArrayDescriptor& image) {
 
 extern const filter_family pooling_family;
 
-// The index of each maximum in its plane: the offset of the element, as uint32 or uint64.
+// The index of each maximum: the offset of the element in its plane, as uint32 or uint64.
 struct pool_indices {
   VELTDataType type = 0;
   void* data = nullptr;
   size_t stride = 0;
 
   bool has_known_type() const { return type == VELTDataTypeUInt32 || type == VELTDataTypeUInt64; }
-  // Calls f(y, x, offset) for each element (y, x) of a plane of `indexed`, except those whose index is outside of a
-  // plane of `target`. `offset` is the position that the index refers to, in a plane whose rows are contiguous and
-  // `target_row_stride` elements apart.
+  // Calls f(y, x, offset) for each element (y, x) in a plane of `indexed`. `offset` is the position in a plane of
+  // `target` that the element's index refers to, if rows are contiguous and have a stride of `target_row_stride`. Skips
+  // elements whose index is outside of the plane.
   template <class F>
-  void for_each_target(size_t batch_item, size_t channel, const VELTNDArrayDescriptor& indexed,
-                       const VELTNDArrayDescriptor& target, size_t target_row_stride, F&& f) const {
+  void for_each_indexed_element(size_t batch_item, size_t channel, const VELTNDArrayDescriptor& indexed,
+                                const VELTNDArrayDescriptor& target, size_t target_row_stride, F&& f) const {
     const auto [width, height] = std::pair(target.size[0], target.size[1]);
     const bool is_packed = target.stride[0] == 1 && target.stride[1] == width && target_row_stride == width;
     const auto visit_indices = [&](const auto* indices) {
@@ -72,24 +72,24 @@ struct pool_indices {
   }
 };
 
-// Returns null after a message if the parameters are invalid or memory is exhausted. Also returns null, without a
-// message, if an arena only measures the size.
+// Creates a layer. Returns null and logs an error if the parameters are invalid or memory is exhausted. Also returns
+// null if preallocated memory is only measured.
 pooling_filter* pooling_filter_create(const pooling_layer_parameters* layer, const filter_parameters* parameters);
 pooling_filter* pooling_layer_from_legacy(const image_stack_descriptor& in, const image_stack_descriptor& out,
                                           const legacy_pooling_parameters& layer, const filter_parameters* parameters);
 
-// Return 0, or -1 after a message. Errors are found before anything is written.
+// Both functions return 0, or log an error and return -1 without having written anything.
 int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& call, const pool_indices& indices);
 int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call,
                                         const filter_gradients& gradients, const pool_indices& indices,
                                         VELTNDArrayDescriptor* bias_delta);
 
-// If input and output are contiguous images of a single column, returns the layer for these images as single rows,
-// which is faster. Otherwise returns nullopt.
+// If the images are contiguous single columns, returns a filter that processes them as single rows, which is faster.
+// Otherwise returns nullopt.
 std::optional<pooling_filter> transpose_single_column(const pooling_filter& filter);
 void transpose_column_image(VELTNDArrayDescriptor& image);
 
-// Whether the batch strides are at least the size of an image. Logs an error if not.
+// Whether the batch strides of a call are at least as large as an image. If not, logs an error.
 bool check_batch_strides(const pooling_filter& filter, const filter_call& call);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The functions that crop and warp images directly, without a layer object.
+// The classic functions that crop and warp images without a layer object.
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "kernels/sampling/pixels.h"
@@ -11,66 +11,69 @@
 namespace velt {
 namespace {
 
-// Whether a layout lists the innermost dimension first. The layout of the image applies to all tensors of a call.
-bool is_last_major(VELTDataLayout layout) {
+// Whether a layout lists the innermost dimension first. The layout of `in` applies to all tensors of a call.
+bool is_innermost_first(VELTDataLayout layout) {
   return layout == 0x18001 || ((layout & 0xffff) == 0x8000 && layout_rank(layout) >= 1 && layout_rank(layout) <= 8);
 }
 
 struct crop_views { view in, regions, out; };
 
-// Validates and converts the tensors. Returns false after a message.
-bool read_crop(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in,
-               const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out, crop_views& v) {
+// Converts the tensors of a crop to views. Returns false and logs an error if types, sizes or modes are invalid.
+bool check_and_convert_crop(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in,
+                            const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out, crop_views& views) {
   if (in.data_type != regions.data_type || in.data_type != out.data_type)
     return log_error("VELT Crop Resize: data types do not match\n");
-  const bool is_readable = ndarray_to_canonical(in, v.in) == 0 && ndarray_to_canonical(regions, v.regions) == 0 &&
-                           ndarray_to_canonical(out, v.out) == 0;
-  if (!is_readable || v.out.rank != 5 || v.in.rank != 4 || v.regions.rank != 2)
+  const bool is_readable = ndarray_to_canonical(in, views.in) == 0 &&
+                           ndarray_to_canonical(regions, views.regions) == 0 &&
+                           ndarray_to_canonical(out, views.out) == 0;
+  if (!is_readable || views.out.rank != 5 || views.in.rank != 4 || views.regions.rank != 2)
     return log_error("VELT Crop Resize: dimension of input, roi, or output is not correct\n");
-  if (is_last_major(in.layout))
-    for (view* tensor : {&v.in, &v.regions, &v.out}) *tensor = reversed(*tensor);
-  if (v.regions.size[1] != 4 && v.regions.size[1] != 5)
+  if (is_innermost_first(in.layout))
+    for (view* tensor : {&views.in, &views.regions, &views.out}) *tensor = reversed(*tensor);
+  if (views.regions.size[1] != 4 && views.regions.size[1] != 5)
     return log_error("VELT Crop Resize: size of roi is not [N, 4] or [N, 5]");
-  if (v.out.size[2] != v.in.size[1] || v.out.size[0] != v.regions.size[0] ||
-      v.out.size[1] != (v.regions.size[1] == 5 ? 1 : v.in.size[0]))
+  if (views.out.size[2] != views.in.size[1] || views.out.size[0] != views.regions.size[0] ||
+      views.out.size[1] != (views.regions.size[1] == 5 ? 1 : views.in.size[0]))
     return log_error("VELT Crop Resize: size of output is not [N, B, C, OH, OW] or [N, 1, C, OH, OW]");
   if (crop.method != 1) return log_error("VELT Crop Resize: only linear method is supported now");
   if (!is_floating(in.data_type)) return log_error("VELT Crop Resize: Unsupported data type\n");
   if (crop.box_coordinate_mode > 3) return log_error("VELT Crop Resize: box coordinate mode not supported");
-  if (!v.in.data || !v.regions.data || !v.out.data) return log_error("VELT Crop Resize: a tensor has no data");
+  if (!views.in.data || !views.regions.data || !views.out.data)
+    return log_error("VELT Crop Resize: a tensor has no data");
   return true;
 }
 
-std::vector<crop_box> read_boxes(const crop_resize_parameters& crop, const crop_views& v) {
-  return read_crop_boxes(crop, v.regions, static_cast<int64_t>(v.in.size[2]), static_cast<int64_t>(v.in.size[3]));
+std::vector<crop_box> read_boxes(const crop_resize_parameters& crop, const crop_views& views) {
+  return read_crop_boxes(crop, views.regions, static_cast<int64_t>(views.in.size[2]),
+                         static_cast<int64_t>(views.in.size[3]));
 }
 
 }  // namespace
 
 int crop_resize_forward(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in,
                         const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out) {
-  crop_views v;
-  if (!read_crop(crop, in, regions, out, v)) return -1;
-  return crop_images(crop, read_boxes(crop, v), v.regions.size[1] == 5, v.in, v.out, true);
+  crop_views views;
+  if (!check_and_convert_crop(crop, in, regions, out, views)) return -1;
+  return crop_images(crop, read_boxes(crop, views), views.regions.size[1] == 5, views.in, views.out, true);
 }
 
 int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in_delta,
                          const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out_delta) {
-  crop_views v;
-  if (!read_crop(crop, in_delta, regions, out_delta, v)) return -1;
-  if (!accumulates(&in_delta)) canonical_zero_fill(v.in, v.in.data);
-  return crop_images_backward(crop, read_boxes(crop, v), v.regions.size[1] == 5, v.in, v.out);
+  crop_views views;
+  if (!check_and_convert_crop(crop, in_delta, regions, out_delta, views)) return -1;
+  if (!accumulates(&in_delta)) canonical_zero_fill(views.in, views.in.data);
+  return crop_images_backward(crop, read_boxes(crop, views), views.regions.size[1] == 5, views.in, views.out);
 }
 
 int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELTNDArrayDescriptor& in,
                        const VELTNDArrayDescriptor& transform, const VELTNDArrayDescriptor& out) {
   const auto is_fp32 = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32 && d.data; };
-  const auto has_pixels = [](const VELTNDArrayDescriptor& d) {
+  const auto has_supported_size = [](const VELTNDArrayDescriptor& d) {
     return d.size[2] - 1 < 1u << 30 && d.size[3] - 1 < 1u << 30;
   };
   if (sampling.grid_mode != 1 || sampling.sample_mode != 1)
     return refuse_with_errno("VELT Affine Resize: layer parameter is not supported\n");
-  if (!is_fp32(in) || in.size[0] != 1 || in.size[1] != 1 || !has_pixels(in))
+  if (!is_fp32(in) || in.size[0] != 1 || in.size[1] != 1 || !has_supported_size(in))
     return refuse_with_errno("VELT Affine Resize: input data type or size is not supported\n");
   if (!is_fp32(transform) || transform.size[1] != 6)
     return refuse_with_errno("VELT Affine Resize: affine data type or size is not supported\n");
@@ -94,21 +97,21 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
   };
   const std::vector<float> xs = make_grid(columns), ys = make_grid(rows);
   const float width = static_cast<float>(in_image.width - 1), height = static_cast<float>(in_image.height - 1);
-  // A NaN becomes 0.
+  // Clamps a position to the image. Returns 0 for a NaN.
   const auto clamp_to_image = [](float x, float last) { return x > 0 ? std::min(x, last) : 0; };
-  pixel_positions located;
+  pixel_positions pixels;
   std::vector<float> x_positions(columns), y_positions(columns);
-  for (size_t n = 0; n < transform.size[0]; ++n) {
-    const float* const matrix = static_cast<const float*>(transform.data) + 6 * n;
-    const sampled_image out_plane(out_image, 0, static_cast<ptrdiff_t>(n * rows * columns));
+  for (size_t transform_index = 0; transform_index < transform.size[0]; ++transform_index) {
+    const float* const matrix = static_cast<const float*>(transform.data) + 6 * transform_index;
+    const sampled_image out_plane(out_image, 0, static_cast<ptrdiff_t>(transform_index * rows * columns));
     for (size_t row = 0; row < rows; ++row) {
       for (size_t k = 0; k < columns; ++k) {
         const float x = ((matrix[0] * xs[k] + matrix[1] * ys[row]) + matrix[2] + 1) * (width * 0.5f),
                     y = ((matrix[3] * xs[k] + matrix[4] * ys[row]) + matrix[5] + 1) * (height * 0.5f);
         x_positions[k] = clamp_to_image(x, width), y_positions[k] = clamp_to_image(y, height);
       }
-      located.locate(in_image.make_sampled_plane(pixel_padding::border), x_positions, y_positions);
-      sample_pixels(out_plane, static_cast<ptrdiff_t>(row) * out_plane.row_stride, columns, in_image, located.data(),
+      pixels.locate(in_image.make_sampled_plane(pixel_padding::border), x_positions, y_positions);
+      sample_pixels(out_plane, static_cast<ptrdiff_t>(row) * out_plane.row_stride, columns, in_image, pixels.data(),
                     {pixel_blend::lerps, false, 0});
     }
   }

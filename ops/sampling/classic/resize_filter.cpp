@@ -20,30 +20,30 @@ namespace {
 bool check_layer(const resize_layer_parameters& layer, resize_filter& filter) {
   if (filter.input.rank != filter.output.rank)
     return log_error("VELT Resize: Input and output have different number of dimensions\n");
-  int up = 0, down = 0;
+  int grown_dimensions = 0, shrunk_dimensions = 0;
   for (size_t k = 0; k < filter.input.rank; ++k) {
     const size_t in = filter.input.size[k], out = filter.output.size[k];
     if (in == 0 || out == 0 || in >= size_t{1} << 31 || out >= size_t{1} << 31)
       return log_error("VELT Resize: a dimension is empty or too large\n");
-    up += out > in, down += out < in;
+    grown_dimensions += out > in, shrunk_dimensions += out < in;
   }
-  if (up && down)
+  if (grown_dimensions && shrunk_dimensions)
     return log_error(
         "VELT Resize: resize must be in same direction for all direction (request %d downsample and %d upsample)\n",
-        down, up);
-  filter.direction = up - down;
+        shrunk_dimensions, grown_dimensions);
+  filter.direction = grown_dimensions - shrunk_dimensions;
   if (layer.method != 0 && layer.method != 1)
     return log_error("VELT Resize: Unsupported interpolation method %d\n", int(layer.method));
-  if (layer.method == 1 && up + down > 2)
+  if (layer.method == 1 && grown_dimensions + shrunk_dimensions > 2)
     return log_error(
         "VELT Resize: Linear interpolation requires resize in at most two dimensions, but %d dimensions are resized\n",
-        up + down);
+        grown_dimensions + shrunk_dimensions);
   return true;
 }
 
 const resize_filter& to_resize_filter(const filter_record& record) { return static_cast<const resize_filter&>(record); }
 
-int backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
+int backpropagate_resize(const filter_record& record, const filter_call& call, const filter_gradients& g) {
   if (g.bias_delta) return refuse("Resize filter has no bias: bias_delta must be NULL.");
   if (g.weights_delta) return refuse("Resize filter has no weights: weights_delta must be NULL.");
   if (!g.in_delta || !g.in_delta->data)
@@ -51,71 +51,72 @@ int backward(const filter_record& record, const filter_call& call, const filter_
   return resize_filter_apply_backward_batch(to_resize_filter(record), call.batch_size, g);
 }
 
-void dump(const filter_record& record, const filter_call&, const char* about) {
-  const resize_filter& f = to_resize_filter(record);
-  const details_text details("%s%s-M %d %s", describe("-I", f.input).c_str(), describe("-O", f.output).c_str(),
-                             f.method, f.align_corners ? "-AC " : "");
-  dump_line("VELT RESIZE ", details.c_str(), about, &f.parameters);
+void dump_resize(const filter_record& record, const filter_call&, const char* call_text) {
+  const resize_filter& filter = to_resize_filter(record);
+  const details_text details("%s%s-M %d %s", describe("-I", filter.input).c_str(),
+                             describe("-O", filter.output).c_str(), filter.method, filter.align_corners ? "-AC " : "");
+  dump_line("VELT RESIZE ", details.c_str(), call_text, &filter.parameters);
 }
 
 // --- Traversal, for both passes --------------------------------------------------------------------------------------
 
-// Which dimensions are resized, their taps, and the loop nest over all other dimensions. At most two dimensions are
-// resized at a time; `column` is the first one.
+// A resize of one or two dimensions, `column` and `row`: their taps, and a loop nest over all other dimensions.
 struct resize_plan {
   axis_taps columns, rows;
-  size_t column, row;                    // numbers of the dimensions, or the rank if there is none
-  loop_nest<2> outer_nest;               // operands: output, input
+  size_t column, row;                    // indices of the dimensions; the rank stands for none
+  loop_nest<2> outer_nest;               // strides of output and input
 };
 
-axis_taps make_taps(const resize_filter& f, size_t k) {
-  if (k == f.input.rank) return make_ratio_taps(1, 1, 1, false, f.method == 0);
-  const auto in = static_cast<int64_t>(f.input.size[k]), out = static_cast<int64_t>(f.output.size[k]);
-  const bool is_aligned = f.align_corners && f.method == 1;
+axis_taps make_filter_taps(const resize_filter& filter, size_t k) {
+  if (k == filter.input.rank) return make_ratio_taps(1, 1, 1, false, filter.method == 0);
+  const auto in = static_cast<int64_t>(filter.input.size[k]), out = static_cast<int64_t>(filter.output.size[k]);
+  const bool is_aligned = filter.align_corners && filter.method == 1;
   const double ratio = !is_aligned   ? static_cast<double>(in) / static_cast<double>(out)
                        : out == 1 ? 0
                                    : static_cast<double>(in - 1) / static_cast<double>(out - 1);
-  return make_ratio_taps(in, out, ratio, !is_aligned && f.method != 0, f.method == 0);
+  return make_ratio_taps(in, out, ratio, !is_aligned && filter.method != 0, filter.method == 0);
 }
 
-// The views have the sizes of the filter's tensors, and any strides.
-resize_plan make_plan(const resize_filter& f, const view& out, const view& in, size_t column, size_t row) {
-  resize_plan plan{make_taps(f, column), make_taps(f, row), column, row, {}};
+// `out` and `in` have the sizes of the filter's tensors, and any strides.
+resize_plan make_resize_plan(const resize_filter& filter, const view& out, const view& in, size_t column, size_t row) {
+  resize_plan plan{make_filter_taps(filter, column), make_filter_taps(filter, row), column, row, {}};
   for (size_t k = 0; k < out.rank; ++k)
     if (k != column && k != row) plan.outer_nest.add(out.size[k], {out.stride[k], in.stride[k]});
   return plan;
 }
 
 // Returns the dimensions whose sizes change, in ascending order.
-std::vector<size_t> find_resized_dimensions(const resize_filter& f) {
+std::vector<size_t> find_resized_dimensions(const resize_filter& filter) {
   std::vector<size_t> dimensions;
-  for (size_t k = 0; k < f.input.rank; ++k)
-    if (f.input.size[k] != f.output.size[k]) dimensions.push_back(k);
+  for (size_t k = 0; k < filter.input.rank; ++k)
+    if (filter.input.size[k] != filter.output.size[k]) dimensions.push_back(k);
   return dimensions;
 }
 
 ptrdiff_t stride_or_zero(const view& v, size_t k) { return k < v.rank ? v.stride[k] : 0; }
 
-int check_downsampling(const resize_filter& f, bool is_backward) {
-  if (f.direction >= 0) return 0;
-  if (f.direction == -1 && f.input.rank > 2) return refuse_with_errno("Downsampling not supported for dimension > 2.");
-  if (f.direction == -1 || f.input.rank == 2) return 0;
-  // Both wordings of the message must stay, since callers may check for either.
-  return refuse_with_errno((f.method == 0) != is_backward
+int check_downsampling(const resize_filter& filter, bool is_backward) {
+  if (filter.direction >= 0) return 0;
+  if (filter.direction == -1 && filter.input.rank > 2)
+    return refuse_with_errno("Downsampling not supported for dimension > 2.");
+  if (filter.direction == -1 || filter.input.rank == 2) return 0;
+  // Both texts are part of the interface, because callers may compare them.
+  return refuse_with_errno((filter.method == 0) != is_backward
                                ? "VELT Resize: downsampling has no support for 3 or more dimensions.\n"
                                : "VELT Resize: downsampling has no support for 3 or higher dimension.\n");
 }
 
-// Returns the view with a size of 1 along both dimensions, so that there is one element for each plane.
-view without_plane(view tensor, size_t column, size_t row) {
+// Returns the view with size 1 in both dimensions, so that it has one element for each plane.
+view collapse_plane(view tensor, size_t column, size_t row) {
   tensor.size[column] = tensor.size[row] = 1;
   return tensor;
 }
 
-// Resizes any number of dimensions to the nearest neighbour: calls f(output offset, input offset) for each output.
-template <class F> void for_each_nearest(const resize_filter& filter, const view& out, const view& in, F&& f) {
+// Calls f(output offset, input offset) for each output element and the input element nearest to it. Any number of
+// dimensions may be resized.
+template <class F> void for_each_nearest_pair(const resize_filter& filter, const view& out, const view& in, F&& f) {
   std::vector<axis_taps> taps;
-  for (size_t k = 0; k < out.rank; ++k) taps.push_back(make_taps(filter, k));
+  for (size_t k = 0; k < out.rank; ++k) taps.push_back(make_filter_taps(filter, k));
   size_t index[max_rank] = {};
   for (size_t rows = element_count(out) / out.size[0]; rows > 0; --rows) {
     ptrdiff_t out_offset = 0, in_offset = 0;
@@ -134,9 +135,9 @@ template <class F> void for_each_nearest(const resize_filter& filter, const view
 const filter_family resize_family = {
     .apply = [](const filter_record& f,
                 const filter_call& call) { return resize_filter_apply_batch(to_resize_filter(f), call); },
-    .backward = backward,
+    .backward = backpropagate_resize,
     .destroy = free_filter<resize_filter>,
-    .dump = dump,
+    .dump = dump_resize,
 };
 
 resize_filter* resize_filter_create(const resize_layer_parameters& layer, const filter_parameters* parameters) {
@@ -155,35 +156,36 @@ resize_filter* resize_filter_create(const resize_layer_parameters& layer, const 
   return memory ? new (memory) resize_filter(filter) : nullptr;
 }
 
-int resize_filter_apply_batch(const resize_filter& f, const filter_call& call) {
+int resize_filter_apply_batch(const resize_filter& filter, const filter_call& call) {
   if (!call.in) return refuse_with_errno("VELT Resize: input is NULL\n");
-  if (const int status = check_downsampling(f, false)) return status;
-  const size_t bytes = element_bytes(f.input.data_type);
-  std::vector<size_t> resized = find_resized_dimensions(f);
-  // The order of the dimensions doesn't matter to copies. That of the memory is the fastest.
-  if (f.method == 0) std::ranges::sort(resized, {}, [&](size_t k) { return f.output.stride[k]; });
-  const auto item_data = [&](auto* data, size_t stride, size_t i) { return data + i * stride * bytes; };
+  if (const int status = check_downsampling(filter, false)) return status;
+  const size_t bytes = element_bytes(filter.input.data_type);
+  std::vector<size_t> resized = find_resized_dimensions(filter);
+  // Copies may resize the dimensions in any order. That of the strides is the fastest.
+  if (filter.method == 0) std::ranges::sort(resized, {}, [&](size_t k) { return filter.output.stride[k]; });
+  const auto item_ptr = [&](auto* data, size_t stride, size_t i) { return data + i * stride * bytes; };
   const auto *in = static_cast<const std::byte*>(call.in);
   auto* out = static_cast<std::byte*>(call.out);
-  // If fewer than two dimensions are resized, another one is used as rows or columns.
-  size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : f.input.rank;
+  // If fewer than two dimensions are resized, others are used as rows and columns.
+  size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : filter.input.rank;
   if (resized.size() < 2)
-    for (size_t k = f.input.rank; k-- > 0;)
+    for (size_t k = filter.input.rank; k-- > 0;)
       if (k != column) row = k;
-  const resize_plan plan = make_plan(f, f.output, f.input, column, row);
-  const image_resize resize(plan.rows, plan.columns, f.input.data_type);
+  const resize_plan plan = make_resize_plan(filter, filter.output, filter.input, column, row);
+  const image_resize resize(plan.rows, plan.columns, filter.input.data_type);
   std::vector<float> scratch(resize.scratch_size());
   for (size_t i = 0; i < call.batch_size; ++i) {
-    const auto run = [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
-      resize.run(item_data(in, call.in_stride, i) + in_offset * ptrdiff_t(bytes),
-                 {stride_or_zero(f.input, row), stride_or_zero(f.input, column)},
-                 item_data(out, call.out_stride, i) + out_offset * ptrdiff_t(bytes),
-                 {stride_or_zero(f.output, row), stride_or_zero(f.output, column)}, scratch.data());
+    const auto resize_plane = [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
+      resize.run(item_ptr(in, call.in_stride, i) + in_offset * ptrdiff_t(bytes),
+                 {stride_or_zero(filter.input, row), stride_or_zero(filter.input, column)},
+                 item_ptr(out, call.out_stride, i) + out_offset * ptrdiff_t(bytes),
+                 {stride_or_zero(filter.output, row), stride_or_zero(filter.output, column)}, scratch.data());
     };
-    if (resized.size() > 2) for_each_nearest(f, without_plane(f.output, column, row), f.input, run);
+    if (resized.size() > 2)
+      for_each_nearest_pair(filter, collapse_plane(filter.output, column, row), filter.input, resize_plane);
     else
       for_each_run(plan.outer_nest, all_runs(plan.outer_nest),
-                   [&](const auto& offsets, size_t) { run(offsets[0], offsets[1]); });
+                   [&](const auto& offsets, size_t) { resize_plane(offsets[0], offsets[1]); });
   }
   return 0;
 }
@@ -192,7 +194,8 @@ int resize_filter_apply_batch(const resize_filter& f, const filter_call& call) {
 
 namespace {
 
-// The data type of a gradient may be 0, which stands for that of the tensor.
+// Whether a gradient has the type and the sizes of the layer's tensor. If not, logs an error. A gradient with type 0
+// has the type of the tensor.
 bool check_delta(const view& delta, const view& tensor, const char* name, const char* tensor_name) {
   if (delta.data_type != 0 && delta.data_type != tensor.data_type)
     return log_error("VELT Resize: %s_delta must have the data type of %s\n", name, tensor_name);
@@ -208,9 +211,9 @@ bool check_delta(const view& delta, const view& tensor, const char* name, const 
 
 float round_to_type(VELTDataType type, float x) { return type == VELTDataTypeFloat32 ? x : to_float(to_half(x)); }
 
-// Adds the gradient of an output row to rows of the input. Each element of the input has taps: the outputs that were
-// interpolated from it, and their weights. Taps are stored in layers, first that of each element, then the second one,
-// and so on, so that they are added in the order of the outputs.
+// Adds the gradient of an output row to rows of the input's gradient. Each element of the input has taps: the outputs
+// that were interpolated from it, and their weights. Taps are stored in layers (the first tap of each element, then the
+// second tap of each element, and so on), so that they are added in the order of the outputs.
 class row_gradient_taps {
  public:
   row_gradient_taps(const axis_taps& taps, VELTDataType type)
@@ -228,7 +231,7 @@ class row_gradient_taps {
       add_tap(taps.positions[i], i, round_to_type(type, 1 - right));
       if (right != 0) add_tap(std::min<int64_t>(taps.positions[i] + 1, taps.in - 1), i, right);
     }
-    // Elements without a tap get the position of the next one, so that positions are ascending.
+    // Missing taps get the position of the next tap, so that positions are ascending, as kernels need them.
     auto next_position = static_cast<int32_t>(taps.out - 1);
     for (size_t i = 16 * taps_.size(); i-- > 0;) {
       int32_t& position = taps_[i / 16].positions[i % 16];
@@ -237,26 +240,27 @@ class row_gradient_taps {
     }
   }
 
-  struct sum_row { float* data; ptrdiff_t stride; float weight; };
+  struct weighted_sum_row { float* data; ptrdiff_t stride; float weight; };
 
-  // Both rows may be the same one. `readable_after` is the number of elements that can be read after the end of
-  // `out_delta`.
-  void add_to_rows(const std::byte* out_delta, ptrdiff_t stride, size_t readable_after, sum_row upper, sum_row lower) {
-    const float* source = fp32_outputs_.data();
+  // Adds the gradient `out_delta` to two rows, which may be the same one. `readable_after` is the number of elements
+  // that can be read after the end of `out_delta`.
+  void add_to_rows(const std::byte* out_delta, ptrdiff_t stride, size_t readable_after, weighted_sum_row upper,
+                   weighted_sum_row lower) {
+    const float* fp32_deltas = fp32_outputs_.data();
     if (type_ == VELTDataTypeFloat32 && stride == 1 && readable_after >= resize_slack)
-      source = reinterpret_cast<const float*>(out_delta);
-    if (source == fp32_outputs_.data())
+      fp32_deltas = reinterpret_cast<const float*>(out_delta);
+    if (fp32_deltas == fp32_outputs_.data())
       stride == 1 ? to_fp32_.convert(output_count_, out_delta, fp32_outputs_.data())
                   : to_fp32_.convert_transposed(1, output_count_, out_delta, static_cast<size_t>(stride), fp32_outputs_.data(),
                                                 output_count_);
     const bool is_same_row = upper.data == lower.data;
-    float* const packed_upper = pack(upper, packed_rows_[0]);
-    float* const packed_lower = is_same_row || lower.weight == 0 ? packed_upper : pack(lower, packed_rows_[1]);
+    float* const packed_upper = pack_row(upper, packed_rows_[0]);
+    float* const packed_lower = is_same_row || lower.weight == 0 ? packed_upper : pack_row(lower, packed_rows_[1]);
     for_this_processor(sampling_table)
-        .add_row_gradient({source, taps_.data(), taps_.size() / blocks_, packed_upper, packed_lower, columns_,
+        .add_row_gradient({fp32_deltas, taps_.data(), taps_.size() / blocks_, packed_upper, packed_lower, columns_,
                            upper.weight, lower.weight});
-    unpack(packed_upper, upper);
-    if (packed_lower != packed_upper) unpack(packed_lower, lower);
+    unpack_row(packed_upper, upper);
+    if (packed_lower != packed_upper) unpack_row(packed_lower, lower);
   }
 
  private:
@@ -266,14 +270,14 @@ class row_gradient_taps {
     return block;
   }
 
-  // Returns the elements of a row contiguously: in place if possible, and otherwise as a copy.
-  float* pack(sum_row row, std::vector<float>& copy) const {
+  // Returns the elements of a row as a contiguous array: the row itself if possible, and else a copy.
+  float* pack_row(weighted_sum_row row, std::vector<float>& copy) const {
     if (row.stride == 1) return row.data;
     copy.resize(columns_);
     for (size_t i = 0; i < columns_; ++i) copy[i] = row.data[static_cast<ptrdiff_t>(i) * row.stride];
     return copy.data();
   }
-  void unpack(const float* values, sum_row row) const {
+  void unpack_row(const float* values, weighted_sum_row row) const {
     if (values != row.data)
       for (size_t i = 0; i < columns_; ++i) row.data[static_cast<ptrdiff_t>(i) * row.stride] = values[i];
   }
@@ -283,13 +287,14 @@ class row_gradient_taps {
   size_t columns_, blocks_, output_count_;
   std::vector<float> fp32_outputs_;
   std::vector<float> packed_rows_[2];
-  std::vector<tap_block> taps_;          // blocks_ blocks for each layer
+  std::vector<tap_block> taps_;          // `blocks_` blocks for each layer of taps
 };
 
-// Calls add_rows(output offset, rows, sums, strides) for the rows of all planes. add_rows adds the gradients of these
-// rows to `sums`. If an element would sum more than `max_fp32_terms` outputs, the rows are split, and the partial sums
-// are added in double precision.
-template <class F> void accumulate_planes(const resize_plan& plan, float* delta, plane_strides strides, F&& add_rows) {
+// Calls add_rows(output offset, rows, sums, strides) for the rows of all planes. add_rows has to add the gradients of
+// these rows to `sums`. If an element would get more than `max_fp32_terms` terms, the rows are split into ranges, whose
+// sums are added in double precision.
+template <class F>
+void accumulate_plane_gradients(const resize_plan& plan, float* delta, plane_strides strides, F&& add_rows) {
   const auto height = static_cast<size_t>(plan.rows.in), width = static_cast<size_t>(plan.columns.in);
   const size_t outputs_per_column = (plan.columns.out - 1) / width + 1,
                max_rows = std::max<size_t>(max_fp32_terms / outputs_per_column, 1);
@@ -311,20 +316,20 @@ template <class F> void accumulate_planes(const resize_plan& plan, float* delta,
   });
 }
 
-void accumulate_in_delta(const resize_filter& f, const view& out, const view& in) {
+void accumulate_input_gradient(const resize_filter& filter, const view& out, const view& in) {
   auto* const delta = static_cast<float*>(in.data);
   const VELTDataType type = out.data_type;
-  const std::vector<size_t> resized = find_resized_dimensions(f);
+  const std::vector<size_t> resized = find_resized_dimensions(filter);
   size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : in.rank;
-  // For volumes with short or strided rows, adding element by element is faster.
+  // With three or more resized dimensions and short or strided rows, adding element by element is faster.
   if (resized.size() > 2 && (out.size[column] < 32 || out.stride[column] != 1))
-    return for_each_nearest(f, out, in, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
+    return for_each_nearest_pair(filter, out, in, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
       delta[in_offset] += type == VELTDataTypeFloat32 ? static_cast<const float*>(out.data)[out_offset]
                                                       : to_float(static_cast<const half*>(out.data)[out_offset]);
     });
-  // Long sums are split by rows only.
+  // accumulate_plane_gradients splits long sums only by rows, so a single resized dimension has to be that of the rows.
   if (row == in.rank && out.size[column] / in.size[column] > max_fp32_terms) std::swap(column, row);
-  const resize_plan plan = make_plan(f, out, in, column, row);
+  const resize_plan plan = make_resize_plan(filter, out, in, column, row);
   row_gradient_taps row_taps(plan.columns, type);
   const plane_strides delta_strides{stride_or_zero(in, row), stride_or_zero(in, column)};
   const auto add_rows = [&](ptrdiff_t out_offset, range rows, float* sums, plane_strides strides) {
@@ -333,7 +338,7 @@ void accumulate_in_delta(const resize_filter& f, const view& out, const view& in
                   upper_weight = round_to_type(type, 1 - lower_weight);
       const int64_t upper = plan.rows.positions[j], lower = std::min(upper + 1, plan.rows.in - 1);
       const auto make_sum_row = [&](int64_t y, float weight) {
-        return row_gradient_taps::sum_row{sums + y * strides.row, strides.column, weight};
+        return row_gradient_taps::weighted_sum_row{sums + y * strides.row, strides.column, weight};
       };
       const bool is_packed = stride_or_zero(out, row) == static_cast<ptrdiff_t>(plan.columns.out);
       row_taps.add_to_rows(element_ptr(out, out_offset + static_cast<ptrdiff_t>(j) * stride_or_zero(out, row)),
@@ -341,25 +346,26 @@ void accumulate_in_delta(const resize_filter& f, const view& out, const view& in
                            make_sum_row(upper, upper_weight), make_sum_row(lower, lower_weight));
     }
   };
-  if (resized.size() < 3) return accumulate_planes(plan, delta, delta_strides, add_rows);
-  for_each_nearest(f, without_plane(out, column, row), in, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
+  if (resized.size() < 3) return accumulate_plane_gradients(plan, delta, delta_strides, add_rows);
+  for_each_nearest_pair(filter, collapse_plane(out, column, row), in, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
     add_rows(out_offset, {0, plan.rows.out}, delta + in_offset, delta_strides);
   });
 }
 
 }  // namespace
 
-int resize_filter_apply_backward_batch(const resize_filter& f, size_t batch_size, const filter_gradients& g) {
+int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch_size, const filter_gradients& g) {
   view in, out;
   if (ndarray_to_canonical(*g.in_delta, in) != 0 || ndarray_to_canonical(*g.out_delta, out) != 0) return -1;
-  if (!check_delta(in, f.input, "input", "input") || !check_delta(out, f.output, "output", "output")) return -1;
-  if (const int status = check_downsampling(f, true)) return status;
-  in.data_type = out.data_type = f.input.data_type;
+  if (!check_delta(in, filter.input, "input", "input") || !check_delta(out, filter.output, "output", "output"))
+    return -1;
+  if (const int status = check_downsampling(filter, true)) return status;
+  in.data_type = out.data_type = filter.input.data_type;
   for (size_t i = 0; i < batch_size; ++i) {
     view delta = in, out_item = out;
     delta.data = element_ptr(in, i * g.in_delta_stride), out_item.data = element_ptr(out, i * g.out_delta_stride);
     if (!accumulates(g.in_delta)) canonical_zero_fill(delta, delta.data);
-    accumulate_in_fp32(delta, [&](const view& sums) { accumulate_in_delta(f, out_item, sums); });
+    accumulate_in_fp32(delta, [&](const view& sums) { accumulate_input_gradient(filter, out_item, sums); });
   }
   return 0;
 }

@@ -1,4 +1,4 @@
-// The classic resize layer, and the functions that crop and warp images without a layer object.
+// The classic resize layer, and the classic functions that crop and warp images without a layer object.
 #pragma once
 
 #include "foundation/filter.h"
@@ -9,21 +9,21 @@
 
 namespace velt {
 
-// Calls don't change the layer, so several threads may use it at the same time.
+// A resize layer. Calls don't modify this struct, so several threads can use it at the same time.
 struct resize_filter : filter_record {
-  int32_t direction;                     // number of dimensions that grow, or minus the number of those that shrink
+  int32_t direction;                     // number of dimensions that grow, or -(number that shrink)
   int32_t method;                        // 0: nearest, 1: linear
-  view input, output;                    // with dimensions in the order of the descriptors
+  view input, output;                    // sizes and strides, with dimensions in the order of the descriptors
   bool align_corners;
   kept_filter_parameters parameters;
 };
 
 extern const filter_family resize_family;
 
-// Returns null after a message if the parameters are invalid.
+// Creates a layer. Returns null and logs an error if the parameters are invalid.
 resize_filter* resize_filter_create(const resize_layer_parameters& layer, const filter_parameters* parameters);
 
-// Return 0, or -1 after a message. Errors are found before anything is written.
+// Both functions return 0, or log an error and return -1 without having written anything.
 int resize_filter_apply_batch(const resize_filter& filter, const filter_call& call);
 int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch_size,
                                        const filter_gradients& gradients);

@@ -34,7 +34,7 @@ bool complete_layer(conv_layer_parameters& layer) {
   const VELTNDArrayDescriptor encoded_weights = layer.w_desc;
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
   std::fill_n(layer.w_desc.stride, 4, 0);
-  const bool is_valid = complete_and_check_layer(layer, convolution_kind::plain);
+  const bool is_valid = fill_defaults_and_check_layer(layer, convolution_kind::plain);
   layer.w_desc = encoded_weights;
   if (!is_valid || !check_fused_activation(layer.activation, layer.o_desc)) return false;
   layer.activation = with_single_slope(layer.activation);
@@ -125,9 +125,9 @@ int compute(const sparse_convolution_filter& filter, const filter_call& call) {
   const bool is_fp32 = type == VELTDataTypeFloat32;           // then `convolve` converts input and output itself
   const size_t threads = thread_count_of(filter.parameters);
   view input = batch_view(layer.i_desc, call.in, call, call.in_stride);
-  packed_data dequantized;                                    // the values of integer inputs
+  contiguous_fp32 dequantized;                                // the values of integer inputs
   if (!is_floating(input.data_type)) {
-    dequantized = pack_images(layer.i_desc, call.in, call.in_stride, call.batch_size, threads);
+    dequantized = images_as_fp32(layer.i_desc, call.in, call.in_stride, call.batch_size, threads);
     input = packed_view(input, VELTDataTypeFloat32);
     input.data = const_cast<float*>(dequantized.data);
   }
@@ -176,7 +176,7 @@ const filter_family sparse_convolution_family = {
     .apply = apply_sparse_convolution,
     .destroy = free_filter<sparse_convolution_filter>,
     .dump = [](const filter_record& f, const filter_call&, const char* about) {
-      dump_plain_layer(f.type, as_sparse(f).layer, about, as_sparse(f).parameters);
+      dump_ordinary_convolution(f.type, as_sparse(f).layer, about, as_sparse(f).parameters);
     },
     .summarize = [](const filter_record& f,
                     text<200>& summary) { summarize_convolution(as_sparse(f).layer, summary); }};

@@ -34,18 +34,18 @@ struct reference_pool {
                  (static_cast<size_t>(position[0]) * rows_per_plane + static_cast<size_t>(position[1])) * row_stride +
                  static_cast<size_t>(position[2])];
           if (x > maximum) maximum = x;
-          sum += pool.function.uses_squares ? x * x : x;
+          sum += pool.reduction.uses_squares ? x * x : x;
           ++element_count;
         }
-    if (!pool.function.is_sum) return maximum;
-    switch (pool.function.has_divisor ? pool.divisor : pool_divisor::none) {
+    if (!pool.reduction.is_sum) return maximum;
+    switch (pool.reduction.has_divisor ? pool.divisor : pool_divisor::none) {
       case pool_divisor::window: element_count = pool.depth.window * pool.rows.window * pool.columns.window; break;
       case pool_divisor::inside: break;
       case pool_divisor::inside_or_one: element_count = std::max<int64_t>(1, element_count); break;
       case pool_divisor::none: element_count = 1;
     }
     sum /= static_cast<double>(element_count);
-    return pool.function.uses_squares ? std::sqrt(sum) : sum;
+    return pool.reduction.uses_squares ? std::sqrt(sum) : sum;
   }
 };
 
@@ -120,10 +120,10 @@ void check_pooling(const pooling& pool, type_pair types, size_t row_gap, pool_ge
 // must reject it.
 TEST(Pooling, EqualsPlainWindows) {
   pool_generator random(1);
-  constexpr pool_function functions[] = {pool_function::maximum, pool_function::average, pool_function::l2,
+  constexpr pool_reduction functions[] = {pool_reduction::maximum, pool_reduction::average, pool_reduction::l2,
                                          {.is_sum = true}, {.is_sum = true, .has_divisor = true, .uses_squares = true}};
   for (int round = 0; round < 4000; ++round) {
-    pooling pool{.function = functions[random.up_to(5) - 1], .divisor = static_cast<pool_divisor>(random.up_to(4) - 1),
+    pooling pool{.reduction = functions[random.up_to(5) - 1], .divisor = static_cast<pool_divisor>(random.up_to(4) - 1),
                  .order = static_cast<pool_order>(random.up_to(2) - 1), .ignores_nans = round % 2 == 0};
     pool.columns = random.axis(70), pool.rows = random.axis(8);
     if (round % 5 == 0) pool.depth = random.axis(4);
@@ -149,7 +149,7 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
     return window_axis{.in = in, .out = (in - 1) / step + 1, .window = window, .step = step, .before = window / 2};
   };
   constexpr pool_order by_columns = pool_order::columns;
-  for (const pool_function function : {pool_function::maximum, pool_function::average})
+  for (const pool_reduction function : {pool_reduction::maximum, pool_reduction::average})
     for (const pooling& pool :
          {pooling{.rows = {.in = 0, .window = 2, .before = 1}, .columns = {.in = 0, .window = 2, .before = 1}},
           pooling{.rows = {.in = 5, .window = 2, .step = 1 << 30}, .columns = same_axis(9, 2, 3)},
@@ -164,7 +164,7 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
           pooling{.order = by_columns, .depth = same_axis(5, 2, 2), .rows = same_axis(75, 5, 3),
                   .columns = same_axis(300, 11, 9)}}) {
       pooling checked_pool = pool;
-      checked_pool.function = function, checked_pool.divisor = pool_divisor::inside;
+      checked_pool.reduction = function, checked_pool.divisor = pool_divisor::inside;
       check_pooling(checked_pool, {0, 0}, 0, random, std::to_string(pool.columns.in) + " columns", 9);
     }
 }
@@ -173,10 +173,10 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
 TEST(Pooling, LargeWindowsAreExact) {
   constexpr int64_t size = 1100;
   const std::vector<float> in(size * size, 0.1f);
-  for (const pool_function function : {pool_function::average, pool_function::l2}) {
+  for (const pool_reduction function : {pool_reduction::average, pool_reduction::l2}) {
     const window_axis axis{.in = size, .out = 2, .window = size - 1};
     pooling pool;
-    pool.rows = pool.columns = axis, pool.function = function, pool.divisor = pool_divisor::window;
+    pool.rows = pool.columns = axis, pool.reduction = function, pool.divisor = pool_divisor::window;
     float out[4];
     const pooling_plan plan(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {0, size, 1, size * size}, {0, 2, 1, 4});
     plan.run(in.data(), out, 1, {0, 2});
@@ -184,7 +184,7 @@ TEST(Pooling, LargeWindowsAreExact) {
   }
   // A single long column.
   pooling pool;
-  pool.rows = {.in = size * size, .window = size * size}, pool.function = pool_function::l2;
+  pool.rows = {.in = size * size, .window = size * size}, pool.reduction = pool_reduction::l2;
   pool.order = pool_order::columns, pool.divisor = pool_divisor::none;
   float norm = 0;
   pooling_plan(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {0, 1, 1, size * size}, {0, 1, 1, 1})
@@ -215,7 +215,7 @@ TEST(Pooling, AddsFourNeighboursInPairs) {
   std::vector<float> image(20 * 16, 0x1p-24f);
   for (size_t i = 0; i < 16; i += 4) image[i] = 1;
   const pooling pool{
-      .function = {.is_sum = true}, .rows = {.in = 20}, .columns = {.in = 16, .out = 4, .window = 4, .step = 4}};
+      .reduction = {.is_sum = true}, .rows = {.in = 20}, .columns = {.in = 16, .out = 4, .window = 4, .step = 4}};
   float sums[4];
   pooling_plan(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {.row = 16}, {}).run(image.data(), sums);
   for (const float sum : sums) EXPECT_EQ(sum, 1 + 0x1p-23f);
@@ -239,7 +239,7 @@ TEST(Pooling, RepeatsNumbersOfWindows) {
   for (const pool_gradient_kernels* kernels : test::get_runnable_tables(pool_gradient_table))
     for (const bool accumulates : {false, true}) {
       std::vector<float> plane(static_cast<size_t>(rows.in * row_stride), 100);
-      kernels->broadcast_to_windows(
+      kernels->broadcast_window_values(
           {window_values.data(), plane.data(), row_stride, rows, columns, blocks, accumulates});
       for (int64_t y = 0; y < rows.in; ++y)
         for (int64_t x = 0; x < row_stride; ++x) {

@@ -41,7 +41,7 @@ pooling_layer_parameters make_layer(VELTPoolingFunction function, size_t in, siz
 std::vector<VELTPoolingFunction> get_image_functions() {
   std::vector<VELTPoolingFunction> functions;
   for (const pooling_function& row : pooling_functions)
-    if (row.kernel) functions.push_back(row.code);
+    if (row.reduction) functions.push_back(row.code);
   return functions;
 }
 
