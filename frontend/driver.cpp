@@ -89,7 +89,7 @@ velt_graph_t repack_weights_compile(program_holder holder, const char* function_
 
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
   if (!program) return null_graph;
-  IR::gen::complete_graph(program->image->data());
+  IR::gen::mark_graph_complete(program->image->data());
   const auto* existing_data = static_cast<const std::byte*>(existing_graph.data);
   if (!std::ranges::equal(program->image->bytes(), std::span{existing_data, header.total_file_size}))
     return reject_graph();

@@ -11,7 +11,7 @@ namespace velt {
 template <class Record>
 void set_record(IR::gen::Operation& call, const graph_compiler::Operation& op, const Record& record) {
   call.set_parameters(record);
-  if (is_single_threaded(op)) call.parameters.push_back(std::byte{1});
+  if (has_single_thread_option(op)) call.parameters.push_back(std::byte{1});
 }
 template <class Record> bool keeps_to_one_thread(const OpCall& call) { return call.op.param_size > sizeof(Record); }
 

@@ -123,7 +123,7 @@ class storage_sharing {
   next_action propose_output_in_input(Operation* op, Tensor* input, Tensor* output) {
     if (storage_root(output)->is_function_output || output->is_view()) return next_action::stop;
     // ^The next write of the state would change the view.
-    if (const MutableTensor* state = storage_root(input)->as_mutable(); state && state->next())
+    if (const MutableTensor* state = storage_root(input)->as_mutable(); state && state->next_version())
       return next_action::stop;
     if (const auto proposal_for_output = proposals_.find(output);
         proposal_for_output != proposals_.end() &&
@@ -159,7 +159,8 @@ class storage_sharing {
 
   Tensor* make_view(Tensor* tensor, Tensor* target) {
     // Finding the storage root takes a step for each view in the chain, so chains have a maximum length.
-    if (target->is_view() && static_cast<const TensorView*>(target)->depth >= IR::max_view_depth) return nullptr;
+    if (target->is_view() && static_cast<const TensorView*>(target)->view_chain_length >= IR::max_view_depth)
+      return nullptr;
     // If only the strides are dynamic, the offset of a view isn't computed at run time.
     const Tensor* root = storage_root(target);
     if (root->has_dynamic_strides() && !root->has_dynamic_shape()) return nullptr;
@@ -170,7 +171,7 @@ class storage_sharing {
     // A contiguous tensor that a called function writes may replace one with strides. So all users must support the
     // strides of the view.
     if (!view->is_contiguous() || !tensor->is_contiguous()) {
-      const std::vector<Operation*> users = block_.operations_binding(tensor);
+      const std::vector<Operation*> users = block_.users_and_producers_of(tensor);
       if (!std::all_of(users.begin(), users.end(),
                        [&](Operation* other) { return other == op || other->can_use_view(*tensor, *view); }))
         return nullptr;
@@ -274,7 +275,8 @@ int aliasing_opt_pass(Program& program) {
     changed |= optimize_mutable_accesses(*function);
     if (std::exchange(function->aliasing_done, true)) continue;
     // Outer blocks come first, because a view refers to the tensor that exists when the view is created.
-    visit_pre_order<Subgraph>(*function, [&](Subgraph& block) { return changed |= alias_block_tensors(block), true; });
+    visit_blocks_pre_order<Subgraph>(*function,
+                                     [&](Subgraph& block) { return changed |= alias_block_tensors(block), true; });
   }
   return changed;
 }

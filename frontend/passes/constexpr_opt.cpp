@@ -18,8 +18,8 @@ using operation_set = arena_set<const Operation*>;
 operation_set find_bitmap_sources(const Function& function) {
   std::vector<const Operation*> readers;
   if (function.options()->wants_small_graph())
-    visit_pre_order(function, [&](const Subgraph& block) {
-      for (const Operation* op : block.all_operations())
+    visit_blocks_pre_order(function, [&](const Subgraph& block) {
+      for (const Operation* op : block.unordered_operations())
         if (dynamic_cast<const op::sparse_to_dense*>(op)) readers.push_back(op);
       return true;
     });
@@ -130,7 +130,7 @@ class constant_folder {
         insert_copy(block_, {"copy_constant", "internal.copy_constant", op->location}, constant, old);
       results.push_back(constant);
     }
-    block_.drop_operation(op);
+    block_.retire_operation(op);
     for (const Tensor* constant : results)
       for (Operation* user : block_.users_of(constant)) enqueue_if_foldable(user);
   }
@@ -150,8 +150,8 @@ int constexpr_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
     const operation_set bitmap_sources = find_bitmap_sources(*function);
-    visit_post_order(*function,
-                     [&](Subgraph& block) { return changed |= constant_folder(block, bitmap_sources).run(), true; });
+    visit_blocks_post_order(
+        *function, [&](Subgraph& block) { return changed |= constant_folder(block, bitmap_sources).run(), true; });
   }
   return changed;
 }

@@ -140,8 +140,8 @@ int fusion_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
     const enabled_fusions enabled(*function);
-    visit_post_order(*function,
-                     [&](const Subgraph& block) { return changed |= fusion_matcher(block, enabled).run(), true; });
+    visit_blocks_post_order(
+        *function, [&](const Subgraph& block) { return changed |= fusion_matcher(block, enabled).run(), true; });
   }
   return changed;
 }

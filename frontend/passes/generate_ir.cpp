@@ -17,7 +17,7 @@ class FunctionWriter {
   FunctionWriter(IR::gen::Builder& builder, Function& function) : builder_(builder), function_(function) {}
 
   int run() {
-    const Subgraph::Contents contents = function_.contents();
+    const Subgraph::StorageSummary contents = function_.summarize_storage();
     begin_function(contents);
     add_subgraphs();
     add_outputs();
@@ -31,11 +31,11 @@ class FunctionWriter {
   }
 
  private:
-  void begin_function(const Subgraph::Contents& contents) {
+  void begin_function(const Subgraph::StorageSummary& contents) {
     IR::gen::Function& entry = builder_.functions.emplace_back();
     entry.name = function_.name;
     entry.top_subgraph = builder_.subgraphs.size();
-    entry.persistent_size = function_.persistent_size;
+    entry.persistent_size = function_.persistent_byte_size;
     entry.scratch_size = contents.max_scratch;
     entry.dynamic_sizes = contents.has_dynamic_shapes;
     entry.unbounded_sizes = function_.has_dynamic_partition;
@@ -48,7 +48,7 @@ class FunctionWriter {
   // before its parent, so all entries are created before they are linked.
   void add_subgraphs() {
     std::vector<Subgraph*> blocks;
-    visit_pre_order<Subgraph>(function_, [&](Subgraph& block) { return blocks.push_back(&block), true; });
+    visit_blocks_pre_order<Subgraph>(function_, [&](Subgraph& block) { return blocks.push_back(&block), true; });
     for (Subgraph* block : blocks) {
       auto entry = std::make_unique<IR::gen::Subgraph>();
       entry->is_control_flow_body = block->is_control_flow_body;
@@ -116,7 +116,7 @@ class FunctionWriter {
     if (tensor.is_function_input || map_.find(&tensor)) return;
     if (const MutableTensor* state = tensor.as_mutable(); state && state->version() > 0) {
       IR::gen::Tensor* version = add(tensor, Storage::view, nullptr);
-      version->target = map_.at(state->first());
+      version->target = map_.at(state->first_version());
       return;
     }
     if (tensor.is_function_output || tensor.is_constant()) return;

@@ -61,7 +61,7 @@ bool computes_reduced_values(const Operation& op, const TensorSet& reduced) {
 // Whether the operation divides, or multiplies by a constant less than 1: a mean may be written as a sum times 1 / n.
 bool is_division(const Operation& op) {
   const auto is_fraction = [](const auto& operand) {
-    return std::abs(scalar_constant(operand.second).value_or(1)) < 1;
+    return std::abs(read_scalar_constant(operand.second).value_or(1)) < 1;
   };
   return op.kind == "real_div" || (op.kind == "mul" && std::ranges::any_of(op.inputs(), is_fraction));
 }
@@ -102,7 +102,7 @@ bool is_chain_start(const Operation& op, const Tensor& result, reason cause) {
 // but with factors that don't fit into fp16.
 bool scales_integers(const Operation& op) {
   const auto is_in_range = [](const auto& operand) {
-    return std::abs(scalar_constant(operand.second).value_or(0)) <= max_fp16;
+    return std::abs(read_scalar_constant(operand.second).value_or(0)) <= max_fp16;
   };
   const auto was_integer = [&](const auto& operand) {
     return casts_wide_integers(op.owner->sole_producer_of(operand.second)) &&
@@ -118,11 +118,11 @@ bool can_avoid_zero(const Operation& op) { return is_one_of({"add", "maximum", "
 
 bool computes_root(const Operation& op) {
   return is_one_of({"rsqrt", "sqrt"}, op) ||
-         (op.kind == "pow" && std::abs(scalar_constant(op.input("input1")).value_or(1)) < 1);
+         (op.kind == "pow" && std::abs(read_scalar_constant(op.input("input1")).value_or(1)) < 1);
 }
 
 bool rounds_to_fp16_zero(const Tensor* operand) {
-  const float value = scalar_constant(operand).value_or(0);
+  const float value = read_scalar_constant(operand).value_or(0);
   return value != 0 && std::abs(value) < min_positive_fp16;
 }
 
@@ -150,7 +150,7 @@ class kept_types::loop_variables {
   };
 
   explicit loop_variables(const Function& function) {
-    visit_post_order(function, [&](const Subgraph& block) {
+    visit_blocks_post_order(function, [&](const Subgraph& block) {
       block.visit_operations([&](const Operation* op) {
         const auto* loop = dynamic_cast<const op::while_loop*>(op);
         for (size_t i = 0; loop && i < loop->body_results.size(); ++i) {
@@ -193,7 +193,7 @@ void kept_types::apply_rules() {
   if (change_.is_narrowing) find_exact_operations();
   find_tensors(loops, false);
   for (Tensor* output : function_.outputs)
-    if (contains(output)) function_.unconverted_results->insert(output);
+    if (contains(output)) function_.unconverted_outputs->insert(output);
   find_tensors(loops, true);
 }
 
@@ -206,7 +206,7 @@ void kept_types::find_exact_operations() {
     if (tensor->data_type == change_.old_type && seen.emplace(tensor, cause).second)
       worklist.emplace_back(tensor, cause);
   };
-  visit_post_order(function_, [&](const Subgraph& block) {
+  visit_blocks_post_order(function_, [&](const Subgraph& block) {
     block.visit_operations([&](const Operation* op) {
       if (computes_reduced_values(*op, reduced))
         for (const auto& [name, result] : op->outputs()) reduced.insert(result);
@@ -224,7 +224,7 @@ void kept_types::find_exact_operations() {
   while (!worklist.empty()) {
     const auto [tensor, cause] = worklist.back();
     worklist.pop_back();
-    for (const Operation* op : function_.operations_binding(tensor)) {
+    for (const Operation* op : function_.users_and_producers_of(tensor)) {
       // A small rounding error in a layer may change an integer.
       const bool can_be_exact = is_elementwise_arithmetic(*op) || computes_reduced_values(*op, reduced) ||
                                 is_one_of({"cumsum", "matmul", "softmax"}, *op) ||
@@ -256,14 +256,15 @@ void kept_types::find_tensors(loop_variables& loops, bool include_possible_count
     MutableTensor* state = tensor->as_mutable();
     if (!state) tensors_.insert(tensor), worklist.push_back(tensor);
     else
-      for (state = state->first(); state; state = state->next()) tensors_.insert(state), worklist.push_back(state);
+      for (state = state->first_version(); state; state = state->next_version())
+        tensors_.insert(state), worklist.push_back(state);
   };
   if (function_.options()->state_mode == StateMode::streaming && !change_.converts_arguments)
     for (const Tensor* input : function_.inputs)
       if (input->as_mutable())
         for (Operation* user : function_.users_of(input))
           if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) add(read);
-  visit_post_order(function_, [&](Subgraph& block) {
+  visit_blocks_post_order(function_, [&](Subgraph& block) {
     block.visit_operations([&](Operation* op) {
       for (const auto& [name, tensor] : op->outputs())
         if ((include_possible_counts && may_return_counts(*op)) ||
@@ -276,7 +277,7 @@ void kept_types::find_tensors(loop_variables& loops, bool include_possible_count
   while (!worklist.empty()) {
     const Tensor* count = worklist.back();
     worklist.pop_back();
-    for (const Operation* reader : function_.operations_binding(count))
+    for (const Operation* reader : function_.users_and_producers_of(count))
       if (propagates_type(*reader) && reader->reads(count))
         for (const auto& [name, result] : reader->outputs()) add(result);
     for (const auto& variable : loops.variables_with_value(count))
@@ -310,7 +311,7 @@ bool kept_types::returns_count(const Operation& op, std::string_view result) con
   const Function* callee = find_callee(op);
   if (!callee || !contains_arguments_of(op)) return false;
   const auto& results = static_cast<const op::call&>(op).results;
-  return callee->unconverted_results->contains(
+  return callee->unconverted_outputs->contains(
       callee->output_list[size_t(std::ranges::find(results, result) - results.begin())]);
 }
 

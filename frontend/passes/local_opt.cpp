@@ -30,16 +30,16 @@ bool rewrite_block(const Subgraph& block) {
 int local_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions)
-    visit_post_order(*function, [&](const Subgraph& block) { return changed |= rewrite_block(block), true; });
+    visit_blocks_post_order(*function, [&](const Subgraph& block) { return changed |= rewrite_block(block), true; });
   return changed;
 }
 
 int dead_code_elimination(Subgraph& root) {
   int changed = 0;
-  visit_post_order(root, [&](Subgraph& block) {
+  visit_blocks_post_order(root, [&](Subgraph& block) {
     for (Operation* op : block.dag.unreachable_operations()) {
       const std::vector<Operation::NestedBlock> blocks = op->carried_tensors();
-      block.drop_operation(op);
+      block.retire_operation(op);
       for (const Operation::NestedBlock& nested : blocks) block.remove_child(nested.subgraph);
       changed = 1;
     }

@@ -17,7 +17,7 @@ int persistent_memory_layout_pass(Program& program) {
     base = align_up(base, uint64_t{256});
     uint64_t size = 0;
     const bool compact = function->options()->wants_small_graph();
-    visit_post_order(*function, [&](Subgraph& block) {
+    visit_blocks_post_order(*function, [&](Subgraph& block) {
       std::set<const Tensor*> placed;
       for (Operation* op : block.operations) {
         Tensor* memory = op->get_persistent_memory();
@@ -29,7 +29,7 @@ int persistent_memory_layout_pass(Program& program) {
       }
       return true;
     });
-    function->persistent_size = size;
+    function->persistent_byte_size = size;
     base += size;
   }
   return 1;

@@ -23,7 +23,7 @@ int normalize(Function& function) {
   for (Tensor*& output : function.output_list) {
     if (!output->is_constant()) continue;
     Tensor* constant = output;
-    std::unique_ptr<Tensor> output_copy = constant->plain_copy();
+    std::unique_ptr<Tensor> output_copy = constant->copy_as_plain_tensor();
     output_copy->set_shape(constant->shape);
     constant->set_name("literal(" + constant->name() + ")");
     constant->is_function_output = false;

@@ -288,7 +288,7 @@ partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>&
 // Appends a function to `order`, after all functions that it calls.
 void append_after_callees(const Program& program, Function& function, std::vector<Function*>& order) {
   if (std::ranges::count(order, &function)) return;
-  visit_pre_order(function, [&](const Subgraph& block) {
+  visit_blocks_pre_order(function, [&](const Subgraph& block) {
     block.visit_operations([&](const Operation* op) {
       if (const std::string* name = op->called_function())
         append_after_callees(program, *program.find_function(*name), order);
@@ -301,7 +301,7 @@ void append_after_callees(const Program& program, Function& function, std::vecto
 
 // Marks calls of functions that determine the sizes of their results.
 void mark_size_computing_calls(const Program& program, Function& function) {
-  visit_post_order(function, [&](Subgraph& block) {
+  visit_blocks_post_order(function, [&](Subgraph& block) {
     block.visit_operations([&](Operation* op) {
       if (auto* call = dynamic_cast<op::call*>(op))
         call->computes_sizes = program.find_function(call->function_name)->has_dynamic_partition;
@@ -336,7 +336,7 @@ int handle_dynamic_while_loops(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
     std::vector<op::while_loop*> loops;
-    visit_post_order(*function, [&](Subgraph& block) {
+    visit_blocks_post_order(*function, [&](Subgraph& block) {
       if (block.children.empty()) return true;         // a loop has nested blocks
       block.visit_operations([&](Operation* op) {
         if (as_dynamic_loop(op)) loops.push_back(static_cast<op::while_loop*>(op));

@@ -35,7 +35,7 @@ template <class Step> compiler_pass checked_function_pass(std::string name, Step
 // Calls `step` for all operations, nested blocks first and in the order of execution. Returns the first nonzero result.
 template <class Step> int for_each_operation(Subgraph& root, Step step) {
   int result = 0;
-  visit_post_order(root, [&](Subgraph& block) {
+  visit_blocks_post_order(root, [&](Subgraph& block) {
     for (Operation* op : block.operations)
       if ((result = std::invoke(step, *op, block.target_unit_of(op)))) return false;
     return true;
@@ -48,7 +48,7 @@ template <class Step> int for_each_operation(Subgraph& root, Step step) {
 // final type.
 int convert_types_and_strides(Function& function) {
   const int result = transform_precision(function);
-  visit_post_order(function, [](Subgraph& block) {
+  visit_blocks_post_order(function, [](Subgraph& block) {
     for (const auto& tensor : block.tensors)
       if (tensor->is_buffer() && tensor->has_dynamic_strides() && !tensor->has_dynamic_shape())
         static_cast<TensorBuffer&>(*tensor).resolve_dynamic_strides();

@@ -69,8 +69,8 @@ class precision_converter {
       return 0;
 
     if (change_.new_type == VELTDataTypeFloat16)
-      visit_post_order(function_, [&](Subgraph& block) { return raise_lower_bounds(block), true; });
-    visit_post_order(function_, [&](Subgraph& block) {
+      visit_blocks_post_order(function_, [&](Subgraph& block) { return raise_lower_bounds(block), true; });
+    visit_blocks_post_order(function_, [&](Subgraph& block) {
       block.visit_operations([&](Operation* op) { return convert_operation(block, *op), 0; });
       return true;
     });
@@ -81,9 +81,9 @@ class precision_converter {
     for (Tensor* output : outputs_)
       if (kept_.contains(output) == change_.converts_arguments) cast_output(output);
     if (change_.is_narrowing || !kept_.empty())
-      visit_post_order(function_, [&](Subgraph& block) { return restore_kept_types(block), true; });
-    visit_post_order(function_, [&](Subgraph& block) { return cast_call_arguments(block), true; });
-    visit_post_order(function_, [&](Subgraph& block) { return cast_around_interleaving(block), true; });
+      visit_blocks_post_order(function_, [&](Subgraph& block) { return restore_kept_types(block), true; });
+    visit_blocks_post_order(function_, [&](Subgraph& block) { return cast_call_arguments(block), true; });
+    visit_blocks_post_order(function_, [&](Subgraph& block) { return cast_around_interleaving(block), true; });
     return 1;
   }
 
@@ -106,10 +106,10 @@ class precision_converter {
   // Converts called functions first, since their conversion determines which of their results are counts.
   bool convert_callees() {
     bool succeeded = true;
-    visit_pre_order(function_, [&](Subgraph& block) {
+    visit_blocks_pre_order(function_, [&](Subgraph& block) {
       block.visit_operations([&](Operation* op) {
         Function* callee = find_callee(*op);
-        return int(callee && !callee->unconverted_results && !(succeeded = transform_precision(*callee) >= 0));
+        return int(callee && !callee->unconverted_outputs && !(succeeded = transform_precision(*callee) >= 0));
       });
       return succeeded;
     });
@@ -358,8 +358,8 @@ class precision_converter {
 }  // namespace
 
 int transform_precision(Function& function) {
-  if (function.unconverted_results) return 0;            // already converted for a caller
-  function.unconverted_results.emplace();
+  if (function.unconverted_outputs) return 0;            // already converted for a caller
+  function.unconverted_outputs.emplace();
   const target_hardware hardware = get_target_hardware(function.target());
   const auto downconvert = uint32_t(function.options()->downconvert_mode);
   auto upconvert = uint32_t(function.options()->upconvert_mode);

@@ -17,7 +17,7 @@ namespace {
 
 template <class F> void for_each_program_operation(Program& program, F&& f) {
   for (const auto& function : program.functions)
-    visit_post_order(*function, [&](Subgraph& block) {
+    visit_blocks_post_order(*function, [&](Subgraph& block) {
       block.visit_operations([&](Operation* op) { return f(*op), 0; });
       return true;
     });
@@ -51,7 +51,8 @@ int64_t min_weights_to_transpose(const Operation& reader, const Operation& decom
   constexpr int64_t min_for_few_rows = 1 << 16, min_for_single_scales = 1 << 18, min_for_dozens = 1 << 22, dozens = 64;
   const Tensor& out = *reader.output("output");
   const bool has_single_scales = !op::has_long_blocks(decompression, 0);
-  if (has_single_scales && is_single_threaded(reader) && element_bits(decompression.output("output")->data_type) == 16)
+  if (has_single_scales && has_single_thread_option(reader) &&
+      element_bits(decompression.output("output")->data_type) == 16)
     return size_overflow;
   if (dynamic_cast<const op::matvec*>(&reader) || out.has_dynamic_shape())
     return has_single_scales ? min_for_single_scales : min_for_few_rows;
@@ -80,7 +81,7 @@ bool can_transpose_copies(const Operation& op) {
     return other == &op || can_read_transposed(*other, weights) || passes_into_blocks(*other, weights);
   };
   return !weights.has_dynamic_shape() && !op.owner->is_visible_outside(&weights) &&
-         std::ranges::all_of(op.owner->operations_binding(&weights), is_compatible);
+         std::ranges::all_of(op.owner->users_and_producers_of(&weights), is_compatible);
 }
 
 bool can_transpose(const Operation& op) {
@@ -141,7 +142,7 @@ std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weight
   constexpr int64_t cost_of_operation = 1 << 16;       // in elements
   int64_t budget = weights.num_elements() / 4;
   std::vector<Operation*> lookups;
-  for (Operation* reader : block.operations_binding(&weights)) {
+  for (Operation* reader : block.users_and_producers_of(&weights)) {
     const auto* gather = dynamic_cast<const op::gather*>(reader);
     if (!gather || gather->input("input") != &weights || weights.rank() < 2 || gather->form != index_form::slices ||
         gather->axis != 0 || gather->batch_dims != 0 || (gather->owner != &block && fits_into_caches(weights)))
@@ -159,7 +160,7 @@ std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weight
 std::vector<Operation*> find_nested_products(const Subgraph& block, const Operation& decompression) {
   const Tensor& weights = *decompression.output("output");
   if (fits_into_caches(weights) || block.is_visible_outside(&weights)) return {};
-  std::vector<Operation*> readers = block.operations_binding(&weights);
+  std::vector<Operation*> readers = block.users_and_producers_of(&weights);
   const bool can_be_transposed = can_transpose_copies(decompression);
   std::erase_if(readers, [&](const Operation* reader) {
     const auto* product = dynamic_cast<const op::matvec*>(reader);
@@ -186,7 +187,7 @@ void decompress_per_reader(Program& program) {
     Subgraph& block = *restoring->owner;
     Tensor* const weights = restoring->output("output");
     for (Operation* const reader : readers) {
-      std::unique_ptr<Operation> copy = sole_user(weights) ? nullptr : restoring->clone_decompression();
+      std::unique_ptr<Operation> copy = find_sole_user(weights) ? nullptr : restoring->clone_decompression();
       if (!copy) break;
       for (const auto& [name, tensor] : restoring->inputs()) copy->set_input(name, tensor);
       Tensor* const own_weights = add_tensor_like(*reader->owner, *weights);
@@ -195,8 +196,8 @@ void decompress_per_reader(Program& program) {
       reader->rebind_inputs(weights, own_weights);
       op::release_captured_tensor(*reader->owner, weights);
     }
-    if (block.operations_binding(weights).size() == 1 && !block.is_visible_outside(weights))
-      block.drop_operation(restoring);
+    if (block.users_and_producers_of(weights).size() == 1 && !block.is_visible_outside(weights))
+      block.retire_operation(restoring);
   }
 }
 
@@ -206,7 +207,7 @@ void decompress_per_reader(Program& program) {
 void delay_decompression(Operation& op) {
   if (!decompresses_constants(op)) return;
   const Tensor* weights = op.output("output");
-  if (const Operation* reader = sole_user(weights))
+  if (const Operation* reader = find_sole_user(weights))
     for (const auto& [name, tensor] : reader->inputs())
       if (tensor != weights && !tensor->is_constant()) op.add_control_dependency(tensor);
 }

@@ -13,8 +13,8 @@ struct accelerator {
 accelerator choose_accelerator(const target_hardware& hardware, const std::vector<SupportedUnits>& units) {
   bool only_vxa = false, any_sme = false;
   for (const SupportedUnits& supported : units) {
-    only_vxa |= supported.mask == SupportedUnits::VXA;
-    any_sme |= (supported.mask & SupportedUnits::SME) != 0;
+    only_vxa |= supported.unit_mask == SupportedUnits::VXA;
+    any_sme |= (supported.unit_mask & SupportedUnits::SME) != 0;
   }
   const bool use_sme =
       hardware.matrix_extension != 0 && ((any_sme && !only_vxa) || hardware.vxa_generation == 0);
@@ -28,7 +28,7 @@ accelerator choose_accelerator(const target_hardware& hardware, const std::vecto
 void reduce_unit_changes(std::vector<TargetUnit>& chosen, const std::vector<SupportedUnits>& units,
                          uint32_t flexible_mask) {
   const size_t n = chosen.size();
-  const auto is_flexible = [&](size_t k) { return units[k].mask == flexible_mask; };
+  const auto is_flexible = [&](size_t k) { return units[k].unit_mask == flexible_mask; };
   const auto prefers = [&](size_t k, TargetUnit unit) {
     return int64_t((unit == TargetUnit::Default) != units[k].prefers_accelerator);
   };
@@ -69,7 +69,7 @@ void schedule_subgraph(Subgraph& block) {
   std::vector<TargetUnit> chosen;
   chosen.reserve(units.size());
   for (const SupportedUnits& supported : units)
-    chosen.push_back((supported.mask & both_units) == preferred.bit ? preferred.unit : TargetUnit::Default);
+    chosen.push_back((supported.unit_mask & both_units) == preferred.bit ? preferred.unit : TargetUnit::Default);
   reduce_unit_changes(chosen, units, both_units);
   auto unit = chosen.begin();
   for (Operation* op : PrefetchedList(block.operations)) op->target_unit = *unit++;
@@ -79,7 +79,7 @@ void schedule_subgraph(Subgraph& block) {
 
 int scheduler_pass(Program& program) {
   for (const auto& function : program.functions)
-    visit_post_order(*function, [](Subgraph& block) { return schedule_subgraph(block), true; });
+    visit_blocks_post_order(*function, [](Subgraph& block) { return schedule_subgraph(block), true; });
   return 1;
 }
 

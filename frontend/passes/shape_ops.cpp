@@ -75,7 +75,7 @@ class shape_replacement {
 int shape_op_replacement_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions)
-    visit_post_order(*function, [&](Subgraph& block) {
+    visit_blocks_post_order(*function, [&](Subgraph& block) {
       changed |= shape_replacement(block).run();
       return true;
     });

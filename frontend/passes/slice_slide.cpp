@@ -96,7 +96,7 @@ class slice_mover {
     const Tensor* input = slice.input("input");
     const bool squeezes = std::ranges::any_of(
         slice.axes, [](const auto& axis) { return axis.end.kind == slice_bound_kind::squeeze; });
-    return !squeezes && sole_user(input) == &slice ? function_.sole_producer_of(input) : nullptr;
+    return !squeezes && find_sole_user(input) == &slice ? function_.sole_producer_of(input) : nullptr;
   }
 
   bool move_before(Operation& op, slice_expression& slice) {
@@ -120,7 +120,7 @@ class slice_mover {
     const std::string name_suffix = copy ? ", op=" + std::to_string(op.id) + "}" : "}";
     for (const SlicedOperand& operand : operands) op.set_input(operand.name, add_slice(slice, operand, name_suffix));
     Tensor* result = slice.output("output");
-    function_.drop_operation(&slice);
+    function_.retire_operation(&slice);
     op.set_output("output", result);
     return true;
   }

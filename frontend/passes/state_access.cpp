@@ -23,21 +23,23 @@ class state_accesses {
   state_accesses(Function& function, Ordering& order) : function_(function), order_(order) {}
 
   bool run(MutableTensor* first) {
-    for (MutableTensor* version = first; version->next(); version = version->next())
-      write_in_place(version, version->next());
-    for (MutableTensor* version = first; version; version = version->next()) bypass_snapshots(version);
+    for (MutableTensor* version = first; version->next_version(); version = version->next_version())
+      write_in_place(version, version->next_version());
+    for (MutableTensor* version = first; version; version = version->next_version()) bypass_snapshots(version);
     return changed_;
   }
 
  private:
   // Lets the operation that computes the next version of a state write it directly, after all readers of the previous
   // version.
-  void write_in_place(MutableTensor* previous, MutableTensor* next) {
-    op::copy* write = as_plain_copy(function_.sole_producer_of(next));
+  void write_in_place(MutableTensor* previous, MutableTensor* next_version) {
+    op::copy* write = as_plain_copy(function_.sole_producer_of(next_version));
     if (!write) return;
     Tensor* value = write->input("input");
     Operation* source = value->as_mutable() ? nullptr : function_.sole_producer_of(value);
-    if (!source || has_blocks(*source) || !(next->is_contiguous() || source->can_use_view(*value, *next))) return;
+    if (!source || has_blocks(*source) ||
+        !(next_version->is_contiguous() || source->can_use_view(*value, *next_version)))
+      return;
     if (source->writes(previous)) return;  // writes both versions, in the same memory
 
     TensorSet prerequisites;               // must be computed before the state changes
@@ -57,10 +59,10 @@ class state_accesses {
     };
     if (!can_delay(*source)) return;
 
-    const bool has_other_readers = sole_user(value) != write;
+    const bool has_other_readers = find_sole_user(value) != write;
     const std::string location = write->location;
-    function_.drop_operation(write);
-    source->rebind_outputs(value, next);
+    function_.retire_operation(write);
+    source->rebind_outputs(value, next_version);
     read_state_directly(*source, previous);
     std::vector<Operation*> writers = source->make_in_place(previous, can_delay);
     if (writers.empty()) writers.push_back(source);
@@ -74,14 +76,14 @@ class state_accesses {
       if (order_.position(op) > order_.position(last)) last = op;
     };
     std::ranges::for_each(writers, add_to_order);
-    std::ranges::for_each(function_.producers_of(next), add_to_order);
+    std::ranges::for_each(function_.producers_of(next_version), add_to_order);
     if (has_other_readers) {
-      add_to_order(insert_copy(function_, {"read_state", "internal.read_state", location}, next, value));
-      if (next->next())
-        for (Operation* overwriting : function_.producers_of(next->next()).snapshot())
+      add_to_order(insert_copy(function_, {"read_state", "internal.read_state", location}, next_version, value));
+      if (next_version->next_version())
+        for (Operation* overwriting : function_.producers_of(next_version->next_version()).to_vector())
           overwriting->add_control_dependency(value);
     }
-    writers_[next] = std::move(writers);
+    writers_[next_version] = std::move(writers);
     changed_ = true;
   }
 
@@ -97,27 +99,27 @@ class state_accesses {
 
   std::vector<Operation*> writers_of(const MutableTensor* version) const {
     if (const auto entry = writers_.find(version); entry != writers_.end()) return entry->second;
-    return function_.producers_of(version).snapshot();
+    return function_.producers_of(version).to_vector();
   }
 
   // Lets readers of a snapshot read the version itself, if they can run before the next version is written. Removes
   // snapshots that become dead. The others must not become views of the state.
   void bypass_snapshots(MutableTensor* version) {
     const std::vector<Operation*> overwriting =
-        version->next() ? writers_of(version->next()) : std::vector<Operation*>{};
-    for (Operation* reader : function_.users_of(version).snapshot()) {
+        version->next_version() ? writers_of(version->next_version()) : std::vector<Operation*>{};
+    for (Operation* reader : function_.users_of(version).to_vector()) {
       op::copy* copy = reader->reads(version) ? as_plain_copy(reader) : nullptr;
       Tensor* snapshot = copy ? copy->output("output") : nullptr;
       if (!snapshot || storage_root(snapshot)->as_mutable()) continue;      // copied to a state or a part of one
       bool is_needed = storage_root(snapshot)->is_function_output || function_.outputs.contains(snapshot);
-      const std::vector<Operation*> users = function_.users_of(snapshot).snapshot();
+      const std::vector<Operation*> users = function_.users_of(snapshot).to_vector();
       for (Operation* user : users)
         if (user->reads(snapshot) && !try_read_version(user, snapshot, version, overwriting)) is_needed = true;
       copy->no_alias = is_needed;
       if (is_needed) continue;
       // Control dependencies on the snapshot become dependencies on the version.
       for (Operation* user : users) user->rebind_inputs(snapshot, version);
-      function_.drop_operation(copy);
+      function_.retire_operation(copy);
       changed_ = true;
     }
   }

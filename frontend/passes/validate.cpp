@@ -19,7 +19,7 @@ int check_sizes(const Operation& op) {
 // value or 0.
 template <class F> int visit_nested_operations(const Subgraph& root, F&& f) {
   int result = 0;
-  visit_pre_order(root, [&](const Subgraph& block) {
+  visit_blocks_pre_order(root, [&](const Subgraph& block) {
     if (!result) result = block.visit_operations(f);
     return result == 0;
   });
@@ -48,7 +48,7 @@ bool every_call_has_at_most_one_instance(const Program& program, const Function&
 
 int validate(Subgraph& root, bool stop_at_first) {
   int result = 0;
-  visit_post_order(root, [&](const Subgraph& block) {
+  visit_blocks_post_order(root, [&](const Subgraph& block) {
     if (const Operation* op = block.dag.find_cycle()) {
       reject(*op, error, "operation depends on its own result");
       result = -1;
@@ -61,7 +61,7 @@ int validate(Subgraph& root, bool stop_at_first) {
     };
     // Written states aren't outputs yet. So if all errors are requested, operations that no output depends on are
     // checked, too.
-    if (!stop_at_first) std::ranges::for_each(block.all_operations(), check);
+    if (!stop_at_first) std::ranges::for_each(block.unordered_operations(), check);
     return !stop_at_first || !block.visit_operations(check);
   });
   return result;
@@ -78,7 +78,7 @@ int validate_graph_pass(Program& program) {
 
 int detect_streaming(Subgraph& root) {
   int result = 0;
-  visit_post_order(root, [&](const Subgraph& block) {
+  visit_blocks_post_order(root, [&](const Subgraph& block) {
     result = block.visit_operations([](Operation* op) { return op->detect_streaming(); });
     return result == 0;
   });
@@ -93,7 +93,8 @@ int streaming_detection_pass(Program& program) {
       continue;
     }
     for (Tensor* input : function->inputs)
-      if (const MutableTensor* state = input->as_mutable(); state && state->first()->streaming_advance_by == 0) {
+      if (const MutableTensor* state = input->as_mutable();
+          state && state->first_version()->streaming_advance_by == 0) {
         function->report_message(error, "", "Failed to determine streaming size for state " + input->name(),
                                  ~uint64_t{0});
         return -1;

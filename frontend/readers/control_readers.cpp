@@ -84,7 +84,7 @@ struct LoopBlock {
 
  private:
   Tensor* copy_result(Tensor* result, bool replaces_output) {
-    std::unique_ptr<Tensor> copy = result->plain_copy();
+    std::unique_ptr<Tensor> copy = result->copy_as_plain_tensor();
     copy->is_function_input = copy->is_function_output = false;
     const bool is_literal = result->is_constant() && result->owner == &subgraph();
     if (is_literal) context.rename_tensor(result, "literal(" + result->name() + ")");

@@ -30,7 +30,7 @@ void read_mode(OperationParser<op::scatter>& parser) {
                                          {"min", VELTScatterModeMin}};
   const std::string name =
       parser.constant<std::string>("mode", parser->form == index_form::slices ? "update" : "add");
-  parser->mode = code_of_name(modes, name, 0);
+  parser->mode = find_code(modes, name, 0);
   if (parser->mode == 0) parser.fail("Scatter mode: " + name + " not supported");
 }
 

@@ -57,7 +57,7 @@ void read_make_list(OperationParser<op::make_list>& parser) {
   if (list.rank() != count + 1) parser.fail("elem_shape does not match expected output dimension for make_list op");
   if (!parser.value("dtype")) return;
   const std::string name = parser.constant<std::string>("dtype", "");
-  const VELTDataType type = code_of_name(types, name, 0);
+  const VELTDataType type = find_code(types, name, 0);
   if (type == 0) parser.fail("Unsupported dtype '" + name + "'");
   if (type != list.data_type) parser.fail("output and value data types must match");
 }

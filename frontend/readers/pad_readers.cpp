@@ -58,7 +58,7 @@ void read_border(OperationParser<op::pad>& parser) {
   static constexpr NamedCode modes[] = {
       {"constant", pad_constant}, {"reflect", pad_reflect}, {"replicate", pad_replicate}};
   const std::string mode = parser.constant<std::string>("mode", "constant");
-  parser->mode = code_of_name(modes, mode);
+  parser->mode = find_code(modes, mode);
   if (parser->mode == no_code) parser.fail("Unsupported pad mode '" + mode + "'");
   if (parser->mode != pad_constant || !parser.value("constant_val")) return;
   parser->constant_value = parser.constant<float>("constant_val", 0);

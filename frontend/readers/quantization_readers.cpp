@@ -131,7 +131,7 @@ void read_kbit_quantize(QuantizeParser& parser) {
   if (parser.source.IsParameterSet("custom_lut")) parser.input("custom_lut", "custom_lut");
   std::string scheme_name = parser.constant<std::string>("scheme", "ASYMMETRIC");
   for (char& c : scheme_name) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
-  const uint32_t scheme = code_of_name(schemes, scheme_name, 0);
+  const uint32_t scheme = find_code(schemes, scheme_name, 0);
   if (scheme == 0) parser.fail("Unsupported scheme for kbit_quantize", MessageLevel::unsupported);
   parser->scheme = static_cast<quantization_scheme>(scheme);
   parser.output("output");

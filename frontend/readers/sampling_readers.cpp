@@ -9,7 +9,7 @@ namespace {
 // Sets the field to the code of a string argument. Leaves it unchanged if the table doesn't contain the string.
 template <class Op, class T>
 void read_word(const OperationParser<Op>& parser, const char* parameter, std::span<const NamedCode> table, T& field) {
-  field = static_cast<T>(code_of_name(table, parser.template constant<std::string>(parameter, ""), uint32_t(field)));
+  field = static_cast<T>(find_code(table, parser.template constant<std::string>(parameter, ""), uint32_t(field)));
 }
 
 // --- crop ------------------------------------------------------------------------------------------------------------

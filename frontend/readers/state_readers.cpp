@@ -60,7 +60,7 @@ int parse_write_state(ParserSubgraphContext& context, const QEF::IROperation& so
       if (block.parent)
         parser.fail("write_state is not supported inside of cond and while_loop", MessageLevel::unsupported);
       parser->set_output("output", previous.add_version());
-      const std::vector<Operation*> readers = block.users_of(&previous).snapshot();
+      const std::vector<Operation*> readers = block.users_of(&previous).to_vector();
       Operation* write = parser.op;
       const int result = parser.finish();
       write->add_control_dependency(&previous);

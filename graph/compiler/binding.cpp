@@ -4,15 +4,17 @@
 
 namespace velt::graph_compiler {
 
-size_t Bindings::lower_bound(std::string_view name) const {
+size_t Bindings::find_insertion_index(std::string_view name) const {
   const auto is_less = [](std::string_view a, std::string_view b) { return a < b; };
   return static_cast<size_t>(std::ranges::lower_bound(begin(), end(), name, is_less, &value_type::first) - begin());
 }
 
 Binding& Bindings::find_or_insert(std::string_view name) {
-  const size_t index = size_ == 0 || std::string_view(entries_[size_ - 1].first) < name ? size_ : lower_bound(name);
+  const size_t index =
+      size_ == 0 || std::string_view(entries_[size_ - 1].first) < name ? size_ : find_insertion_index(name);
   if (index != size_ && entries_[index].first == name) return entries_[index].second;
-  small_string copied_name = name;                 // allocates, and may throw: nothing has moved yet
+  // Copy the name before any entry is moved: the copy allocates, and may throw.
+  small_string copied_name = name;
   if (size_ == capacity_) reserve(size_ + 1);
   for (size_t i = size_; i > index; --i) {
     std::construct_at(entries_ + i, std::move(entries_[i - 1]));
@@ -23,13 +25,14 @@ Binding& Bindings::find_or_insert(std::string_view name) {
 }
 
 void Bindings::remove(const value_type* entry) {
-  value_type* gap = entries_ + (entry - entries_);
-  std::destroy_at(gap);
-  for (--size_; gap != end(); ++gap) std::construct_at(gap, std::move(gap[1])), std::destroy_at(gap + 1);
+  value_type* vacated_entry = entries_ + (entry - entries_);
+  std::destroy_at(vacated_entry);
+  for (--size_; vacated_entry != end(); ++vacated_entry)
+    std::construct_at(vacated_entry, std::move(vacated_entry[1])), std::destroy_at(vacated_entry + 1);
 }
 
-// Most bindings of an operation are added right after each other. Then the array is the arena's last allocation, and is
-// extended in place.
+// Extends the array in place if it is the arena's last allocation. This is the usual case, because most bindings of an
+// operation are added right after each other.
 void Bindings::reserve(size_t capacity) {
   if (capacity <= capacity_) return;
   if (entries_ && arena_resize(entries_, capacity_ * sizeof(value_type), capacity * sizeof(value_type))) {

@@ -1,5 +1,6 @@
-// The links between operations and tensors. An operation holds its bindings, sorted by name. The bindings of a tensor
-// in one subgraph also form linked lists: one of its producers, and one of its users.
+// Bindings connect operations with tensors. An operation holds its bindings in an array, sorted by name. For each
+// subgraph, a tensor has two linked lists of bindings: those of the operations that produce the tensor, and those of
+// the operations that use it.
 #pragma once
 
 #include "foundation/arena.h"
@@ -23,13 +24,14 @@ class Tensor;
 // A node of a circular doubly linked list of bindings, or its sentinel.
 struct BindingLink { BindingLink *previous_ = nullptr, *next_ = nullptr; };
 
-// A tensor that an operation reads or writes, under a name. Converts to `Tensor*`. A binding is itself a node of its
-// tensor's list of users or producers, so adding and removing it takes constant time.
+// A named operand of an operation: a pointer to the input or output tensor, with conversion to `Tensor*`. Each binding
+// is also a node in the list of users or producers of its tensor, so that adding and removing a binding takes constant
+// time.
 class Binding : BindingLink {
  public:
   Binding() = default;
-  Binding(const Binding& other) : tensor_(other.tensor_) {}        // the copy is in no list
-  Binding(Binding&& other) noexcept                                // replaces `other` in its list
+  Binding(const Binding& other) : tensor_(other.tensor_) {}        // the copy isn't added to a list
+  Binding(Binding&& other) noexcept                                // takes the place of `other` in its list
       : BindingLink{other.previous_, other.next_}, tensor_(other.tensor_), operation_(other.operation_) {
     if (next_) previous_->next_ = next_->previous_ = this;
     other.next_ = nullptr;
@@ -46,11 +48,11 @@ class Binding : BindingLink {
   Operation* operation_ = nullptr;
 };
 
-// The bindings of an operation, sorted by name. Most operations have two or three, which are contiguous. Adding or
-// removing a binding moves other ones, which invalidates references and iterators.
+// The input or output bindings of an operation, in an array that is sorted by name. Adding or removing an entry moves
+// the entries behind it, which invalidates references and iterators.
 class Bindings {
  public:
-  struct value_type { small_string first; Binding second; };         // name and tensor
+  struct value_type { small_string first; Binding second; };         // name of the operand, and its tensor
   using const_iterator = const value_type*;
   using iterator = const_iterator;
 
@@ -74,7 +76,7 @@ class Bindings {
 
   const value_type* find(std::string_view name) const {
     if (size_ <= 4) return std::find_if(begin(), end(), [&](const value_type& entry) { return entry.first == name; });
-    const value_type* found = begin() + lower_bound(name);
+    const value_type* found = begin() + find_insertion_index(name);
     return found != end() && found->first == name ? found : end();
   }
   bool contains(std::string_view name) const { return find(name) != end(); }
@@ -94,15 +96,17 @@ class Bindings {
   }
 
  private:
-  size_t lower_bound(std::string_view name) const;                 // index of the first name that isn't less
+  // Returns the index of the first name that is not less than `name`.
+  size_t find_insertion_index(std::string_view name) const;
   void reserve(size_t capacity);
 
   value_type* entries_ = nullptr;
   uint32_t size_ = 0, capacity_ = 0;
 };
 
-// The operations that use or produce a tensor, in the order in which they were bound to it. An operation that binds the
-// tensor twice is listed twice. Binding and unbinding change the list: iterate over `snapshot()` if the loop does that.
+// The operations that use a tensor, or those that produce it, in the order in which they were bound to the tensor. An
+// operation that binds the tensor twice is listed twice. Adding or removing bindings changes the list, so a loop that
+// does this must iterate over the copy that `to_vector()` returns.
 class OperationList {
  public:
   class iterator {
@@ -135,7 +139,7 @@ class OperationList {
   bool has_more_than(size_t count) const { return count_up_to(count + 1) > count; }
   Operation* front() const { return *begin(); }
   Operation* back() const { return *iterator(sentinel_.previous_); }
-  std::vector<Operation*> snapshot() const { return {begin(), end()}; }
+  std::vector<Operation*> to_vector() const { return {begin(), end()}; }
 
  private:
   friend class OperationDAG;

@@ -74,7 +74,7 @@ void Subgraph::print_contents(std::FILE* file, int indent) const {
     const auto print_block = [&](const Subgraph* nested) {
       if (printed.insert(nested).second) nested->debug_print(file, indent + 2);
     };
-    for (const Operation::NestedBlock& carried : op->carried_tensors()) print_block(carried.subgraph);
+    for (const Operation::NestedBlock& nested_block : op->carried_tensors()) print_block(nested_block.subgraph);
     if (const Subgraph* block = op->invoked_partition()) print_block(block);
     return 0;
   });

@@ -23,7 +23,7 @@ namespace {
 void throw_if_null(const Tensor* tensor) {
   if (!tensor) throw std::invalid_argument("an operation can only be bound to a tensor");
 }
-Tensor* find(const Operation::Bindings& bindings, std::string_view name) {
+Tensor* find_bound_tensor(const Operation::Bindings& bindings, std::string_view name) {
   const auto found = bindings.find(name);
   return found == bindings.end() ? nullptr : static_cast<Tensor*>(found->second);
 }
@@ -69,8 +69,8 @@ void Operation::remove_inputs_if(const std::function<bool(const Tensor*)>& predi
 
 void Operation::add_control_dependency(Tensor* tensor) {
   throw_if_null(tensor);
-  // If the tensor has fewer users than this operation has dependencies, and this operation isn't among them, the long
-  // list of dependencies needn't be searched.
+  // The list of dependencies may be long. Each dependency is also listed as a user of its tensor, so a search in the
+  // users is enough if there are fewer of them.
   const bool may_be_present = slot_ == no_slot ||
                               owner->users_of(tensor).has_more_than(control_dependencies().size()) ||
                               std::ranges::count(owner->users_of(tensor), this) != 0;
@@ -97,8 +97,8 @@ void Operation::rebind_outputs(const Tensor* old, Tensor* replacement) {
     if (tensor == old) set_output(name, replacement);
 }
 
-Tensor* Operation::find_input(std::string_view name) const { return find(inputs_, name); }
-Tensor* Operation::find_output(std::string_view name) const { return find(outputs_, name); }
+Tensor* Operation::find_input(std::string_view name) const { return find_bound_tensor(inputs_, name); }
+Tensor* Operation::find_output(std::string_view name) const { return find_bound_tensor(outputs_, name); }
 Tensor* Operation::input(std::string_view name) const {
   if (Tensor* tensor = find_input(name)) return tensor;
   throw_key_not_found();
@@ -113,13 +113,15 @@ bool Operation::writes(const Tensor* tensor) const { return contains_tensor(outp
 // --- Defaults ---------------------------------------------------------------------------------------
 
 uint32_t Operation::hash() const {
-  uint32_t sum = 1;
-  const auto add = [&](std::string_view text) { sum = compute_adler32(sum, std::as_bytes(std::span(text))); };
-  add(location);
-  add(type);
-  for (const auto& [name, tensor] : inputs_) add(tensor->name());
-  for (const auto& [name, tensor] : outputs_) add(tensor->name());
-  return sum;
+  uint32_t checksum = 1;
+  const auto add_text = [&](std::string_view text) {
+    checksum = compute_adler32(checksum, std::as_bytes(std::span(text)));
+  };
+  add_text(location);
+  add_text(type);
+  for (const auto& [name, tensor] : inputs_) add_text(tensor->name());
+  for (const auto& [name, tensor] : outputs_) add_text(tensor->name());
+  return checksum;
 }
 
 int Operation::validate() {
@@ -128,9 +130,9 @@ int Operation::validate() {
   return check_types(*this, floating, "operation only supports fp16 and fp32 operands");
 }
 
-// Whether elements overlap, so that the tensor has more elements than fit into the memory that it spans. The rows of a
-// caller's buffer may overlap. Only elementwise operations accept such views, because they could have any number of
-// elements. Dynamic sizes count as 2.
+// Whether elements of the tensor overlap in memory, as rows of a caller's buffer may do. Only elementwise operations
+// accept views with overlapping elements, since a small buffer could have any number of elements. Dynamic sizes count
+// as 2.
 static bool has_overlapping_elements(const Tensor& tensor) {
   view elements = view_of(tensor);
   for (size_t k = 0; k < tensor.rank(); ++k)
@@ -158,18 +160,18 @@ int reject(const Operation& op, uint32_t level, const std::string& text) {
   return 1;
 }
 
-int check_types(const Operation& op, std::span<const VELTDataType> types, const std::string& text) {
-  const auto has_accepted_type = [&](const auto& entry) {
-    return std::find(types.begin(), types.end(), entry.second->data_type) != types.end();
+int check_types(const Operation& op, std::span<const VELTDataType> accepted_types, const std::string& error_text) {
+  const auto is_type_accepted = [&](const auto& entry) {
+    return std::find(accepted_types.begin(), accepted_types.end(), entry.second->data_type) != accepted_types.end();
   };
-  const bool all_accepted = std::all_of(op.inputs().begin(), op.inputs().end(), has_accepted_type) &&
-                            std::all_of(op.outputs().begin(), op.outputs().end(), has_accepted_type);
-  return all_accepted ? 0 : reject(op, unsupported, text);
+  const bool all_types_accepted = std::all_of(op.inputs().begin(), op.inputs().end(), is_type_accepted) &&
+                                  std::all_of(op.outputs().begin(), op.outputs().end(), is_type_accepted);
+  return all_types_accepted ? 0 : reject(op, unsupported, error_text);
 }
 
-int check_static_shapes(const Operation& op, const std::string& text) {
+int check_static_shapes(const Operation& op, const std::string& error_text) {
   for (const auto& [name, tensor] : op.inputs())
-    if (tensor->has_dynamic_shape()) return reject(op, unsupported, text);
+    if (tensor->has_dynamic_shape()) return reject(op, unsupported, error_text);
   return 0;
 }
 
@@ -181,7 +183,7 @@ bool has_dynamic_operand(const Operation& op) {
          std::any_of(op.outputs().begin(), op.outputs().end(), is_dynamic);
 }
 
-bool is_single_threaded(const Operation& op) { return op.owner->options()->get_single_thread(); }
+bool has_single_thread_option(const Operation& op) { return op.owner->options()->get_single_thread(); }
 int32_t target_of(const Operation& op) { return op.owner->target(); }
 
 namespace {
@@ -191,7 +193,7 @@ void warn_of_empty_inputs(const Operation& op) {
       log_when_dumping("VELT, Warning, Trying to generate IR for a zero-sized input");
 }
 
-IR::gen::Operation start_call(const Operation& op, uint32_t kernel_id) {
+IR::gen::Operation begin_kernel_call(const Operation& op, uint32_t kernel_id) {
   IR::gen::Operation call;
   call.kernel_id = kernel_id;
   if (get_global_config().parameter_dumps) warn_of_empty_inputs(op);
@@ -203,30 +205,31 @@ IR::gen::Operation start_call(const Operation& op, uint32_t kernel_id) {
 }
 }  // namespace
 
-TensorSet bound_inputs(const Operation& op, std::initializer_list<std::string_view> names) {
+TensorSet find_inputs(const Operation& op, std::initializer_list<std::string_view> names) {
   TensorSet tensors;
   for (const std::string_view name : names)
     if (Tensor* tensor = op.find_input(name)) tensors.insert(tensor);
   return tensors;
 }
 
-IR::gen::Operation make_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
-                             std::initializer_list<std::string_view> outputs,
-                             std::initializer_list<std::string_view> inputs) {
-  IR::gen::Operation call = start_call(op, kernel_id);
-  const auto add = [&](auto& operands, std::string_view name, auto find_optional, auto find_required) {
+IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
+                                    std::initializer_list<std::string_view> outputs,
+                                    std::initializer_list<std::string_view> inputs) {
+  IR::gen::Operation call = begin_kernel_call(op, kernel_id);
+  const auto add_operand = [&](auto& operands, std::string_view name, auto find_optional, auto find_required) {
     const bool may_be_missing = name.ends_with('?');
     if (may_be_missing) name.remove_suffix(1);
     if (const Tensor* tensor = may_be_missing ? (op.*find_optional)(name) : (op.*find_required)(name))
       operands.push_back(tensors.at(tensor));
   };
-  for (const std::string_view name : outputs) add(call.outputs, name, &Operation::find_output, &Operation::output);
-  for (const std::string_view name : inputs) add(call.inputs, name, &Operation::find_input, &Operation::input);
+  for (const std::string_view name : outputs)
+    add_operand(call.outputs, name, &Operation::find_output, &Operation::output);
+  for (const std::string_view name : inputs) add_operand(call.inputs, name, &Operation::find_input, &Operation::input);
   return call;
 }
 
-IR::gen::Operation make_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id) {
-  IR::gen::Operation call = start_call(op, kernel_id);
+IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id) {
+  IR::gen::Operation call = begin_kernel_call(op, kernel_id);
   for (const auto& [name, tensor] : op.outputs()) call.outputs.push_back(tensors.at(tensor));
   for (const auto& [name, tensor] : op.inputs()) call.inputs.push_back(tensors.at(tensor));
   return call;

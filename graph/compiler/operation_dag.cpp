@@ -14,9 +14,9 @@ namespace velt::graph_compiler {
 
 // --- Producers and users of tensors -----------------------------------------------------------------
 //
-// Almost every tensor is bound in only one subgraph. So the tensor itself holds the lists of the first subgraph that
-// binds it, and `foreign_bindings_` those of further subgraphs. Subgraphs are identified by their ids, because a tensor
-// may outlive them.
+// Almost every tensor is used in only one subgraph. So the tensor itself holds the lists of users and producers for the
+// first subgraph that binds it. Each further subgraph holds its own lists in `foreign_bindings_`. Subgraphs are
+// identified by their ids, because a tensor may outlive them.
 
 TensorBindings& OperationDAG::get_or_add_bindings(Tensor* tensor) {
   order_is_current_ = false;
@@ -68,13 +68,14 @@ const OperationList& OperationDAG::users_of(const Tensor* tensor) const {
 
 // --- Traversals -------------------------------------------------------------------------------------
 //
-// In a large program, following the pointers from an operation to its tensors and their producers causes a cache miss
-// at each step. So `collect_predecessors` reads the operations once, in the order of their slots, and stores the slots
-// of their predecessors. The traversals use only these numbers, which fit into the cache.
+// In a large program, following the pointers from an operation to its tensors, and from there to their producers,
+// causes a cache miss at each step. So `collect_predecessors` reads all operations once, in memory order, and stores
+// the predecessors of each operation as indices ("slots") into the subgraph's list of operations. The traversals only
+// read these indices, which fit into the cache.
 
-// The predecessors of each operation: the operations that must run before it.
+// For each operation, the operations that must run before it.
 struct OperationDAG::Predecessors {
-  std::vector<uint32_t> offsets{0}, slots;   // predecessors of slot k: slots[offsets[k]] to slots[offsets[k + 1] - 1]
+  std::vector<uint32_t> offsets{0}, slots;   // predecessors of k: slots[offsets[k]] to slots[offsets[k + 1] - 1]
 
   size_t size() const { return offsets.size() - 1; }
   std::span<const uint32_t> of_operation(uint32_t slot) const {
@@ -82,7 +83,9 @@ struct OperationDAG::Predecessors {
   }
 };
 
-template <class F> OperationDAG::Predecessors OperationDAG::collect_predecessors(bool include_extra, F&& visit) const {
+template <class F>
+OperationDAG::Predecessors OperationDAG::collect_predecessors(bool include_scheduling_constraints,
+                                                              F&& visit_operation) const {
   Predecessors result;
   result.offsets.reserve(owner_.owned_operations_.size() + 1);
   result.slots.reserve(2 * owner_.owned_operations_.size());
@@ -90,14 +93,15 @@ template <class F> OperationDAG::Predecessors OperationDAG::collect_predecessors
     for (const Operation* producer : producers_of(tensor)) result.slots.push_back(producer->slot_);
   };
   const decltype(owner_.extra_scheduling_predecessors) no_predecessors;
-  const auto& extra = *(include_extra ? owner_.extra_scheduling_predecessors : no_predecessors);
+  const auto& extra_predecessors =
+      *(include_scheduling_constraints ? owner_.extra_scheduling_predecessors : no_predecessors);
   for (Operation* op : PrefetchedList(owner_.owned_operations_)) {
     for (const auto& [name, tensor] : op->inputs()) add_producers(tensor);
     for (const Binding& tensor : op->control_dependencies()) add_producers(tensor);
-    if (const auto extra_entry = extra.find(op); extra_entry != extra.end())
+    if (const auto extra_entry = extra_predecessors.find(op); extra_entry != extra_predecessors.end())
       for (const Operation* predecessor : extra_entry->second) result.slots.push_back(predecessor->slot_);
     result.offsets.push_back(static_cast<uint32_t>(result.slots.size()));
-    visit(*op);                              // is in the cache now
+    visit_operation(*op);                    // `op` is in the cache now
   }
   return result;
 }
@@ -107,16 +111,16 @@ namespace {
 constexpr auto ignore_operation = [](const Operation&) {};
 
 struct Traversal {
-  std::vector<uint32_t> order;               // topological: every operation after its predecessors
-  std::optional<uint32_t> operation_on_cycle;  // an operation that was reached again from itself
+  std::vector<uint32_t> order;               // topological order: every operation comes after its predecessors
+  std::optional<uint32_t> operation_on_cycle;  // set if the graph has a cycle
 };
 
-// Traverses the predecessors of the operations on the stack depth-first, from its top. `sort_siblings` may reorder
-// operations that are pushed together.
+// Visits the operations on the stack and all their predecessors depth-first, starting at the top of the stack.
+// `sort_siblings` may reorder the predecessors of an operation before they are visited.
 template <class Predecessors, class SortSiblings>
 Traversal traverse_depth_first(const Predecessors& predecessors, std::vector<uint32_t> stack,
                                SortSiblings&& sort_siblings) {
-  enum class state : uint8_t { unseen, entered, left };
+  enum class state : uint8_t { unseen, in_progress, finished };
   std::vector<state> states(predecessors.size());
   Traversal result;
   result.order.reserve(predecessors.size());
@@ -124,29 +128,30 @@ Traversal traverse_depth_first(const Predecessors& predecessors, std::vector<uin
   while (!stack.empty()) {
     const uint32_t op = stack.back();
     if (states[op] == state::unseen) {
-      states[op] = state::entered;
+      states[op] = state::in_progress;
       const size_t first_pushed = stack.size();
       for (const uint32_t predecessor : predecessors.of_operation(op)) {
         if (states[predecessor] == state::unseen) stack.push_back(predecessor);
-        if (states[predecessor] == state::entered) result.operation_on_cycle = predecessor;
+        if (states[predecessor] == state::in_progress) result.operation_on_cycle = predecessor;
       }
       sort_siblings(std::span(stack).subspan(first_pushed));
       continue;
     }
-    if (states[op] == state::entered) result.order.push_back(op);
-    states[op] = state::left;
+    if (states[op] == state::in_progress) result.order.push_back(op);
+    states[op] = state::finished;
     stack.pop_back();
   }
   return result;
 }
 constexpr auto keep_order = [](std::span<uint32_t>) {};
 
-// Returns the size of the largest output in bytes, for the order of execution. Dynamic sizes count as 2^64, so a tensor
-// with two of them is larger than one with a single one. Thus masks and values are computed before the scores that they
-// are combined with, and the steps of attention stay together. Tensors with one dynamic size are equal if their static
-// sizes are small. Otherwise all inputs of an unrolled recurrent cell would be computed before its first step, if they
-// are narrower than its state.
-double output_size(const Operation& op) {
+// Returns the size in bytes of the operation's largest output. The scheduler computes smaller tensors first.
+//
+// A dynamic size counts as 2^64, so a tensor with two dynamic sizes is larger than a tensor with one. Thus attention
+// computes masks and values before the larger scores, and its steps stay adjacent. Tensors with one dynamic size count
+// as equal if their static sizes are small. Otherwise an unrolled recurrent layer would compute the inputs of all steps
+// before its first step, if the inputs are narrower than the state.
+double estimate_max_output_size(const Operation& op) {
   constexpr double dynamic_size = 0x1p64, small_tensor = 0x1p12;
   double max_size = 0;
   for (const auto& [name, tensor] : op.outputs()) {
@@ -165,7 +170,7 @@ double output_size(const Operation& op) {
 
 }  // namespace
 
-std::vector<uint32_t> OperationDAG::output_producers() const {
+std::vector<uint32_t> OperationDAG::output_producer_slots() const {
   std::vector<uint32_t> slots;
   for (const Tensor* output : owner_.outputs)
     for (const Operation* producer : producers_of(output)) slots.push_back(producer->slot_);
@@ -180,9 +185,9 @@ std::vector<Operation*> OperationDAG::operations_in_slots(const std::vector<uint
 }
 
 OperationDAG::Order OperationDAG::dependency_order() const {
-  if (order_is_current_ && std::ranges::equal(order_outputs_, owner_.outputs)) return order_;
-  order_outputs_.assign(owner_.outputs.begin(), owner_.outputs.end());
-  std::vector<uint32_t> roots = output_producers();
+  if (order_is_current_ && std::ranges::equal(ordered_outputs_, owner_.outputs)) return order_;
+  ordered_outputs_.assign(owner_.outputs.begin(), owner_.outputs.end());
+  std::vector<uint32_t> roots = output_producer_slots();
   std::ranges::reverse(roots);
   const Traversal traversal =
       traverse_depth_first(collect_predecessors(false, ignore_operation), std::move(roots), keep_order);
@@ -204,17 +209,17 @@ std::vector<Operation*> OperationDAG::unreachable_operations() const {
 }
 
 std::vector<Operation*> OperationDAG::schedule_order() const {
-  // Operations with smaller outputs run first, and of those with equal sizes the one with the smaller id.
+  // Operations with smaller outputs run first. If the sizes are equal, the operation with the smaller id runs first.
   struct priority { double size; int64_t id; auto operator<=>(const priority&) const = default; };
   std::vector<priority> priorities;
   priorities.reserve(owner_.owned_operations_.size());
-  const Predecessors predecessors =
-      collect_predecessors(true, [&](const Operation& op) { priorities.push_back({output_size(op), op.id}); });
+  const Predecessors predecessors = collect_predecessors(
+      true, [&](const Operation& op) { priorities.push_back({estimate_max_output_size(op), op.id}); });
   const auto sort_descending = [&](std::span<uint32_t> siblings) {
     if (siblings.size() > 1)
       std::ranges::sort(siblings, std::greater<>(), [&](uint32_t slot) -> const priority& { return priorities[slot]; });
   };
-  return operations_in_slots(traverse_depth_first(predecessors, output_producers(), sort_descending).order);
+  return operations_in_slots(traverse_depth_first(predecessors, output_producer_slots(), sort_descending).order);
 }
 
 const Operation* OperationDAG::find_cycle() const {

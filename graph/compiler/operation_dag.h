@@ -1,4 +1,4 @@
-// The producers and users of each tensor of a subgraph, and topological orders of its operations.
+// The dependencies between the operations of a subgraph: producers and users of each tensor, and topological orders.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -13,8 +13,8 @@ struct OperationById {
 };
 using OperationSet = std::set<Operation*, OperationById>;
 
-// `dependency_order` and `schedule_order` start from the outputs of the subgraph, so they don't contain dead
-// operations: those that no output depends on.
+// The graph of the dependencies. `dependency_order` and `schedule_order` only contain operations that an output of the
+// subgraph depends on.
 class OperationDAG {
  public:
   explicit OperationDAG(const Subgraph& owner) : owner_(owner) {}
@@ -23,9 +23,11 @@ class OperationDAG {
   const OperationList& producers_of(const Tensor* tensor) const;
   const OperationList& users_of(const Tensor* tensor) const;
 
-  // A topological order: every operation comes after its predecessors. These are the producers of its control
-  // dependencies, followed by the producers of its inputs in descending order of names. The list isn't updated when the
-  // graph changes: skip operations that `Subgraph::owns` doesn't confirm.
+  // Operations in topological order. Among the predecessors of an operation, the producers of its control dependencies
+  // come first, then the producers of its inputs in descending order of the inputs' names.
+  //
+  // The list isn't updated when the graph changes. Skip operations that the subgraph doesn't own any more
+  // (`Subgraph::owns`).
   class Order {
    public:
     using const_iterator = std::vector<Operation*>::const_iterator;
@@ -40,12 +42,13 @@ class OperationDAG {
     std::shared_ptr<const std::vector<Operation*>> operations_;
   };
   Order dependency_order() const;
-  // Returns the dead operations, which `dependency_order` omits.
+  // Returns the dead operations: those that no output of the subgraph depends on.
   std::vector<Operation*> unreachable_operations() const;
-  // Returns the order of execution. It also respects `extra_scheduling_predecessors`. Of the producers that an
-  // operation waits for, the one with the largest output runs last.
+  // Returns the order of execution. Also respects `extra_scheduling_predecessors` of the subgraph. Among the
+  // predecessors of an operation, the one with the largest output runs last.
   std::vector<Operation*> schedule_order() const;
-  // Returns an operation on a cycle, or null. Includes dead operations and `extra_scheduling_predecessors`.
+  // Returns an operation that depends on itself, or null. Also considers dead operations and
+  // `extra_scheduling_predecessors`.
   const Operation* find_cycle() const;
   bool has_no_cycle() const { return !find_cycle(); }
 
@@ -62,16 +65,18 @@ class OperationDAG {
   TensorBindings& get_or_add_bindings(Tensor* tensor);
   const TensorBindings* find_bindings(const Tensor* tensor) const;
   struct Predecessors;
-  template <class F> Predecessors collect_predecessors(bool include_extra, F&& visit) const;
-  std::vector<uint32_t> output_producers() const;
+  template <class F> Predecessors collect_predecessors(bool include_scheduling_constraints, F&& visit_operation) const;
+  std::vector<uint32_t> output_producer_slots() const;
   std::vector<Operation*> operations_in_slots(const std::vector<uint32_t>& slots) const;
 
   const Subgraph& owner_;
-  // Bindings of tensors that another subgraph has bound first. Never iterated, since the order depends on addresses.
+  // Users and producers of tensors that another subgraph has bound first. Never iterate over this map: the order
+  // depends on addresses.
   arena_map<const Tensor*, TensorBindings> foreign_bindings_;
-  // The last result of `dependency_order`, and the outputs that it started from. Valid until a binding changes.
+  // The cached result of `dependency_order`, and the subgraph outputs that it was computed for. Valid until a binding
+  // changes.
   mutable Order order_;
-  mutable std::vector<const Tensor*> order_outputs_;
+  mutable std::vector<const Tensor*> ordered_outputs_;
   mutable const Operation* order_cycle_ = nullptr;     // an operation on a cycle, or null
   mutable bool order_is_current_ = false;
 };

@@ -11,8 +11,8 @@
 namespace velt::graph_compiler {
 
 Tensor* PatternMatchResult::find(std::string_view name) const {
-  for (const auto& [recorded, tensor] : names_ | std::views::reverse)
-    if (recorded == name) return tensor;
+  for (const auto& [recorded_name, tensor] : named_tensors_ | std::views::reverse)
+    if (recorded_name == name) return tensor;
   return nullptr;
 }
 
@@ -21,7 +21,7 @@ Tensor* PatternMatchResult::operator[](std::string_view name) const {
   throw_key_not_found();
 }
 
-static Operation* matching_producer(const Pattern& pattern, const Tensor* tensor) {
+static Operation* find_matching_producer(const Pattern& pattern, const Tensor* tensor) {
   Operation* producer = tensor->owner ? tensor->owner->sole_producer_of(tensor) : nullptr;
   return producer && std::ranges::find(pattern.kinds, std::string_view(producer->kind)) != pattern.kinds.end()
              ? producer
@@ -32,13 +32,13 @@ static bool matches_without_inputs(const Pattern& pattern, const Tensor* tensor)
   switch (pattern.form) {
     case Pattern::Form::any: return true;
     case Pattern::Form::constant: return tensor->is_constant();
-    default: return matching_producer(pattern, tensor);
+    default: return find_matching_producer(pattern, tensor);
   }
 }
 
 bool Pattern::might_match(const Tensor* tensor) const {
   if (form != Form::produced) return matches_without_inputs(*this, tensor);
-  const Operation* producer = matching_producer(*this, tensor);
+  const Operation* producer = find_matching_producer(*this, tensor);
   return producer && std::ranges::all_of(inputs, [&](const auto& input) {
     const auto matches_input = [&](const auto& entry) { return matches_without_inputs(*input.second, entry.second); };
     if (details.any_order) return std::ranges::any_of(producer->inputs(), matches_input);
@@ -47,7 +47,8 @@ bool Pattern::might_match(const Tensor* tensor) const {
   });
 }
 
-// Matches a pattern from a root tensor to the leaves. Backtracks if a branch doesn't match.
+// Matches a pattern recursively, from the root tensor to the inputs. If a subpattern doesn't match, its partial results
+// are removed again.
 class PatternMatcher {
  public:
   PatternMatchResult match(const Pattern& pattern, Tensor* root) {
@@ -58,22 +59,22 @@ class PatternMatcher {
   }
 
  private:
-  // The lists that grow during the match. If a branch fails, they are cut back to their previous sizes.
+  // The lists that grow during the match. When a subpattern fails, they are truncated to their previous sizes.
   auto backtracked_lists() {
-    return std::tie(match_.operations, match_.internal_tensors, match_.kept_tensors, match_.operands, match_.names_,
-                    bound_patterns_);
+    return std::tie(match_.operations, match_.internal_tensors, match_.kept_tensors, match_.operands,
+                    match_.named_tensors_, bound_patterns_);
   }
 
   bool match_tensor(const Pattern& pattern, Tensor* tensor) {
     for (const auto& [bound_pattern, bound_tensor] : bound_patterns_)
       if (bound_pattern == &pattern) return bound_tensor == tensor;
-    // A tensor that an outer subgraph computes can only match as an operand.
+    // A tensor that is computed in an enclosing subgraph can only match as an operand, not as an intermediate result.
     if (pattern.form == Pattern::Form::produced && tensor->owner != root_->owner) return false;
     if (!matches_without_inputs(pattern, tensor)) return false;
     const std::array previous_sizes =
         std::apply([](auto&... list) { return std::array{list.size()...}; }, backtracked_lists());
     if (match_without_predicate(pattern, tensor)) {
-      if (!pattern.details.name.empty()) match_.record(pattern.details.name, tensor);
+      if (!pattern.details.name.empty()) match_.record_name(pattern.details.name, tensor);
       if (!pattern.details.predicate || pattern.details.predicate(*tensor, match_))
         return bound_patterns_.emplace_back(&pattern, tensor), true;
     }
@@ -84,10 +85,11 @@ class PatternMatcher {
 
   bool match_without_predicate(const Pattern& pattern, Tensor* tensor) {
     if (pattern.form != Pattern::Form::produced) return match_.operands.push_back(tensor), true;
-    Operation* producer = matching_producer(pattern, tensor);
+    Operation* producer = find_matching_producer(pattern, tensor);
     if (!match_inputs(pattern, *producer)) return false;
     match_.operations.push_back(producer);
-    if (tensor != root_) (pattern.details.is_kept ? match_.kept_tensors : match_.internal_tensors).push_back(tensor);
+    if (tensor != root_)
+      (pattern.details.keeps_result ? match_.kept_tensors : match_.internal_tensors).push_back(tensor);
     return true;
   }
 
@@ -97,13 +99,13 @@ class PatternMatcher {
         Tensor* tensor = producer.find_input(input.first);
         return tensor && match_tensor(*input.second, tensor);
       });
-    uint64_t used = 0;
+    uint64_t used_inputs = 0;
     for (const auto& [name, input] : pattern.inputs) {
       const size_t count = std::min<size_t>(producer.inputs().size(), 64);
       size_t i = 0;
-      while (i < count && ((used >> i & 1) || !match_tensor(*input, producer.inputs().begin()[i].second))) ++i;
+      while (i < count && ((used_inputs >> i & 1) || !match_tensor(*input, producer.inputs().begin()[i].second))) ++i;
       if (i == count) return false;
-      used |= uint64_t{1} << i;
+      used_inputs |= uint64_t{1} << i;
     }
     return true;
   }
@@ -117,10 +119,10 @@ class PatternMatcher {
     });
   }
 
-  // Whether a predicate has recorded a tensor of an outer subgraph that this subgraph doesn't read.
+  // Whether a predicate has recorded a tensor of an enclosing subgraph that no operation of this subgraph uses.
   bool uses_outer_tensors() const {
     const Subgraph* block = root_->owner;
-    return std::ranges::any_of(match_.names_, [&](const auto& entry) {
+    return std::ranges::any_of(match_.named_tensors_, [&](const auto& entry) {
       const Tensor* tensor = entry.second;
       return tensor->owner != block && !tensor->is_constant() && block->users_of(tensor).empty();
     });
@@ -143,7 +145,7 @@ PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, Patte
                                          std::move(details));
 }
 
-static PatternPointer make_leaf(Pattern::Form form, std::string_view name, PatternPredicate predicate) {
+static PatternPointer make_leaf_pattern(Pattern::Form form, std::string_view name, PatternPredicate predicate) {
   return std::make_shared<const Pattern>(form, std::vector<std::string_view>(), Pattern::Inputs(),
                                          PatternDetails{.name = name, .predicate = std::move(predicate)});
 }
@@ -154,11 +156,11 @@ PatternPointer commutative_op(std::string_view kind, PatternPointer a, PatternPo
 }
 
 PatternPointer make_any_pattern(std::string_view name, PatternPredicate predicate) {
-  return make_leaf(Pattern::Form::any, name, std::move(predicate));
+  return make_leaf_pattern(Pattern::Form::any, name, std::move(predicate));
 }
 
 PatternPointer make_constant_pattern(std::string_view name, PatternPredicate predicate) {
-  return make_leaf(Pattern::Form::constant, name, std::move(predicate));
+  return make_leaf_pattern(Pattern::Form::constant, name, std::move(predicate));
 }
 
 PatternPointer make_constant_rank_k_pattern(size_t rank, std::string_view name) {
@@ -166,7 +168,7 @@ PatternPointer make_constant_rank_k_pattern(size_t rank, std::string_view name) 
 }
 
 bool is_constant(const Tensor& tensor, float value) {
-  const std::optional<float> stored = scalar_constant(&tensor);
+  const std::optional<float> stored = read_scalar_constant(&tensor);
   if (!stored || !tensor.is_inline_constant()) return false;
   switch (tensor.data_type) {
     case VELTDataTypeFloat16: return *stored == to_float(to_half(value));
@@ -179,15 +181,16 @@ PatternPredicate constant_is(float value) {
   return [value](const Tensor& tensor, PatternMatchResult&) { return is_constant(tensor, value); };
 }
 
-void replace_root_producer(const PatternMatchResult& match, std::unique_ptr<Operation> op, std::string_view kind) {
+void replace_root_producer(const PatternMatchResult& match, std::unique_ptr<Operation> new_producer,
+                           std::string_view kind) {
   Subgraph& block = *match.root->owner;
   Operation* old_producer = block.sole_producer_of(match.root);
   if (!kind.empty()) {
-    op->kind = kind;
-    op->type = "internal." + std::string(kind);
+    new_producer->kind = kind;
+    new_producer->type = "internal." + std::string(kind);
   }
-  op->location = old_producer->location;
-  block.replace_operation(old_producer, std::move(op));
+  new_producer->location = old_producer->location;
+  block.replace_operation(old_producer, std::move(new_producer));
 }
 
 }  // namespace velt::graph_compiler

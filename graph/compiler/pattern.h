@@ -19,66 +19,71 @@
 
 namespace velt::graph_compiler {
 
-// The result of a match; converts to false if the pattern didn't match. All operations and tensors belong to one
-// subgraph.
+// The result of a match. Converts to false if the pattern didn't match. All matched operations belong to one subgraph.
 class PatternMatchResult {
  public:
   Tensor* root = nullptr;                        // the tensor that the pattern describes
   std::vector<Operation*> operations;            // operations that compute the root, inputs first
   std::vector<Tensor*> internal_tensors;         // intermediate results that a rewrite removes
   std::vector<Tensor*> kept_tensors;             // intermediate results that a rewrite still produces
-  std::vector<Tensor*> operands;                 // tensors at the leaves of the pattern, including constants
+  std::vector<Tensor*> operands;                 // tensors that the pattern's leaves match, including constants
 
   explicit operator bool() const { return root; }
-  Tensor* find(std::string_view name) const;             // the last one recorded under this name, or null
+  // Returns the last tensor that was recorded under this name, or null.
+  Tensor* find(std::string_view name) const;
   Tensor* operator[](std::string_view name) const;       // throws "map::at:  key not found"
-  void record(std::string_view name, Tensor* tensor) { names_.emplace_back(name, tensor); }
+  void record_name(std::string_view name, Tensor* tensor) { named_tensors_.emplace_back(name, tensor); }
 
  private:
   friend class PatternMatcher;
-  std::vector<std::pair<std::string_view, Tensor*>> names_;
+  std::vector<std::pair<std::string_view, Tensor*>> named_tensors_;
 };
 
-// A condition on a tensor whose inputs already match. May record names, and add further operations that the rewrite
-// replaces.
+// An additional condition on a tensor whose inputs already match. The predicate may record tensors under names, and may
+// add operations that the rewrite replaces, too.
 using PatternPredicate = std::function<bool(Tensor& candidate, PatternMatchResult& match)>;
 
 struct Pattern;
 using PatternPointer = std::shared_ptr<const Pattern>;
 
 struct PatternDetails {
-  std::string_view name = {};          // recorded for the tensor; must be a string literal, like all names in patterns
-  bool any_order = false;              // operands may be in any order; each input pattern takes the first free operand
-                                       // that matches, by name
-  bool is_kept = false;                // may have users outside the match, since the rewrite still produces it
+  std::string_view name = {};          // the matched tensor is recorded under this name; must be a string literal
+  // The inputs may match in any order. Each input pattern takes the first unused operand that matches, sorted by name.
+  bool any_order = false;
+  // The rewrite still produces the tensor, so the tensor may have users outside the match.
+  bool keeps_result = false;
   PatternPredicate predicate = {};
 };
 
 struct Pattern {
   using Inputs = std::vector<std::pair<std::string_view, PatternPointer>>;       // sorted by name
   enum class Form { any, constant, produced } form;
-  std::vector<std::string_view> kinds;           // allowed kinds of the operation that produces the tensor
+  std::vector<std::string_view> kinds;           // accepted kinds of the operation that produces the tensor
   Inputs inputs;
   PatternDetails details;
 
   PatternMatchResult match(Tensor* tensor) const;
-  // Compares only the kinds of the tensor's producer and of the producers of its inputs. A cheap test before `match`.
+  // Returns false if the pattern certainly doesn't match. A cheap test before `match`, which only compares the kinds of
+  // the tensor's producer and of its direct predecessors.
   bool might_match(const Tensor* tensor) const;
 };
 
-// Matches the output of an operation. `kinds` lists the allowed kinds, such as "linear|matmul".
+// Returns a pattern that matches the output of an operation. `kinds` lists the accepted kinds, such as "linear|matmul".
 PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, PatternDetails details = {});
-// Matches the output of an operation on "input0" and "input1", in either order.
+// Returns a pattern that matches the output of an operation whose inputs "input0" and "input1" match `a` and `b`, or
+// `b` and `a`.
 PatternPointer commutative_op(std::string_view kind, PatternPointer a, PatternPointer b, PatternDetails details = {});
 PatternPointer make_any_pattern(std::string_view name = {}, PatternPredicate predicate = {});
 PatternPointer make_constant_pattern(std::string_view name = {}, PatternPredicate predicate = {});
 PatternPointer make_constant_rank_k_pattern(size_t rank, std::string_view name);
 
-// Whether the tensor is a constant with one element that equals `value`, rounded to the tensor's type.
+// Whether the tensor is a constant with a single element that equals `value`, after rounding `value` to the type of the
+// tensor.
 bool is_constant(const Tensor& tensor, float value);
 PatternPredicate constant_is(float value);
 
-// Returns the only operation that produces the tensor, or null if there isn't exactly one or it isn't an `Op`.
+// Returns the operation that produces the tensor. Returns null if there are several producers, none, or one of another
+// class than `Op`.
 template <class Op> Op* producer_of(const Tensor* tensor) {
   return dynamic_cast<Op*>(tensor->owner->sole_producer_of(tensor));
 }

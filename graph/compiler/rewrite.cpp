@@ -4,41 +4,41 @@
 
 namespace velt::graph_compiler {
 
-Operation* sole_user(const Tensor* tensor, std::string_view kind) {
+Operation* find_sole_user(const Tensor* tensor, std::string_view kind) {
   const Subgraph* block = tensor->owner;
   if (!block || !block->users_of(tensor).has_exactly(1) || !block->is_private(tensor)) return nullptr;
   Operation* const user = block->users_of(tensor).front();
-  // A user that doesn't read the tensor only has a control dependency on it: it writes a state.
+  // A user that doesn't read the tensor only has a control dependency on it, because it overwrites a state.
   return (kind.empty() || user->kind == kind) && user->reads(tensor) ? user : nullptr;
 }
 
-std::optional<float> scalar_constant(const Tensor* tensor) {
+std::optional<float> read_scalar_constant(const Tensor* tensor) {
   const auto* constant = dynamic_cast<const TensorConstant*>(tensor);
   if (!constant || !constant->source || constant->num_elements() != 1) return {};
-  const auto read = [&]<class T>(T value) -> std::optional<float> {
+  const auto read_element = [&]<class T>(T value) -> std::optional<float> {
     if (!constant->source->read_into(std::as_writable_bytes(std::span(&value, 1)))) return {};
     return to_float(value);
   };
   switch (constant->data_type) {
-    case VELTDataTypeFloat32: return read(float{});
-    case VELTDataTypeFloat16: return read(half{});
-    case VELTDataTypeBFloat16: return read(bf16{});
+    case VELTDataTypeFloat32: return read_element(float{});
+    case VELTDataTypeFloat16: return read_element(half{});
+    case VELTDataTypeBFloat16: return read_element(bf16{});
     default: return {};
   }
 }
 
-std::optional<std::vector<int64_t>> constant_ints(const Tensor* tensor) {
+std::optional<std::vector<int64_t>> read_constant_ints(const Tensor* tensor) {
   const auto* constant = dynamic_cast<const TensorConstant*>(tensor);
   if (!constant || !constant->source || !constant->is_contiguous() || constant->num_elements() > 64) return {};
-  const auto read = [&]<class T>(T) -> std::optional<std::vector<int64_t>> {
+  const auto read_elements = [&]<class T>(T) -> std::optional<std::vector<int64_t>> {
     std::vector<T> values(size_t(constant->num_elements()));
     if (!constant->source->read_into(std::as_writable_bytes(std::span(values)))) return {};
     return std::vector<int64_t>(values.begin(), values.end());
   };
   switch (constant->data_type) {
-    case VELTDataTypeInt8: return read(int8_t{});
-    case VELTDataTypeInt16: return read(int16_t{});
-    case VELTDataTypeInt32: return read(int32_t{});
+    case VELTDataTypeInt8: return read_elements(int8_t{});
+    case VELTDataTypeInt16: return read_elements(int16_t{});
+    case VELTDataTypeInt32: return read_elements(int32_t{});
     default: return {};
   }
 }
@@ -69,7 +69,7 @@ bool can_fold(const Operation& op) {
 
 Operation* replace_producer(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output) {
   Subgraph& block = *output->owner;
-  block.drop_operation(block.sole_producer_of(output));
+  block.retire_operation(block.sole_producer_of(output));
   op->set_output(output_name, output);
   return block.add_operation(std::move(op));
 }
@@ -97,16 +97,16 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(
 }
 
 Tensor* add_tensor_like(Subgraph& subgraph, const Tensor& prototype, std::string name, VELTDataType type) {
-  std::unique_ptr<Tensor> clone = prototype.plain_copy();
+  std::unique_ptr<Tensor> clone = prototype.copy_as_plain_tensor();
   clone->is_function_input = clone->is_function_output = false;
-  // The strides of an interleaved buffer may span groups of elements.
+  // Set contiguous strides: those of an interleaved buffer may span groups of elements.
   if (prototype.is_buffer() || prototype.as_mutable()) clone->set_shape(clone->shape);
   if (!name.empty()) clone->set_name(std::move(name));
   if (type) clone->data_type = type;
   return subgraph.add_tensor(std::move(clone));
 }
 
-Tensor* add_scratch(Subgraph& subgraph, const std::string& name, int64_t bytes) {
+Tensor* add_scratch_tensor(Subgraph& subgraph, const std::string& name, int64_t bytes) {
   auto scratch = std::make_unique<Tensor>(name);
   scratch->data_type = 1;
   scratch->set_shape({bytes});

@@ -1,4 +1,4 @@
-// Checks the shapes of operations with the shape inference that the model parser uses.
+// Checks that the shapes of an operation's tensors are consistent. Uses the same shape inference as the model parser.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -9,17 +9,19 @@ namespace velt::graph_compiler {
 
 inline QEF::shape shape_of(const Tensor& tensor) { return QEF::shape::of(tensor.shape); }
 
-// Returns 0 if `error_text` is empty and the inferred shape `result` matches the output. Dynamic sizes match any size.
-// Otherwise logs an error and returns 1.
-int check_shape(const Operation& op, const std::string& error_text, const QEF::shape& result, const Tensor& output);
-// Infers the shape with a function of `QEF::shape_rules`, and checks it against the output.
+// Returns 0 if `error_text` is empty and `inferred_shape` matches the shape of `output`. A dynamic size matches any
+// size. Otherwise logs an error and returns 1.
+int check_inferred_shape(const Operation& op, const std::string& error_text, const QEF::shape& inferred_shape,
+                         const Tensor& output);
+// Calls `infer_shape`, a function of `QEF::shape_rules`, and checks that `output` has the inferred shape. Returns 0, or
+// logs an error and returns 1.
 template <class Rule, class... Arguments>
-int check_result_shape(const Operation& op, const Tensor& output, Rule rule, const Arguments&... arguments) {
-  QEF::shape result;
-  const std::string error_text = rule(arguments..., result);
-  return check_shape(op, error_text, result, output);
+int infer_and_check_shape(const Operation& op, const Tensor& output, Rule infer_shape, const Arguments&... arguments) {
+  QEF::shape inferred_shape;
+  const std::string error_text = infer_shape(arguments..., inferred_shape);
+  return check_inferred_shape(op, error_text, inferred_shape, output);
 }
-// Checks that "output" has the same shape as "input".
-int check_same_shape(const Operation& op);
+// Returns 0 if "output" has the same shape as "input". Otherwise logs an error and returns 1.
+int check_output_has_input_shape(const Operation& op);
 
 }  // namespace velt::graph_compiler

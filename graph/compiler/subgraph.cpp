@@ -19,34 +19,36 @@ Subgraph::~Subgraph() {
   program_->subgraphs_[size_t(id)] = nullptr;
 }
 
-// Destroys nested blocks in a loop, innermost first, since recursion could overflow the stack. Allocates no memory,
-// because this may run after an allocation has failed. If that happened while blocks were moved, some `parent` pointers
-// are wrong, so they are set again.
+// Destroys the nested blocks in a loop, innermost first, since recursion could overflow the stack.
+//
+// Allocates no memory, because this may run after a failed allocation. If the allocation failed while blocks were being
+// moved, some `parent` pointers are wrong. So they are set again.
 void Subgraph::clear() {
   for (Subgraph* block = this; block != this || !children.empty();) {
     if (block->children.empty()) {
       block = block->parent;
       block->children.pop_back();
     } else {
-      Subgraph* const inner = block->children.back().get();
-      inner->parent = block;
-      block = inner;
+      Subgraph* const nested_block = block->children.back().get();
+      nested_block->parent = block;
+      block = nested_block;
     }
   }
   outputs.clear();
   operations.clear();
-  // Operations and tensors were allocated alternately. Freeing them in the same order reads each part of the memory
-  // only once.
-  for (size_t i = 0, t = 0; i < owned_operations_.size(); ++i) {
+  // Frees operations and tensors alternately, as they were allocated. So each part of the memory is read only once.
+  for (size_t i = 0, tensor_index = 0; i < owned_operations_.size(); ++i) {
     owned_operations_[i] = nullptr;
-    for (const size_t end = tensors.size() * (i + 1) / owned_operations_.size(); t < end; ++t) tensors[t] = nullptr;
+    for (const size_t tensors_end = tensors.size() * (i + 1) / owned_operations_.size(); tensor_index < tensors_end;
+         ++tensor_index)
+      tensors[tensor_index] = nullptr;
   }
   owned_operations_.clear();
   tensors.clear();
   dag.foreign_bindings_.clear();
 }
 
-bool Subgraph::is_inside(const Subgraph* block) const {
+bool Subgraph::is_same_or_nested_in(const Subgraph* block) const {
   const Subgraph* ancestor = this;
   while (ancestor && ancestor != block) ancestor = ancestor->parent;
   return ancestor;
@@ -64,7 +66,8 @@ Tensor* Subgraph::add_tensor(std::unique_ptr<Tensor> tensor) {
 std::unique_ptr<Tensor> Subgraph::release_tensor(Tensor* tensor) {
   assert(owns(tensor));
   std::unique_ptr<Tensor> released = std::move(tensors[tensor->slot_]);
-  if (tensors.back()) {                            // the tensor wasn't the last one
+  // Fill the gap with the last tensor, unless the released tensor was the last one.
+  if (tensors.back()) {
     tensors.back()->slot_ = tensor->slot_;
     tensors[tensor->slot_] = std::move(tensors.back());
   }
@@ -107,10 +110,10 @@ std::unique_ptr<Operation> Subgraph::remove_operation(Operation* op) {
   return removed;
 }
 
-void Subgraph::drop_operation(Operation* op) { program_->retire(remove_operation(op)); }
+void Subgraph::retire_operation(Operation* op) { program_->free_after_pass(remove_operation(op)); }
 
 Operation* Subgraph::replace_operation(Operation* old, std::unique_ptr<Operation> op) {
-  drop_operation(old);
+  retire_operation(old);
   return add_operation_with_id(std::move(op), old->id);
 }
 
@@ -119,26 +122,28 @@ void Subgraph::take_over_output(Tensor* tensor, Operation* op, std::string_view 
   op->set_output(output, tensor);
 }
 
-// Calls f for this subgraph and nested blocks that bind the tensor. May include blocks that don't bind it any more.
-template <class F> void Subgraph::for_each_block_binding(const Tensor* tensor, F&& f) const {
-  const auto visit = [&](int32_t id) {
+// Calls f for this subgraph and for nested blocks if their operations use or produce the tensor. May also call f for
+// blocks whose operations did so earlier.
+template <class F> void Subgraph::for_each_block_using(const Tensor* tensor, F&& f) const {
+  const auto visit_subgraph = [&](int32_t id) {
     Subgraph* block = id < 0 ? nullptr : program_->subgraphs_[size_t(id)];
-    if (block && block->is_inside(this)) f(*block);
+    if (block && block->is_same_or_nested_in(this)) f(*block);
   };
-  visit(tensor->first_binding_subgraph_);
-  for (size_t i = 0; i < tensor->other_binding_subgraphs_->size(); ++i) visit((*tensor->other_binding_subgraphs_)[i]);
+  visit_subgraph(tensor->first_binding_subgraph_);
+  for (size_t i = 0; i < tensor->other_binding_subgraphs_->size(); ++i)
+    visit_subgraph((*tensor->other_binding_subgraphs_)[i]);
 }
 
 void Subgraph::replace_uses(const Tensor* old, Tensor* replacement) {
-  for_each_block_binding(old, [&](Subgraph& block) {
-    for (Operation* user : block.users_of(old).snapshot()) user->rebind_inputs(old, replacement);
+  for_each_block_using(old, [&](Subgraph& block) {
+    for (Operation* user : block.users_of(old).to_vector()) user->rebind_inputs(old, replacement);
   });
 }
 
 void Subgraph::replace_tensor(Tensor* old, Tensor* replacement, bool update_outputs) {
   replace_uses(old, replacement);
-  for_each_block_binding(old, [&](Subgraph& block) {
-    for (Operation* producer : block.producers_of(old).snapshot()) producer->rebind_outputs(old, replacement);
+  for_each_block_using(old, [&](Subgraph& block) {
+    for (Operation* producer : block.producers_of(old).to_vector()) producer->rebind_outputs(old, replacement);
     if (update_outputs && block.outputs.erase(old)) block.outputs.insert(replacement);
   });
 }
@@ -154,7 +159,7 @@ void Subgraph::move_operations(const OperationSet& ops) {
     for (const Operation::NestedBlock& carried : op->carried_tensors()) carried.subgraph->parent = this;
     add_operation(parent->remove_operation(op));
   }
-  // Moves all blocks in one step, since there may be thousands. If the allocation fails, none is moved.
+  // Moves all child blocks in one pass, since there may be thousands. If the allocation fails, no block has moved.
   const auto moved_blocks =
       std::ranges::stable_partition(parent->children, [&](const auto& child) { return child->parent == parent; });
   children.insert(children.end(), std::move_iterator(moved_blocks.begin()), std::move_iterator(moved_blocks.end()));
@@ -178,7 +183,7 @@ void Subgraph::remove_child(Subgraph* child) {
 
 bool Subgraph::is_visible_outside(const Tensor* tensor) const {
   if (tensor->owner != this || outputs.contains(const_cast<Tensor*>(tensor))) return true;
-  // Loops refer to the results of their blocks by address.
+  // Loops access the results of their body by address.
   const auto is_block_output = [](const Operation* user) { return user->kind == "subgraph_outputs_sink"; };
   return parent && std::ranges::any_of(users_of(tensor), is_block_output);
 }
@@ -205,16 +210,16 @@ Operation* Subgraph::unique_producer_of(const Tensor* tensor) const {
   return unique;
 }
 
-std::vector<Operation*> Subgraph::operations_binding(const Tensor* tensor) const {
+std::vector<Operation*> Subgraph::users_and_producers_of(const Tensor* tensor) const {
   std::vector<Operation*> result;
-  for_each_block_binding(tensor, [&](const Subgraph& block) {
+  for_each_block_using(tensor, [&](const Subgraph& block) {
     result.insert(result.end(), block.users_of(tensor).begin(), block.users_of(tensor).end());
     result.insert(result.end(), block.producers_of(tensor).begin(), block.producers_of(tensor).end());
   });
   return result;
 }
 
-std::vector<Operation*> Subgraph::all_operations() const {
+std::vector<Operation*> Subgraph::unordered_operations() const {
   std::vector<Operation*> result;
   result.reserve(owned_operations_.size());
   for (const auto& op : owned_operations_) result.push_back(op.get());
@@ -230,14 +235,14 @@ std::vector<Tensor*> Subgraph::tensors_by_id() const {
 
 size_t Subgraph::total_tensor_count() const {
   size_t count = 0;
-  visit_post_order(*this, [&](const Subgraph& block) { count += block.tensors.size(); return true; });
+  visit_blocks_post_order(*this, [&](const Subgraph& block) { count += block.tensors.size(); return true; });
   return count;
 }
 
 bool Subgraph::has_dynamic_shapes() const {
   const auto is_dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
   bool found = false;
-  visit_post_order(*this, [&](const Subgraph& block) {
+  visit_blocks_post_order(*this, [&](const Subgraph& block) {
     found = block.visit_operations([&](const Operation* op) {
       return std::any_of(op->inputs().begin(), op->inputs().end(), is_dynamic) ||
              std::any_of(op->outputs().begin(), op->outputs().end(), is_dynamic);
@@ -250,11 +255,11 @@ bool Subgraph::has_dynamic_shapes() const {
 TensorSet Subgraph::captured_tensors(bool include_constants) const {
   TensorSet captured;
   visit_operations([&](const Operation* op) {
-    const auto capture = [&](Tensor* tensor) {
+    const auto add_if_captured = [&](Tensor* tensor) {
       if ((include_constants || !tensor->is_constant()) && !owns(tensor)) captured.insert(tensor);
     };
-    for (const auto& [name, tensor] : op->inputs()) capture(tensor);
-    for (Tensor* tensor : op->control_dependencies()) capture(tensor);
+    for (const auto& [name, tensor] : op->inputs()) add_if_captured(tensor);
+    for (Tensor* tensor : op->control_dependencies()) add_if_captured(tensor);
     return 0;
   });
   for (Tensor* output : outputs)
@@ -262,27 +267,27 @@ TensorSet Subgraph::captured_tensors(bool include_constants) const {
   return captured;
 }
 
-Subgraph::Contents Subgraph::contents() const {
-  Contents result;
+Subgraph::StorageSummary Subgraph::summarize_storage() const {
+  StorageSummary result;
   std::vector<std::pair<int64_t, Tensor*>> roots_by_id;
-  const uint32_t mark = ++program_->last_mark_;
-  const auto is_new = [&](Tensor* root) { return std::exchange(root->mark_, mark) != mark; };
-  const auto add = [&](Tensor* tensor) {
-    if (Tensor* root = storage_root(tensor); !root->is_constant() && is_new(root))
+  const uint32_t visit_mark = ++program_->last_mark_;
+  const auto is_first_visit = [&](Tensor* root) { return std::exchange(root->mark_, visit_mark) != visit_mark; };
+  const auto add_storage_root = [&](Tensor* tensor) {
+    if (Tensor* root = storage_root(tensor); !root->is_constant() && is_first_visit(root))
       roots_by_id.emplace_back(root->id, root);
   };
-  visit_pre_order(*this, [&](const Subgraph& block) {
+  visit_blocks_pre_order(*this, [&](const Subgraph& block) {
     for (Operation* op : PrefetchedList(block.operations)) {
       for (const auto& [name, tensor] : op->inputs()) {
-        if (Tensor* base = tensor->base(); !base->is_constant()) add(tensor);
-        else if (is_new(base)) result.constants.push_back(base);
+        if (Tensor* base = tensor->base(); !base->is_constant()) add_storage_root(tensor);
+        else if (is_first_visit(base)) result.constants.push_back(base);
         result.has_dynamic_shapes = result.has_dynamic_shapes || tensor->has_dynamic_shape();
       }
       for (const auto& [name, tensor] : op->outputs()) {
-        add(tensor);
+        add_storage_root(tensor);
         result.has_dynamic_shapes = result.has_dynamic_shapes || tensor->has_dynamic_shape();
       }
-      for (Tensor* tensor : op->extra_dependencies()) add(tensor);
+      for (Tensor* tensor : op->extra_dependencies()) add_storage_root(tensor);
       result.max_scratch = std::max(result.max_scratch, op->get_scratch_size(block.target_unit_of(op)));
     }
     return true;

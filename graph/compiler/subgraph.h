@@ -1,5 +1,5 @@
-// The intermediate representation that the passes change: a program of functions, which consist of blocks with
-// operations and tensors.
+// The compiler's intermediate representation, which the passes change. A program has functions. A function is a block
+// (`Subgraph`) of operations and tensors, with nested blocks for branches, loops and partitions.
 #pragma once
 
 #include "graph/compiler/operation_dag.h"
@@ -21,12 +21,13 @@ namespace velt::graph_compiler {
 class Program;
 class Function;
 
-// Returns the name of a type for listings and messages: "fp32", "int8" and so on.
+// Returns the name of a data type for messages, such as "fp32" or "int8".
 const char* data_type_name(VELTDataType type);
 
 class Subgraph : public arena_allocated {
  public:
-  explicit Subgraph(Subgraph* parent);             // creates a nested block; the caller adds it to `parent->children`
+  // Creates a nested block. The caller must add it to `parent->children`.
+  explicit Subgraph(Subgraph* parent);
   virtual ~Subgraph();
   Subgraph(const Subgraph&) = delete;
 
@@ -36,80 +37,84 @@ class Subgraph : public arena_allocated {
   TensorSet outputs;
   bool is_control_flow_body = false;
   bool aliasing_done = false;
-  uint32_t ir_index = ~0u;                         // index in the serialized graph, once that is being written
+  uint32_t ir_index = ~0u;                         // index in the serialized graph; set when the graph is written
   heap_optional<std::map<Operation*, OperationSet, OperationById>> extra_scheduling_successors,
       extra_scheduling_predecessors;
-  std::vector<std::unique_ptr<Tensor>> tensors;    // in no particular order
-  std::vector<Operation*> operations;              // in the order of execution, once scheduled
+  std::vector<std::unique_ptr<Tensor>> tensors;    // unordered
+  std::vector<Operation*> operations;              // in the order of execution; set by the scheduler
   OperationDAG dag{*this};
 
   virtual void debug_print(std::FILE* file, int indent) const;
-  // Return the function and the program that the block belongs to, and their compile target and options.
+  // Return the function and the program that contain this block, and their compile target and options.
   Function* function() const { return function_; }
   Program* program() const { return program_; }
   int32_t target() const;
   const GraphOptionsInternal* options() const;
 
   // --- Changes. They keep `dag` up to date. ---
-  Tensor* add_tensor(std::unique_ptr<Tensor> tensor);             // assigns an id if it is -1
+  Tensor* add_tensor(std::unique_ptr<Tensor> tensor);             // assigns an id if the tensor has none
   std::unique_ptr<Tensor> release_tensor(Tensor* tensor);
-  Tensor* adopt_tensor(Tensor* tensor);                           // moves it from the parent to this block
+  Tensor* adopt_tensor(Tensor* tensor);                           // moves the tensor from the parent to this block
   Operation* add_operation(std::unique_ptr<Operation> op);
   Operation* add_operation_with_id(std::unique_ptr<Operation> op, int64_t id);
   template <std::derived_from<Operation> Op> Op* add(std::unique_ptr<Op> op) {
     return static_cast<Op*>(add_operation(std::move(op)));
   }
-  // Removes an operation, which stays bound to its tensors. Returns null if this block doesn't own it.
+  // Removes an operation and returns it. Its inputs and outputs stay bound. Returns null if this block doesn't own the
+  // operation.
   std::unique_ptr<Operation> remove_operation(Operation* op);
-  // Removes an operation. It isn't freed before the pass ends, since pointers to it may still be in use.
-  void drop_operation(Operation* op);
-  // Drops `old`, and adds `op` with its id.
+  // Removes an operation, and frees it when the current pass ends, since pointers to it may still be in use until then.
+  void retire_operation(Operation* op);
+  // Removes `old`, and adds `op` with the id of `old`.
   Operation* replace_operation(Operation* old, std::unique_ptr<Operation> op);
   void take_over_output(Tensor* tensor, Operation* op, std::string_view output);
-  // Both functions replace a tensor in this block and the blocks nested in it. `replace_uses` replaces it only as an
-  // input of operations. `replace_tensor` also replaces it as an output of operations and, with `update_outputs`, as an
-  // output of blocks.
+  // Replace a tensor in this block and in all blocks nested in it:
+  // - `replace_uses` replaces the tensor where it is an input of an operation.
+  // - `replace_tensor` also replaces it where it is an output of an operation. With `update_outputs`, it also replaces
+  //   outputs of blocks.
   void replace_uses(const Tensor* old, Tensor* replacement);
   void replace_tensor(Tensor* old, Tensor* replacement, bool update_outputs);
-  void move_operations(const OperationSet& ops);                  // moves them from the parent to this block
-  void adopt_block(Subgraph* block);                              // from any other block
+  void move_operations(const OperationSet& ops);                  // moves the operations from the parent to this block
+  void adopt_block(Subgraph* block);                              // moves a block from its parent to this one
   void remove_child(Subgraph* child);
-  // Frees all operations, tensors and nested blocks. Afterwards, the users and producers of tensors that others own,
-  // such as arguments of functions, must not be read.
+  // Frees all operations, tensors and nested blocks. The program owns the arguments of functions, which stay alive.
+  // Don't read the users and producers of arguments afterwards.
   void clear();
 
   // --- Queries ---
   bool owns(const Operation* op) const { return op->owner == this && op->slot_ != Operation::no_slot; }
-  bool owns(const Tensor* tensor) const;           // false for arguments of functions, which the program owns
+  bool owns(const Tensor* tensor) const;           // returns false for arguments of functions, which the program owns
   size_t operation_count() const { return owned_operations_.size(); }
   const OperationList& producers_of(const Tensor* tensor) const { return dag.producers_of(tensor); }
   const OperationList& users_of(const Tensor* tensor) const { return dag.users_of(tensor); }
-  // Whether the tensor is an output of this block, or belongs to another one.
+  // Whether the tensor is an output of this block, or belongs to another block.
   bool is_visible_outside(const Tensor* tensor) const;
-  // Whether the tensor is only bound by operations of this block, and isn't an output. Rewrites may change or remove
+  // Whether only operations of this block use the tensor, and the tensor isn't an output. Rewrites may change or remove
   // such tensors.
   bool is_private(const Tensor* tensor) const;
-  Operation* sole_producer_of(const Tensor* tensor) const;        // in this block; null if there isn't exactly one
-  // Returns the producer in this block and the blocks around it, or null if there isn't exactly one.
+  // Returns the producer in this block, or null if there are several or none.
+  Operation* sole_producer_of(const Tensor* tensor) const;
+  // Searches this block and all enclosing blocks. Returns the producer, or null if there are several or none.
   Operation* unique_producer_of(const Tensor* tensor) const;
-  // Returns the users and producers in this block and nested blocks.
-  std::vector<Operation*> operations_binding(const Tensor* tensor) const;
+  // Returns all operations of this block and its nested blocks that use or produce the tensor.
+  std::vector<Operation*> users_and_producers_of(const Tensor* tensor) const;
   std::vector<Tensor*> tensors_by_id() const;
   size_t total_tensor_count() const;
   bool has_dynamic_shapes() const;
   TensorSet captured_tensors(bool include_constants) const;
-  // The tensors that scheduled operations use, here and in nested blocks.
-  struct Contents {
-    std::vector<Tensor*> constants;                // in the order of their first use
-    std::vector<Tensor*> storage_roots;            // all other tensors that have memory of their own, by id
+  // The tensors and the scratch memory that the scheduled operations of a block and its nested blocks need.
+  struct StorageSummary {
+    std::vector<Tensor*> constants;                // in the order in which operations use them first
+    // Non-constant tensors with memory of their own (not views), sorted by id.
+    std::vector<Tensor*> storage_roots;
     uint64_t max_scratch = 0;
     bool has_dynamic_shapes = false;
   };
-  Contents contents() const;
+  StorageSummary summarize_storage() const;
   TargetUnit target_unit_of(const Operation* op) const;
 
-  // Calls f for each operation in dependency order, which omits dead operations. Stops if f returns a nonzero value,
-  // and returns that. Operations that f removes are skipped.
+  // Calls f for each operation in dependency order. Dead operations are omitted, and operations that f has removed are
+  // skipped. If f returns a nonzero value, stops and returns this value.
   template <class F> int visit_operations(F&& f) const {
     const OperationDAG::Order order = dag.dependency_order();
     for (Operation* op : PrefetchedList(order))
@@ -117,54 +122,57 @@ class Subgraph : public arena_allocated {
         if (const int result = f(op)) return result;
     return 0;
   }
-  // Returns all operations, including dead ones, in no particular order.
-  std::vector<Operation*> all_operations() const;
+  // Returns all operations in no particular order, including dead ones.
+  std::vector<Operation*> unordered_operations() const;
 
-  // Reports all messages of the compiler. In validation mode, errors of single operations are collected instead.
+  // Logs a message of the compiler. In validation mode, errors of an operation are collected in `Function::op_messages`
+  // instead.
   void report_message(uint32_t level, const std::string& location, const std::string& text, uint64_t qef_op_id) const;
 
  protected:
-  Subgraph(Function* self, Program* program);      // creates the outermost block of a function
+  Subgraph(Function* self, Program* program);      // creates the top-level block of a function
 
-  // Prints tensors, operations and nested blocks. Blocks that no operation executes follow without indentation.
+  // Prints the tensors, operations and nested blocks. A nested block is indented below the operation that executes it.
+  // Blocks that no operation executes follow at the end, without indentation.
   void print_contents(std::FILE* file, int indent) const;
 
  private:
   friend class OperationDAG;
-  bool is_inside(const Subgraph* block) const;
-  template <class F> void for_each_block_binding(const Tensor* tensor, F&& f) const;
+  bool is_same_or_nested_in(const Subgraph* block) const;
+  template <class F> void for_each_block_using(const Tensor* tensor, F&& f) const;
 
   Program* program_;
   Function* function_;
-  std::vector<std::unique_ptr<Operation>> owned_operations_;  // in no particular order
+  std::vector<std::unique_ptr<Operation>> owned_operations_;  // unordered
 };
 
-// Call f for a subgraph and all blocks nested in it. They don't use recursion, which deeply nested blocks would let
-// overflow the stack.
-// - `visit_post_order` calls f for nested blocks first, and stops if f returns false.
-// - `visit_pre_order` calls f for the subgraph first, and skips the blocks nested in it if f returns false.
-template <class Root, class F> void visit_post_order(Root& root, F&& f) {
+// Call `visit_block` for a subgraph and all blocks nested in it:
+// - `visit_blocks_post_order` visits nested blocks first. Stops if `visit_block` returns false.
+// - `visit_blocks_pre_order` visits nested blocks last. Skips them if `visit_block` returns false.
+//
+// Both use an explicit stack, since deeply nested blocks would let a recursion overflow the stack.
+template <class Root, class F> void visit_blocks_post_order(Root& root, F&& visit_block) {
   using Block = std::conditional_t<std::is_const_v<Root>, const Subgraph, Subgraph>;
-  struct frame { Block* block; size_t next; };
+  struct frame { Block* block; size_t next_child; };
   std::vector<frame> stack{{&root, 0}};
   while (!stack.empty()) {
     frame& top = stack.back();
-    if (top.next < top.block->children.size()) {
-      stack.push_back({top.block->children[top.next++].get(), 0});
+    if (top.next_child < top.block->children.size()) {
+      stack.push_back({top.block->children[top.next_child++].get(), 0});
       continue;
     }
     Block* block = top.block;
     stack.pop_back();
-    if (!f(*block)) return;
+    if (!visit_block(*block)) return;
   }
 }
-template <class Root, class F> void visit_pre_order(Root& root, F&& f) {
+template <class Root, class F> void visit_blocks_pre_order(Root& root, F&& visit_block) {
   using Block = std::conditional_t<std::is_const_v<Root>, const Subgraph, Subgraph>;
   std::vector<Block*> stack{&root};
   while (!stack.empty()) {
     Block* block = stack.back();
     stack.pop_back();
-    if (!f(*block)) continue;
+    if (!visit_block(*block)) continue;
     for (size_t i = block->children.size(); i-- > 0;) stack.push_back(block->children[i].get());
   }
 }
@@ -179,19 +187,20 @@ class Function : public Subgraph {
   std::map<Tensor*, std::vector<std::pair<int64_t, int64_t>>, TensorById> range_dims;
   std::unique_ptr<GraphOptionsInternal> options_override;
   bool has_dynamic_partition = false;
-  std::optional<TensorSet> unconverted_results;    // outputs that keep their type if the function is converted to fp16
-                                                   // or bf16; set by this conversion
-  uint64_t persistent_size = 0;                    // bytes of persistent memory
-  std::map<uint64_t, std::string> op_messages;     // in validation mode: errors by the operation's id in the model
+  // Outputs that keep their type although the function is converted to fp16 or bf16. Set by this conversion.
+  std::optional<TensorSet> unconverted_outputs;
+  uint64_t persistent_byte_size = 0;               // size of the memory that operations keep between executions
+  // Errors of each operation, by its id in the model; only in validation mode.
+  std::map<uint64_t, std::string> op_messages;
 
   void debug_print(std::FILE* file, int indent) const override;
 
-  void add_input(Tensor* tensor);                  // doesn't take ownership
-  // Returns 0, or logs an error and returns -1 if the tensor is already an argument.
+  void add_input(Tensor* tensor);                  // doesn't take ownership of the tensor
+  // Adds an output argument. Returns 0, or logs an error and returns -1 if the tensor is an argument already.
   int add_output(Tensor* tensor);
   bool has_unbounded_dynamic_input() const;
-  bool plans_memory_at_run_time = false;         // result of `has_unbounded_dynamic_input`, for passes that run after
-                                                 // the tensors are freed
+  // Saved result of `has_unbounded_dynamic_input`, for passes that run after the tensors are freed.
+  bool plans_memory_at_run_time = false;
 };
 
 class Program {
@@ -203,31 +212,33 @@ class Program {
   int parse_status = 0;
   std::vector<std::string> function_names;
   bool validation_mode = false;
-  uint64_t validated_op_id = ~uint64_t{0};         // in validation mode: id of the model's operation that is read now
+  // Id of the model operation that is being read; only in validation mode.
+  uint64_t validated_op_id = ~uint64_t{0};
   int32_t next_subgraph_id = 0;
   int64_t next_tensor_id = 0, next_operation_id = 0;
-  std::optional<int64_t> folding_budget;           // bytes that constant folding may still add; set when the first
-                                                   // constant is folded
+  // Number of bytes that constant folding may still add to the graph; set when the first constant is folded.
+  std::optional<int64_t> folding_budget;
   std::vector<std::unique_ptr<Function>> functions;
-  std::vector<std::unique_ptr<Tensor>> output_tensors;   // arguments of all functions, including inputs
+  std::vector<std::unique_ptr<Tensor>> output_tensors;   // the input and output arguments of all functions
   int32_t target;
 
   const GraphOptionsInternal* options() const { return options_; }
   Function* find_function(std::string_view name) const;
   size_t total_tensor_count() const;
 
-  // Keeps a removed operation allocated until the current pass ends.
-  void retire(std::unique_ptr<Operation> op) { if (op) retired_.push_back(std::move(op)); }
+  // Keeps a removed operation allocated until the current pass ends, since pointers to it may still be in use.
+  void free_after_pass(std::unique_ptr<Operation> op) { if (op) retired_.push_back(std::move(op)); }
   void free_retired() { retired_.clear(); }
 
-  // The serialized graph, and the weights if they are separate. Owned here until the compilation has succeeded.
+  // The serialized graph, and the weights if they are written to a separate file. Owned here until the compilation has
+  // succeeded.
   std::unique_ptr<IR::OutputImage> image, weights;
 
  private:
   friend class Subgraph;
   const GraphOptionsInternal* options_;
-  std::vector<Subgraph*> subgraphs_;               // index: id; null after they were destroyed
-  uint32_t last_mark_ = 0;                         // last value of `Tensor::mark_` that was used
+  std::vector<Subgraph*> subgraphs_;               // indexed by subgraph id; null if the subgraph was destroyed
+  uint32_t last_mark_ = 0;                         // last value that a traversal has assigned to `Tensor::mark_`
   std::vector<std::unique_ptr<Operation>> retired_;
 };
 

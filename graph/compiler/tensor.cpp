@@ -15,9 +15,9 @@ namespace {
 
 int64_t saturating_mul(int64_t a, int64_t b) { return checked_mul(a, b).value_or(size_overflow); }
 
-// Returns the number of elements that the tensor spans in memory, including gaps: the product of size and stride in the
-// dimension with the largest stride.
-int64_t stored_elements(const Tensor& tensor) {
+// Returns the number of elements in the memory range of a tensor, including gaps between elements. This is size times
+// stride of the dimension with the largest stride.
+int64_t spanned_element_count(const Tensor& tensor) {
   if (tensor.rank() == 0) return 1;
   const auto outermost = std::max_element(tensor.strides.begin(), tensor.strides.end());
   return saturating_mul(tensor.shape[size_t(outermost - tensor.strides.begin())], *outermost);
@@ -122,17 +122,18 @@ void TensorBuffer::resolve_dynamic_strides() {
 }
 
 std::unique_ptr<Tensor> TensorBuffer::to_mutable_tensor() const {
-  auto state = std::make_unique<MutableTensor>(*this);
-  state->layout = layout;
-  return state;
+  auto mutable_tensor = std::make_unique<MutableTensor>(*this);
+  mutable_tensor->layout = layout;
+  return mutable_tensor;
 }
 
-MutableTensor::MutableTensor(const Tensor& first) : Tensor(first), first_(this), versioned_name_(name_ + ".v0") {
+MutableTensor::MutableTensor(const Tensor& first)
+    : Tensor(first), first_version_(this), versioned_name_(name_ + ".v0") {
   layout.row_alignment = 0;
 }
 
 MutableTensor::MutableTensor(const MutableTensor& previous, uint64_t version)
-    : Tensor(previous), layout(previous.layout), first_(previous.first_), version_(version),
+    : Tensor(previous), layout(previous.layout), first_version_(previous.first_version_), version_(version),
       versioned_name_(name_ + ".v" + std::to_string(version)) {
   is_function_input = false;
 }
@@ -142,41 +143,43 @@ std::unique_ptr<Tensor> MutableTensor::to_mutable_tensor() const {
 }
 
 MutableTensor* MutableTensor::newest_version() {
-  MutableTensor* version = this;
-  while (version->newer_version_) {
-    MutableTensor* next = version->newer_version_;
-    if (next->newer_version_) version->newer_version_ = next->newer_version_;  // halves the length of later searches
-    version = next;
+  MutableTensor* tensor = this;
+  while (tensor->newer_version_hint_) {
+    MutableTensor* newer = tensor->newer_version_hint_;
+    // Skip one version, which halves the length of later searches.
+    if (newer->newer_version_hint_) tensor->newer_version_hint_ = newer->newer_version_hint_;
+    tensor = newer;
   }
-  return version;
+  return tensor;
 }
 
 MutableTensor* MutableTensor::add_version() {
   MutableTensor* last = newest_version();
   auto* added = static_cast<MutableTensor*>(
       owner->add_tensor(std::unique_ptr<Tensor>(new MutableTensor(*this, last->version_ + 1))));
-  return newer_version_ = last->newer_version_ = last->next_ = added;
+  return newer_version_hint_ = last->newer_version_hint_ = last->next_version_ = added;
 }
 
 // --- Views ------------------------------------------------------------------------------------------
 
-TensorView::TensorView(const Tensor& source, Tensor* target, uint64_t byte_offset)
-    : Tensor(source.name()), target(target), byte_offset(byte_offset) {
-  qef_name = source.qef_name;
-  shape = source.shape;
-  strides = source.strides;
-  data_type = source.data_type;
+TensorView::TensorView(const Tensor& prototype, Tensor* target, uint64_t byte_offset)
+    : Tensor(prototype.name()), target(target), byte_offset(byte_offset) {
+  qef_name = prototype.qef_name;
+  shape = prototype.shape;
+  strides = prototype.strides;
+  data_type = prototype.data_type;
   while (this->target->is_view() && !this->target->has_dynamic_shape()) {
     const auto& inner = static_cast<const TensorView&>(*this->target);
     this->byte_offset += inner.byte_offset;
     this->target = inner.target;
   }
-  if (this->target->is_view()) depth = static_cast<const TensorView&>(*this->target).depth + 1;
+  if (this->target->is_view()) view_chain_length = static_cast<const TensorView&>(*this->target).view_chain_length + 1;
 }
 
 std::unique_ptr<TensorView> TensorView::make_view_of(const Tensor& source, Tensor* target) {
   auto view = std::make_unique<TensorView>(source, target);
-  // Use only the name of the storage root: the names of all views in a chain of views would add up.
+  // Only append the name of the storage root. In a chain of views, the name of the target would contain the names of
+  // all previous views.
   view->set_name(source.name() + "{view_of: " + storage_root(target)->name() + "}");
   return view;
 }
@@ -195,7 +198,7 @@ std::unique_ptr<Tensor> TensorView::to_mutable_tensor() const {
 
 // --- Constants --------------------------------------------------------------------------------------
 
-int64_t TensorStringLiteral::num_elements() const { return stored_elements(*this); }
+int64_t TensorStringLiteral::num_elements() const { return spanned_element_count(*this); }
 
 bool TensorStringLiteral::is_same_as(const Tensor& other) const {
   if (this == &other) return true;
@@ -257,7 +260,7 @@ std::unique_ptr<TensorConstant> TensorConstant::make_fp16(std::string name, std:
   return make_vector_constant(std::move(name), values);
 }
 
-int64_t TensorConstant::num_elements() const { return stored_elements(*this); }
+int64_t TensorConstant::num_elements() const { return spanned_element_count(*this); }
 
 bool TensorConstant::is_inline_constant() const {
   return !owner || !owner->options()->separates_weights() || source->is_inline();
@@ -276,21 +279,21 @@ std::unique_ptr<Tensor> TensorConstant::to_mutable_tensor() const {
 
 TensorConstantStriped::TensorConstantStriped(const Tensor& prototype, const StorageInfo& storage)
     : TensorConstant(prototype), storage_(storage) {
-  const size_t outer = rank() - 2;
-  strides.resize(outer);
-  int64_t stride = matrix_elements();
-  for (size_t i = outer; i-- > 0; stride = saturating_mul(stride, shape[i])) strides[i] = stride;
+  const size_t outer_rank = rank() - 2;
+  strides.resize(outer_rank);
+  int64_t stride = elements_per_matrix();
+  for (size_t i = outer_rank; i-- > 0; stride = saturating_mul(stride, shape[i])) strides[i] = stride;
 }
 
-int64_t TensorConstantStriped::matrix_elements() const {
-  const size_t outer = rank() - 2;
-  const auto bytes = striped_storage_bytes(storage_, uint64_t(shape[outer + 1]), uint64_t(shape[outer]));
+int64_t TensorConstantStriped::elements_per_matrix() const {
+  const size_t outer_rank = rank() - 2;
+  const auto bytes = striped_storage_bytes(storage_, uint64_t(shape[outer_rank + 1]), uint64_t(shape[outer_rank]));
   if (!bytes || *bytes > uint64_t(size_overflow)) return size_overflow;
   return int64_t(*bytes / std::max<uint64_t>(1, get_data_size(data_type)));
 }
 
 int64_t TensorConstantStriped::num_elements() const {
-  int64_t elements = matrix_elements();
+  int64_t elements = elements_per_matrix();
   for (size_t i = 0; i + 2 < rank(); ++i) elements = saturating_mul(elements, shape[i]);
   return elements;
 }

@@ -1,4 +1,4 @@
-// The tensors of the compiler's intermediate representation.
+// The tensors of the compiler's intermediate representation: intermediate tensors, views, states and constants.
 #pragma once
 
 #include "foundation/arena.h"
@@ -22,56 +22,59 @@ namespace velt::graph_compiler {
 class Subgraph;
 class MutableTensor;
 
-// Result of size computations that overflow, in elements or bytes. Validation rejects such tensors.
+// The result of size computations (in elements or bytes) that overflow. Validation rejects tensors of this size.
 inline constexpr int64_t size_overflow = std::numeric_limits<int64_t>::max();
 
 class Tensor : public arena_allocated {
   // Members that almost every traversal of a graph reads come first, so that they share few cache lines.
-  TensorBindings bindings_;                // in the subgraph with the id `first_binding_subgraph_`; other subgraphs
-                                           // store their own
+  // Users and producers in one subgraph, whose id is `first_binding_subgraph_`. Other subgraphs hold their own lists.
+  TensorBindings bindings_;
   int32_t first_binding_subgraph_ = -1;
   static constexpr uint32_t no_slot = ~uint32_t{0};
-  uint32_t slot_ = no_slot;                // index among the owner's tensors
-  mutable IR::gen::Tensor* ir_ = nullptr;  // set while the serialized graph is written
-  mutable uint32_t mark_ = 0;              // identifies the last traversal that visited the tensor
+  uint32_t slot_ = no_slot;                // index in the owner's list of tensors, or `no_slot`
+  mutable IR::gen::Tensor* ir_ = nullptr;  // only set while the serialized graph is written
+  mutable uint32_t mark_ = 0;              // number of the last traversal that has visited the tensor
 
  public:
   explicit Tensor(small_string name) : name_(std::move(name)) {}
   virtual ~Tensor() = default;
   Tensor& operator=(const Tensor&) = delete;
 
-  uint8_t alignment_hint = 0;              // 1: a constant that is repacked for the VXA
-  bool is_function_input = false, is_function_output = false;   // set in the storage root
+  uint8_t alignment_hint = 0;              // 1 for constants that are repacked for the VXA, otherwise 0
+  bool is_function_input = false, is_function_output = false;   // set only in storage roots, not in views
   bool in_shape_workspace : 1 = false;
-  bool sd_available : 1 = false;           // the values are known to shape deduction
+  bool sd_available : 1 = false;           // the values are available to shape inference at run time
   size_list shape;                         // row-major; negative sizes are dynamic
-  size_list strides;                       // in elements; negative strides are dynamic
+  size_list strides;                       // in elements; a negative stride is dynamic
   Subgraph* owner = nullptr;
   int64_t id = -1;                         // assigned when the tensor is added to a subgraph; never reused
   VELTDataType data_type = 0;
-  uint32_t dynamic_part_id = 0;            // id of the last partition planned at run time that writes this output, or 0
+  // Id of the last partition that writes this output and is planned at run time, or 0.
+  uint32_t dynamic_part_id = 0;
   heap_optional<std::string> qef_name;
   heap_optional<std::set<std::string>> attribute_strings;
 
   size_t rank() const { return shape.size(); }
-  void set_shape(size_list sizes);                 // also sets the strides, without gaps
+  void set_shape(size_list sizes);                 // also sets the strides to those of a contiguous tensor
   void set_name(small_string name) { name_ = std::move(name); }
-  const small_string& unversioned_name() const { return name_; }  // without the version of a state
+  const small_string& unversioned_name() const { return name_; }  // for a state, the name without the version
   bool has_dynamic_shape() const;
   bool has_dynamic_strides() const;
-  // Returns how many elements are contiguous, counted from the innermost dimension. Returns -1 if this depends on a
-  // dynamic size. With `allow_dynamic_outermost`, a dynamic outermost dimension is ignored.
+  // Returns how many elements are contiguous in memory, counted from the innermost dimension. Returns -1 if the number
+  // depends on a dynamic size. With `allow_dynamic_outermost`, only the outermost size may cause -1: a dynamic size of
+  // another dimension ends the count.
   int64_t contiguous_extent(bool allow_dynamic_outermost = false) const;
   bool is_contiguous() const { return contiguous_extent(true) == num_elements(); }
 
-  // Return a copy without an owner and id, which shares constant data. The copy has the class of this tensor, except
-  // that `plain_copy`, and `clone` of a state, return a `Tensor`.
-  virtual std::unique_ptr<Tensor> clone() const { return plain_copy(); }
-  std::unique_ptr<Tensor> plain_copy() const { return std::unique_ptr<Tensor>(new Tensor(*this)); }
+  // Return a copy without owner and id. Copies of a constant share its data. `clone` returns an object of the same
+  // class, but a plain `Tensor` for states. `copy_as_plain_tensor` always returns a plain `Tensor`.
+  virtual std::unique_ptr<Tensor> clone() const { return copy_as_plain_tensor(); }
+  std::unique_ptr<Tensor> copy_as_plain_tensor() const { return std::unique_ptr<Tensor>(new Tensor(*this)); }
 
   virtual const small_string& name() const { return name_; }
-  virtual int64_t num_elements() const;            // -1 if dynamic
-  int64_t data_size_in_bytes() const;              // -1 if dynamic; `size_overflow` if it doesn't fit into 63 bits
+  virtual int64_t num_elements() const;            // returns -1 if a size is dynamic
+  // Returns -1 if a size is dynamic, and `size_overflow` if the result exceeds 63 bits.
+  int64_t data_size_in_bytes() const;
   virtual uint32_t required_alignment(bool compact) const;
   virtual bool is_constant() const { return false; }
   virtual bool is_inline_constant() const { return false; }
@@ -79,14 +82,18 @@ class Tensor : public arena_allocated {
   virtual bool is_buffer() const { return false; }
   virtual MutableTensor* as_mutable() { return nullptr; }
   const MutableTensor* as_mutable() const { return const_cast<Tensor*>(this)->as_mutable(); }
-  virtual Tensor* base() { return this; }          // target of a view, otherwise this tensor; `storage_root` follows a
-                                                   // chain of views
+  // Returns the target of a view, and other tensors themselves. The target may be a view, too: `storage_root` follows
+  // the whole chain.
+  virtual Tensor* base() { return this; }
   const Tensor* base() const { return const_cast<Tensor*>(this)->base(); }
   virtual bool is_same_as(const Tensor& other) const;
-  virtual std::unique_ptr<Tensor> to_mutable_tensor() const;   // returns null and logs an error if this is impossible
+  // Returns a state that can replace this tensor. Logs an error and returns null if this is a view, a constant or a
+  // state.
+  virtual std::unique_ptr<Tensor> to_mutable_tensor() const;
   virtual StorageInfo storage_info() const;
-  // Returns the description of this tensor for the serialized graph. The pass that writes the graph adds the owner, the
-  // storage of arguments and intermediate tensors, and the targets of views and versions.
+  // Returns the description of this tensor for the serialized graph. The pass that writes the graph adds what the
+  // tensor doesn't know: its owner, the storage of arguments and intermediate tensors, and the targets of views and
+  // versions.
   virtual IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const;
 
  protected:
@@ -97,16 +104,18 @@ class Tensor : public arena_allocated {
   friend class OperationDAG;
   friend class Subgraph;
   friend class TensorMap;
-  heap_optional<std::vector<int32_t>> other_binding_subgraphs_;  // ids of other subgraphs that have bound it
+  // Ids of further subgraphs whose operations have used this tensor.
+  heap_optional<std::vector<int32_t>> other_binding_subgraphs_;
 };
 
-// Returns the tensor whose memory this one uses, at the end of a chain of views.
+// Returns the tensor that holds the memory of a view, at the end of the chain of views. Returns other tensors
+// themselves.
 Tensor* storage_root(Tensor* tensor);
 const Tensor* storage_root(const Tensor* tensor);
 
-// The memory layout of a model value that has an explicit one.
+// The memory layout of a tensor for which the model specifies one.
 struct BufferLayout {
-  std::vector<uint64_t> interleave_factors;        // for each dimension, or empty
+  std::vector<uint64_t> interleave_factors;        // one factor for each dimension, or empty
   bool has_dynamic_layout = false;
   uint64_t row_alignment = 64;
   bool is_interleaved() const;
@@ -116,7 +125,7 @@ class TensorBuffer : public Tensor {
  public:
   using Tensor::Tensor;
   BufferLayout layout;
-  void resolve_dynamic_strides();                  // replaces dynamic strides by those that the runtime would choose
+  void resolve_dynamic_strides();                  // replaces dynamic strides by those that the runtime will choose
   std::unique_ptr<Tensor> clone() const override { return std::unique_ptr<Tensor>(new TensorBuffer(*this)); }
   uint32_t required_alignment(bool) const override { return static_cast<uint32_t>(layout.row_alignment); }
   bool is_buffer() const override { return true; }
@@ -124,7 +133,8 @@ class TensorBuffer : public Tensor {
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
 };
 
-// A state. Each write creates a new version, which has the same storage.
+// A state of the model: a tensor that keeps its value between executions. Each write creates a new `MutableTensor`, the
+// next version, which has the same memory.
 class MutableTensor : public Tensor {
  public:
   explicit MutableTensor(const Tensor& first);
@@ -134,29 +144,31 @@ class MutableTensor : public Tensor {
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
 
   BufferLayout layout;
-  int64_t streaming_advance_by = 0;                // bytes per execution, stored in the serialized graph
-  MutableTensor* first() const { return first_; }
-  MutableTensor* next() const { return next_; }
+  // By how many bytes each execution advances the state in streaming mode.
+  int64_t streaming_advance_by = 0;
+  MutableTensor* first_version() const { return first_version_; }
+  MutableTensor* next_version() const { return next_version_; }
   MutableTensor* newest_version();
   uint64_t version() const { return version_; }
-  MutableTensor* add_version();                    // adds it after the newest version, to the subgraph of this one
+  // Adds a version after the newest one. The subgraph of this tensor owns it.
+  MutableTensor* add_version();
 
  private:
   MutableTensor(const MutableTensor& previous, uint64_t version);
 
-  MutableTensor* first_;
-  MutableTensor* next_ = nullptr;
-  MutableTensor* newer_version_ = nullptr;         // some newer version, to find the newest one faster; null if there
-                                                   // is none
+  MutableTensor* first_version_;
+  MutableTensor* next_version_ = nullptr;
+  // Some newer version of this state, or null. Makes the search for the newest version shorter.
+  MutableTensor* newer_version_hint_ = nullptr;
   uint64_t version_ = 0;
   small_string versioned_name_;
 };
 
 class TensorView : public Tensor {
  public:
-  // Takes the name, shape, strides and type from `source`. If `target` is a view with a static shape, refers to its
-  // target instead.
-  TensorView(const Tensor& source, Tensor* target, uint64_t byte_offset = 0);
+  // Creates a view of `target` with the name, shape, strides and type of `prototype`. If `target` is itself a view with
+  // a static shape, refers to the target of that view instead.
+  TensorView(const Tensor& prototype, Tensor* target, uint64_t byte_offset = 0);
   static std::unique_ptr<TensorView> make_view_of(const Tensor& source, Tensor* target);
   std::unique_ptr<Tensor> clone() const override { return std::unique_ptr<Tensor>(new TensorView(*this)); }
   bool is_view() const override { return true; }
@@ -166,7 +178,7 @@ class TensorView : public Tensor {
 
   Tensor* target;
   uint64_t byte_offset;
-  uint32_t depth = 1;                // number of views in the chain from this one to the storage root
+  uint32_t view_chain_length = 1;    // number of views from this one to the storage root
 };
 
 class TensorStringLiteral : public Tensor {
@@ -184,9 +196,9 @@ inline view view_of(const Tensor& tensor) { return make_view(tensor.data_type, t
 
 class TensorConstant : public Tensor {
  public:
-  explicit TensorConstant(const Tensor& prototype);  // takes shape, type and name from `prototype`; the caller sets
-                                                     // `source`
-  TensorConstant(const TensorConstant& other);     // shares the source
+  // Copies shape, type and name of `prototype`. The caller must set `source`.
+  explicit TensorConstant(const Tensor& prototype);
+  TensorConstant(const TensorConstant& other);     // both constants share `source`
   ConstantSource::pointer source;
 
   static std::unique_ptr<TensorConstant> make_bool(std::string name, const std::vector<bool>& values);
@@ -194,13 +206,14 @@ class TensorConstant : public Tensor {
   static std::unique_ptr<TensorConstant> make_fp32(std::string name, std::span<const float> values);
   static std::unique_ptr<TensorConstant> make_fp16(std::string name, std::span<const half> values);
 
-  // Sets a generator that computes the data when it is written. The descriptor comes from this tensor.
+  // Sets a function that computes the data when the graph is written. Shape and type of the data are those of this
+  // tensor.
   void set_generator(GenerateFunction generate, std::vector<ConstantSource::pointer> inputs,
                      std::shared_ptr<const GeneratorRecord> record = nullptr);
   void set_constant_from_bytes(std::span<const std::byte> bytes);
 
   std::unique_ptr<Tensor> clone() const override { return std::make_unique<TensorConstant>(*this); }
-  int64_t num_elements() const override;           // elements in memory: a broadcast dimension counts as 1
+  int64_t num_elements() const override;           // number of elements in memory: a broadcast dimension counts as 1
   bool is_constant() const override { return true; }
   bool is_inline_constant() const override;
   bool is_same_as(const Tensor& other) const override;
@@ -208,7 +221,8 @@ class TensorConstant : public Tensor {
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
 };
 
-// Weights that are repacked for the kernel. `strides` lacks the two innermost dimensions.
+// Weights in a packed layout for the kernel. `strides` omits the two innermost dimensions, which are packed as
+// matrices.
 class TensorConstantStriped : public TensorConstant {
  public:
   TensorConstantStriped(const Tensor& prototype, const StorageInfo& storage);
@@ -218,12 +232,12 @@ class TensorConstantStriped : public TensorConstant {
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
 
  private:
-  int64_t matrix_elements() const;                 // of the two innermost dimensions, including padding
+  int64_t elements_per_matrix() const;             // number of elements of a packed matrix, including padding
 
   StorageInfo storage_;
 };
 
-// Compares tensors by id. Add a tensor to a subgraph, which assigns the id, before you put it into a set.
+// Orders tensors by id. Adding a tensor to a subgraph assigns the id, so add the tensor before you put it into a set.
 struct TensorById {
   bool operator()(const Tensor* a, const Tensor* b) const {
     assert(a->id >= 0 && b->id >= 0);

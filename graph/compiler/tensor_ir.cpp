@@ -1,4 +1,4 @@
-// Descriptions of tensors for the serialized graph.
+// Converts tensors of the intermediate representation to their descriptions in the serialized graph.
 #include "graph/compiler/subgraph.h"
 
 namespace velt::graph_compiler {

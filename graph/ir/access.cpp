@@ -10,8 +10,8 @@
 namespace velt {
 namespace {
 
-// Returns the bits of an element in memory. Data types without a width count as bytes.
-constexpr uint64_t get_storage_bits(VELTDataType type) {
+// Returns the number of bits that an element takes in memory. Data types without a width count as bytes.
+constexpr uint64_t stored_element_bits(VELTDataType type) {
   const uint64_t bits = element_bits(type);
   return bits ? bits : 8;
 }
@@ -23,15 +23,15 @@ const char* get_debug_string(const GraphView& graph, std::span<const std::byte> 
   return reinterpret_cast<const char*>(graph.debug_strings.data() + offset);
 }
 
-// Returns -1 if the result doesn't fit into 64 bits.
+// Returns the size of `count` elements in bytes, or -1 if it doesn't fit into 64 bits.
 int64_t elements_to_bytes(int64_t count, VELTDataType type) {
   int64_t bits;
-  const bool overflows = __builtin_mul_overflow(count, static_cast<int64_t>(get_storage_bits(type)), &bits) ||
+  const bool overflows = __builtin_mul_overflow(count, static_cast<int64_t>(stored_element_bits(type)), &bits) ||
                          __builtin_add_overflow(bits, 7, &bits);
   return overflows ? -1 : bits / 8;
 }
 
-// Returns the size of strided, interleaved or striped data.
+// Returns the size in bytes of strided, interleaved or striped data.
 [[gnu::noinline]] int64_t compute_padded_byte_size(const TensorShape& shape) {
   const std::span<const int64_t> sizes{shape.sizes, shape.rank};
   int64_t min_size = 1;
@@ -66,9 +66,9 @@ int64_t elements_to_bytes(int64_t count, VELTDataType type) {
 
 IR::SerializedSubgraph::span get_function_op_range(const GraphView& graph,
                                                    const IR::SerializedFunction& function) {
-  const uint64_t next = uint64_t{function.index} + 1;
-  const uint64_t end = next < graph.functions.size()
-                           ? graph.subgraphs[graph.functions[next].top_subgraph].first_operation
+  const uint64_t next_function = uint64_t{function.index} + 1;
+  const uint64_t end = next_function < graph.functions.size()
+                           ? graph.subgraphs[graph.functions[next_function].top_subgraph].first_operation
                            : graph.operations.size();
   return {graph.subgraphs[function.top_subgraph].first_operation, end};
 }
@@ -100,7 +100,7 @@ const char* get_tensor_debug_name(const GraphView& graph, uint64_t tensor) {
 // --- Shapes -----------------------------------------------------------------------------------------
 
 TensorShape decode_shape_block(const std::byte* block, const IR::SerializedTensor& tensor) {
-  const IR::ShapeBlockOffsets offsets = IR::block_of(tensor.layout, tensor.rank);
+  const IR::ShapeBlockOffsets offsets = IR::shape_block_offsets(tensor.layout, tensor.rank);
   TensorShape shape{.rank = tensor.rank};
   if (offsets.sizes == 0) return shape;
   const auto read_word = [&](uint64_t offset) { return *reinterpret_cast<const uint64_t*>(block + offset); };
@@ -137,7 +137,7 @@ int64_t compute_byte_size(const TensorShape& shape) {
   return overflows ? -1 : elements_to_bytes(count, shape.data_type);
 }
 
-bool holds_its_elements(const TensorShape& shape) {
+bool has_storage_for_all_elements(const TensorShape& shape) {
   if (!shape.strides) return true;
   const int64_t bytes = compute_byte_size(shape);
   if (bytes <= 0) return true;
@@ -157,8 +157,8 @@ std::optional<int64_t> get_streaming_advance(const GraphView& graph, const IR::S
   if (tensor.id.storage() != IR::Storage::user_in_out ||
       !function_is_streaming(graph, get_subgraph_function(graph, tensor.subgraph)))
     return std::nullopt;
-  // The value follows the regular fields of the shape block.
-  const uint64_t offset = tensor.shape_offset + IR::block_of(tensor.layout, tensor.rank).size;
+  // This value is stored after the regular fields of the shape block.
+  const uint64_t offset = tensor.shape_offset + IR::shape_block_offsets(tensor.layout, tensor.rank).size;
   return *reinterpret_cast<const int64_t*>(graph.declared_shape_area.data() + offset);
 }
 
@@ -166,7 +166,8 @@ void compute_strides(const TensorShape& declared, uint64_t row_alignment, const 
   const uint64_t element_size = std::max<uint64_t>(element_bytes(declared.data_type), 1),
                  alignment_elements = std::max<uint64_t>(row_alignment / element_size, 1);
 
-  std::optional<uint64_t> packed_stride = 1;           // elements of an interleaved group are contiguous
+  // The innermost stride is the size of an interleaved group, because the elements of a group are contiguous.
+  std::optional<uint64_t> packed_stride = 1;
   for (uint32_t i = 0; declared.interleave_factors && i < declared.rank; ++i)
     packed_stride = checked_mul(packed_stride, uint64_t{declared.interleave_factors[i]});
   for (uint32_t i = declared.rank; i-- > 0;) {
@@ -176,10 +177,10 @@ void compute_strides(const TensorShape& declared, uint64_t row_alignment, const 
       packed_stride.reset();
       continue;
     }
-    uint64_t block_count = static_cast<uint64_t>(sizes[i]);
+    uint64_t stored_size = static_cast<uint64_t>(sizes[i]);
     if (declared.interleave_factors)
-      block_count = (block_count + declared.interleave_factors[i] - 1) / declared.interleave_factors[i];
-    packed_stride = checked_add(checked_mul(static_cast<uint64_t>(strides[i]), block_count), alignment_elements - 1);
+      stored_size = (stored_size + declared.interleave_factors[i] - 1) / declared.interleave_factors[i];
+    packed_stride = checked_add(checked_mul(static_cast<uint64_t>(strides[i]), stored_size), alignment_elements - 1);
     if (packed_stride) *packed_stride = *packed_stride / alignment_elements * alignment_elements;
   }
 }
@@ -188,7 +189,7 @@ void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& decl
                      int64_t* strides) {
   const bool pads_rows = tensor.layout == IR::Layout::strided_dynamic ||
                          tensor.layout == IR::Layout::interleaved_dynamic;
-  // Records of inputs have no alignment: their rows are padded to 64 bytes.
+  // The records of inputs contain no alignment. Rows of inputs are padded to 64 bytes.
   compute_strides(declared, !pads_rows ? 1 : tensor.target_or_alignment ? tensor.target_or_alignment : 64, sizes,
                   strides);
 }
@@ -201,7 +202,8 @@ view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& 
   result.data_type = shape.data_type;
   size_t packed_stride = 1;
   for (uint32_t i = shape.rank; i-- > 0;) {
-    // A dynamic size can be INT64_MIN. Multiplied by an even size it would become 0, and the tensor would look empty.
+    // Set unknown sizes to -1. INT64_MIN, which can stand for a dynamic size, would become 0 when it is multiplied by
+    // an even size, and the tensor would seem empty.
     result.size[i] = static_cast<size_t>(std::max<int64_t>(shape.sizes[i], -1));
     result.stride[i] = shape.strides ? shape.strides[i] : static_cast<ptrdiff_t>(packed_stride);
     packed_stride *= result.size[i];
@@ -214,7 +216,7 @@ VELTNDArrayDescriptor tensor_view_to_ndarray_descriptor(const view& tensor) {
   result.layout = first_major_layout(static_cast<uint32_t>(tensor.rank));
   result.data = tensor.data;
   result.data_type = tensor.data_type;
-  result.size[0] = result.stride[0] = 1;       // for scalars
+  result.size[0] = result.stride[0] = 1;       // a scalar is described as one element
   for (size_t i = 0; i < tensor.rank; ++i) {
     result.size[i] = tensor.size[i];
     result.stride[i] = static_cast<size_t>(tensor.stride[tensor.rank - 1 - i]);

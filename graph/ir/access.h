@@ -1,5 +1,5 @@
-// Accessors of a graph: operands, parameters, current shapes, constants. The graph was verified when it was opened, so
-// they check their arguments with assertions only.
+// Accessors for the operands, parameters, shapes and constants of a graph. They check their arguments only with
+// assertions, because the graph was verified when it was opened.
 #pragma once
 
 #include "foundation/view.h"
@@ -16,20 +16,21 @@ inline const IR::SerializedTensor& get_tensor(const GraphView& graph, IR::Tensor
   assert(id.index() < graph.tensors.size());
   return graph.tensors[id.index()];
 }
-// Returns the tensor that owns the memory of `id`: the end of its chain of views, or the tensor itself.
+// Returns the tensor that owns the memory of `id`: the last target in a chain of views, or the tensor itself if it
+// isn't a view.
 inline const IR::SerializedTensor& get_storage_root(const GraphView& graph, IR::TensorId id) {
   while (id.storage() == IR::Storage::view) id = get_tensor(graph, id).target();
   return get_tensor(graph, id);
 }
-// Whether two tensors begin at the same byte. Loops that update a variable in place have such tensors.
+// Whether two tensors begin at the same byte of memory. This is the case if a loop updates a variable in place.
 inline bool have_same_address(const GraphView& graph, IR::TensorId a, IR::TensorId b) {
-  const auto locate = [&](IR::TensorId id) {
+  const auto resolve_address = [&](IR::TensorId id) {
     uint64_t offset = 0;
     for (; id.storage() == IR::Storage::view; id = get_tensor(graph, id).target())
       offset += get_tensor(graph, id).data_offset;
     return std::pair(id.word, offset);
   };
-  return locate(a) == locate(b);
+  return resolve_address(a) == resolve_address(b);
 }
 
 // Returns the operands of an operation: its outputs, then its inputs.
@@ -49,7 +50,8 @@ inline std::span<const IR::TensorId> get_op_outputs(const GraphView& graph, cons
 inline const std::byte* get_op_params(const GraphView& graph, const IR::SerializedOperationV3& op) {
   return graph.operation_params.data() + op.param_offset;
 }
-// Returns the parameters as a record. `verify_image` has checked their size against the kernel's row.
+// Returns the parameters of an operation. `verify_image` has checked that they are at least as large as the record that
+// the kernel expects.
 template <class Record> const Record& op_params(const GraphView& graph, const IR::SerializedOperationV3& op) {
   assert(op.param_size >= sizeof(Record));
   return *reinterpret_cast<const Record*>(get_op_params(graph, op));
@@ -70,14 +72,15 @@ inline const IR::SerializedFunction& get_subgraph_function(const GraphView& grap
   return graph.functions[graph.subgraphs[subgraph].function];
 }
 
-// Return texts of the debug information, or "<no debug info>" if the graph has none.
+// Return a text from the debug information, or "<no debug info>" if the graph has none.
 const char* get_op_description(const GraphView& graph, uint64_t operation);
 const char* get_op_name(const GraphView& graph, uint64_t operation);
 const char* get_tensor_debug_name(const GraphView& graph, uint64_t tensor);
 
-// --- Shapes: the outermost dimension is first; negative sizes and strides are not known yet -----------
+// --- Shapes: dimension 0 is the outermost one; negative sizes and strides are unknown ------------------
 
-// The fields of a tensor's block in a shape area. Those that its layout doesn't have are null or 0.
+// The shape, strides and data type of a tensor, with pointers into the shape area of a graph. Fields that the layout of
+// the tensor doesn't have are null or 0.
 struct TensorShape {
   VELTDataType data_type = 0;
   uint32_t rank = 0;
@@ -92,20 +95,21 @@ TensorShape decode_shape_block(const std::byte* block, const IR::SerializedTenso
 inline TensorShape read_shape(std::span<const std::byte> shape_area, const IR::SerializedTensor& tensor) {
   const std::byte* const block = shape_area.data() + tensor.shape_offset;
   if (tensor.layout > IR::Layout::strided_dynamic) return decode_shape_block(block, tensor);
-  // Fast path for nearly all tensors.
+  // Fast path for the plain and strided layouts, which nearly all tensors have.
   const auto* const words = reinterpret_cast<const int64_t*>(block);
   const bool has_strides = tensor.layout != IR::Layout::plain;
   return {.data_type = static_cast<VELTDataType>(words[0]), .rank = tensor.rank, .sizes = words + 1,
           .strides = has_strides ? words + 1 + tensor.rank : nullptr};
 }
-// Returns the bytes from the first element to the last. 0 if a size is 0; -1 if a size or stride is unknown, or if the
-// result doesn't fit into 64 bits.
+// Returns the number of bytes from the first to the last element. Returns 0 if the tensor is empty, and -1 if a size or
+// stride is unknown or the result doesn't fit into 64 bits.
 int64_t compute_byte_size(const TensorShape& shape);
-// Whether the memory has room for every element, as far as the shape is known. With strides of 0 or other overlaps, a
-// few bytes can stand for any number of elements: they may be read, but writing them could take years.
-bool holds_its_elements(const TensorShape& shape);
+// Whether the memory of a tensor is large enough for all elements, as far as the shape is known. This is false for
+// overlapping elements, such as those of a dimension with stride 0: a few bytes could stand for any number of elements.
+// Such tensors may be read, but writing them could take years.
+bool has_storage_for_all_elements(const TensorShape& shape);
 
-// Returns the base of a mutable version, which has no memory of its own. Returns other tensors as they are.
+// For a modified version of a state, returns the first version, which owns the memory. Returns other tensors unchanged.
 inline const IR::SerializedTensor& resolve_mutable_version(const GraphView& graph, const IR::SerializedTensor& tensor) {
   return tensor.layout == IR::Layout::mutable_version ? get_tensor(graph, tensor.target()) : tensor;
 }
@@ -126,7 +130,7 @@ inline const uint16_t* get_tensor_interleave_factors(const GraphView& graph, con
   return get_tensor_shape(graph, tensor).interleave_factors;
 }
 inline VELTDataType get_tensor_data_type(const GraphView& graph, const IR::SerializedTensor& tensor) {
-  // All shape blocks but those of mutable versions begin with the data type.
+  // The first word of each shape block is the data type, except for modified versions of states.
   const uint64_t offset = resolve_mutable_version(graph, tensor).shape_offset;
   return static_cast<VELTDataType>(*reinterpret_cast<const uint64_t*>(graph.declared_shape_area.data() + offset));
 }
@@ -135,19 +139,21 @@ inline int64_t get_tensor_byte_size(const GraphView& graph, const IR::Serialized
   return compute_byte_size(get_tensor_shape(graph, tensor));
 }
 
-// Whether a view with its current sizes lies inside its target.
+// Whether a view lies inside its target, with the current sizes of both.
 bool is_view_in_bounds(const GraphView& graph, const IR::SerializedTensor& tensor);
 
-// Computes the strides of a tensor with the given sizes, in elements. Declared strides stay; for dynamic ones, rows are
-// padded to a multiple of `row_alignment` bytes. A stride is -1 if it depends on an unknown size or overflows.
+// Computes the strides of a tensor from its sizes, in elements. Strides that the graph declares are kept. With dynamic
+// strides, rows are padded to a multiple of `row_alignment` bytes. A stride is -1 if it depends on an unknown size or
+// overflows.
 void compute_strides(const TensorShape& declared, uint64_t row_alignment, const int64_t* sizes, int64_t* strides);
 void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& declared, const int64_t* sizes,
                      int64_t* strides);
-// Returns the bytes by which a state advances in each execution, or `IR::dynamic_size` if the context sets the number
-// of elements. Returns nullopt if the tensor is not a state of a streaming function.
+// Returns by how many bytes each execution advances a state. Returns `IR::dynamic_size` if this is set in the context,
+// and nullopt if the tensor isn't a state of a streaming function.
 std::optional<int64_t> get_streaming_advance(const GraphView& graph, const IR::SerializedTensor& tensor);
 
-// Returns the layout code of a first-major descriptor. A scalar is described as one element.
+// Returns the layout code of a descriptor whose first dimension is the outermost one. Scalars are described as vectors
+// with one element.
 constexpr VELTDataLayout first_major_layout(uint32_t rank) { return 0x8001 + ((rank ? rank : 1) << 16); }
 
 // Returns the first element of a constant, or null if the weights are separate and haven't been set yet.
@@ -155,12 +161,14 @@ inline const void* get_constant_data(const GraphView& graph, const IR::Serialize
   return graph.data_section.data() ? graph.data_section.data() + tensor.data_offset : nullptr;
 }
 
-// Returns a view with the tensor's current shape and no data; dimension 0 is the outermost. The view has a copy of the
-// sizes, so make it when they are final. An unknown size becomes a huge one: test with `has_unknown_size` if there may
-// be any. Striped tensors get packed strides; `get_tensor_shape(...).storage()` describes their real layout.
+// Returns a view with the current shape of a tensor, but without data. The view has a copy of the sizes, so call this
+// when the sizes are final.
+// - If a size is unknown, the view has a huge size instead: check `has_unknown_size` first.
+// - For striped tensors, the strides are those of a contiguous tensor. `get_tensor_shape(...).storage()` describes the
+//   actual layout.
 view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& tensor);
 
-// Returns the offset of an element, in elements, from its row-major index.
+// Returns the memory offset of an element, in elements. `index` counts the elements in row-major order.
 constexpr ptrdiff_t compute_element_offset(const view& tensor, uint64_t index) {
   ptrdiff_t offset = 0;
   for (size_t k = tensor.rank; k-- > 0; index /= tensor.size[k])
@@ -168,7 +176,7 @@ constexpr ptrdiff_t compute_element_offset(const view& tensor, uint64_t index) {
   return offset;
 }
 
-// Returns a first-major descriptor of a view.
+// Returns a descriptor whose first dimension is the outermost one, as in the view.
 VELTNDArrayDescriptor tensor_view_to_ndarray_descriptor(const view& tensor);
 
 }  // namespace velt

@@ -6,13 +6,14 @@ namespace velt {
 
 uint32_t compute_adler32(uint32_t initial, std::span<const std::byte> data) {
   constexpr uint32_t modulus = 65521;
-  constexpr size_t max_chunk_size = 5504;       // neither sum can exceed 32 bits in so many bytes
+  constexpr size_t max_chunk_size = 5504;       // bytes after which `low` and `high` still fit into 32 bits
   constexpr uint32_t group_size = 64;
   uint32_t low = initial & 0xffff, high = initial >> 16;
   while (!data.empty()) {
     auto chunk = data.first(std::min(max_chunk_size, data.size()));
     data = data.subspan(chunk.size());
-    // `high` adds up the values of `low`: a byte of a group counts once for itself and once for each byte after it.
+    // `high` is the sum of all values that `low` had. So each byte of a group is counted once for itself, and once for
+    // each byte after it.
     for (; chunk.size() >= group_size; chunk = chunk.subspan(group_size)) {
       uint32_t sum = 0, weighted_sum = 0;
       for (uint32_t i = 0; i < group_size; ++i) {

@@ -19,12 +19,13 @@ const IR::SerializedTensor* find_argument(const GraphView& graph, const char* fu
   return refuse_with_errno<nullptr>("%s: tensor name not found in graph.", entry_point);
 }
 
-// Unknown sizes are -1.
+// Returns the sizes of an argument, with -1 for unknown sizes.
 Sizes get_sizes(const GraphView& graph, const IR::SerializedTensor& tensor, SizeSource size_source) {
-  const int64_t* stored =
+  const int64_t* stored_sizes =
       size_source == SizeSource::declared ? get_tensor_declared_sizes(graph, tensor) : get_tensor_sizes(graph, tensor);
   Sizes sizes{};
-  std::transform(stored, stored + tensor.rank, sizes.begin(), [](int64_t size) { return std::max<int64_t>(size, -1); });
+  std::transform(stored_sizes, stored_sizes + tensor.rank, sizes.begin(),
+                 [](int64_t size) { return std::max<int64_t>(size, -1); });
   if (size_source != SizeSource::with_defaults) return sizes;
   for (const IR::SerializedShapeHint& hint : graph.shape_hints) {
     if (hint.kind != IR::ShapeHint::default_shape || hint.tensor != tensor.id) continue;
@@ -49,9 +50,10 @@ int fill_argument_descriptor(const GraphView& graph, const char* function, const
   const Sizes sizes = get_sizes(graph, *tensor, size_source);
   for (uint32_t i = 0; i < rank; ++i) result.size[i] = static_cast<size_t>(std::max<int64_t>(sizes[i], 0));
 
-  // Unlike sizes, strides begin with the innermost dimension. Those that the graph doesn't store are packed.
-  if (const int64_t* stored = get_tensor_declared_shape(graph, *tensor).strides)
-    for (uint32_t i = 0; i < rank; ++i) result.stride[rank - 1 - i] = static_cast<size_t>(stored[i]);
+  // In descriptors, strides begin with the innermost dimension, but sizes with the outermost one. If the graph contains
+  // no strides, compute those of a contiguous tensor.
+  if (const int64_t* stored_strides = get_tensor_declared_shape(graph, *tensor).strides)
+    for (uint32_t i = 0; i < rank; ++i) result.stride[rank - 1 - i] = static_cast<size_t>(stored_strides[i]);
   size_t packed_stride = 1;
   for (uint32_t i = 0; i < rank; ++i) {
     if (result.stride[i] == 0) result.stride[i] = packed_stride;
@@ -74,10 +76,10 @@ int fill_argument_tensor(const GraphView& graph, const char* function, const cha
   const Sizes sizes = get_sizes(graph, *tensor, size_source);
   std::copy_n(sizes.begin(), rank, result.size);
 
-  const int64_t* stored = get_tensor_declared_shape(graph, *tensor).strides;
+  const int64_t* stored_strides = get_tensor_declared_shape(graph, *tensor).strides;
   std::optional<int64_t> packed_stride = 1;
   for (uint32_t i = rank; i-- > 0;) {
-    if (stored) result.stride[i] = sizes[i] < 0 ? -1 : stored[i];
+    if (stored_strides) result.stride[i] = sizes[i] < 0 ? -1 : stored_strides[i];
     else result.stride[i] = packed_stride.value_or(-1);
     packed_stride = sizes[i] < 0 ? std::nullopt : checked_mul(packed_stride, sizes[i]);
   }
@@ -86,16 +88,16 @@ int fill_argument_tensor(const GraphView& graph, const char* function, const cha
 
 int fill_argument_strides(const GraphView& graph, const char* function, const char* argument,
                           const char* entry_point, VELTTensor& tensor) {
-  const IR::SerializedTensor* record = find_argument(graph, function, argument, entry_point);
-  if (!record) return -1;
-  const TensorShape shape = get_tensor_declared_shape(graph, *record);
+  const IR::SerializedTensor* argument_tensor = find_argument(graph, function, argument, entry_point);
+  if (!argument_tensor) return -1;
+  const TensorShape shape = get_tensor_declared_shape(graph, *argument_tensor);
   if (shape.stripe_width) return refuse("%s: Tensor has unsupported layout\n", entry_point);
 
   const auto is_unknown = [](int64_t value) { return value < 0; };
   // The outermost size doesn't influence any stride, so it may be unknown.
   if (shape.rank > 1 && std::any_of(tensor.size + 1, tensor.size + shape.rank, is_unknown))
     return refuse("%s: Tensor does not have fully specified shape\n", entry_point);
-  compute_strides(*record, shape, tensor.size, tensor.stride);
+  compute_strides(*argument_tensor, shape, tensor.size, tensor.stride);
   if (std::any_of(tensor.stride, tensor.stride + shape.rank, is_unknown))
     return refuse("%s: Tensor is too large\n", entry_point);
   return 0;

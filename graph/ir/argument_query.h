@@ -1,4 +1,4 @@
-// Describes arguments of functions, for callers that are about to bind them.
+// Fills in descriptors of a function's arguments, for callers that are about to pass these arguments.
 #pragma once
 
 #include "graph/ir/graph_view.h"
@@ -8,19 +8,20 @@
 namespace velt {
 
 enum class SizeSource : uint8_t {
-  declared,          // sizes as compiled
-  current,           // sizes that the context knows now
-  with_defaults      // the same, but unknown sizes are replaced by the default sizes of the model, if it has any
+  declared,          // the sizes in the graph
+  current,           // the current sizes in the context
+  with_defaults      // the current sizes, with the default sizes of the model in place of unknown ones
 };
 
-// Describe an argument of a function, without data. Unknown sizes are 0 in a descriptor and -1 in a tensor. Return 0,
-// or -1 after logging an error with the name of the entry point.
+// Fill in the shape and data type of an argument, but not its data. An unknown size is set to 0 in a descriptor, and to
+// -1 in a tensor. Return 0, or -1 after logging an error with the name of the entry point.
 int fill_argument_descriptor(const GraphView& graph, const char* function, const char* argument, SizeSource size_source,
                              const char* entry_point, VELTNDArrayDescriptor& result);
 int fill_argument_tensor(const GraphView& graph, const char* function, const char* argument, SizeSource size_source,
                          const char* entry_point, VELTTensor& result);
 
-// Sets the strides that the graph expects for a tensor whose sizes the caller has set. Returns the same as above.
+// Sets `tensor.stride` to the strides that the graph expects for the sizes in `tensor.size`, which the caller has set.
+// Returns 0, or -1 after logging an error.
 int fill_argument_strides(const GraphView& graph, const char* function, const char* argument,
                           const char* entry_point, VELTTensor& tensor);
 

@@ -11,7 +11,7 @@ namespace {
 constexpr size_t max_block_size = size_t{1} << 14;
 constexpr size_t word_size = 8;
 
-// Packs a parameter record, and returns the end of the packed bytes.
+// Packs a parameter record into `out`, and returns the end of the packed bytes.
 std::byte* pack_record(std::span<const std::byte> record, std::byte* out) {
   const size_t whole_words_size = record.size() / word_size * word_size;
   const auto is_zero_word = [&](size_t offset) {
@@ -37,8 +37,9 @@ std::byte* pack_record(std::span<const std::byte> record, std::byte* out) {
 
 }  // namespace
 
-// Most subgraphs have few calls, but some have very many: the last block grows in place, and is as small as possible.
-std::byte* CallList::reserve(size_t bytes) {
+// Returns memory for `bytes` bytes. Extends the last block if possible. Blocks are as small as possible, because most
+// subgraphs have few calls.
+std::byte* CallList::allocate(size_t bytes) {
   if (!blocks_.empty() && resize_last_block(blocks_.back().used + bytes))
     return blocks_.back().start + blocks_.back().used;
   blocks_.push_back({});
@@ -56,17 +57,17 @@ bool CallList::resize_last_block(size_t size) {
 void CallList::add(const Operation& operation) {
   const size_t operand_count = operation.outputs.size() + operation.inputs.size(),
                parameter_size = operation.parameters.size();
-  // At worst, the packed record is one word longer than the record.
+  // Reserve one word more than the record has: the packed record can be longer by that much.
   std::byte* const start =
-      reserve(sizeof(CallHeader) + operand_count * sizeof(Tensor*) + align_up(operand_count, word_size) +
-              align_up(parameter_size, word_size) + word_size);
+      allocate(sizeof(CallHeader) + operand_count * sizeof(Tensor*) + align_up(operand_count, word_size) +
+               align_up(parameter_size, word_size) + word_size);
   auto* tensor = reinterpret_cast<const Tensor**>(start + sizeof(CallHeader));
-  auto* use = reinterpret_cast<uint8_t*>(tensor + operand_count);
-  std::byte* const packed = reinterpret_cast<std::byte*>(use) + align_up(operand_count, word_size);
+  auto* operand_use = reinterpret_cast<uint8_t*>(tensor + operand_count);
+  std::byte* const packed = reinterpret_cast<std::byte*>(operand_use) + align_up(operand_count, word_size);
   for (const auto& list : {std::span<Tensor* const>(operation.outputs), std::span<Tensor* const>(operation.inputs)})
     for (const Tensor* operand : list) {
       *tensor++ = operand;
-      *use++ = operation.layout_flags.get(operand);
+      *operand_use++ = operation.layout_flags.get(operand);
     }
   const auto bytes = static_cast<size_t>(pack_record(operation.parameters, packed) - start);
   new (start) CallHeader{bytes,
@@ -89,16 +90,16 @@ void CallList::add(const Operation& operation) {
   has_shape_pass_ |= operation.shape_pass;
 }
 
-CallList::Call CallList::decode(const std::byte* start, size_t i) const {
-  const auto& head = *reinterpret_cast<const CallHeader*>(start);
-  const size_t operand_count = size_t{head.output_count} + head.input_count;
-  const auto* tensors = reinterpret_cast<const Tensor* const*>(&head + 1);
+CallList::Call CallList::decode_call(const std::byte* start, size_t i) const {
+  const auto& header = *reinterpret_cast<const CallHeader*>(start);
+  const size_t operand_count = size_t{header.output_count} + header.input_count;
+  const auto* tensors = reinterpret_cast<const Tensor* const*>(&header + 1);
   const auto* uses = reinterpret_cast<const uint8_t*>(tensors + operand_count);
   const bool has_texts = i < debug_texts_.size();
-  return {head,
+  return {header,
           {tensors, operand_count},
           {uses, operand_count},
-          {reinterpret_cast<const std::byte*>(uses) + align_up(operand_count, word_size), head.parameter_size},
+          {reinterpret_cast<const std::byte*>(uses) + align_up(operand_count, word_size), header.parameter_size},
           has_texts ? debug_texts_[i].first.c_str() : "",
           has_texts ? debug_texts_[i].second.c_str() : ""};
 }

@@ -1,4 +1,5 @@
-// The kernel calls of a subgraph, packed until the image is written: large programs have hundreds of thousands.
+// The kernel calls of a subgraph, packed until the graph is written. Packing matters because large programs have
+// hundreds of thousands of calls.
 #pragma once
 
 #include "foundation/arena.h"
@@ -17,14 +18,16 @@ namespace velt::IR::gen {
 struct Tensor;
 struct Operation;
 
-// A parameter record whose zeros are counted instead of stored, as most records contain long runs of them.
+// A parameter record without its runs of zeros, of which only the lengths are stored. Most records contain long runs of
+// zeros.
 class PackedRecord {
  public:
-  // Sizes in bytes of a run of zeros and of the data after it, which follows this struct and is padded to whole words.
+  // Size of a run of zeros, and of the data after this run, in bytes. The data follows this struct in memory, padded to
+  // whole words.
   struct Part { uint32_t zero_bytes, stored_bytes; };
 
   PackedRecord(const std::byte* data, size_t size) : data_(data), size_(size) {}
-  // Calls f(offset, bytes) for the parts of the record that are stored.
+  // Calls f(offset, bytes) for each part of the record that isn't zero.
   template <class F> void for_each_stored_range(F&& f) const {
     const std::byte* next = data_;
     for (size_t offset = 0; offset < size_;) {
@@ -51,7 +54,7 @@ class CallList {
   }
 
   struct CallHeader {
-    size_t bytes;                                        // size of the packed call
+    size_t bytes;                                        // size of the packed call in bytes, including this header
     uint32_t kernel_id, output_count, input_count, shape_pass;
     uint64_t parameter_alignment, parameter_size, scratch_size, persistent_offset;
   };
@@ -72,7 +75,7 @@ class CallList {
     for (const Block& block : blocks_)
       for (size_t offset = 0; offset < block.used;
            offset += reinterpret_cast<const CallHeader&>(block.start[offset]).bytes)
-        f(decode(&block.start[offset], i++));
+        f(decode_call(&block.start[offset], i++));
   }
 
  private:
@@ -80,12 +83,13 @@ class CallList {
     std::byte* start;
     size_t size, used;
   };
-  std::byte* reserve(size_t bytes);
-  bool resize_last_block(size_t size);                   // false if the block can't grow
-  Call decode(const std::byte* start, size_t i) const;
+  std::byte* allocate(size_t bytes);
+  bool resize_last_block(size_t size);                   // returns false if the block can't grow
+  Call decode_call(const std::byte* start, size_t i) const;
 
   std::vector<Block> blocks_;
-  std::vector<std::pair<std::string, std::string>> debug_texts_;  // of the calls, up to the last one that has any
+  // Description and name of each call; ends with the last call that has any.
+  std::vector<std::pair<std::string, std::string>> debug_texts_;
   size_t size_ = 0;
   bool has_shape_pass_ = false;
 };

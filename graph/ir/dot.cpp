@@ -12,7 +12,7 @@ namespace {
 
 using IR::Storage;
 
-// Escapes quotes and backslashes, which would end a label.
+// Escapes quotes and backslashes, which have a special meaning in labels.
 std::string escape_quotes(std::string_view text) {
   std::string result;
   for (const char c : text) {
@@ -46,11 +46,12 @@ class DotWriter {
 
  private:
   void put(const std::string& text) const { std::fwrite(text.data(), 1, text.size(), out_); }
-  void put_edge(const std::string& from, const std::string& to, const std::string& label = "") const {
-    put(from + " -> " + to + (label.empty() ? "" : " [label = \"" + label + "\" ]") + ";\n");
+  void put_edge(const std::string& source_node, const std::string& target_node, const std::string& label = "") const {
+    put(source_node + " -> " + target_node + (label.empty() ? "" : " [label = \"" + label + "\" ]") + ";\n");
   }
 
-  // Follows views to the tensor that owns the memory, or to a modified version of a state.
+  // Returns the tensor that owns the memory of a view. Stops at a modified version of a state, which is technically a
+  // view, too.
   IR::TensorId resolve_views(IR::TensorId id) const {
     while (id.storage() == Storage::view && get_tensor(graph_, id).layout != IR::Layout::mutable_version)
       id = get_tensor(graph_, id).target();
@@ -100,9 +101,9 @@ class DotWriter {
     }
   }
 
-  void put_edges_from_producers(IR::TensorId id, const std::string& to, const std::string& label = "") const {
+  void put_edges_from_producers(IR::TensorId id, const std::string& target_node, const std::string& label = "") const {
     if (const auto found = producers_.find(id.word); found != producers_.end())
-      for (const uint64_t producer : found->second) put_edge("op_" + std::to_string(producer), to, label);
+      for (const uint64_t producer : found->second) put_edge("op_" + std::to_string(producer), target_node, label);
   }
 
   void write_outputs() const {
@@ -128,9 +129,9 @@ class DotWriter {
 
   const GraphView& graph_;
   std::FILE* out_;
-  std::map<uint64_t, std::string> argument_names_;            // all maps have `TensorId::word` as their key
+  std::map<uint64_t, std::string> argument_names_;            // the maps have `TensorId::word` as their key
   std::map<uint64_t, std::vector<uint64_t>> producers_;
-  std::map<uint64_t, IR::TensorId> last_versions_;            // of each state
+  std::map<uint64_t, IR::TensorId> last_versions_;            // last modified version of each state
 };
 
 }  // namespace

@@ -1,8 +1,8 @@
-// The serialized graph: a position-independent image of little-endian records. This header alone defines the format:
-// the writer, `verify_image`, the accessors, the queries and the dumps use it.
+// The format of serialized graphs: position-independent records in little-endian byte order. This header alone defines
+// the format, for the code that writes, verifies, executes and prints graphs.
 //
-// The sections are in this order, and the header has the offset of each. A section ends where the next one begins:
-// header, attributes, subgraphs, functions, function attributes, function names, argument names, operations,
+// The header contains the offset of each section. A section ends where the next one begins. The sections are in this
+// order: header, attributes, subgraphs, functions, function attributes, function names, argument names, operations,
 // operand lists, layout flags, tensors, shape hints, shape area, parameters, constants, user data, debug information.
 #pragma once
 
@@ -15,13 +15,16 @@
 
 namespace velt::IR {
 
-inline constexpr uint32_t magic = 0xd7dba027;       // an incomplete image has the complement instead
+inline constexpr uint32_t magic = 0xd7dba027;       // an incomplete graph has the bitwise complement of this number
 inline constexpr uint32_t version = 0x00050000;     // major version in the upper 16 bits
-inline constexpr char package_version[] = "Ostravik-1497.120.5.701.1~3";   // the compiler that made the graph
-inline constexpr uint64_t none = ~uint64_t{0};  // stands for no offset, no data section, or a size that isn't known yet
-inline constexpr int64_t dynamic_size = INT64_MIN;  // as written; readers take any negative size or stride as dynamic
+// version of the compiler that has written the graph
+inline constexpr char package_version[] = "Ostravik-1497.120.5.701.1~3";
+// Stands for a missing offset, a missing data section, or an unknown size.
+inline constexpr uint64_t none = ~uint64_t{0};
+// Written for dynamic sizes and strides. Readers treat any negative value as dynamic.
+inline constexpr int64_t dynamic_size = INT64_MIN;
 inline constexpr uint64_t data_alignment = 16384;
-inline constexpr uint32_t max_view_depth = 64;       // the compiler makes no longer chains of views of views
+inline constexpr uint32_t max_view_depth = 64;       // maximum length of a chain of views that the compiler creates
 
 struct SerializedHeader {
   uint32_t magic, ir_version;
@@ -36,8 +39,9 @@ struct SerializedHeader {
 static_assert(sizeof(SerializedHeader) == 200);
 
 struct SerializedSubgraph {
-  uint64_t first_operation, last_operation;   // inclusive; an empty subgraph has last = first - 1: use `operations()`
-  int32_t parent;                             // -1 for the top subgraph of a function
+  // The last operation is included. An empty subgraph has last = first - 1, so better use `operations()`.
+  uint64_t first_operation, last_operation;
+  int32_t parent;                             // index of the enclosing subgraph; -1 for the top subgraph of a function
   uint32_t last_nested;  // index of the last subgraph that is nested in this one; its own index if none is
   uint64_t workspace_tensor_count;
   uint8_t is_control_flow_body, has_shape_pass, padding[2];
@@ -54,15 +58,15 @@ enum class FunctionAttribute : uint32_t {
 };
 
 struct SerializedFunction {
-  uint32_t top_subgraph, index;  // index among the functions
+  uint32_t top_subgraph, index;  // `index` is that of this record
   uint64_t output_count, input_count;
-  uint64_t workspace_size;                    // bytes; `none` if it depends on dynamic shapes
+  uint64_t workspace_size;                    // in bytes; `none` if it depends on dynamic shapes
   uint64_t persistent_size, scratch_size;
   uint64_t first_tensor, tensor_end;
-  uint64_t argument_name_offset;              // in the section of argument names
+  uint64_t argument_name_offset;              // offset in the section of argument names
   uint64_t dynamic_size_flags;
   uint32_t attribute_count, padding;
-  uint64_t attribute_offset;                  // in the section of function attributes
+  uint64_t attribute_offset;                  // offset in the section of function attributes
 
   constexpr bool has_dynamic_sizes() const { return dynamic_size_flags & 1; }
   constexpr bool has_unbounded_sizes() const { return dynamic_size_flags & 2; }
@@ -71,23 +75,27 @@ static_assert(sizeof(SerializedFunction) == 96);
 
 struct SerializedOperationV3 {
   uint32_t kernel_id;
-  uint8_t shape_pass, padding[3];  // 1: the operation runs while shapes are deduced
-  uint64_t param_offset, param_size;          // in the section of parameters
+  uint8_t shape_pass, padding[3];  // 1 if shape deduction executes the operation
+  uint64_t param_offset, param_size;          // offset and size in the section of parameters
   uint32_t output_count, input_count;
-  uint64_t operand_offset;  // in the section of operand lists: 8 bytes for each output, then for each input
-  uint64_t layout_offset;                     // in the section of layout flags: an `OperandUse` for each operand
+  // Offset in the section of operand lists, which has the 8-byte ids of the outputs, then those of the inputs.
+  uint64_t operand_offset;
+  // Offset in the section of layout flags, which has an `OperandUse` for each operand.
+  uint64_t layout_offset;
   uint64_t scratch_size;
   uint64_t persistent_offset;                 // `none` if the operation has no persistent memory
 };
 static_assert(sizeof(SerializedOperationV3) == 64);
 
-// Whether the memory of an operand is in use while its operation runs, after the operation, or both. An output can
-// reuse the memory of an input if the times don't overlap.
+// When the memory of an operand is in use: during the operation, after the operation, or both. An output can reuse the
+// memory of an input if these times don't overlap.
 enum OperandUse : uint8_t {
-  in_use_during = 1,     // an input that is not needed after the operation: an output can take its memory
-  in_use_after = 2,      // an output that can take the memory of such an input
+  // An input whose memory an output may overwrite.
+  in_use_during_operation = 1,
+  in_use_after_operation = 2,  // an output that may overwrite such an input
   in_use_throughout = 3,
-  in_use_by_size = 7     // `in_use_during` if the operand has as many bytes as operand 0, else `in_use_throughout`
+  // `in_use_during_operation` if the operand has as many bytes as operand 0, else `in_use_throughout`.
+  in_use_by_size = 7
 };
 
 enum class Storage : uint8_t {
@@ -101,7 +109,7 @@ enum class Storage : uint8_t {
   shape_workspace
 };
 
-// Identifies a tensor: its storage kind in the upper 4 bits, the index of its record in the others.
+// Identifies a tensor. The upper 4 bits contain the kind of storage, and the lower 60 bits the index of the tensor.
 struct TensorId {
   uint64_t word;
   constexpr Storage storage() const { return static_cast<Storage>(word >> 60); }
@@ -110,22 +118,26 @@ struct TensorId {
   friend constexpr bool operator==(TensorId, TensorId) = default;
 };
 
-// How the elements of a tensor are stored. plain: packed, so the record has no strides. ..._dynamic: some strides
-// follow from sizes that are known only at run time. interleaved: groups of elements along a dimension are contiguous.
-// striped: see foundation/striped_storage.h. mutable_version: a modified version of a state, in the memory of its base.
+// The memory layout of a tensor.
+// - `plain`: contiguous. The shape block contains no strides.
+// - `..._dynamic`: some strides follow from sizes that are only known at run time.
+// - `interleaved...`: groups of elements along a dimension are contiguous.
+// - `striped...`: see foundation/striped_storage.h.
+// - `mutable_version`: a modified version of a state, in the memory of the first version.
 enum class Layout : uint32_t {
   plain, strided, strided_dynamic, mutable_version, interleaved, interleaved_dynamic, striped, striped_interleaved
 };
 
 struct SerializedTensor {
   TensorId id;
-  uint64_t target_or_alignment;  // view: id of its target; mutable version: id of its base; others: alignment
+  // Id of the target of a view, or of the first version of a modified state; for other tensors, their alignment.
+  uint64_t target_or_alignment;
   uint32_t subgraph;            // ~0 if the tensor belongs to no subgraph
   uint32_t rank;
-  uint8_t sd_available, padding[3];   // 1: the elements are known when shapes are deduced
+  uint8_t sd_available, padding[3];   // 1 if the elements are known to shape deduction
   Layout layout;
-  uint64_t shape_offset;        // in the shape area
-  uint64_t data_offset;         // in the constants, the target of the view, or the workspace
+  uint64_t shape_offset;        // offset in the shape area
+  uint64_t data_offset;         // offset in the constants, in the target of a view, or in the workspace
 
   constexpr TensorId target() const { return {target_or_alignment}; }
 };
@@ -136,19 +148,20 @@ struct SerializedShapeHint {
   ShapeHint kind;
   uint32_t padding;
   TensorId tensor;
-  uint64_t values_offset;       // in the shape area
+  uint64_t values_offset;       // offset in the shape area
 };
 static_assert(sizeof(SerializedShapeHint) == 24);
 
 struct SerializedUserData { uint64_t key_size, value_size, key_offset, value_offset; };
 static_assert(sizeof(SerializedUserData) == 32);
 
-// Offsets of the fields in a tensor's block of the shape area, in bytes, and the size of the block. 0 if the layout has
-// no such field. Blocks begin with the data type; that of a mutable version has only the version number.
+// The layout of a tensor's block in the shape area: byte offset of each field, and size of the block. An offset is 0 if
+// the block doesn't contain the field. The first word of a block is the data type. For a modified version of a state,
+// the block contains only the version number.
 struct ShapeBlockOffsets {
   uint64_t stripe = 0, interleave = 0, sizes = 0, strides = 0, interleave_factors = 0, size = 0;
 };
-constexpr ShapeBlockOffsets block_of(Layout layout, uint64_t rank) {
+constexpr ShapeBlockOffsets shape_block_offsets(Layout layout, uint64_t rank) {
   switch (layout) {
     case Layout::plain: return {.sizes = 8, .size = 8 + 8 * rank};
     case Layout::strided:

@@ -9,7 +9,7 @@
 namespace velt {
 namespace {
 
-// Returns the records between two offsets of the image.
+// Returns the records between two offsets of the serialized graph.
 template <class T> std::span<T> get_section(const std::byte* graph, uint64_t begin, uint64_t end) {
   return {reinterpret_cast<T*>(graph + begin), (end - begin) / sizeof(T)};
 }
@@ -18,7 +18,7 @@ bool is_aligned(const void* pointer, uintptr_t alignment) {
   return reinterpret_cast<uintptr_t>(pointer) % alignment == 0;
 }
 
-// Whether each section is 8-byte aligned, begins at or after the end of the previous one, and lies inside the image.
+// Whether the sections are 8-byte aligned, don't overlap, and lie inside the serialized graph.
 bool are_sections_in_order(const IR::SerializedHeader& header) {
   const uint64_t attributes_end = header.attribute_count > header.total_file_size / 4
                                       ? IR::none : sizeof header + 4 * header.attribute_count;
@@ -36,8 +36,9 @@ bool are_sections_in_order(const IR::SerializedHeader& header) {
   return previous_end <= header.total_file_size;
 }
 
-// Cuts off padding that could be taken for further records. Returns false if there are fewer than `count` records.
-template <class T> bool keep_first(std::span<T>& records, uint64_t count) {
+// Reduces a section to `count` records, since padding at its end could be mistaken for further records. Returns false
+// if there are fewer records.
+template <class T> bool truncate_records(std::span<T>& records, uint64_t count) {
   if (count > records.size()) return false;
   return records = records.first(count), true;
 }
@@ -46,7 +47,8 @@ bool init_debug_sections(GraphView& view, const std::byte* graph, const IR::Seri
   const uint64_t debug_offset = header.debug_info_offset, graph_size = header.total_file_size;
   if (debug_offset == 0) return true;
   if (graph_size - debug_offset < 24) return false;
-  uint64_t offsets[3];                        // of the operations' texts, the tensors' names, and the strings
+  // Offsets of the texts of operations, the names of tensors, and the characters.
+  uint64_t offsets[3];
   std::memcpy(offsets, graph + debug_offset, sizeof offsets);
   if (offsets[0] < debug_offset + 24 || offsets[0] % 8 != 0 || offsets[1] < offsets[0] || offsets[1] % 8 != 0 ||
       offsets[2] < offsets[1] || offsets[2] > graph_size)
@@ -86,16 +88,18 @@ bool init_sections(GraphView& view, const std::byte* graph) {
     view.data_section = get_section<const std::byte>(graph, header.data_section_offset, header.user_data_offset);
   view.user_data = get_section<const std::byte>(
       graph, header.user_data_offset, header.debug_info_offset ? header.debug_info_offset : header.total_file_size);
-  if (!keep_first(view.subgraphs, header.subgraph_count) || !keep_first(view.functions, header.function_count) ||
-      !keep_first(view.operations, header.operation_count) || !keep_first(view.tensors, header.tensor_count) ||
-      !keep_first(view.shape_hints, header.shape_hint_count) || !init_debug_sections(view, graph, header))
+  if (!truncate_records(view.subgraphs, header.subgraph_count) ||
+      !truncate_records(view.functions, header.function_count) ||
+      !truncate_records(view.operations, header.operation_count) ||
+      !truncate_records(view.tensors, header.tensor_count) ||
+      !truncate_records(view.shape_hints, header.shape_hint_count) || !init_debug_sections(view, graph, header))
     return false;
   view.declared_tensors = view.tensors;
   view.declared_shape_area = view.shape_area;
   return true;
 }
 
-// Reads what the functions need to run. This library supports neither Arm processors nor the VXA.
+// Reads what hardware and features the functions require. This library supports neither Arm processors nor the VXA.
 void read_function_attributes(GraphView& view) {
   for (const IR::SerializedFunction& function : view.functions)
     for (const uint32_t code : get_function_attributes(view, function))
@@ -112,7 +116,7 @@ void read_function_attributes(GraphView& view) {
       }
 }
 
-void reject(GraphView& view, ViewStatus status, const char* message) {
+void reject_graph(GraphView& view, ViewStatus status, const char* message) {
   platform::log(message);
   view = GraphView{};
   view.status = status;
@@ -131,25 +135,25 @@ void init_graph_sections(GraphView& view, const void* data, size_t size, bool al
   struct { uint32_t magic, version; } prefix{};
   if (graph && size >= sizeof prefix) std::memcpy(&prefix, graph, sizeof prefix);
   if (prefix.magic != IR::magic && !(allow_incomplete && prefix.magic == ~IR::magic))
-    return reject(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
+    return reject_graph(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
   if (prefix.version > IR::version)
-    return reject(view, ViewStatus::unsupported_version, "VELT Graph: Unsupported VELT IR Version");
+    return reject_graph(view, ViewStatus::unsupported_version, "VELT Graph: Unsupported VELT IR Version");
   if (size < sizeof(IR::SerializedHeader) || !is_aligned(graph, 8))
-    return reject(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
+    return reject_graph(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
   view.ir_version = prefix.version;
   if (reinterpret_cast<const IR::SerializedHeader*>(graph)->total_file_size > size)
-    return reject(view, ViewStatus::invalid, "VELT Graph: Supplied velt_graph_t is smaller than expected size");
-  if (!init_sections(view, graph)) reject(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
+    return reject_graph(view, ViewStatus::invalid, "VELT Graph: Supplied velt_graph_t is smaller than expected size");
+  if (!init_sections(view, graph)) reject_graph(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
 }
 
-// Rejects the view if `find_fault` returns a fault. Returns whether the view is valid.
+// Calls `find_fault`, and rejects the graph if it returns a fault. Returns whether the view is valid.
 template <class Check> static bool check_or_reject(GraphView& view, Check&& find_fault) {
   if (view.status != ViewStatus::valid) return false;
   const std::optional<ImageFault> fault = find_fault();
   if (!fault) return true;
   const text<256> message("VELT Graph: Invalid representation: %s %llu", fault->record_kind,
                           (unsigned long long)fault->index);
-  reject(view, ViewStatus::invalid, message.c_str());
+  reject_graph(view, ViewStatus::invalid, message.c_str());
   return false;
 }
 

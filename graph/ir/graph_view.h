@@ -1,5 +1,6 @@
-// A verified view of a serialized graph. Everything that reads, queries or prints a graph uses this view and the
-// accessors of access.h. A context, `GraphInternal`, is a view with the memory to execute the graph.
+// A view of a serialized graph that was verified. All code that reads, queries or prints a graph uses this view and the
+// accessors in access.h. An execution context (`GraphInternal`) is derived from it, and adds the memory to execute the
+// graph.
 #pragma once
 
 #include "graph/ir/format.h"
@@ -12,8 +13,9 @@ namespace velt {
 
 enum class ViewStatus : int32_t { valid = 1, invalid = 2, unsupported_version = 3 };
 
-// The spans point into the caller's graph. If the graph has dynamic sizes, a context points `tensors` and `shape_area`
-// to its own copies with the current shapes; `declared_tensors` and `declared_shape_area` have the compiled shapes.
+// The spans point into the serialized graph, which the caller owns. But in a context for a graph with dynamic sizes,
+// `tensors` and `shape_area` point to copies with the current shapes. `declared_tensors` and `declared_shape_area`
+// always have the shapes in the graph.
 struct GraphView {
   uint32_t ir_version;
   ViewStatus status;
@@ -31,19 +33,20 @@ struct GraphView {
   std::span<const std::byte> operation_params, layout_info, data_section, user_data;
   std::span<const std::byte> debug_operations, debug_tensor_names, debug_strings;
   uint64_t shape_workspace_size;
-  uint64_t weights_size_needed;                   // bytes of the data section up to the end of the last constant
+  uint64_t weights_size_needed;                   // required size of the constants in bytes
   uint8_t streaming, hardware_supported, shape_bounding;
 };
 
-// Opens a graph, which needn't be trusted: checks all its records in one linear pass, so that later accesses are safe.
-// Doesn't read the data of tensors. `view.status` has the result. The view doesn't own the graph, which must stay
-// valid. `allow_incomplete`: accepts an image that the compiler hasn't completed yet.
+// Opens a serialized graph, and sets `view.status` to the result. The graph needn't be trusted: all records are checked
+// in one linear pass, so that later accesses are safe. The data of tensors isn't read. The view doesn't own the graph,
+// which must stay valid. `allow_incomplete` also accepts a graph that the compiler hasn't completed yet.
 void init_graph_view(GraphView& view, const void* graph, size_t size, bool allow_incomplete = false);
 
-// Opens a graph for queries of functions and their arguments only: checks nothing else.
+// Opens a graph only for queries of functions and their arguments. Doesn't check the other records, so they must not be
+// read.
 void init_argument_view(GraphView& view, const void* graph, size_t size);
 
-// Opens a graph without checking its records. The caller has to check each record that it reads.
+// Opens a graph without checking its records. The caller must check each record before reading it.
 void init_graph_sections(GraphView& view, const void* graph, size_t size, bool allow_incomplete = false);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Checks the handle of a graph that a caller passes.
+// Checks of graph handles that callers pass to the C interface.
 #pragma once
 
 #include <velt/graph.h>

@@ -1,5 +1,5 @@
-// Tables of kernels. Each family of operations lists its kernels in one table (`ops/<family>/kernels.cpp`), with what
-// is needed to execute them, deduce their shapes, verify their parameters and print them.
+// The tables of kernels. Each family of operations has a table in `ops/<family>/kernels.cpp`. A row contains the
+// functions that execute an operation, deduce its shapes, verify its parameters and print them.
 #pragma once
 
 #include "graph/ir/access.h"
@@ -20,30 +20,33 @@ struct ShapeCall;
 
 struct FunctionCall { uint32_t caller, callee; };
 
-// The operands of an operation that is being verified. Their records and declared shapes are valid already; the
-// parameters of the operation may not be.
+// An operation that is being verified, with access to its operands. The records and declared shapes of the operands are
+// valid already. The parameters of the operation may be invalid.
 struct Operands {
   const GraphView& graph;
   const IR::SerializedOperationV3& op;
-  uint32_t subgraph;                             // of the operation
-  std::vector<FunctionCall>* calls;  // where verification adds the calls of functions, to find recursion later
+  uint32_t subgraph;                             // subgraph that contains the operation
+  // `verify` adds the function calls that the operation makes, which are checked for recursion later.
+  std::vector<FunctionCall>* calls;
   std::vector<uint8_t>* executed_subgraphs = nullptr;  // for each subgraph, whether an operation executes it
 
   size_t output_count() const { return op.output_count; }
   size_t input_count() const { return op.input_count; }
-  const IR::SerializedTensor& operator[](size_t i) const { return get_op_tensor(graph, op, i); }  // outputs first
+  // operand i: outputs first, then inputs
+  const IR::SerializedTensor& operator[](size_t i) const { return get_op_tensor(graph, op, i); }
   const IR::SerializedTensor& output(size_t i = 0) const { return (*this)[i]; }
   const IR::SerializedTensor& input(size_t i = 0) const { return (*this)[op.output_count + i]; }
   VELTDataType type_of(const IR::SerializedTensor& tensor) const { return get_tensor_data_type(graph, tensor); }
   VELTDataType type_of(size_t i) const { return type_of((*this)[i]); }
   bool is_static(const IR::SerializedTensor& tensor) const { return !has_unknown_size(graph, tensor); }
-  // Returns the bytes that a tensor owns, which accesses must not exceed; 0 if a size is unknown.
+  // Returns the size of a tensor in bytes, which accesses must not exceed. Returns 0 if a size is unknown.
   uint64_t extent_bytes(const IR::SerializedTensor& tensor) const {
     const int64_t bytes = get_tensor_byte_size(graph, tensor);
     return bytes < 0 ? 0 : static_cast<uint64_t>(bytes);
   }
-  // Returns the bytes from a tensor's first element to the end of the tensor that owns its memory. This is the limit
-  // for parameters that have strides of their own for an operand. 0 if a size is unknown.
+  // Returns the number of bytes from the first element of a tensor to the end of the tensor that owns the memory.
+  // Parameters that contain their own strides for an operand must not exceed this limit. Returns 0 if a size is
+  // unknown.
   uint64_t reachable_bytes(const IR::SerializedTensor& tensor) const {
     const IR::SerializedTensor* root = &resolve_mutable_version(graph, tensor);
     uint64_t offset = 0;
@@ -66,46 +69,47 @@ struct KernelName {
 template <auto Kernel> constexpr auto make_enumerator_name() {
   constexpr std::string_view pretty_function = __PRETTY_FUNCTION__;
   constexpr size_t begin = pretty_function.rfind(':') + 1;
-  std::array<char, pretty_function.size() - begin> text{};     // ends in a zero, which replaces the bracket
+  // One character longer than the name: NUL replaces the bracket.
+  std::array<char, pretty_function.size() - begin> text{};
   std::copy(pretty_function.begin() + begin, pretty_function.end() - 1, text.begin());
   return text;
 }
 template <auto Kernel> inline constexpr auto enumerator_name = make_enumerator_name<Kernel>();
 
-// The id and the name of an enumerator.
+// The value of an enumerator as the id of a kernel, with the enumerator's name.
 template <auto Kernel> inline constexpr KernelName named = {Kernel, enumerator_name<Kernel>.data()};
 
-// Result of planning operations that are executed as one, before they have memory.
+// The result of planning the fusion of consecutive operations, before their memory is planned.
 struct FusedMemory {
-  size_t operations = 0;                         // how many operations; 0 if each is executed on its own
-  uint64_t bytes = 0;                            // memory of the first result; the results between need none
+  size_t operation_count = 0;                    // number of fused operations; 0 if they can't be fused
+  uint64_t first_result_bytes = 0;               // bytes of memory for the first result; intermediate results need none
 };
 
 struct KernelRow : KernelName {
-  int (*execute)(const OpCall&) = nullptr;       // null: the id has no executor
-  int (*deduce_shapes)(const ShapeCall&) = nullptr;  // null: no shape deduction
+  int (*execute)(const OpCall&) = nullptr;       // null if the library can't execute the operation
+  int (*deduce_shapes)(const ShapeCall&) = nullptr;  // null if the operation has no shape function
   bool (*verify)(const Operands&) = nullptr;     // whether the parameters are valid for the operands
-  uint32_t param_size = 0;                       // of the parameter record, at least
+  uint32_t param_size = 0;                       // minimum size of the parameter record in bytes
   uint8_t param_alignment = 1;
-  uint8_t min_outputs = 0, min_inputs = 0;       // minimal numbers of operands
+  uint8_t min_outputs = 0, min_inputs = 0;       // minimum numbers of operands
   void (*dump)(const std::byte* parameters, std::FILE* out) = nullptr;   // prints the parameters
   // Initializes the persistent memory of an operation in a new context. Returns 0 on success.
   int (*reset_state)(const GraphInternal&, const IR::SerializedOperationV3&) = nullptr;
-  // Each output element depends only on the element with the same index in the first input, so the output may reuse the
-  // memory of that input.
+  // Whether each output element depends only on the element with the same index in the first input. Then the output may
+  // reuse the memory of this input.
   bool works_in_place = false;
-  // If the output has the address of the first input, executing the kernel also sets the sizes of the output.
+  // Whether executing the kernel also sets the sizes of the output, if the output has the address of the first input.
   bool sets_output_sizes = false;
-  // Whether the kernel only makes one operand a view of another, without writing any elements.
+  // Whether the operation only marks one operand as a view of another one, and writes no elements.
   bool is_alias = false;
-  // Number of inputs that are only copied: the first ones. Their elements may be unknown while shapes are deduced.
+  // How many of the first inputs are only copied. Their elements may be unknown while shapes are deduced.
   uint8_t copied_inputs = 0;
-  // Whether the kernel supports interleaved layouts, or leaves them to operations that it executes.
+  // Whether the operation supports interleaved operands, or only passes them to operations that it executes.
   bool reads_interleaved = false;
-  // Executes the operation and some of those after it as one, if that is faster; the results are the same. All sizes
-  // are final. Returns the number of operations, or 0 if they have to be executed one by one.
-  size_t (*run_fused)(const OpCall&, std::span<const IR::SerializedOperationV3> behind) = nullptr;
-  // For operations that elide large results when they are executed as one: plans their memory, once sizes are final.
+  // Executes the operation together with some of the following ones, if this is faster. The results are the same. All
+  // sizes must be final. Returns the number of executed operations, or 0 if they can't be fused.
+  size_t (*run_fused)(const OpCall&, std::span<const IR::SerializedOperationV3> following_operations) = nullptr;
+  // Only set for fusions that elide large results. Plans the memory of the fused operations when all sizes are final.
   FusedMemory (*plan_fused)(const GraphInternal&, std::span<const IR::SerializedOperationV3> operations) = nullptr;
 };
 constexpr KernelRow in_place(KernelRow row) {
@@ -127,8 +131,9 @@ constexpr KernelRow fused(decltype(KernelRow::run_fused) run_fused, KernelRow ro
   return row;
 }
 
-// Makes the row of a kernel with the parameters `Record`. Needs a function `bool verify(const Record&, const
-// Operands&)`, mostly in the same file, which rejects all parameters with which the executor would not be safe.
+// Returns the table row of a kernel with parameters of type `Record`. There must be a function `bool verify(const
+// Record&, const Operands&)`, usually in the same file. It must reject all parameters with which the executor would
+// access invalid memory.
 template <class Record>
 constexpr KernelRow kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs, int (*execute)(const OpCall&),
                            int (*deduce_shapes)(const ShapeCall&) = nullptr) {
@@ -140,14 +145,14 @@ constexpr KernelRow kernel(KernelName name, uint8_t min_outputs, uint8_t min_inp
           sizeof(Record), alignof(Record), min_outputs, min_inputs};
 }
 
-// Makes the row of a kernel that has no parameters.
+// Returns the table row of a kernel without parameters.
 constexpr KernelRow kernel_without_params(KernelName name, uint8_t min_outputs, uint8_t min_inputs,
                                           int (*execute)(const OpCall&),
                                           int (*deduce_shapes)(const ShapeCall&) = nullptr) {
   return {name, execute, deduce_shapes, nullptr, 0, 1, min_outputs, min_inputs};
 }
 
-// Makes a row for each enumerator from `First` to `Last`, whose values must be consecutive.
+// Returns a table with a row for each enumerator from `First` to `Last`. Their values must be consecutive.
 template <auto First, auto Last> constexpr auto make_rows(KernelRow (*make_row)(KernelName)) {
   return [&]<uint32_t... I>(std::integer_sequence<uint32_t, I...>) {
     return std::array{make_row(named<static_cast<decltype(First)>(First + I)>)...};
@@ -161,21 +166,21 @@ template <size_t... N> constexpr auto concatenate_tables(const std::array<Kernel
   return combined;
 }
 
-// Returns the row of a kernel id, or null. The tables are listed in ops/kernels.cpp.
+// Returns the table row of a kernel id, or null. The tables are listed in ops/kernels.cpp.
 const KernelRow* find_kernel(uint32_t id);
 
 // Returns the name of a kernel id for dumps, traces and queries, or "UNKNOWN".
 const char* get_kernel_name(uint32_t id);
 
-// Whether the outputs of an operation have memory for all their elements, as far as their sizes are known.
-inline bool outputs_hold_their_elements(const GraphView& graph, const IR::SerializedOperationV3& op) {
-  const auto holds = [&](IR::TensorId id) {
-    return holds_its_elements(get_tensor_shape(graph, get_tensor(graph, id)));
+// Whether the memory of each output is large enough for all its elements, as far as the sizes are known.
+inline bool outputs_have_storage_for_all_elements(const GraphView& graph, const IR::SerializedOperationV3& op) {
+  const auto has_storage = [&](IR::TensorId id) {
+    return has_storage_for_all_elements(get_tensor_shape(graph, get_tensor(graph, id)));
   };
-  return std::ranges::all_of(get_op_outputs(graph, op), holds);
+  return std::ranges::all_of(get_op_outputs(graph, op), has_storage);
 }
 
-// Returns the tables of all families.
+// Returns the kernel tables of all families.
 std::span<const std::span<const KernelRow>> get_kernel_tables();
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// Finds functions and arguments by name. The arguments of a function are its outputs, then its inputs. Their tensors
-// are the first ones of the function, in the same order.
+// Finds functions and arguments by name. The first tensors of a function are its arguments: the outputs, then the
+// inputs.
 #pragma once
 
 #include "graph/ir/graph_view.h"
@@ -11,10 +11,11 @@ namespace velt {
 
 struct NameEntry {
   uint64_t id;                // index of a function, or `TensorId::word` of an argument
-  std::string_view name;      // followed by NUL
+  std::string_view name;      // the character after the name is NUL
 };
 
-// The entries of a name section. Each has an id, a length, the characters and NUL, and is padded to 8 bytes.
+// Iterates over the entries of a section with names. Each entry has an id, the length of the name, its characters and
+// NUL, and is padded to 8 bytes.
 class NameEntries {
  public:
   class iterator {
@@ -42,8 +43,8 @@ class NameEntries {
 NameEntries function_names(const GraphView& graph);
 NameEntries argument_names(const GraphView& graph, const IR::SerializedFunction& function);
 
-// Returns null if there is no such function. A null or empty name stands for the only function; if there are several,
-// this logs an error and returns null.
+// Returns the function with this name, or null. If `name` is null or empty, returns the only function of the graph. If
+// there are several, logs an error and returns null.
 const IR::SerializedFunction* find_function(const GraphView& graph, const char* name);
 const char* get_function_name(const GraphView& graph, const IR::SerializedFunction& function);
 
@@ -54,7 +55,7 @@ const char* get_argument_name(const GraphView& graph, const IR::SerializedFuncti
 // doesn't exist or `name` is null.
 uint64_t get_tensor_id_from_name(const GraphView& graph, const char* name, const char* function);
 
-// Return -1 and log an error if there is no such function.
+// Return the number of arguments. If there is no such function, log an error and return -1.
 int64_t num_inputs(const GraphView& graph, const char* function);
 int64_t num_outputs(const GraphView& graph, const char* function);
 

@@ -20,12 +20,14 @@ namespace {
 constexpr uint64_t failed = IR::none;
 constexpr uint64_t chunk_alignment = 256;
 
-// Time is counted in steps. The k-th operation of a subgraph has two: 2k + 1 while it runs, 2k + 2 after it.
+// A range of steps in time. Operation k of a subgraph has two steps: it is executed at step 2k + 1, and step 2k + 2 is
+// the time after it.
 struct interval {
   uint64_t first, last;
   bool overlaps(const interval& other) const { return first <= other.last && other.first <= last; }
   friend bool operator==(const interval&, const interval&) = default;
-  uint64_t length() const { return first <= last ? last - first + 1 : 0; }     // overflows to 0 for `always`
+  // returns 0 for `always`, because of an overflow
+  uint64_t length() const { return first <= last ? last - first + 1 : 0; }
 };
 constexpr interval always{0, ~uint64_t{0}}, never{1, 0};
 
@@ -35,7 +37,7 @@ interval intersection(const interval& a, const interval& b) {
 }
 
 struct workspace_tensor {
-  uint64_t index;              // of the tensor's record
+  uint64_t index;              // index of the tensor in the graph
   interval lifetime;
   uint64_t bytes;
   uint64_t alignment;
@@ -43,9 +45,11 @@ struct workspace_tensor {
 
 // --- Packing ----------------------------------------------------------------------------------------
 
-// Assigns memory to tensors, so that those with disjoint lifetimes share it. The memory is a sequence of groups, each
-// with four chunks. A tensor starts at a chunk, and may extend into the next ones of its group. Tensors are added from
-// the largest to the smallest, so none is larger than its group: 1000 bytes make chunks of 256, 256, 256 and 232.
+// Assigns memory to tensors. Tensors with disjoint lifetimes can share memory.
+//
+// The memory is divided into groups of four chunks. A tensor begins at the start of a chunk, and may extend into the
+// next chunks of the group. The largest tensors must be added first, so that none is larger than its group. For
+// example, a tensor of 1000 bytes creates a group with chunks of 256, 256, 256 and 232 bytes.
 class memory_packer {
  public:
   explicit memory_packer(size_t tensor_count) : leaf_count_(1) {
@@ -53,24 +57,24 @@ class memory_packer {
     busy_tree_.assign(2 * leaf_count_, never);
   }
 
-  void add(const workspace_tensor& tensor) {
+  void add_tensor(const workspace_tensor& tensor) {
     size_t group = find_group(0, tensor.lifetime), chunk = 4;
     for (; group < groups_.size(); group = find_group(group + 1, tensor.lifetime))
       if ((chunk = find_chunk(groups_[group], tensor)) < 4) break;
     if (group == groups_.size()) add_group(tensor.bytes), chunk = 0;
-    occupy(group, chunk, tensor);
+    place_tensor(group, chunk, tensor);
   }
 
-  // Calls f(tensor, offset) for each tensor. Returns false if f does, or if an offset overflows.
+  // Calls f(tensor, offset) for each tensor. Returns false if f returns false, or if an offset overflows.
   template <class F> bool for_each_offset(F&& f) const {
     uint64_t offset = 0;
-    for (const group& g : groups_) {
-      if (offset > ~uint64_t{0} - g.alignment) return false;
-      offset = align_up(offset, g.alignment);
-      for (const chunk& c : g.chunks) {
-        for (const workspace_tensor* tensor : c.tensors)
+    for (const group& current_group : groups_) {
+      if (offset > ~uint64_t{0} - current_group.alignment) return false;
+      offset = align_up(offset, current_group.alignment);
+      for (const chunk& current_chunk : current_group.chunks) {
+        for (const workspace_tensor* tensor : current_chunk.tensors)
           if (!f(*tensor, offset)) return false;
-        const auto next = checked_add(offset, c.size);
+        const auto next = checked_add(offset, current_chunk.size);
         if (!next) return false;
         offset = *next;
       }
@@ -79,32 +83,36 @@ class memory_packer {
   }
 
  private:
-  // The steps at which memory is in use. Reservations that follow each other without a gap are merged.
+  // The steps at which a part of the memory is in use. Adjacent reservations are merged.
   class reservation_list {
    public:
-    // An output may only overwrite an input of its operation if both have the same address. So the memory is not free
-    // for a tensor whose lifetime begins right after that of a tensor which started in an earlier chunk.
-    bool is_free(const interval& lifetime, bool all_start_earlier = false) const {
+    // Whether the memory is free during `lifetime`.
+    //
+    // An output may only overwrite an input of its operation if both have the same address. So the memory isn't free
+    // right after the end of a tensor that starts in an earlier chunk. `all_start_in_earlier_chunk` treats all
+    // reservations like this.
+    bool is_free(const interval& lifetime, bool all_start_in_earlier_chunk = false) const {
       if (reservations_.empty() || lifetime.last < reservations_.begin()->first) return true;
       const reservation& previous = std::prev(reservations_.upper_bound(lifetime.last))->second;
       return previous.last < lifetime.first &&
-             !((previous.starts_earlier || all_start_earlier) && previous.last + 1 == lifetime.first);
+             !((previous.starts_in_earlier_chunk || all_start_in_earlier_chunk) && previous.last + 1 == lifetime.first);
     }
 
-    // `starts_earlier`: whether the tensor starts in an earlier chunk.
-    void add(interval lifetime, bool starts_earlier) {
-      // Tensors of equal size are added in reverse order, so most reservations go to the front.
+    // Reserves the memory for a tensor. `starts_in_earlier_chunk` is whether the tensor extends into this chunk from an
+    // earlier one.
+    void add(interval lifetime, bool starts_in_earlier_chunk) {
+      // Tensors of equal size are added from the last to the first, so most reservations are inserted at the front.
       const bool is_first = reservations_.empty() || lifetime.first < reservations_.begin()->first;
       const auto next = is_first ? reservations_.begin() : reservations_.lower_bound(lifetime.first);
-      const bool touches_next = next != reservations_.end() && next->first == lifetime.last + 1;
-      const bool touches_previous = !is_first && std::prev(next)->second.last + 1 == lifetime.first;
-      const reservation end = touches_next ? next->second : reservation{lifetime.last, starts_earlier};
-      if (touches_previous) {
+      const bool is_adjacent_to_next = next != reservations_.end() && next->first == lifetime.last + 1;
+      const bool is_adjacent_to_previous = !is_first && std::prev(next)->second.last + 1 == lifetime.first;
+      const reservation end = is_adjacent_to_next ? next->second : reservation{lifetime.last, starts_in_earlier_chunk};
+      if (is_adjacent_to_previous) {
         const auto previous = std::prev(next);
-        if (touches_next) reservations_.erase(next);
+        if (is_adjacent_to_next) reservations_.erase(next);
         previous->second = end;
         lifetime.first = previous->first;
-      } else if (touches_next) {
+      } else if (is_adjacent_to_next) {
         auto node = reservations_.extract(next);
         node.key() = lifetime.first;
         reservations_.insert(std::move(node));
@@ -112,35 +120,39 @@ class memory_packer {
         reservations_.emplace_hint(next, lifetime.first, end);
       }
       lifetime.last = end.last;
-      if (lifetime.length() >= longest_.length()) longest_ = lifetime;
+      if (lifetime.length() >= longest_reserved_.length()) longest_reserved_ = lifetime;
     }
 
-    const interval& longest() const { return longest_; }      // the longest interval in use, or `never`
+    // the longest interval without a gap, or `never` if there is none
+    const interval& longest_reserved() const { return longest_reserved_; }
 
    private:
-    struct reservation { uint64_t last; bool starts_earlier; };  // of the last tensor in it
+    // `starts_in_earlier_chunk` is that of the last tensor in the interval
+    struct reservation { uint64_t last; bool starts_in_earlier_chunk; };
     std::map<uint64_t, reservation, std::less<>, arena_allocator<std::pair<const uint64_t, reservation>>>
-        reservations_;  // by the first step
-    interval longest_ = never;
+        reservations_;  // the key is the first step of the reservation
+    interval longest_reserved_ = never;
   };
   struct chunk {
     uint64_t size = 0;
-    reservation_list reservations;                    // by tensors that are smaller than the group
-    std::vector<const workspace_tensor*> tensors;     // that start at this chunk
+    reservation_list reservations;                    // reservations by tensors that are smaller than the group
+    std::vector<const workspace_tensor*> tensors;     // tensors that begin at this chunk
   };
   struct group {
     std::array<chunk, 4> chunks;
     uint64_t bytes, alignment = 1;
-    reservation_list reservations;                    // by tensors that are as large as the group
+    reservation_list reservations;                    // reservations by tensors that are as large as the group
 
-    bool is_free(size_t j, const interval& lifetime) const {
-      return reservations.is_free(lifetime, j != 0) && chunks[j].reservations.is_free(lifetime);
+    bool is_free(size_t chunk_index, const interval& lifetime) const {
+      return reservations.is_free(lifetime, chunk_index != 0) && chunks[chunk_index].reservations.is_free(lifetime);
     }
   };
 
-  // Returns the first group from `start` on in which a chunk may be free. `busy_tree_` is a binary tree over the
-  // groups. Each node has an interval in which all chunks below it are in use. Without it, the search would take
-  // quadratic time if many tensors are alive at once, as in the backward half of a training step.
+  // Returns the first group from `start` on in which a chunk may be free during `lifetime`.
+  //
+  // `busy_tree_` is a binary tree whose leaves are the groups. Each node contains an interval during which all chunks
+  // below the node are in use, so that the search can skip them. Without the tree, the search would take quadratic time
+  // if many tensors are in use at the same time, as in the backward pass of a training step.
   size_t find_group(size_t start, const interval& lifetime) const {
     size_t node = start + leaf_count_;
     while (start < groups_.size()) {
@@ -149,7 +161,7 @@ class memory_packer {
         while (node < leaf_count_) node = busy_tree_[2 * node].overlaps(lifetime) ? 2 * node + 1 : 2 * node;
         return std::min(node - leaf_count_, groups_.size());
       }
-      // All groups below this node are in use: continue with the node to the right of it.
+      // All groups below this node are in use. Continue with the next node to the right.
       while (node % 2 == 1 && node > 1) node /= 2;
       if (node <= 1) break;
       ++node;
@@ -160,10 +172,10 @@ class memory_packer {
     return groups_.size();
   }
 
-  static size_t find_chunk(const group& g, const workspace_tensor& tensor) {
+  static size_t find_chunk(const group& searched_group, const workspace_tensor& tensor) {
     for (size_t j = 0; j < 4; ++j) {
-      const uint64_t available_bytes = g.chunks[j].size + (j == 2 ? g.chunks[3].size : 0);
-      if ((j == 0 || available_bytes >= tensor.bytes) && g.is_free(j, tensor.lifetime)) return j;
+      const uint64_t available_bytes = searched_group.chunks[j].size + (j == 2 ? searched_group.chunks[3].size : 0);
+      if ((j == 0 || available_bytes >= tensor.bytes) && searched_group.is_free(j, tensor.lifetime)) return j;
     }
     return 4;
   }
@@ -178,20 +190,21 @@ class memory_packer {
     }
   }
 
-  void occupy(size_t group_index, size_t first_chunk, const workspace_tensor& tensor) {
-    group& g = groups_[group_index];
-    g.alignment = std::max(g.alignment, tensor.alignment);
-    g.chunks[first_chunk].tensors.push_back(&tensor);
-    if (tensor.bytes == g.bytes) g.reservations.add(tensor.lifetime, false);
+  void place_tensor(size_t group_index, size_t first_chunk, const workspace_tensor& tensor) {
+    group& target_group = groups_[group_index];
+    target_group.alignment = std::max(target_group.alignment, tensor.alignment);
+    target_group.chunks[first_chunk].tensors.push_back(&tensor);
+    if (tensor.bytes == target_group.bytes) target_group.reservations.add(tensor.lifetime, false);
     else
       for (size_t j = first_chunk, remaining_bytes = tensor.bytes; j < 4 && remaining_bytes > 0; ++j) {
-        g.chunks[j].reservations.add(tensor.lifetime, j != first_chunk);
-        remaining_bytes -= std::min(remaining_bytes, g.chunks[j].size);
+        target_group.chunks[j].reservations.add(tensor.lifetime, j != first_chunk);
+        remaining_bytes -= std::min(remaining_bytes, target_group.chunks[j].size);
       }
     interval busy = always;
-    for (const chunk& c : g.chunks)
-      if (c.size != 0) busy = intersection(busy, c.reservations.longest());
-    if (g.reservations.longest().length() > busy.length()) busy = g.reservations.longest();
+    for (const chunk& c : target_group.chunks)
+      if (c.size != 0) busy = intersection(busy, c.reservations.longest_reserved());
+    if (target_group.reservations.longest_reserved().length() > busy.length())
+      busy = target_group.reservations.longest_reserved();
     size_t node = group_index + leaf_count_;
     busy_tree_[node] = busy;
     while (node /= 2) {
@@ -208,37 +221,41 @@ class memory_packer {
 
 // --- One subgraph -----------------------------------------------------------------------------------
 
-// Returns the only dimension of a container: a workspace tensor that holds the workspace of blocks.
+// Returns the size of a container. A container is a workspace tensor with one dimension, which holds the workspace of
+// nested subgraphs.
 int64_t& get_container_size(const WorkspacePlan& plan, const IR::SerializedTensor& container) {
   return const_cast<int64_t&>(read_shape(plan.shape_area, resolve_mutable_version(plan.view, container)).sizes[0]);
 }
 
-// Returns the bytes that a tensor needs now. One of unknown size gets one byte, and is planned again later.
+// Returns how many bytes a tensor needs with its current sizes. Returns 1 if a size is unknown: the memory is planned
+// again when the size is known.
 uint64_t runtime_tensor_bytes(const GraphView& graph, const IR::SerializedTensor& tensor) {
   const int64_t bytes = get_tensor_byte_size(graph, tensor);
   if (bytes < 0) return has_unknown_size(graph, tensor) ? 1 : failed;
   return std::max<uint64_t>(1, uint64_t(bytes));
 }
 
-// The tensor that owns an operand's memory. `is_direct`: the operand starts at the first byte of it, and has a plain
-// layout or is broadcast. Only direct operands can pass their memory on to an output.
-struct operand_memory { const IR::SerializedTensor* tensor; bool is_direct; };
+// The tensor that owns the memory of an operand. `is_reusable` is whether an output may reuse this memory. For that,
+// the operand must begin at the first byte, and must be contiguous or broadcast.
+struct operand_memory { const IR::SerializedTensor* tensor; bool is_reusable; };
 operand_memory find_memory(const GraphView& graph, const IR::SerializedTensor& operand) {
   operand_memory memory{&operand, true};
   while (memory.tensor->id.storage() == IR::Storage::view) {
     const IR::SerializedTensor& view = *memory.tensor;
     const TensorShape shape = get_tensor_shape(graph, view);
-    const bool strided = view.layout == IR::Layout::strided || view.layout == IR::Layout::strided_dynamic;
-    const bool plain = resolve_mutable_version(graph, view).layout == IR::Layout::plain;
-    const bool broadcast = strided && shape.rank > 0 && shape.strides && (shape.sizes[0] == 0 || shape.strides[0] == 0);
-    memory.is_direct &= view.data_offset == 0 && (plain || broadcast);
+    const bool is_strided = view.layout == IR::Layout::strided || view.layout == IR::Layout::strided_dynamic;
+    const bool is_plain = resolve_mutable_version(graph, view).layout == IR::Layout::plain;
+    const bool is_broadcast =
+        is_strided && shape.rank > 0 && shape.strides && (shape.sizes[0] == 0 || shape.strides[0] == 0);
+    memory.is_reusable &= view.data_offset == 0 && (is_plain || is_broadcast);
     memory.tensor = &get_tensor(graph, view.target());
   }
-  memory.is_direct &= memory.tensor->layout == IR::Layout::plain;
+  memory.is_reusable &= memory.tensor->layout == IR::Layout::plain;
   return memory;
 }
 
-// Returns the blocks of an operation whose workspace is one of its outputs, or nullopt.
+// Returns the nested subgraphs of a conditional or a loop if their workspace is an output of the operation, otherwise
+// nullopt.
 std::optional<std::array<uint32_t, 2>> get_nested_blocks(const GraphView& graph, const IR::SerializedOperationV3& op) {
   if (op.kernel_id == KERNEL_SUBGRAPH_COND) {
     const auto& cond = op_params<cond_params>(graph, op);
@@ -246,13 +263,15 @@ std::optional<std::array<uint32_t, 2>> get_nested_blocks(const GraphView& graph,
   }
   if (op.kernel_id != KERNEL_SUBGRAPH_WHILE) return {};
   const auto& loop = op_params<while_params>(graph, op);
-  if (loop.own_subgraph != while_params::none) return {};          // planned when the loop runs
+  // The workspace of this loop is planned when the loop is executed.
+  if (loop.own_subgraph != while_params::none) return {};
   return {{loop.cond_block, loop.body_block}};
 }
 
 struct planned_block {
   uint32_t subgraph;
-  const IR::SerializedTensor* container;  // the tensor that holds the block's workspace; null for the outermost block
+  // The tensor that holds the workspace of this subgraph. Null for the outermost subgraph.
+  const IR::SerializedTensor* container;
   std::vector<workspace_tensor> tensors;
   uint64_t bytes = 0, alignment = 1;
 };
@@ -263,9 +282,10 @@ class planner {
     blocks_.push_back({subgraph, nullptr, {}});
   }
 
-  uint64_t plan(uint32_t mode) {
+  uint64_t plan_workspace(uint32_t mode) {
     if (!collect_blocks()) return failed;
-    // Each block comes after the one that executes it. So inner blocks are sized first, and moved last.
+    // Plan the innermost subgraphs first, since the containers in outer ones need their sizes. `blocks_` lists each
+    // subgraph after the one that executes it.
     for (size_t i = blocks_.size(); i-- > 0;) {
       planned_block& block = blocks_[i];
       if (!(mode == 0 && i == 0 ? place_without_sharing(block) : compute_lifetimes(block) && place_with_sharing(block)))
@@ -290,7 +310,7 @@ class planner {
   }
 
   bool collect_blocks() {
-    std::unordered_set<uint32_t> seen{blocks_.front().subgraph};
+    std::unordered_set<uint32_t> collected_subgraphs{blocks_.front().subgraph};
     for (size_t i = 0; i < blocks_.size(); ++i)
       for (const IR::SerializedOperationV3& op : get_operations(blocks_[i].subgraph))
         if (const auto blocks = get_nested_blocks(graph_, op)) {
@@ -298,7 +318,7 @@ class planner {
           if (container.id.storage() != IR::Storage::workspace || container.rank != 1) return false;
           get_container_size(plan_, container) = 0;
           for (uint32_t subgraph : *blocks) {
-            if (!seen.insert(subgraph).second) return false;       // a block has only one container
+            if (!collected_subgraphs.insert(subgraph).second) return false;  // a subgraph can't have two containers
             blocks_.push_back({subgraph, &container, {}});
           }
         }
@@ -312,10 +332,10 @@ class planner {
     alignment = std::max(alignment, block.alignment);
   }
 
-  bool add(planned_block& block, const IR::SerializedTensor& tensor, const interval& lifetime) {
+  bool add_tensor(planned_block& block, const IR::SerializedTensor& tensor, const interval& lifetime) {
     const uint64_t index = tensor.id.index();
-    const auto elided = elided_sizes_.find(index);
-    const uint64_t bytes = elided == elided_sizes_.end() ? runtime_tensor_bytes(graph_, tensor) : elided->second;
+    const auto elided = elided_result_bytes_.find(index);
+    const uint64_t bytes = elided == elided_result_bytes_.end() ? runtime_tensor_bytes(graph_, tensor) : elided->second;
     uint64_t alignment =
         std::max<uint64_t>({1, element_bytes(get_tensor_data_type(graph_, tensor)), tensor.target_or_alignment});
     if (const auto container = container_alignments_.find(index); container != container_alignments_.end())
@@ -336,16 +356,16 @@ class planner {
         const operand_memory memory = find_memory(graph_, get_tensor(graph_, operands[k]));
         if (memory.tensor->id.storage() != IR::Storage::workspace || memory.tensor->subgraph != block.subgraph)
           continue;
-        auto use = memory.is_direct ? uint8_t(uses[k]) : uint8_t(IR::in_use_throughout);
+        auto use = memory.is_reusable ? uint8_t(uses[k]) : uint8_t(IR::in_use_throughout);
         if (use == IR::in_use_by_size && runtime_tensor_bytes(graph_, *memory.tensor) ==
                                              runtime_tensor_bytes(graph_, get_tensor(graph_, operands[0])))
-          use = IR::in_use_during;
+          use = IR::in_use_during_operation;
         const uint64_t index = memory.tensor->id.index();
         if (index - first_tensor >= lifetimes_.size()) lifetimes_.resize(index - first_tensor + 1, unused);
         interval& lifetime = lifetimes_[index - first_tensor];
         if (lifetime.first == unused.first) used_tensors.push_back(index);
-        lifetime.first = std::min(lifetime.first, use & IR::in_use_during ? step : step + 1);
-        lifetime.last = std::max(lifetime.last, use & IR::in_use_after ? step + 1 : step);
+        lifetime.first = std::min(lifetime.first, use & IR::in_use_during_operation ? step : step + 1);
+        lifetime.last = std::max(lifetime.last, use & IR::in_use_after_operation ? step + 1 : step);
       }
       step += 2;
     }
@@ -355,37 +375,39 @@ class planner {
     return std::all_of(used_tensors.rbegin(), used_tensors.rend(), [&](uint64_t index) {
       const interval lifetime = std::exchange(lifetimes_[index - first_tensor], unused);
       return memory_owners_.contains(index) ||
-             add(block, graph_.tensors[index], {lifetime.first, std::max(lifetime.first, lifetime.last)});
+             add_tensor(block, graph_.tensors[index], {lifetime.first, std::max(lifetime.first, lifetime.last)});
     });
   }
 
-  // Elides the results of operations that are executed as one. They share a buffer, in place of the first result, until
-  // the last operation ends. Views between them may be of other tensors, such as the values of an attention.
+  // Elides intermediate results of operations that will be fused. The fused operations share one buffer, in place of
+  // the first result, until the last of them ends. Operations between them may also create views of other tensors, such
+  // as the values of an attention.
   void elide_results(uint32_t subgraph, uint64_t first_tensor) {
     const auto ops = get_operations(subgraph);
     const auto find_result = [&](size_t i) { return find_memory(graph_, get_op_tensor(graph_, ops[i], 0)).tensor; };
     for (size_t i = 0; i < ops.size(); ++i) {
       const FusedMemory fused = plan_fused_operations(graph_, *plan_.context, ops.subspan(i));
-      if (fused.operations == 0 || find_result(i)->subgraph != subgraph) continue;
-      const size_t last = i + fused.operations - 1;
+      if (fused.operation_count == 0 || find_result(i)->subgraph != subgraph) continue;
+      const size_t last_operation = i + fused.operation_count - 1;
       interval& lifetime = lifetimes_[find_result(i)->id.index() - first_tensor];
-      lifetime = {std::min(lifetime.first, 2 * i + 1), std::max(lifetime.last, 2 * last + 2)};
-      elided_sizes_.emplace(find_result(i)->id.index(), fused.bytes);
-      while (++i < last)
-        if (!find_kernel(ops[i].kernel_id)->is_alias) elided_sizes_.emplace(find_result(i)->id.index(), 1);
+      lifetime = {std::min(lifetime.first, 2 * i + 1), std::max(lifetime.last, 2 * last_operation + 2)};
+      elided_result_bytes_.emplace(find_result(i)->id.index(), fused.first_result_bytes);
+      while (++i < last_operation)
+        if (!find_kernel(ops[i].kernel_id)->is_alias) elided_result_bytes_.emplace(find_result(i)->id.index(), 1);
       *plan_.elides_results = true;
     }
   }
 
-  // Lets operations that work in place overwrite their input, if nothing reads it afterwards. Then less memory passes
-  // through the caches, and the previous operation may do their work as well.
+  // Lets operations that can work in place overwrite their input, if nothing reads the input afterwards. So less memory
+  // passes through the caches, and the previous operation may be fused with this one.
   void reuse_input_memory(uint32_t subgraph, uint64_t first_tensor) {
     const auto get_own_tensor = [&](IR::TensorId id) {
       const IR::SerializedTensor& tensor = get_tensor(graph_, id);
       return id.storage() == IR::Storage::workspace && tensor.subgraph == subgraph &&
              tensor.layout <= IR::Layout::strided ? &tensor : nullptr;
     };
-    // Plain tensors have no strides in their record: theirs follow from the sizes, even if those are dynamic.
+    // Contiguous tensors have no strides in their shape block, even if their sizes are dynamic. Their strides follow
+    // from the sizes.
     const auto have_same_layout = [&](const IR::SerializedTensor& a, const IR::SerializedTensor& b) {
       const int64_t* const strides = get_tensor_shape(graph_, a).strides;
       return a.layout == b.layout && a.rank == b.rank &&
@@ -393,7 +415,7 @@ class planner {
     };
     uint64_t step = 1;
     for (const IR::SerializedOperationV3& op : get_operations(subgraph)) {
-      const uint64_t run_step = std::exchange(step, step + 2);
+      const uint64_t execution_step = std::exchange(step, step + 2);
       const KernelRow* row = find_kernel(op.kernel_id);
       if (!row || !row->works_in_place) continue;
       const auto operands = get_op_operands(graph_, op);
@@ -408,7 +430,7 @@ class planner {
       const uint64_t owner = found == memory_owners_.end() ? in->id.index() : found->second;
       interval &lifetime = lifetimes_[owner - first_tensor],
                &output_lifetime = lifetimes_[out->id.index() - first_tensor];
-      if (is_read_twice || lifetime.last > run_step + 1 || output_lifetime.first < run_step) continue;
+      if (is_read_twice || lifetime.last > execution_step + 1 || output_lifetime.first < execution_step) continue;
       lifetime.last = std::max(lifetime.last, output_lifetime.last);
       memory_owners_.emplace(out->id.index(), owner);
     }
@@ -419,7 +441,7 @@ class planner {
       return a.bytes != b.bytes ? a.bytes > b.bytes : a.index > b.index;
     });
     memory_packer packer(block.tensors.size());
-    for (const workspace_tensor& tensor : block.tensors) packer.add(tensor);
+    for (const workspace_tensor& tensor : block.tensors) packer.add_tensor(tensor);
     const bool fits = packer.for_each_offset([&](const workspace_tensor& tensor, uint64_t offset) {
       return set_offset(block, tensor, offset);
     });
@@ -430,7 +452,7 @@ class planner {
     return fits;
   }
 
-  // Returns the largest number of bytes that are in use at one step.
+  // Returns the maximum number of bytes that are in use at the same step.
   static uint64_t compute_peak_bytes(const planned_block& block) {
     std::map<uint64_t, int64_t> changes;
     for (const workspace_tensor& tensor : block.tensors) {
@@ -446,20 +468,20 @@ class planner {
     const auto end = checked_add(offset, tensor.bytes);
     if (!end || *end > uint64_t(INT64_MAX)) return false;
     plan_.tensors[tensor.index].data_offset = offset;
-    const bool is_sufficient = !elided_sizes_.contains(tensor.index) &&
+    const bool is_sufficient = !elided_result_bytes_.contains(tensor.index) &&
                                (tensor.bytes > 1 || !has_unknown_size(graph_, graph_.tensors[tensor.index]));
     plan_.capacities[tensor.index] = tensor.bytes | (is_sufficient ? 0 : outgrown_flag);
     block.bytes = std::max(block.bytes, *end);
     return true;
   }
 
-  // Gives each workspace tensor of the subgraph memory of its own.
+  // Assigns separate memory to each workspace tensor of the subgraph.
   bool place_without_sharing(planned_block& block) {
     const IR::SerializedFunction& function = get_subgraph_function(graph_, block.subgraph);
     for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
       const IR::SerializedTensor& tensor = graph_.tensors[t];
       if (tensor.id.storage() != IR::Storage::workspace || tensor.subgraph != block.subgraph) continue;
-      if (!add(block, tensor, always)) return false;
+      if (!add_tensor(block, tensor, always)) return false;
       const workspace_tensor& placed = block.tensors.back();
       if (!set_offset(block, placed, align_up(block.bytes, placed.alignment))) return false;
     }
@@ -469,11 +491,13 @@ class planner {
   const WorkspacePlan& plan_;
   const GraphView& graph_;
   static constexpr interval unused{~uint64_t{0}, 0};
-  std::vector<planned_block> blocks_;          // each after the block that executes it
-  std::vector<interval> lifetimes_;            // of the tensors of the current block, by their index in the function
+  std::vector<planned_block> blocks_;          // each subgraph comes after the one that executes it
+  // Lifetimes of the current subgraph's tensors, by their index in the function.
+  std::vector<interval> lifetimes_;
   std::unordered_map<uint64_t, uint64_t> container_alignments_;
-  std::unordered_map<uint64_t, uint64_t> elided_sizes_;  // bytes that remain of elided results
-  std::unordered_map<uint64_t, uint64_t> memory_owners_;  // for tensors that use the memory of another one
+  std::unordered_map<uint64_t, uint64_t> elided_result_bytes_;  // bytes of memory that elided results still get
+  // Maps a tensor that reuses the memory of another one to that tensor.
+  std::unordered_map<uint64_t, uint64_t> memory_owners_;
 };
 
 }  // namespace
@@ -491,7 +515,7 @@ FusedMemory plan_fused_operations(const GraphView& graph, const GraphInternal& c
   const int64_t bytes = get_tensor_byte_size(graph, get_op_tensor(graph, operations[0], 0));
   if (bytes < 0) return {};
   const FusedMemory fused = row->plan_fused(context, operations);
-  return fused.bytes < uint64_t(bytes) ? fused : FusedMemory{};
+  return fused.first_result_bytes < uint64_t(bytes) ? fused : FusedMemory{};
 }
 
 WorkspacePlan make_image_plan(const GraphView& image, std::vector<uint64_t>& capacities,
@@ -505,7 +529,7 @@ WorkspacePlan make_image_plan(const GraphView& image, std::vector<uint64_t>& cap
 }
 
 uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint32_t mode) {
-  return planner(plan, subgraph).plan(mode);
+  return planner(plan, subgraph).plan_workspace(mode);
 }
 
 uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOperationV3& op, uint32_t mode) {
@@ -521,19 +545,20 @@ uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOper
   return size;
 }
 
-// Nested subgraphs that are planned when they run have memory of their own, and so have the blocks in them.
+// Skips nested subgraphs that are planned when they are executed, and all subgraphs inside them, because these have a
+// workspace of their own.
 void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t base) {
   const uint32_t end = plan.view.subgraphs[subgraph].last_nested;
-  std::vector<bool> is_moved(end - subgraph + 1);
-  is_moved[0] = true;
+  std::vector<bool> shares_workspace(end - subgraph + 1);
+  shares_workspace[0] = true;
   for (uint32_t i = subgraph + 1; i <= end; ++i)
-    is_moved[i - subgraph] = plan.view.subgraphs[i].is_control_flow_body &&
-                             is_moved[uint32_t(plan.view.subgraphs[i].parent) - subgraph];
+    shares_workspace[i - subgraph] = plan.view.subgraphs[i].is_control_flow_body &&
+                                     shares_workspace[uint32_t(plan.view.subgraphs[i].parent) - subgraph];
   const IR::SerializedFunction& function = get_subgraph_function(plan.view, subgraph);
   for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
     IR::SerializedTensor& tensor = plan.tensors[t];
     if (tensor.id.storage() == IR::Storage::workspace && tensor.subgraph >= subgraph && tensor.subgraph <= end &&
-        is_moved[tensor.subgraph - subgraph])
+        shares_workspace[tensor.subgraph - subgraph])
       tensor.data_offset += base;
   }
 }

@@ -1,5 +1,5 @@
-// Plans the workspace of subgraphs: the memory of their intermediate tensors. The compiler plans functions with static
-// shapes, the runtime all others, whenever their shapes change.
+// Plans the workspace of subgraphs: the offsets of intermediate tensors in a common block of memory. The compiler plans
+// functions with static shapes. For other functions, the runtime does this whenever shapes change.
 #pragma once
 
 #include "graph/ir/graph_view.h"
@@ -10,46 +10,51 @@
 
 namespace velt {
 
-// Bit of a capacity: the tensor has outgrown its memory, or its size is unknown. `IR::none` contains this bit.
+// A bit in the capacity of a tensor. It is set if the tensor has outgrown its memory, or if its size is unknown. The
+// bit is also set in `IR::none`.
 inline constexpr uint64_t outgrown_flag = uint64_t{1} << 63;
 
-// A graph, and the arrays into which planning writes the offsets, sizes and capacities of its tensors.
+// The arguments of the planning functions: a graph, and the arrays for the planned offsets, container sizes and
+// capacities.
 struct WorkspacePlan {
   const GraphView& view;
   std::span<IR::SerializedTensor> tensors;
   std::span<std::byte> shape_area;
-  std::span<uint64_t> capacities;                // bytes of memory that each tensor got
+  std::span<uint64_t> capacities;                // planned bytes of memory for each tensor
   MessageReceiver messages;
-  // The context that will execute the graph. Results that it elides, because it executes several operations as one, get
-  // hardly any memory and count as outgrown. If null, all results get memory.
+  // The context that will execute the graph, or null. The context may fuse operations and so elide their results. These
+  // get little or no memory, and count as outgrown. If this is null, all results get memory.
   const GraphInternal* context = nullptr;
-  bool* elides_results = nullptr;                // set to true if there are such results
+  bool* elides_results = nullptr;                // set to true if results are elided
 };
-// Returns how many outputs of an operation are results. The outputs after them are scratch memory: the workspace of the
-// blocks that the operation executes, with the size that the last planning set.
+// Returns the number of outputs without scratch memory. Operations that execute subgraphs have their workspace as an
+// additional output after the results. The size of the workspace is that of the last plan.
 uint32_t count_results(const GraphView& graph, const IR::SerializedOperationV3& op);
 
-// Returns how many operations, from the first one on, the context executes as one and with large results elided.
+// Returns how many operations the context will fuse, counted from the first one, and how much memory their first result
+// needs. Returns 0 operations if the fusion doesn't save memory.
 FusedMemory plan_fused_operations(const GraphView& graph, const GraphInternal& context,
                                   std::span<const IR::SerializedOperationV3> operations);
 
-// Returns a plan for an image that is being compiled: the records of the image are written. Resizes `capacities`.
+// Returns the arguments for planning a graph that is being compiled. The results are written into the serialized graph.
+// Resizes `capacities`.
 WorkspacePlan make_image_plan(const GraphView& image, std::vector<uint64_t>& capacities,
                               const MessageReceiver& messages);
 
-// Plans the workspace of a subgraph with its current shapes, including the blocks of its conditionals and loops. Sets
-// the offset and the capacity of each tensor. Returns the bytes that the subgraph needs, or `IR::none` on an error.
-// In mode 2, tensors share memory if they aren't in use at the same time; in mode 0, each has its own.
+// Plans the workspace of a subgraph for its current shapes, including nested subgraphs of conditionals and loops. Sets
+// the offset and the capacity of each tensor. Returns the size of the workspace in bytes, or `IR::none` on an error. In
+// mode 2, tensors share memory if their lifetimes are disjoint. In mode 0, each tensor has its own memory.
 uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint32_t mode);
-// The same for a loop that has a subgraph of its own, whose workspace contains both blocks of the loop.
+// Plans the workspace of a loop whose variables change their shape. Such a loop has a subgraph of its own, whose
+// workspace contains that of the condition and the body.
 uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOperationV3& op, uint32_t mode);
 
-// Returns the bytes that planning once took for its tables. Graphs still have scratch memory for them.
+// Returns the size of tables that planning used in earlier versions. Graphs still contain scratch memory for these.
 constexpr uint64_t dynamic_plan_table_bytes(uint64_t tensor_count, uint64_t workspace_tensor_count, uint32_t mode) {
   return mode == 2 ? tensor_count * 16 + workspace_tensor_count * 216 : 0;
 }
 
-// Adds `base` to the offsets of the workspace tensors of a subgraph and of the blocks nested in it.
+// Adds `base` to the offsets of all workspace tensors of a subgraph and its nested subgraphs.
 void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t base);
 
 }  // namespace velt

@@ -7,7 +7,7 @@
 
 namespace velt {
 
-// Levels are bits, so that a mask can select them.
+// The severity of a message. Levels are bits, so that a mask can select several.
 enum MessageLevel : uint32_t { information = 1, unsupported = 2, warning = 4, error = 8 };
 
 struct MessageReceiver {

@@ -15,7 +15,7 @@ namespace velt {
 
 enum class StateMode : int32_t { disabled, enabled, streaming };
 
-// Optimizations for particular models. Callers may set other numbers, too, which have no effect.
+// Identifiers of optimizations for particular models. Callers may set other numbers, too, which have no effect.
 namespace PredefinedOptimization {
 enum : uint32_t {
   WaveRNN = 0x4952361D,
@@ -49,7 +49,8 @@ class GraphOptionsInternal : public GraphOptions, public MessageReceiver {
   std::unordered_map<std::string, UserData> user_data;
   int32_t deduplication_mode = 1;
   StateMode state_mode = StateMode::enabled;
-  std::map<std::string, std::map<std::string, std::string>> shared_io;   // for each function: output name -> input name
+  // for each function, a map from the name of an output to that of the input whose memory it shares
+  std::map<std::string, std::map<std::string, std::string>> shared_io;
   int32_t workspace_planning_mode = 2;
   int32_t downconvert_mode = 0, upconvert_mode = 0;
   bool compile_signposts = false;

@@ -19,15 +19,16 @@ namespace {
 
 using platform::output_file;
 
-// Files are sized in multiples of this until `trim`.
-constexpr uint64_t size_multiple = data_alignment;
+// Until `trim` is called, the size of a file is a multiple of this, in bytes.
+constexpr uint64_t file_size_multiple = data_alignment;
 
 class MemoryImage : public OutputImage {
  public:
   explicit MemoryImage(uint64_t size)
-      : data_(static_cast<std::byte*>(std::aligned_alloc(size_multiple, align_up(size, size_multiple)))), size_(size) {
+      : data_(static_cast<std::byte*>(std::aligned_alloc(file_size_multiple, align_up(size, file_size_multiple)))),
+        size_(size) {
     if (!data_) return;
-    if (size > platform::large_page) madvise(data_, size, MADV_HUGEPAGE);       // fewer page faults
+    if (size > platform::large_page) madvise(data_, size, MADV_HUGEPAGE);       // huge pages cause fewer page faults
     std::memset(data_, 0, size);
   }
   ~MemoryImage() override { std::free(data_); }
@@ -41,8 +42,8 @@ class MemoryImage : public OutputImage {
   uint64_t size_;
 };
 
-// Weights in memory are mapped, like those in a file, so that callers release both in the same way. Without constants,
-// one page is mapped, since null means failure.
+// Weights in memory. They are mapped with mmap, like weights in a file, so that callers release both in the same way.
+// Without constants, one page is mapped, because a null pointer means failure.
 class MappedImage : public OutputImage {
  public:
   explicit MappedImage(uint64_t size) : size_(size), mapped_size_(size ? size : 1) {
@@ -77,20 +78,21 @@ class FileImage : public OutputImage {
 
   std::span<std::byte> bytes() const override { return file_.bytes(); }
   bool trim(uint64_t size) override {
-    // The file may keep up to one multiple more than is used.
-    if (align_up(size, size_multiple) != align_up(this->size(), size_multiple)) return succeeded(file_.shrink(size));
+    // Only resize the file if this saves at least one multiple of `file_size_multiple`.
+    if (align_up(size, file_size_multiple) != align_up(this->size(), file_size_multiple))
+      return succeeded(file_.shrink(size));
     return file_.unmap_after(size), true;
   }
   bool is_file() const override { return true; }
-  bool create() override { return succeeded(file_.create()); }
+  bool make_writable() override { return succeeded(file_.create()); }
   bool sync() override { return !options_.fsync_barrier || succeeded(file_.sync()); }
   bool publish() override { return succeeded(file_.publish(options_.fsync_barrier)); }
   bool remove_previous_file() override { return succeeded(file_.remove_old()); }
-  bool is_in_place() const override { return file_.is_in_place(); }
+  bool is_written_in_place() const override { return file_.is_in_place(); }
   std::span<std::byte> release() override { return file_.release(); }
 
  private:
-  // Whether a step succeeded. Reports an error if it didn't.
+  // Returns whether a file operation has succeeded. Reports an error if it has not.
   bool succeeded(const output_file::outcome& outcome) const {
     if (!outcome) return true;
     const auto [problem, separator] = [&]() -> std::pair<const char*, const char*> {
@@ -131,7 +133,7 @@ std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& optio
   }
   if (options.has_output_file())
     return open_file_output(options, options.output_path, options.output_descriptor, options.output_mode,
-                            align_up(size, size_multiple));
+                            align_up(size, file_size_multiple));
   auto image = std::make_unique<MemoryImage>(size);
   if (image->data()) return image;
   options.report(error, "failed to allocate memory");
@@ -149,11 +151,12 @@ std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& opt
   return nullptr;
 }
 
-// Makes both outputs writable, after memory or disk space was reserved for both: files that are written in place lose
-// their content here. The graph comes first, as an old graph must not be used with new weights.
-bool create_outputs(OutputImage& graph, OutputImage* weights) {
-  if (weights && weights->is_file() && weights->is_in_place() && !graph.remove_previous_file()) return false;
-  return graph.create() && (!weights || weights->create());
+// Makes both outputs writable. Call this after memory or disk space was reserved for both, because files that are
+// written in place lose their old content here. The graph comes first, so that an old graph is never used with new
+// weights.
+bool make_outputs_writable(OutputImage& graph, OutputImage* weights) {
+  if (weights && weights->is_file() && weights->is_written_in_place() && !graph.remove_previous_file()) return false;
+  return graph.make_writable() && (!weights || weights->make_writable());
 }
 
 }  // namespace
@@ -164,14 +167,14 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
     return Outputs{};
   };
   gen::GraphWriter writer(builder, options.get_generate_debug_info());
-  const auto size = writer.size();
+  const auto size = writer.compute_max_size();
   if (!size) return fail("the constants do not fit into the address space");
   Outputs outputs;
   outputs.graph = make_graph_output(options, size->graph);
   if (!outputs.graph) return {};
   if (builder.separate_weights) outputs.weights = make_weights_output(options, size->weights);
   if (builder.separate_weights && !outputs.weights) return {};
-  if (!create_outputs(*outputs.graph, outputs.weights.get())) return {};
+  if (!make_outputs_writable(*outputs.graph, outputs.weights.get())) return {};
 
   const auto used_size = writer.write(outputs.graph->data(), outputs.weights ? outputs.weights->data() : nullptr);
   if (!used_size) return fail("the data of a constant could not be produced");
@@ -182,14 +185,15 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
 
 bool commit_outputs(OutputImage& graph, OutputImage* weights) {
   if (weights && !weights->sync()) return false;
-  // A new file is published when all its bytes are on disk, so it can be completed before. A file that is written in
-  // place can be read at any time: it is completed last.
-  const bool is_in_place = graph.is_in_place();
-  if (!is_in_place) gen::complete_graph(graph.data());
+  // A new file only replaces the old one in `publish`, so it can be marked as complete before it is written to disk.
+  // But a file that is written in place can be read at any time, so it is marked as complete after all its data is on
+  // disk.
+  const bool is_in_place = graph.is_written_in_place();
+  if (!is_in_place) gen::mark_graph_complete(graph.data());
   if (!graph.sync()) return false;
   if (weights && weights->is_file() && !(graph.remove_previous_file() && weights->publish())) return false;
   if (!is_in_place) return graph.publish();
-  gen::complete_graph(graph.data());
+  gen::mark_graph_complete(graph.data());
   return graph.sync();
 }
 

@@ -1,4 +1,4 @@
-// Prints serialized graphs, for people and tools. The functions write to the caller's stream and never fail.
+// Prints serialized graphs for debugging. The functions ignore errors of the stream.
 #pragma once
 
 #include "graph/ir/graph_view.h"
@@ -7,10 +7,11 @@
 
 namespace velt {
 
-void dump_ir(const GraphView& graph, std::FILE* out);           // all records
-void write_ir_dot(const GraphView& graph, std::FILE* out);      // a drawing of the graph in the DOT language
-void analyze_ir_size(const GraphView& graph, std::FILE* out);   // memory of each section, argument and constant
+void dump_ir(const GraphView& graph, std::FILE* out);           // prints all records
+void write_ir_dot(const GraphView& graph, std::FILE* out);      // prints the graph in the DOT language of Graphviz
+// Prints the size of each section, argument and constant.
+void analyze_ir_size(const GraphView& graph, std::FILE* out);
 
-void print_byte_size(std::FILE* out, uint64_t bytes);               // "1023 B", "1.00 KB", ...
+void print_byte_size(std::FILE* out, uint64_t bytes);               // prints a size such as "1023 B" or "1.00 KB"
 
 }  // namespace velt

@@ -73,7 +73,8 @@ class SizeReport {
     for (const auto& row : rows) put_size(row.label, row.size, "\n");
   }
 
-  // Returns elements times bytes per element: 0 for types of fewer than 8 bits. Unknown sizes overflow.
+  // Returns the number of elements times the bytes per element. Returns 0 for types with fewer than 8 bits, and a
+  // meaningless number if a size is unknown.
   uint64_t get_dense_bytes(const IR::SerializedTensor& tensor) const {
     const TensorShape shape = get_tensor_shape(graph_, tensor);
     uint64_t bytes = get_data_size(shape.data_type);
@@ -114,21 +115,23 @@ class SizeReport {
 
   void write_constants() const {
     put("\n== Breakdown of IR constant data section ==\n");
-    std::map<uint64_t, const IR::SerializedTensor*> by_offset;         // deduplicated constants count once
+    // constants that share their data are counted once
+    std::map<uint64_t, const IR::SerializedTensor*> constants_by_offset;
     for (const auto& tensor : graph_.tensors)
-      if (tensor.id.storage() == IR::Storage::constant) by_offset[tensor.data_offset] = &tensor;
+      if (tensor.id.storage() == IR::Storage::constant) constants_by_offset[tensor.data_offset] = &tensor;
     struct constant_span { const IR::SerializedTensor* tensor; uint64_t size; };
     std::vector<constant_span> constants;
-    // Separate weights end with the last constant.
+    // If weights are stored separately, the last constant ends at the end of the weights.
     uint64_t end = std::max(get_data_section_size(), graph_.weights_size_needed);
-    for (auto entry = by_offset.rbegin(); entry != by_offset.rend(); end = entry->first, ++entry)
+    for (auto entry = constants_by_offset.rbegin(); entry != constants_by_offset.rend(); end = entry->first, ++entry)
       constants.push_back({entry->second, end - entry->first});
     std::ranges::stable_sort(constants, std::ranges::greater{}, &constant_span::size);
 
     uint64_t total_data = 0, total_padding = 0;
     for (const auto& [tensor, size] : constants) {
       const uint64_t bytes = get_dense_bytes(*tensor),
-                     padding = size > bytes ? size - bytes : 0;  // broadcast constants are smaller
+                     // A broadcast constant takes less memory than its elements.
+                     padding = size > bytes ? size - bytes : 0;
       print_byte_size(out_, size);
       std::fprintf(out_, " 0x%llx", (unsigned long long)tensor->id.word);
       if (!graph_.debug_tensor_names.empty())

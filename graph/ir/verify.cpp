@@ -15,18 +15,18 @@ namespace {
 using IR::Layout;
 using IR::Storage;
 
-constexpr uint64_t persistent_alignment = 256;      // of the persistent memory of each function
-// Nested subgraphs, calls, and views of views need stack for each level. A chain of functions that each call the next
-// one twice would practically run for ever.
+constexpr uint64_t persistent_alignment = 256;      // alignment of each function's persistent memory
+// Limits for the nesting of subgraphs, calls, and views of views, because each level needs stack memory. The number of
+// calls is limited, too: in a chain of functions that each call the next one twice, it grows exponentially.
 constexpr uint32_t max_depth = 1000, max_calls = 1 << 20;
-// Functions are searched by name, and their attributes one by one, again and again.
+// Limits for lists that are often searched linearly: functions by their name, and attributes of a function.
 constexpr uint32_t max_functions = 1 << 14, max_attributes = 64;
 
 // Whether [offset, offset + size) lies inside [0, limit).
-constexpr bool is_inside(uint64_t offset, uint64_t size, uint64_t limit) {
+constexpr bool is_range_inside(uint64_t offset, uint64_t size, uint64_t limit) {
   return offset <= limit && size <= limit - offset;
 }
-// Whether the value is 0 or a power of two up to 2^32. With larger ones, sums of offsets could overflow.
+// Whether the value is 0 or a power of two up to 2^32. With larger alignments, sums of offsets could overflow.
 constexpr bool is_valid_alignment(uint64_t value) {
   return value == 0 || (std::has_single_bit(value) && value <= uint64_t{1} << 32);
 }
@@ -39,14 +39,14 @@ bool any_negative(const int64_t* values, uint32_t count) {
   return values && std::any_of(values, values + count, [](int64_t value) { return value < 0; });
 }
 
-// Reads the entries of a name section, and checks each before it is used.
+// Reads the entries of a section with names. Checks the length of each entry before its name is read.
 class NameCursor {
  public:
   explicit NameCursor(std::span<const std::byte> section) : remaining_(section) {}
 
   std::optional<NameEntry> next() {
     if (remaining_.size() < 17) return std::nullopt;
-    uint64_t header[2];                              // id, length
+    uint64_t header[2];                              // id of the entry, and length of the name
     std::memcpy(header, remaining_.data(), sizeof header);
     if (header[1] > remaining_.size() - 17 || remaining_[16 + header[1]] != std::byte{0}) return std::nullopt;
     const NameEntry entry{header[0], {reinterpret_cast<const char*>(remaining_.data() + 16), header[1]}};
@@ -67,29 +67,30 @@ class Verifier {
     if (const auto fault = check_functions()) return fault;
     uint64_t index = 0;
     for (const auto& subgraph : graph_.subgraphs)
-      if (!check(subgraph, index++)) return ImageFault{"subgraph", index - 1};
+      if (!check_subgraph(subgraph, index++)) return ImageFault{"subgraph", index - 1};
     executed_subgraphs_.resize(graph_.subgraphs.size());
     if (next_operation_ != graph_.operations.size() || top_subgraph_count_ != graph_.functions.size())
       return ImageFault{"subgraph", index};
     for (const auto& function : graph_.functions)
       for (index = function.first_tensor; index < function.tensor_end; ++index)
-        if (!check(graph_.tensors[index], index, function)) return ImageFault{"tensor", index};
+        if (!check_tensor(graph_.tensors[index], index, function)) return ImageFault{"tensor", index};
     if (const auto fault = check_names_and_hints()) return fault;
     if (!check_user_data()) return ImageFault{"user data", 0};
     if (!check_debug_info()) return ImageFault{"debug info", 0};
     for (uint32_t i = 0; i < graph_.subgraphs.size(); ++i)
       for (uint64_t op = graph_.subgraphs[i].first_operation; op < graph_.subgraphs[i].operations().end; ++op)
-        if (!check(graph_.operations[op], i)) return ImageFault{"operation", op};
+        if (!check_operation(graph_.operations[op], i)) return ImageFault{"operation", op};
     if (!are_calls_bounded()) return ImageFault{"calls of function", 0};
     return std::nullopt;
   }
 
-  // Callers query one argument after the other. Verifying the whole graph each time would take quadratic time.
+  // Only checks functions and arguments. Callers query one argument after the other, and verifying the whole graph for
+  // each query would take quadratic time.
   std::optional<ImageFault> verify_arguments() {
     if (const auto fault = check_functions()) return fault;
     for (const auto& function : graph_.functions)
       for (uint64_t i = 0; i < function.output_count + function.input_count; ++i)
-        if (const uint64_t index = function.first_tensor + i; !check(graph_.tensors[index], index, function))
+        if (const uint64_t index = function.first_tensor + i; !check_tensor(graph_.tensors[index], index, function))
           return ImageFault{"tensor", index};
     return check_names_and_hints();
   }
@@ -99,7 +100,7 @@ class Verifier {
     if (graph_.functions.size() > max_functions) return ImageFault{"function", max_functions};
     uint64_t index = 0;
     for (const auto& function : graph_.functions)
-      if (!check(function, index++)) return ImageFault{"function", index - 1};
+      if (!check_function(function, index++)) return ImageFault{"function", index - 1};
     if (next_tensor_ != graph_.tensors.size()) return ImageFault{"function", index};
     return std::nullopt;
   }
@@ -110,7 +111,7 @@ class Verifier {
     if (!check_function_names()) return ImageFault{"function names", 0};
     uint64_t index = 0;
     for (const auto& hint : graph_.shape_hints)
-      if (!check(hint)) return ImageFault{"shape hint", index};
+      if (!check_hint(hint)) return ImageFault{"shape hint", index};
       else ++index;
     return std::nullopt;
   }
@@ -119,22 +120,23 @@ class Verifier {
   bool are_memory_sizes_bounded() const {
     constexpr uint64_t max_total = INT64_MAX / 2;
     uint64_t total = 0;
-    const auto add = [&](uint64_t bytes) {
+    const auto add_bytes = [&](uint64_t bytes) {
       total = total >= max_total || bytes >= max_total
                   ? max_total : std::min(max_total, total + align_up(bytes, persistent_alignment));
     };
-    add(graph_.shape_workspace_size);
-    add(graph_.graph_size);                         // limits the context's copies of tensor records and shape area
+    add_bytes(graph_.shape_workspace_size);
+    // Limits the size of the copies that a context makes of tensor records and shapes.
+    add_bytes(graph_.graph_size);
     for (const auto& function : graph_.functions) {
-      add(function.persistent_size);
-      add(function.scratch_size);
-      if (function.workspace_size != IR::none) add(function.workspace_size);
+      add_bytes(function.persistent_size);
+      add_bytes(function.scratch_size);
+      if (function.workspace_size != IR::none) add_bytes(function.workspace_size);
       else if (!function.has_dynamic_sizes()) return false;
     }
     return total < max_total;
   }
 
-  bool check(const IR::SerializedFunction& function, uint64_t index) {
+  bool check_function(const IR::SerializedFunction& function, uint64_t index) {
     const uint64_t first = next_tensor_;
     if (function.index != index || function.first_tensor != first || function.tensor_end < first ||
         function.tensor_end > graph_.tensors.size() || function.top_subgraph >= graph_.subgraphs.size())
@@ -143,13 +145,14 @@ class Verifier {
     const auto argument_count = checked_add(function.output_count, function.input_count);
     return argument_count && *argument_count <= function.tensor_end - first &&
            function.attribute_count <= max_attributes && function.attribute_offset % 4 == 0 &&
-           is_inside(function.attribute_offset / 4, function.attribute_count, graph_.function_attributes.size()) &&
+           is_range_inside(function.attribute_offset / 4, function.attribute_count,
+                           graph_.function_attributes.size()) &&
            function.argument_name_offset % 8 == 0 && function.argument_name_offset <= graph_.argument_names.size();
   }
 
-  // Subgraphs are in depth-first order, so the parent is the innermost one that isn't complete yet. The operations of
-  // each subgraph follow those of the previous one.
-  bool check(const IR::SerializedSubgraph& subgraph, uint64_t index) {
+  // Checks the next subgraph. Subgraphs are stored in depth-first order, so the parent must be the innermost subgraph
+  // that still has nested subgraphs to come. The operations of a subgraph must follow those of the previous subgraph.
+  bool check_subgraph(const IR::SerializedSubgraph& subgraph, uint64_t index) {
     for (; open_subgraph_ >= 0 && graph_.subgraphs[open_subgraph_].last_nested < index; --depth_)
       open_subgraph_ = graph_.subgraphs[open_subgraph_].parent;
     if (subgraph.parent != open_subgraph_ || subgraph.last_nested < index) return false;
@@ -186,7 +189,7 @@ class Verifier {
     return true;
   }
 
-  bool check(const IR::SerializedTensor& tensor, uint64_t index, const IR::SerializedFunction& function) {
+  bool check_tensor(const IR::SerializedTensor& tensor, uint64_t index, const IR::SerializedFunction& function) {
     const Storage kind = tensor.id.storage();
     if (tensor.id.index() != index || kind > Storage::shape_workspace || tensor.layout > Layout::striped_interleaved ||
         tensor.rank > max_rank)
@@ -198,10 +201,10 @@ class Verifier {
       if (kind != Storage::view || target < function.first_tensor || target >= index ||
           graph_.tensors[target].id != tensor.target())
         return false;
-      if (views_.empty()) views_.resize(graph_.tensors.size());
-      const view_info& target_info = views_[target];
-      views_[index] = {target_info.depth + 1, target_info.depth ? target_info.root : target};
-      if (views_[index].depth > max_depth) return false;
+      if (view_infos_.empty()) view_infos_.resize(graph_.tensors.size());
+      const view_info& target_info = view_infos_[target];
+      view_infos_[index] = {target_info.depth + 1, target_info.depth ? target_info.root : target};
+      if (view_infos_[index].depth > max_depth) return false;
       if (is_version &&
           (graph_.tensors[target].layout == Layout::mutable_version || graph_.tensors[target].rank != tensor.rank))
         return false;
@@ -211,8 +214,8 @@ class Verifier {
     return check_shape(tensor, function) && check_memory_bounds(tensor, function);
   }
 
-  // The first tensors of a function are its outputs, then its inputs. Only tensors without data, constants and views
-  // may belong to no subgraph.
+  // Whether the storage of a tensor matches its position in the function: the first tensors must be the outputs, and
+  // the next ones the inputs. Only constants, views and tensors without data may belong to no subgraph.
   bool has_valid_position_and_subgraph(const IR::SerializedTensor& tensor, uint64_t position,
                                        const IR::SerializedFunction& function) const {
     const Storage kind = tensor.id.storage();
@@ -224,11 +227,12 @@ class Verifier {
   }
 
   bool check_shape(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) {
-    const IR::ShapeBlockOffsets block = IR::block_of(tensor.layout, tensor.rank);
+    const IR::ShapeBlockOffsets block = IR::shape_block_offsets(tensor.layout, tensor.rank);
     const bool has_advance = tensor.id.storage() == Storage::user_in_out && function_is_streaming(graph_, function);
     const uint64_t size = block.size + (has_advance ? 8 : 0);
-    if (tensor.shape_offset % 8 != 0 || !is_inside(tensor.shape_offset, size, graph_.shape_area.size())) return false;
-    // Contexts write sizes into the shape blocks, so these must not overlap.
+    if (tensor.shape_offset % 8 != 0 || !is_range_inside(tensor.shape_offset, size, graph_.shape_area.size()))
+      return false;
+    // Shape blocks must not overlap, because contexts write current sizes into them.
     if (tensor.shape_offset < shapes_end_) return false;
     shapes_end_ = tensor.shape_offset + size;
     if (tensor.layout == Layout::mutable_version) return true;
@@ -242,23 +246,25 @@ class Verifier {
       return false;
     const bool has_data = tensor.id.storage() != Storage::no_data;
     if (has_data && shape.data_type > 1 && !find_element(shape.data_type)) return false;
-    if (is_argument(tensor.id.storage()) && shape.data_type == 0) return false;  // callers need its size in bytes
+    // callers need the data type to compute the size of an argument
+    if (is_argument(tensor.id.storage()) && shape.data_type == 0) return false;
     if (!has_addressable_size(shape)) return false;
     const bool dynamic = any_negative(shape.sizes, shape.rank) || any_negative(shape.strides, shape.rank);
     return !dynamic || function.has_dynamic_sizes();
   }
 
-  // Whether the data of a tensor lies inside the memory that its storage kind stands for, as far as its size is known.
+  // Whether the data of a tensor lies inside its memory: the constants, the target of a view, or a workspace. Unknown
+  // sizes aren't checked.
   bool check_memory_bounds(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) {
     const Storage kind = tensor.id.storage();
     if (kind == Storage::no_data) return true;
     const TensorShape shape = get_tensor_shape(graph_, tensor);
-    // Elements are aligned to their size.
+    // The offset must be a multiple of the element size.
     if (!is_argument(kind) && tensor.data_offset % std::max<size_t>(1, element_bytes(shape.data_type)) != 0)
       return false;
     const int64_t bytes = compute_byte_size(shape);
     const bool is_static = !any_negative(shape.sizes, shape.rank) && !any_negative(shape.strides, shape.rank);
-    if (is_static && bytes < 0) return false;          // overflow
+    if (is_static && bytes < 0) return false;          // the size in bytes overflows
     const uint64_t size = bytes < 0 ? 0 : static_cast<uint64_t>(bytes);
     switch (kind) {
       case Storage::constant: {
@@ -269,23 +275,23 @@ class Verifier {
       }
       case Storage::view: {
         const int64_t target = get_tensor_byte_size(graph_, get_tensor(graph_, tensor.target()));
-        return bytes < 0 || target < 0 || is_inside(tensor.data_offset, size, static_cast<uint64_t>(target));
+        return bytes < 0 || target < 0 || is_range_inside(tensor.data_offset, size, static_cast<uint64_t>(target));
       }
       case Storage::shape_workspace:
-        return is_static && (!is_complete_ || is_inside(tensor.data_offset, size, graph_.shape_workspace_size));
+        return is_static && (!is_complete_ || is_range_inside(tensor.data_offset, size, graph_.shape_workspace_size));
       case Storage::workspace:
         return !is_complete_ || function.workspace_size == IR::none ||
-               (is_static && is_inside(tensor.data_offset, size, function.workspace_size));
+               (is_static && is_range_inside(tensor.data_offset, size, function.workspace_size));
       default: return true;
     }
   }
 
-  bool check(const IR::SerializedShapeHint& hint) const {
+  bool check_hint(const IR::SerializedShapeHint& hint) const {
     const uint64_t index = hint.tensor.index();
     if (index >= graph_.tensors.size() || graph_.tensors[index].id != hint.tensor) return false;
     const uint64_t value_count = hint.kind == IR::ShapeHint::range ? 2 : 1;
     return hint.values_offset % 8 == 0 &&
-           is_inside(hint.values_offset, 8 * value_count * graph_.tensors[index].rank, graph_.shape_area.size());
+           is_range_inside(hint.values_offset, 8 * value_count * graph_.tensors[index].rank, graph_.shape_area.size());
   }
 
   bool check_user_data() const {
@@ -294,8 +300,8 @@ class Verifier {
     if (count > size / sizeof(IR::SerializedUserData)) return false;
     const std::span records{reinterpret_cast<const IR::SerializedUserData*>(graph_.user_data.data()), count};
     return std::ranges::all_of(records, [&](const auto& record) {
-      return is_inside(record.key_offset, record.key_size, size) &&
-             is_inside(record.value_offset, record.value_size, size);
+      return is_range_inside(record.key_offset, record.key_size, size) &&
+             is_range_inside(record.value_offset, record.value_size, size);
     });
   }
 
@@ -309,15 +315,16 @@ class Verifier {
            are_offsets_inside(graph_.debug_tensor_names, graph_.tensors.size());
   }
 
-  bool check(const IR::SerializedOperationV3& op, uint32_t subgraph) {
+  bool check_operation(const IR::SerializedOperationV3& op, uint32_t subgraph) {
     const IR::SerializedFunction& function = graph_.functions[graph_.subgraphs[subgraph].function];
     const uint64_t operand_count = uint64_t{op.output_count} + op.input_count;
-    if (op.operand_offset % 8 != 0 || !is_inside(op.operand_offset, 8 * operand_count, graph_.operand_lists.size()) ||
-        !is_inside(op.layout_offset, operand_count, graph_.layout_info.size()) ||
-        !is_inside(op.param_offset, op.param_size, graph_.operation_params.size()) ||
+    if (op.operand_offset % 8 != 0 ||
+        !is_range_inside(op.operand_offset, 8 * operand_count, graph_.operand_lists.size()) ||
+        !is_range_inside(op.layout_offset, operand_count, graph_.layout_info.size()) ||
+        !is_range_inside(op.param_offset, op.param_size, graph_.operation_params.size()) ||
         op.scratch_size > function.scratch_size)
       return false;
-    // If operations shared operand lists or parameters, checking a small graph could take for ever.
+    // Operand lists and parameters must not be shared. Otherwise, checking a small graph could take extremely long.
     if ((operand_count > 0 && op.operand_offset < operands_end_) ||
         (op.param_size > 0 && op.param_offset < params_end_))
       return false;
@@ -335,54 +342,61 @@ class Verifier {
         graph_.hardware_supported = 0;
     }
     if (op.persistent_offset != IR::none && !is_inside_persistent_memory(op.persistent_offset, function)) return false;
-    if (!(row && row->is_alias) && !(outputs_hold_their_elements(graph_, op) && writes_no_constant(op))) return false;
+    if (!(row && row->is_alias) && !(outputs_have_storage_for_all_elements(graph_, op) && writes_no_constant(op)))
+      return false;
 
-    if (!row) return true;                             // fails when it is executed
+    if (!row) return true;                             // An unknown kernel is only an error if it is executed.
     if (op.param_size < row->param_size || op.param_offset % row->param_alignment != 0 ||
         op.output_count < row->min_outputs || op.input_count < row->min_inputs)
       return false;
     return !row->verify || row->verify({graph_, op, subgraph, &calls_, &executed_subgraphs_});
   }
 
-  // Returns the tensor that owns the memory, without following the chain of views.
+  // Returns the tensor that owns the memory of `id`. Takes constant time, even for long chains of views.
   const IR::SerializedTensor& get_storage_root(IR::TensorId id) const {
-    const bool is_view = !views_.empty() && views_[id.index()].depth != 0;
-    return graph_.tensors[is_view ? views_[id.index()].root : id.index()];
+    const bool is_view = !view_infos_.empty() && view_infos_[id.index()].depth != 0;
+    return graph_.tensors[is_view ? view_infos_[id.index()].root : id.index()];
   }
 
-  // Constants may be in a file that is mapped read-only.
+  // Whether no output is a constant. Constants must not be written, since they may be in a file that is mapped
+  // read-only.
   bool writes_no_constant(const IR::SerializedOperationV3& op) const {
     return std::ranges::none_of(get_op_outputs(graph_, op), [&](IR::TensorId id) {
       return get_storage_root(id).id.storage() == Storage::constant;
     });
   }
 
-  // Whether a tensor has memory when the operation runs. A workspace tensor gets it when its subgraph is planned, for
-  // that subgraph and those nested in it. Of the operations around, only those that execute subgraphs can use it.
+  // Whether a tensor has memory when the operation is executed. A workspace tensor gets memory when its subgraph is
+  // planned. It can then be used by the operations of that subgraph and of nested subgraphs. In enclosing subgraphs,
+  // only operations that execute subgraphs can use it.
   bool has_planned_memory(IR::TensorId id, const IR::SerializedOperationV3& op, uint32_t subgraph) const {
     const IR::SerializedTensor& root = get_storage_root(id);
     if (root.id.storage() != Storage::workspace) return true;
-    const bool runs_others = op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING;
+    const bool executes_subgraphs =
+        op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING;
     return root.subgraph <= subgraph ? subgraph <= graph_.subgraphs[root.subgraph].last_nested
-                                     : runs_others && root.subgraph <= graph_.subgraphs[subgraph].last_nested;
+                                     : executes_subgraphs && root.subgraph <= graph_.subgraphs[subgraph].last_nested;
   }
 
-  // The offset counts from the start of the persistent memory of all functions.
+  // Whether an offset lies inside the persistent memory of a function. The offset is relative to the persistent memory
+  // of all functions, which are stored one after another.
   bool is_inside_persistent_memory(uint64_t offset, const IR::SerializedFunction& function) {
     if (persistent_starts_.empty()) {
       uint64_t start = 0;
-      for (const auto& each : graph_.functions) {
+      for (const auto& other_function : graph_.functions) {
         start = align_up(start, persistent_alignment);
         persistent_starts_.push_back(start);
-        start += each.persistent_size;
+        start += other_function.persistent_size;
       }
     }
     const uint64_t start = persistent_starts_[function.index];
     return offset >= start && offset - start <= function.persistent_size;
   }
 
-  // Whether the calls stay inside the limits and no function calls itself, not even through others. `callees_first`
-  // lists functions after all that they call. Those that never get into the list call each other in a circle.
+  // Whether function calls stay within the limits, and no function calls itself, directly or indirectly.
+  //
+  // `callees_first` lists each function after all functions that it calls. Functions that never get into this list are
+  // part of a recursion.
   bool are_calls_bounded() {
     if (calls_.empty()) return std::ranges::none_of(function_depths_, [](uint32_t depth) { return depth > max_depth; });
     std::vector<uint32_t> unresolved_calls(graph_.functions.size());
@@ -416,14 +430,17 @@ class Verifier {
   uint64_t shapes_end_ = 0;                            // end of the shape block of the previous tensor
   uint64_t operands_end_ = 0, params_end_ = 0;         // ends of the operands and parameters of the previous operation
   uint64_t next_operation_ = 0, next_tensor_ = 0, top_subgraph_count_ = 0;
-  int32_t open_subgraph_ = -1;                         // innermost one whose nested subgraphs aren't complete yet
-  uint32_t depth_ = 0;                                 // number of subgraphs around the current one, including it
-  std::vector<uint32_t> function_depths_;              // largest depth in each function
-  struct view_info { uint32_t depth; uint64_t root; };  // depth 0: not a view; root: who owns the memory
-  std::vector<view_info> views_;                       // for each tensor; empty as long as there are no views
+  // Innermost subgraph whose nested subgraphs haven't all been checked yet.
+  int32_t open_subgraph_ = -1;
+  uint32_t depth_ = 0;                                 // nesting depth of the current subgraph; 1 for a top subgraph
+  std::vector<uint32_t> function_depths_;              // maximum nesting depth in each function
+  // The number of views from this tensor to the owner of the memory (0 if this isn't a view), and the index of the
+  // owner.
+  struct view_info { uint32_t depth; uint64_t root; };
+  std::vector<view_info> view_infos_;                  // for each tensor; empty as long as there are no views
   std::vector<uint64_t> persistent_starts_;
   std::vector<FunctionCall> calls_;
-  std::vector<uint8_t> executed_subgraphs_;            // for each subgraph
+  std::vector<uint8_t> executed_subgraphs_;            // for each subgraph, whether an operation executes it
 };
 
 }  // namespace

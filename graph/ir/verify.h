@@ -1,4 +1,4 @@
-// Verifies serialized graphs, which needn't be trusted.
+// Verifies serialized graphs from untrusted sources.
 #pragma once
 
 #include "graph/ir/graph_view.h"
@@ -9,19 +9,21 @@ namespace velt {
 
 struct TensorShape;
 
-// The first invalid record of a graph: its kind, for messages, and its index among those.
+// The first invalid record of a graph: the kind of record, for error messages, and its index among records of this
+// kind.
 struct ImageFault { const char* record_kind; uint64_t index; };
 
-// Checks all records in one linear pass, but not the data of tensors. A graph that passes can be read, queried, printed
-// and executed without further checks. Sets `view.weights_size_needed`. Returns the first fault, or nullopt.
-// `allow_incomplete`: the compiler hasn't planned the memory yet, so the graph has no workspace sizes.
+// Checks all records of a graph in one linear pass, but not the data of tensors. Returns the first fault, or nullopt.
+// If there is none, the graph can be read, queried, printed and executed without further checks. Also sets
+// `view.weights_size_needed`. `allow_incomplete` accepts graphs without workspace sizes, whose memory the compiler
+// hasn't planned yet.
 std::optional<ImageFault> verify_image(GraphView& view, bool allow_incomplete);
 
-// Checks only functions and their arguments, names and shape hints.
+// Only checks functions, their arguments, names and shape hints. Returns the first fault, or nullopt.
 std::optional<ImageFault> verify_arguments(GraphView& view);
 
-// Whether a tensor would fit into memory if its sizes that are 0 or unknown were 1. Kernels multiply sizes and strides
-// before they find out that a tensor is empty, and larger ones would overflow.
+// Whether the size of a tensor can be computed without overflow. Sizes that are 0 or unknown count as 1, because
+// kernels multiply sizes and strides before they find out that a tensor is empty.
 bool has_addressable_size(const TensorShape& shape);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Bounds checks for the loop nests in parameter records.
+// Bounds checks for the loop nests that untrusted graphs contain in the parameters of operations.
 #pragma once
 
 #include "foundation/checked.h"
@@ -13,15 +13,15 @@ namespace velt {
 struct OperandMemory {
   uint64_t bytes = 0;
   unsigned element_bits = 0;
-  bool is_broadcast = false;             // the operand has one element for a whole run
+  bool is_broadcast = false;             // whether the operand supplies one element for all elements of a run
 
   constexpr bool can_hold(std::optional<uint64_t> elements) const {
-    const auto needed = checked_mul(elements, element_bits);
-    return needed && *needed / 8 + (*needed % 8 != 0) <= bytes;
+    const auto needed_bits = checked_mul(elements, element_bits);
+    return needed_bits && *needed_bits / 8 + (*needed_bits % 8 != 0) <= bytes;
   }
 };
 
-// Returns the number of runs in a nest, whatever their length, or nullopt if it overflows.
+// Returns the number of runs in a loop nest, or nullopt if it overflows.
 template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest<N>& nest) {
   std::optional<uint64_t> runs = 1;
   for (size_t k = 0; k < nest.rank; ++k) {
@@ -31,8 +31,8 @@ template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest
   return runs;
 }
 
-// Whether a nest with at least one run stays inside the memory of an operand. A negative stride becomes a huge number
-// here, so it never does.
+// Whether a loop nest with at least one run stays inside the memory of an operand. Returns false for negative strides,
+// which become huge unsigned numbers here.
 template <size_t N>
 constexpr bool is_operand_in_bounds(const loop_nest<N>& nest, size_t operand, const OperandMemory& memory) {
   std::optional<uint64_t> end = memory.is_broadcast ? 1 : nest.run_length;
@@ -41,8 +41,8 @@ constexpr bool is_operand_in_bounds(const loop_nest<N>& nest, size_t operand, co
   return memory.can_hold(end);
 }
 
-// Whether a nest stays inside the memory of every operand, and writes no more elements than the output can hold. With
-// strides of 0, a few bytes could otherwise keep all threads busy for years.
+// Whether a loop nest stays inside the memory of all operands, and writes no more elements than the output can hold.
+// Without the second condition, a nest with strides of 0 could write a few bytes for years.
 template <size_t N>
 constexpr bool is_nest_in_bounds(const loop_nest<N>& nest, const std::array<OperandMemory, N>& memories) {
   const auto runs = count_runs(nest);

@@ -1,4 +1,5 @@
-// The first steps of entry points that take a serialized graph: check the handle, the format version, then the records.
+// The first steps of all public functions that take a serialized graph: check the handle, the format version and the
+// records.
 #pragma once
 
 #include "foundation/catch_exceptions.h"
@@ -9,14 +10,14 @@
 
 namespace velt {
 
-// The public function that was called, for its error messages.
+// How the error messages of a public function refer to it.
 struct EntryPoint {
   const char* name;
-  const char* subject = nullptr;     // begins the messages about versions; null stands for "VELT " and `name`
-  bool decimal = false;              // whether messages have the version in decimal, not hexadecimal
+  const char* subject = nullptr;     // beginning of the messages about versions; if null, "VELT " and `name`
+  bool decimal = false;              // whether messages contain the version as a decimal number, not a hexadecimal one
 };
 
-// Whether the graph has exactly the format version of this library. Logs an error if not.
+// Whether the graph has the format version of this library. Logs an error if it has another version.
 inline bool check_version(velt_graph_t graph, const EntryPoint& caller) {
   const uint32_t version = get_format_version(graph, caller.name);
   if (version == IR::version) return true;
@@ -29,8 +30,8 @@ inline bool check_version(velt_graph_t graph, const EntryPoint& caller) {
   return refuse<false>(message.c_str());
 }
 
-// Opens the graph and returns callback(view). Returns `error_result` and logs an error if `check_version` fails or
-// memory runs out. If the graph is damaged, the callback gets an empty view.
+// Opens the graph and returns callback(view). If the version is wrong or memory is exhausted, logs an error and returns
+// `error_result`. If a record is invalid, `callback` gets an empty view.
 template <class Result, class Callback>
 Result with_graph_view(velt_graph_t graph, const EntryPoint& caller, Result error_result, Callback&& callback,
                        bool arguments_only = false) {
@@ -44,7 +45,8 @@ Result with_graph_view(velt_graph_t graph, const EntryPoint& caller, Result erro
   return catch_exceptions(open_and_call, [&] { return refuse("VELT: out of memory"), error_result; });
 }
 
-// The same for callbacks that only query functions and their arguments, which is much faster for large graphs.
+// Does the same for callbacks that only query functions and their arguments. This is much faster for large graphs,
+// because other records aren't checked.
 template <class Result, class Callback>
 Result with_argument_view(velt_graph_t graph, const EntryPoint& caller, Result error_result, Callback&& callback) {
   return with_graph_view(graph, caller, error_result, callback, true);

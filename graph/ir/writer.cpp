@@ -13,9 +13,10 @@ namespace {
 
 // --- Shapes -----------------------------------------------------------------------------------------
 
-// Whether the strides follow from the sizes: each is the product of the sizes of the inner dimensions. Strides of
-// dimensions of size 1 don't matter. False if an inner size is dynamic, as the product is unknown then.
-bool is_packed(const Tensor& tensor) {
+// Whether the tensor is contiguous, so that its strides needn't be stored: each stride must be the product of the inner
+// sizes. Strides of dimensions of size 1 don't matter. Returns false if an inner size is dynamic, because the product
+// is unknown then.
+bool has_packed_strides(const Tensor& tensor) {
   const size_list& strides = tensor.strides;
   if (strides.empty() || tensor.sizes.empty()) return true;
   std::optional<int64_t> product = 1;
@@ -42,9 +43,10 @@ uint32_t get_rank(const Tensor& tensor) {
 
 // --- Constants --------------------------------------------------------------------------------------
 
-using Constants = std::vector<Tensor*>;                // in the order of their records
+using Constants = std::vector<Tensor*>;                // in the order in which their records are written
 
-// Calls f for the constants of one area. Those that were repacked for the VXA have an area after that of all others.
+// Calls f for the constants of one of two areas, until f returns false. Constants that were repacked for the VXA are
+// stored in the second area, and all others in the first.
 template <class F> bool for_each_constant(const Constants& constants, bool in_vxa_area, F&& f) {
   return std::ranges::all_of(constants,
                              [&](Tensor* tensor) { return tensor->in_vxa_area != in_vxa_area || f(*tensor); });
@@ -57,9 +59,11 @@ std::optional<uint64_t> checked_align_up(uint64_t position, uint64_t alignment) 
   return end ? std::optional(*end / alignment * alignment) : end;
 }
 
-// Writes the constants to `weights` and sets their data offsets. Depending on the deduplication mode, equal constants
-// are stored once. If `weights` is null, this only computes the size: an upper limit if equal bytes are to be found,
-// else the exact one.
+// Writes the constants to `weights`, and sets their data offsets. Depending on the deduplication mode, equal constants
+// are stored only once.
+//
+// If `weights` is null, only computes the size. The result is exact, unless equal bytes are deduplicated: then it is an
+// upper bound.
 class ConstantWriter {
  public:
   ConstantWriter(const Builder& builder, const Constants& constants, std::byte* weights)
@@ -83,10 +87,10 @@ class ConstantWriter {
   bool write_area(bool in_vxa_area) {
     offsets_by_source_.clear();
     ranges_by_checksum_.clear();
-    return for_each_constant(constants_, in_vxa_area, [&](Tensor& tensor) { return write(tensor); });
+    return for_each_constant(constants_, in_vxa_area, [&](Tensor& tensor) { return write_constant(tensor); });
   }
 
-  bool write(Tensor& tensor) {
+  bool write_constant(Tensor& tensor) {
     const uint64_t alignment = std::max<uint64_t>(tensor.alignment, 1);
     const bool shares_equal_sources = weights_ ? builder_.deduplication_mode != 0 : builder_.deduplication_mode == 1;
     if (shares_equal_sources)
@@ -109,7 +113,7 @@ class ConstantWriter {
     uint64_t offset = data.offset;
     if (builder_.deduplication_mode == 2) {
       if (const auto equal_offset = find_equal_bytes(data, alignment)) {
-        // The next constant is written here. Bytes between constants must be 0.
+        // Clear the bytes, because the next constant is written here, and padding between constants must be 0.
         std::ranges::fill(bytes, std::byte{0});
         end_ = data.offset;
         offset = *equal_offset;
@@ -129,7 +133,8 @@ class ConstantWriter {
     return true;
   }
 
-  // Returns the offset of equal bytes that were written before and are aligned, or nullopt.
+  // Returns the offset of data that was written before, has the same bytes, and is sufficiently aligned. Returns
+  // nullopt if there is none.
   std::optional<uint64_t> find_equal_bytes(const byte_range& data, uint64_t alignment) {
     const std::byte* bytes = weights_ + data.offset;
     auto& candidates = ranges_by_checksum_[compute_adler32(1, {bytes, std::min<uint64_t>(data.size, 256)})];
@@ -151,11 +156,11 @@ class ConstantWriter {
 
 // --- Sections ---------------------------------------------------------------------------------------
 
-// A section of the image to which bytes are appended. Without memory it only counts them, so that the same code
-// computes the size of a section and writes it.
+// A section of the serialized graph. Bytes are appended to it. Without memory, a section only counts the bytes. So the
+// same code first computes the size of a section, and then writes it.
 class Section {
  public:
-  uint64_t offset() const { return size_; }           // at which the next bytes are written
+  uint64_t offset() const { return size_; }           // returns the offset of the next byte
   void set_memory(std::byte* start) { start_ = start, size_ = 0; }
 
   void align(uint64_t alignment) { size_ = *checked_align_up(size_, alignment); }
@@ -164,7 +169,8 @@ class Section {
     size_ += size;
   }
   template <class T> void put(const T& value) { put(&value, sizeof value); }
-  void put(const PackedRecord& record, size_t size) {       // its zeros are in the memory already
+  // Skips zeros of the record, since the memory contains zeros already.
+  void put(const PackedRecord& record, size_t size) {
     if (start_)
       record.for_each_stored_range(
           [&](size_t offset, auto bytes) { std::memcpy(start_ + size_ + offset, bytes.data(), bytes.size()); });
@@ -189,7 +195,8 @@ struct Sections {
   uint64_t parameter_alignment = 4;
 };
 
-// The sections before the constants, in the order of the image, and the header's field with the offset of each.
+// The sections before the constants, in the order in which they are written, each with the header field that contains
+// its offset.
 constexpr struct { Section Sections::*section; uint64_t SerializedHeader::*offset; } record_sections[] = {
     {&Sections::subgraphs, &SerializedHeader::subgraph_offset},
     {&Sections::functions, &SerializedHeader::function_offset},
@@ -219,7 +226,7 @@ class RecordWriter {
       }
   }
 
-  void write(Sections& out) const {
+  void write_records(Sections& out) const {
     write_subgraphs(out);
     write_functions(out);
     write_operations(out);
@@ -236,7 +243,7 @@ class RecordWriter {
     uint64_t operation = 0;
     uint32_t function = 0;
     for (const Subgraph* subgraph : subgraphs_) {
-      // The subgraphs of a function follow its top subgraph.
+      // Find the function that contains the subgraph. The subgraphs of a function follow its top subgraph.
       while (function + 1 < builder_.functions.size() &&
              builder_.functions[function + 1].top_subgraph <= subgraph->index)
         ++function;
@@ -267,7 +274,7 @@ class RecordWriter {
       record.scratch_size = function.scratch_size;
       record.first_tensor = function.first_tensor;
       record.tensor_end = find_tensor_end(index);
-      // If sizes are set at run time, the context needs a copy of the records. It makes one if this flag is set.
+      // With this flag, contexts make a copy of the tensor records, which they need if sizes are set at run time.
       const bool dynamic = function.dynamic_sizes || has_dynamic_tensors_[index];
       record.dynamic_size_flags = (dynamic ? 1 : 0) | (function.unbounded_sizes ? 2 : 0);
       record.attribute_count = static_cast<uint32_t>(function.attributes.size());
@@ -334,7 +341,8 @@ class RecordWriter {
       case Storage::shape_workspace: record.target_or_alignment = tensor.alignment; break;
       case Storage::view:
         record.target_or_alignment = tensor.target->id.word;
-        if (std::ranges::count(tensor.sizes, 0) != 0) record.data_offset = 0;  // it could be beyond the target
+        // the offset of an empty view could be beyond the end of its target
+        if (std::ranges::count(tensor.sizes, 0) != 0) record.data_offset = 0;
         break;
       default: break;
     }
@@ -347,7 +355,7 @@ class RecordWriter {
 
   void write_shape(Section& out, const Tensor& tensor, Layout layout) const {
     if (layout == Layout::mutable_version) return out.put(uint64_t{tensor.version});
-    const ShapeBlockOffsets offsets = block_of(layout, tensor.sizes.size());
+    const ShapeBlockOffsets offsets = shape_block_offsets(layout, tensor.sizes.size());
     [[maybe_unused]] const uint64_t start = out.offset();
     out.put(uint64_t{tensor.data_type});
     if (offsets.stripe) out.put(uint64_t{tensor.stripes->alignment} << 32 | tensor.stripes->width);
@@ -389,7 +397,7 @@ class RecordWriter {
 
 // --- The image --------------------------------------------------------------------------------------
 
-// Makes the header with the offsets of all sections up to the constants. The sections must have been counted.
+// Returns a header with the offsets of all sections before the constants. The sizes of the sections must be known.
 SerializedHeader make_header(const Builder& builder, const Sections& sections) {
   SerializedHeader header{};
   header.magic = ~magic;
@@ -424,11 +432,11 @@ void add_trailing_sections(SerializedHeader& header, const Sections& sections, u
                            sections.debug_tensor_names.offset() + sections.debug_strings.offset();
 }
 
-// Writes the header, and sets the memory of each section.
+// Writes the header, and sets the memory into which the sections are written.
 void write_header(Sections& sections, const SerializedHeader& header, std::byte* graph) {
   for (const auto& [section, offset] : record_sections) (sections.*section).set_memory(graph + header.*offset);
   sections.user_data.set_memory(graph + header.user_data_offset);
-  // Without debug information, its sections get no memory and only count.
+  // The offsets of the three sections with debug information. If the graph has none, these sections get no memory.
   uint64_t offsets[3] = {header.debug_info_offset + 24};
   offsets[1] = offsets[0] + sections.debug_operations.offset();
   offsets[2] = offsets[1] + sections.debug_tensor_names.offset();
@@ -458,7 +466,7 @@ Layout choose_layout(const Tensor& tensor) {
   if (!tensor.interleave_factors->empty())
     return tensor.has_dynamic_layout ? Layout::interleaved_dynamic : Layout::interleaved;
   if (tensor.has_dynamic_layout) return Layout::strided_dynamic;
-  return is_packed(tensor) ? Layout::plain : Layout::strided;
+  return has_packed_strides(tensor) ? Layout::plain : Layout::strided;
 }
 
 std::optional<uint64_t> compute_data_size(const Tensor& tensor) {
@@ -468,19 +476,19 @@ std::optional<uint64_t> compute_data_size(const Tensor& tensor) {
   if (strides.empty()) {
     for (const int64_t size : tensor.sizes) count = checked_mul(count, static_cast<uint64_t>(size));
   } else {
-    // The extent of the outermost dimension with its padding, but at least up to the last element.
+    // Include the padding after the last row, but at least all elements.
     const auto largest = std::ranges::max_element(strides);
     count = checked_mul(static_cast<uint64_t>(*largest),
                         static_cast<uint64_t>(tensor.sizes[largest - strides.begin()]));
-    std::optional<uint64_t> touched = 1;
+    std::optional<uint64_t> spanned_elements = 1;
     for (size_t i = 0; i < tensor.sizes.size(); ++i) {
       if (tensor.sizes[i] == 0) return 0;
-      touched = checked_add(
-          touched, checked_mul(static_cast<uint64_t>(tensor.sizes[i] - 1), static_cast<uint64_t>(strides[i])));
+      spanned_elements = checked_add(
+          spanned_elements, checked_mul(static_cast<uint64_t>(tensor.sizes[i] - 1), static_cast<uint64_t>(strides[i])));
     }
-    count = count && touched ? std::optional(std::max(*count, *touched)) : std::nullopt;
+    count = count && spanned_elements ? std::optional(std::max(*count, *spanned_elements)) : std::nullopt;
   }
-  // Types of fewer than 8 bits are packed, except for palette indices, which take a byte each.
+  // Elements with fewer than 8 bits are packed, except for palette indices, which take one byte each.
   const unsigned bits = element_bits(tensor.data_type);
   const element_info* element = find_element(tensor.data_type);
   if (bits >= 8 || !element || element->kind == element_class::indexed)
@@ -497,7 +505,7 @@ void Builder::add_operation(Operation&& operation) {
 struct GraphWriter::State {
   State(Builder& builder, Constants constants, bool debug_info)
       : builder(builder), constants(std::move(constants)), debug_info(debug_info), record_writer(builder) {
-    record_writer.write(sections);
+    record_writer.write_records(sections);
     header = make_header(builder, sections);
   }
 
@@ -505,8 +513,8 @@ struct GraphWriter::State {
   const Constants constants;
   const bool debug_info;
   const RecordWriter record_writer;
-  Sections sections;                         // counted first, written by `write`
-  SerializedHeader header;                   // without the sections after the constants
+  Sections sections;                         // counted in the constructor, written by `GraphWriter::write`
+  SerializedHeader header;                   // has no offsets yet for the sections after the constants
 };
 
 GraphWriter::GraphWriter(Builder& builder, bool debug_info) {
@@ -520,7 +528,7 @@ GraphWriter::GraphWriter(Builder& builder, bool debug_info) {
 }
 GraphWriter::~GraphWriter() = default;
 
-std::optional<ImageSize> GraphWriter::size() const {
+std::optional<ImageSize> GraphWriter::compute_max_size() const {
   ConstantWriter constant_writer(state_->builder, state_->constants, nullptr);
   if (!constant_writer.write_all()) return std::nullopt;
   SerializedHeader header = state_->header;
@@ -536,7 +544,7 @@ std::optional<ImageSize> GraphWriter::write(std::byte* graph, std::byte* weights
   if (!constant_writer.write_all()) return std::nullopt;
   add_trailing_sections(header, sections, constant_writer.size(), debug_info);
   write_header(sections, header, graph);
-  record_writer.write(sections);
+  record_writer.write_records(sections);
   return ImageSize{header.total_file_size, builder.separate_weights ? constant_writer.size() : 0};
 }
 

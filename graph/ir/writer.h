@@ -9,17 +9,19 @@ struct ImageSize { uint64_t graph = 0, weights = 0; };
 
 class GraphWriter {
  public:
-  // The builder must not change any more.
+  // Assigns ids to all tensors. The builder must not change any more.
   GraphWriter(Builder& builder, bool debug_info);
   ~GraphWriter();
 
-  // Returns the bytes that `write` needs at most: it needs less if it finds equal constants and stores them once.
-  // Returns nullopt if a size doesn't fit into 64 bits.
-  std::optional<ImageSize> size() const;
+  // Returns the maximum size of the graph and of separate weights, in bytes. `write` needs less if it finds constants
+  // with equal bytes. Returns nullopt if a size doesn't fit into 64 bits.
+  std::optional<ImageSize> compute_max_size() const;
 
-  // Writes the graph, and the constants to `weights` if `builder.separate_weights` is set. Both buffers must have the
-  // size above and contain zeros. Returns the bytes that were used, or nullopt if the data of a constant can't be read.
-  // The graph is incomplete: its magic number is inverted until `complete_graph` is called.
+  // Writes the graph. Writes the constants to `weights` if `builder.separate_weights` is set, otherwise into the graph.
+  // Both buffers must have the size that `compute_max_size` returns, and contain zeros. Returns the number of bytes
+  // that were used, or nullopt if the data of a constant can't be read.
+  //
+  // The graph is incomplete until `mark_graph_complete` is called: its magic number is inverted.
   std::optional<ImageSize> write(std::byte* graph, std::byte* weights);
 
  private:
@@ -27,6 +29,6 @@ class GraphWriter {
   std::unique_ptr<State> state_;
 };
 
-inline void complete_graph(std::byte* graph) { std::memcpy(graph, &magic, sizeof magic); }
+inline void mark_graph_complete(std::byte* graph) { std::memcpy(graph, &magic, sizeof magic); }
 
 }  // namespace velt::IR::gen

@@ -22,10 +22,11 @@ using IR::Layout;
 using IR::Storage;
 
 // --- Types of arguments ------------------------------------------------------------------------------------
-// The three types have the same functions. Sizes and strides are given by dimension, outermost first, and are negative
-// if the caller left them out.
+// A caller passes all arguments in one of three types. These classes give access to them by the same functions.
+// Dimension 0 is the outermost one. `size` returns a negative value if the caller hasn't set the size, and
+// `is_stride_missing` whether the caller hasn't set a stride.
 
-struct SizedPointer {
+struct PointerArgument {
   static constexpr bool has_shape = false;
   velt_graph_argument_t& argument;
 
@@ -33,7 +34,7 @@ struct SizedPointer {
   void set_memory(std::byte* data, uint64_t size) const { argument = {data, size}; }
   void write_shape(const view&, const char*) const {}
   bool has_capacity(uint64_t bytes) const { return argument.data_ptr_size >= bytes; }
-  void set_result(void*, uint64_t) const {}
+  void report_result_memory(void*, uint64_t) const {}
 };
 
 struct DescriptorArgument {
@@ -46,8 +47,7 @@ struct DescriptorArgument {
   int64_t size(size_t k, bool zero_is_valid) const {
     return descriptor.size[k] || zero_is_valid ? static_cast<int64_t>(descriptor.size[k]) : -1;
   }
-  // Descriptors list strides from the innermost dimension on. 0 means that the stride is left out; then any declared
-  // stride matches.
+  // A descriptor contains the innermost stride first. A stride of 0 isn't set, and matches any declared stride.
   int64_t stride(size_t k, size_t rank) const { return static_cast<int64_t>(descriptor.stride[rank - 1 - k]); }
   static bool is_stride_missing(int64_t stride) { return stride == 0; }
   static bool reads_strides(Layout layout) { return layout == Layout::strided_dynamic; }
@@ -61,7 +61,7 @@ struct DescriptorArgument {
     std::ranges::copy(result.stride, descriptor.stride);
   }
   static bool has_capacity(uint64_t) { return true; }      // descriptors don't contain the size of their memory
-  void set_result(void* data, uint64_t) const { descriptor.data = data; }
+  void report_result_memory(void* data, uint64_t) const { descriptor.data = data; }
 };
 
 struct TensorArgument {
@@ -78,7 +78,7 @@ struct TensorArgument {
     return layout == Layout::strided_dynamic || layout == Layout::interleaved_dynamic;
   }
 
-  void set_memory(std::byte* data, uint64_t size) const { set_result(data, size); }
+  void set_memory(std::byte* data, uint64_t size) const { report_result_memory(data, size); }
   void write_shape(const view& result, const char* name) const {
     tensor.name = name;
     tensor.rank = static_cast<uint8_t>(result.rank);
@@ -87,7 +87,7 @@ struct TensorArgument {
     std::copy_n(result.stride, result.rank, tensor.stride);
   }
   bool has_capacity(uint64_t bytes) const { return tensor.data_size_in_bytes >= bytes; }
-  void set_result(void* data, uint64_t size) const {
+  void report_result_memory(void* data, uint64_t size) const {
     tensor.data = data;
     tensor.data_size_in_bytes = size;
   }
@@ -97,19 +97,19 @@ template <class Visit> auto with_argument_type(const GraphInternal& context, Vis
   switch (context.settings.argument_type) {
     case VELTGraphArgumentTypeNDArray: return visit.template operator()<DescriptorArgument>();
     case VELTGraphArgumentTypeTensor: return visit.template operator()<TensorArgument>();
-    default: return visit.template operator()<SizedPointer>();
+    default: return visit.template operator()<PointerArgument>();
   }
 }
 
 // --- Memory for outputs ------------------------------------------------------------------------------------
 
-bool contains(const MemoryBlock& block, const void* data) {
+bool contains_address(const MemoryBlock& block, const void* data) {
   return block.address && data >= block.address && data < block.address + block.size;
 }
 
-// Whether the library allocated this memory for outputs, which keep their values until the next execution.
-bool is_library_memory(const GraphInternal& context, const void* data) {
-  const auto is_inside = [&](const MemoryBlock& block) { return contains(block, data); };
+// Whether `data` is in an output that the library has allocated. Such outputs stay valid until the next execution.
+bool is_allocated_output(const GraphInternal& context, const void* data) {
+  const auto is_inside = [&](const MemoryBlock& block) { return contains_address(block, data); };
   const auto any_contains = [&](const auto& outputs, const std::vector<OutputBlock>& more_outputs) {
     return std::ranges::any_of(outputs, is_inside) ||
            std::ranges::any_of(more_outputs, is_inside, &OutputBlock::block);
@@ -121,14 +121,15 @@ bool is_library_memory(const GraphInternal& context, const void* data) {
          });
 }
 
-// Returns a block for outputs that doesn't contain any input of the current call. Callers may pass outputs as inputs of
-// the next execution, such as the states of a recurrent model.
+// Returns a block for outputs that contains no input of the current call. An input can be in such a block because
+// callers may pass outputs of the last execution as inputs, for example the states of a recurrent model.
 MemoryBlock& get_unused_output_block(GraphInternal& context, const IR::SerializedFunction& function,
                                      OutputBlock::Purpose purpose) {
   const auto contains_input = [&](const MemoryBlock& block) {
     return with_argument_type(context, [&]<class Argument> {
-      return std::ranges::any_of(context.bound_arguments.subspan(function.output_count, function.input_count),
-                                 [&](velt_graph_argument_t& input) { return contains(block, Argument(input).data()); });
+      return std::ranges::any_of(
+          context.bound_arguments.subspan(function.output_count, function.input_count),
+          [&](velt_graph_argument_t& input) { return contains_address(block, Argument(input).data()); });
     });
   };
   purpose.called_by_graph = context.state->called_by_graph;
@@ -146,9 +147,9 @@ MemoryBlock& get_unused_output_block(GraphInternal& context, const IR::Serialize
 
 // --- Binding -----------------------------------------------------------------------------------------------
 
-class Binder {
+class ArgumentBinder {
  public:
-  Binder(GraphInternal& context, const IR::SerializedFunction& function, bool called_by_user)
+  ArgumentBinder(GraphInternal& context, const IR::SerializedFunction& function, bool called_by_user)
       : context_(context), function_(function), called_by_user_(called_by_user) {}
   bool shapes_changed = false;  // some size or stride differs from the last call
   bool is_complete = true;      // all input sizes are known
@@ -156,13 +157,13 @@ class Binder {
 
   template <class Argument> int bind() {
     if constexpr (Argument::has_shape)
-      if (const int result = check_for_null<Argument>()) return result;
-    uint64_t state = 0;
+      if (const int result = check_for_null_pointers<Argument>()) return result;
+    uint64_t state_index = 0;
     for (uint64_t i = 0; i < function_.output_count + function_.input_count; ++i) {
       const IR::SerializedTensor& tensor = context_.tensors[function_.first_tensor + i];
       int result = 0;
       if (i < function_.output_count) result = bind_output(tensor, i, Argument(argument(i)));
-      else if (is_state(i)) bind_state<Argument>(context_.streaming_states[state++], i);
+      else if (is_state(i)) bind_state<Argument>(context_.streaming_states[state_index++], i);
       else result = bind_input(tensor, i, Argument(argument(i)));
       if (result != 0) return result;
     }
@@ -171,8 +172,9 @@ class Binder {
 
  private:
   velt_graph_argument_t& argument(uint64_t i) const { return context_.bound_arguments[i]; }
-  // The first value in the format is the argument's index. The message ends with the argument's name.
-  template <class... T> int fail_argument(format_for<size_t, T...> format, uint64_t i, T... values) const {
+  // Logs an error about argument i, followed by the name of the argument, and returns -1. The first value in `format`
+  // is i.
+  template <class... T> int reject_argument(format_for<size_t, T...> format, uint64_t i, T... values) const {
     return refuse(context_, "%s (argument '%s')", format.with(i, values...).c_str(), argument_name(i));
   }
   const char* argument_name(uint64_t i) const {
@@ -184,7 +186,7 @@ class Binder {
            context_.tensors[function_.first_tensor + i].id.storage() == Storage::user_in_out;
   }
 
-  template <class Argument> int check_for_null() const {
+  template <class Argument> int check_for_null_pointers() const {
     constexpr bool are_tensors = std::is_same_v<Argument, TensorArgument>;
     if (!are_tensors && context_.streaming_function)
       return refuse(
@@ -197,7 +199,7 @@ class Binder {
     return 0;
   }
 
-  // The library owns the states of a streaming function, so this replaces what the caller passed.
+  // Binds a state of a streaming function. The library owns these states, so the argument of the caller is ignored.
   template <class Argument> void bind_state(StreamingState& state, uint64_t i) const {
     if constexpr (Argument::has_shape) {
       state.tensor.data = state.window;
@@ -210,14 +212,15 @@ class Binder {
 
   template <class Argument>
   int bind_output(const IR::SerializedTensor& tensor, uint64_t i, const Argument& user_argument) const {
-    // Callers may reuse their arguments, which still point to the outputs of an earlier execution.
-    if (called_by_user_ && is_library_memory(context_, user_argument.data())) user_argument.set_memory(nullptr, 0);
+    // If the caller reuses an argument, it still contains the address of an output that the library allocated in an
+    // earlier execution. This memory may be used otherwise now, so ignore the address.
+    if (called_by_user_ && is_allocated_output(context_, user_argument.data())) user_argument.set_memory(nullptr, 0);
     const bool needs_memory = !user_argument.data();
     if (!context_.outputs_to_allocate.empty()) context_.outputs_to_allocate[i] = needs_memory;
     if (!context_.tensor_capacities.empty()) context_.tensor_capacities[tensor.id.index()] = IR::none;
     if constexpr (!Argument::has_shape)
       if (!needs_memory && is_declared_static(tensor))
-        return check_bytes(tensor, i, user_argument.argument.data_ptr_size, "data_ptr_size");
+        return check_byte_size(tensor, i, user_argument.argument.data_ptr_size, "data_ptr_size");
     if constexpr (std::is_same_v<Argument, DescriptorArgument>)
       if (!needs_memory) {
         const VELTDataType type = user_argument.descriptor.data_type;
@@ -229,8 +232,8 @@ class Binder {
   }
 
   int reject_type(const IR::SerializedTensor& tensor, uint64_t i, VELTDataType type) const {
-    return fail_argument("args[%zu]->data_type is %s, not %s", i, element_name(type).data(),
-                         element_name(get_tensor_data_type(context_, tensor)).data());
+    return reject_argument("args[%zu]->data_type is %s, not %s", i, element_name(type).data(),
+                           element_name(get_tensor_data_type(context_, tensor)).data());
   }
 
   // Returns 0 if data of this type can be used for an argument. The element size must match, or reads could exceed the
@@ -245,14 +248,14 @@ class Binder {
     return is_compatible ? 0 : reject_type(tensor, i, type);
   }
 
-  // A descriptor doesn't contain the size of its memory. With larger strides than declared, the data could end too
-  // early.
+  // Returns 0 if the strides of the caller match the declared ones. A descriptor doesn't contain the size of its
+  // memory. So with larger strides than declared, elements could be beyond the end of the memory.
   int check_strides(const IR::SerializedTensor& tensor, uint64_t i, const DescriptorArgument& user_argument) const {
     const TensorShape declared = get_tensor_declared_shape(context_, tensor);
     for (size_t k = 0; declared.strides && k < declared.rank; ++k)
       if (const int64_t stride = user_argument.stride(k, declared.rank);
           stride != 0 && declared.strides[k] > 0 && stride != declared.strides[k] && declared.sizes[k] != 1)
-        return fail_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", i, k);
+        return reject_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", i, k);
     return 0;
   }
 
@@ -261,31 +264,31 @@ class Binder {
     return std::none_of(declared.sizes, declared.sizes + declared.rank, [](int64_t size) { return size < 0; });
   }
 
-  int check_bytes(const IR::SerializedTensor& tensor, uint64_t i, uint64_t byte_size, const char* field) const {
+  int check_byte_size(const IR::SerializedTensor& tensor, uint64_t i, uint64_t byte_size,
+                      const char* field_name) const {
     const uint64_t required_bytes = static_cast<uint64_t>(get_tensor_byte_size(context_, tensor));
     if (byte_size >= required_bytes) return 0;
-    return refuse(
-        context_, "args[%zu].%s (%zu) < expected_footprint (%zu): argument '%s' needs %zu bytes, but has %zu", i, field,
-        byte_size, required_bytes, argument_name(i), required_bytes, byte_size);
+    return refuse(context_, "args[%zu].%s (%zu) < expected_footprint (%zu): argument '%s' needs %zu bytes, but has %zu",
+                  i, field_name, byte_size, required_bytes, argument_name(i), required_bytes, byte_size);
   }
 
-  int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const SizedPointer& user_argument) {
+  int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const PointerArgument& user_argument) {
     if (tensor.layout == Layout::strided_dynamic)
-      return fail_argument(
+      return reject_argument(
           "VELT Graph: args[%zu] was specified as a sized pointer, but this argument requires a user-specified stride",
           i);
     if (has_unknown_size(context_, tensor)) return is_complete = false, 0;
-    return check_bytes(tensor, i, user_argument.argument.data_ptr_size, "data_ptr_size");
+    return check_byte_size(tensor, i, user_argument.argument.data_ptr_size, "data_ptr_size");
   }
 
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const DescriptorArgument& user_argument) {
     const VELTDataLayout required_layout = first_major_layout(tensor.rank),
                          actual_layout = user_argument.descriptor.layout;
     if (actual_layout != required_layout && !(tensor.rank == 0 && actual_layout == 0x8001))
-      return fail_argument("args[%zu]->layout must be %u, but found %u (rank mismatch or not first-major).", i,
-                           required_layout, actual_layout);
+      return reject_argument("args[%zu]->layout must be %u, but found %u (rank mismatch or not first-major).", i,
+                             required_layout, actual_layout);
     if (tensor.rank == 0 && user_argument.descriptor.size[0] > 1)
-      return fail_argument("VELT Graph: args[%zu]->size[0]!=1 for QEF input that is a scalar", i);
+      return reject_argument("VELT Graph: args[%zu]->size[0]!=1 for QEF input that is a scalar", i);
     if (const int result = check_type(tensor, i, user_argument.descriptor.data_type)) return result;
     if (const int result = check_strides(tensor, i, user_argument)) return result;
     if (const int result = update_shape(tensor, i, user_argument)) return result;
@@ -294,9 +297,9 @@ class Binder {
 
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const TensorArgument& user_argument) {
     if (user_argument.tensor.rank != tensor.rank)
-      return fail_argument("args[%zu]->rank must be %u, but found %u.", i, tensor.rank,
-                           unsigned{user_argument.tensor.rank});
-    // An unset type is accepted, since the tensor contains the size of its memory.
+      return reject_argument("args[%zu]->rank must be %u, but found %u.", i, tensor.rank,
+                             unsigned{user_argument.tensor.rank});
+    // A tensor without a data type is accepted, since the size of its memory is checked below.
     if (const VELTDataType type = user_argument.tensor.data_type; find_element(type))
       if (const int result = check_type(tensor, i, type)) return result;
     if (const int result = update_shape(tensor, i, user_argument)) return result;
@@ -304,10 +307,12 @@ class Binder {
     if (bytes != 0 && user_argument.data() && user_argument.has_capacity(static_cast<uint64_t>(bytes))) return 0;
     if (bytes == 0 || !user_argument.data() || has_unknown_size(context_, tensor))
       return check_argument_size(context_, tensor, i);
-    return check_bytes(tensor, i, user_argument.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
+    return check_byte_size(tensor, i, user_argument.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
   }
 
-  bool had_sizes_from_arguments() const { return context_.shapes_supplied[function_.index] == shapes_from_arguments; }
+  bool had_sizes_in_last_arguments() const {
+    return context_.shapes_supplied[function_.index] == shapes_from_arguments;
+  }
 
   template <class Argument>
   int update_shape(const IR::SerializedTensor& tensor, uint64_t i, const Argument& user_argument) {
@@ -317,12 +322,12 @@ class Binder {
     bool sizes_changed = false;
     uint64_t packed_stride = 1;
     for (size_t k = 0; k < declared.rank; ++k) {
-      // A size of 0 in a descriptor means that it is left out. But if earlier arguments of this function contained
-      // sizes, it means an empty batch.
-      const int64_t size = user_argument.size(k, declared.sizes[k] < 0 && had_sizes_from_arguments());
+      // In a descriptor, size 0 means that the caller hasn't set the size. But if the arguments of the last call
+      // contained dynamic sizes, size 0 means an empty batch.
+      const int64_t size = user_argument.size(k, declared.sizes[k] < 0 && had_sizes_in_last_arguments());
       if (declared.sizes[k] >= 0) {
         if (size >= 0 && size != declared.sizes[k])
-          return fail_argument("VELT Graph: args[%zu]->size[%zu] does not match input QEF size", i, k);
+          return reject_argument("VELT Graph: args[%zu]->size[%zu] does not match input QEF size", i, k);
       } else if (size >= 0) {
         supplies_dynamic_sizes = true;
         if (std::exchange(current.sizes[k], size) != size) sizes_changed = shapes_changed = true;
@@ -338,16 +343,18 @@ class Binder {
     return 0;
   }
 
-  // `packed_stride` is the stride of this dimension in packed data, computed from the dimensions before.
+  // Checks and sets the stride of dimension k. `packed_stride` is the product of size and stride of dimension k - 1. It
+  // is expected if the declared stride is 0.
   int update_stride(const TensorShape& declared, const WritableShape& current, uint64_t i, size_t k,
                     int64_t user_stride, bool (*is_missing)(int64_t), uint64_t& packed_stride) {
     int64_t& stride = current.strides[k];
     if (declared.strides[k] >= 0) {
       const int64_t expected_stride = declared.strides[k] ? declared.strides[k] : static_cast<int64_t>(packed_stride);
       if (user_stride != 0 && !is_missing(user_stride) && user_stride != expected_stride)
-        return fail_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", i, k);
-    } else if (user_stride < 0 || is_missing(user_stride)) {  // the graph reports dynamic strides as negative ones
-      return fail_argument(
+        return reject_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", i, k);
+    // Callers may pass -1, which the graph reports for dynamic strides.
+    } else if (user_stride < 0 || is_missing(user_stride)) {
+      return reject_argument(
           "VELT Graph: args[%zu]->stride[%zu] was specified as dynamic but not specified at runtime", i, k);
     } else {
       shapes_changed |= std::exchange(stride, user_stride) != user_stride;
@@ -365,14 +372,15 @@ class Binder {
 
 constexpr uint64_t output_alignment = 256;
 
-// Returns for each output of a function whether the operations of a subgraph allocate it: they write it, and none of
-// them also reads it, since it would have been allocated before. Nested subgraphs that are planned during the execution
-// allocate their outputs themselves, when their sizes are known.
+// Returns for each output of a function whether to allocate the output before the subgraph is executed. This is
+// necessary if an operation of the subgraph writes the output without reading it. An output that the operation also
+// reads has memory already. Nested subgraphs that are planned during the execution allocate their outputs themselves,
+// when their sizes are known.
 small_vector<uint8_t, 16> find_written_outputs(const GraphView& context, uint32_t subgraph) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const bool is_whole_function =
       subgraph == function.top_subgraph && context.subgraphs[subgraph].last_nested == subgraph;
-  small_vector<uint8_t, 16> written(function.output_count, is_whole_function);
+  small_vector<uint8_t, 16> written_flags(function.output_count, is_whole_function);
   const auto storage_root = [&](IR::TensorId id) { return get_storage_root(context, id).id; };
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end && !is_whole_function; ++i) {
@@ -382,10 +390,10 @@ small_vector<uint8_t, 16> find_written_outputs(const GraphView& context, uint32_
     for (const IR::TensorId output : get_op_outputs(context, op)) {
       const IR::TensorId id = storage_root(output);
       if (id.storage() == Storage::user_output && std::ranges::count(inputs, id, storage_root) == 0)
-        written[id.index() - function.first_tensor] = 1;
+        written_flags[id.index() - function.first_tensor] = 1;
     }
   }
-  return written;
+  return written_flags;
 }
 
 void set_output_memory(GraphInternal& context, const IR::SerializedFunction& function,
@@ -399,7 +407,8 @@ void set_output_memory(GraphInternal& context, const IR::SerializedFunction& fun
   invalidate_addresses(context);
 }
 
-// Allocates one block for all outputs that have no memory, are selected by `is_selected`, and have a known size.
+// Allocates memory for several outputs in one block: for those without memory whose size is known and for which
+// is_selected(tensor) returns true.
 template <class Select>
 int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& function,
                      const OutputBlock::Purpose& purpose, Select&& is_selected) {
@@ -415,22 +424,22 @@ int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& funct
               align_up(std::max<uint64_t>(static_cast<uint64_t>(bytes), 1), output_alignment));
     }
   };
-  uint64_t total = 0;
+  uint64_t total_bytes = 0;
   bool too_large = false;
   for_each_pending_output([&](const IR::SerializedTensor&, const char*, uint64_t bytes) {
-    too_large |= __builtin_add_overflow(total, bytes, &total);
+    too_large |= __builtin_add_overflow(total_bytes, bytes, &total_bytes);
   });
-  if (total == 0 && !too_large) return 0;
+  if (total_bytes == 0 && !too_large) return 0;
 
   const Allocator& allocator = context.settings.output_allocator;
   MemoryBlock& block = get_unused_output_block(context, function, purpose);
-  if (too_large || reallocate(allocator, block, total, output_alignment) != 0)
-    return refuse(context, "VELT: no memory for outputs of %zu bytes", size_t{total});
+  if (too_large || reallocate_block(allocator, block, total_bytes, output_alignment) != 0)
+    return refuse(context, "VELT: no memory for outputs of %zu bytes", size_t{total_bytes});
 
-  std::byte* next = block.address;
+  std::byte* next_address = block.address;
   for_each_pending_output([&](const IR::SerializedTensor& tensor, const char* name, uint64_t bytes) {
-    set_output_memory(context, function, tensor, name, next, bytes);
-    next += bytes;
+    set_output_memory(context, function, tensor, name, next_address, bytes);
+    next_address += bytes;
   });
   return 0;
 }
@@ -439,29 +448,29 @@ int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& funct
 
 int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
              const IR::SerializedFunction& function, bool called_by_user) {
-  const uint64_t expected = function.output_count + function.input_count;
-  if (arguments.size() < expected)
+  const uint64_t expected_count = function.output_count + function.input_count;
+  if (arguments.size() < expected_count)
     return refuse(context,
                   "VELTGraphExecute: Insufficient number of arguments supplied, argument_count=%zu, but expected %zu.",
-                  arguments.size(), size_t{expected});
-  if (!arguments.data() && expected) return refuse(context, "VELTGraphExecute: arguments is NULL.");
+                  arguments.size(), size_t{expected_count});
+  if (!arguments.data() && expected_count) return refuse(context, "VELTGraphExecute: arguments is NULL.");
   context.bound_arguments = arguments;
   invalidate_addresses(context);
-  // Sizes that were set by a calling graph don't apply to calls of the user.
-  uint8_t& shapes = context.shapes_supplied[function.index];
-  if (called_by_user && shapes == shapes_from_calling_graph) reset_shapes(context, function);
-  Binder binder(context, function, called_by_user);
+  // Discard sizes that were set when a graph called the function. They don't apply to calls by the user.
+  uint8_t& shape_source = context.shapes_supplied[function.index];
+  if (called_by_user && shape_source == shapes_from_calling_graph) reset_shapes(context, function);
+  ArgumentBinder binder(context, function, called_by_user);
   const int binding_result = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); });
   if (binding_result != 0) {
     if (binder.shapes_changed) reset_shapes(context, function);
     return binding_result;
   }
 
-  if (!binder.is_complete) shapes = shapes_missing;
-  else if (binder.supplies_dynamic_sizes) shapes = shapes_from_arguments;
-  else if (shapes == shapes_missing) shapes = shapes_set;
-  // If the graph asks for upper bounds of sizes, they have to be computed again, because the last execution replaced
-  // them by the actual sizes.
+  if (!binder.is_complete) shape_source = shapes_missing;
+  else if (binder.supplies_dynamic_sizes) shape_source = shapes_from_arguments;
+  else if (shape_source == shapes_missing) shape_source = shapes_set;
+  // If the graph asks for upper bounds of sizes, deduce the shapes again: the last execution has replaced the bounds by
+  // actual sizes.
   const bool has_deduced_at_run_time = context.shape_bounding && context.shape_deduction_needed[function.top_subgraph];
   if (binder.is_complete && (binder.shapes_changed || has_deduced_at_run_time || needs_planning(context, function)))
     if (const int result = deduce_function_shapes(context, function); result < 0) {
@@ -473,13 +482,13 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
 
 int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   if (std::ranges::count(context.outputs_to_allocate, 0) == std::ssize(context.outputs_to_allocate)) return 0;
-  const auto written = find_written_outputs(context, subgraph);
+  const auto written_flags = find_written_outputs(context, subgraph);
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const OutputBlock::Purpose purpose{OutputBlock::Purpose::subgraph, subgraph};
   return allocate_outputs(context, function, purpose, [&](const IR::SerializedTensor& tensor) {
-    // Outputs that an earlier part of the function has written keep their memory.
+    // Outputs keep their memory if an earlier part of the function has written them.
     const bool has_memory = !context.tensor_capacities.empty() && fits_capacity(context, tensor);
-    return written[tensor.id.index() - function.first_tensor] != 0 && !has_memory;
+    return written_flags[tensor.id.index() - function.first_tensor] != 0 && !has_memory;
   });
 }
 
@@ -490,8 +499,8 @@ int ensure_capacity(GraphInternal& context, const IR::SerializedTensor& version,
   if (fits_capacity(context, tensor) || has_unknown_size(context, tensor)) return 0;
   if (storage == Storage::workspace) return reallocate_tensor(context, tensor, keep_content);
   const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
-  const uint64_t position = tensor.id.index() - function.first_tensor;
-  if (position >= context.outputs_to_allocate.size() || !context.outputs_to_allocate[position]) return 0;
+  const uint64_t argument_index = tensor.id.index() - function.first_tensor;
+  if (argument_index >= context.outputs_to_allocate.size() || !context.outputs_to_allocate[argument_index]) return 0;
   const OutputBlock::Purpose purpose{OutputBlock::Purpose::tensor, tensor.id.index()};
   const auto is_this_tensor = [&](const IR::SerializedTensor& output) { return &output == &tensor; };
   return allocate_outputs(context, function, purpose, is_this_tensor);
@@ -508,7 +517,8 @@ int ensure_output_capacity(GraphInternal& context, const IR::SerializedOperation
   return std::ranges::all_of(get_op_outputs(context, op), has_capacity) ? 0 : -1;
 }
 
-int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, const velt_graph_argument_t& result) {
+int adopt_callee_result(GraphInternal& context, const IR::SerializedTensor& version,
+                        const velt_graph_argument_t& result) {
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, version);
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   if (bytes < 0 || static_cast<uint64_t>(bytes) > result.data_ptr_size) return -1;
@@ -536,7 +546,7 @@ int write_back_outputs(GraphInternal& context, const IR::SerializedFunction& fun
       const bool is_used = argument.data() && argument.has_capacity(bytes);
       void* const data = is_used ? argument.data() : get_tensor_data(context, tensor);
       if (!data) return -1;
-      argument.set_result(data, bytes);
+      argument.report_result_memory(data, bytes);
     }
     return 0;
   });

@@ -23,7 +23,7 @@
 namespace velt {
 namespace {
 
-// Allocates arrays one after another from a block. If the block is null, only computes its size.
+// Divides a block of memory into arrays, one after another. If the block is null, only computes the required size.
 class BumpAllocator {
  public:
   explicit BumpAllocator(std::byte* block) : block_(block) {}
@@ -52,27 +52,27 @@ uint64_t persistent_memory_size(const GraphView& graph) {
   return size;
 }
 
-// Allocates the arrays that every context has, which have an element for each function or subgraph.
+// Allocates the arrays that have one element for each function or subgraph. Every context has these arrays.
 void lay_out_arrays(GraphInternal& context, BumpAllocator& allocator) {
-  const uint64_t functions = context.functions.size(), subgraphs = context.subgraphs.size();
+  const uint64_t function_count = context.functions.size(), subgraph_count = context.subgraphs.size();
   uint64_t max_outputs = 0;
   for (const IR::SerializedFunction& function : context.functions)
     max_outputs = std::max(max_outputs, function.output_count);
 
-  context.function_workspace_sizes = allocator.allocate<uint64_t>(functions);
-  context.shapes_supplied = allocator.allocate<uint8_t>(functions);
-  context.shape_deduction_needed = allocator.allocate<uint8_t>(subgraphs);
-  allocator.allocate<uint8_t>(functions);  // unused, but keeps the layout
-  context.workspace_addresses_resolved = allocator.allocate<uint8_t>(functions);
+  context.function_workspace_sizes = allocator.allocate<uint64_t>(function_count);
+  context.shapes_supplied = allocator.allocate<uint8_t>(function_count);
+  context.shape_deduction_needed = allocator.allocate<uint8_t>(subgraph_count);
+  allocator.allocate<uint8_t>(function_count);  // unused; keeps the offsets of the following arrays
+  context.workspace_addresses_resolved = allocator.allocate<uint8_t>(function_count);
   context.outputs_to_allocate = allocator.allocate<uint8_t>(max_outputs);
-  context.function_contexts = allocator.allocate<GraphInternal*>(functions);
-  context.workspace_bindings = allocator.allocate<WorkspaceBinding>(functions);
-  if (subgraphs > 1) context.subgraph_workspaces = allocator.allocate<MemoryBlock>(subgraphs);
-  context.subgraph_outputs = allocator.allocate<MemoryBlock>(subgraphs);
+  context.function_contexts = allocator.allocate<GraphInternal*>(function_count);
+  context.workspace_bindings = allocator.allocate<WorkspaceBinding>(function_count);
+  if (subgraph_count > 1) context.subgraph_workspaces = allocator.allocate<MemoryBlock>(subgraph_count);
+  context.subgraph_outputs = allocator.allocate<MemoryBlock>(subgraph_count);
 }
 
-// Sets the pointers of the context to arrays in the block, and returns the size of the block in bytes. Callers see this
-// size, and some allocate blocks of it, so the order and the sizes of the arrays must not change.
+// Sets the pointers of the context to arrays in `block`, and returns the required size of the block in bytes. Callers
+// can query this size and allocate the block themselves, so the order and the sizes of the arrays must not change.
 uint64_t lay_out_context(GraphInternal& context, std::byte* block) {
   BumpAllocator allocator(block);
   allocator.allocate<GraphInternal>(1);
@@ -110,7 +110,8 @@ int init_persistent_memory(GraphInternal& context) {
   return 0;
 }
 
-// Only functions with static shapes have been planned by the compiler.
+// Sets the memory size of each workspace tensor in functions with static shapes, which the compiler has planned. The
+// memory of other functions isn't planned yet.
 void init_tensor_capacities(GraphInternal& context) {
   std::vector<uint64_t>& capacities = context.state->tensor_capacities;
   capacities.assign(context.tensors.size(), IR::none);
@@ -121,16 +122,17 @@ void init_tensor_capacities(GraphInternal& context) {
         capacities[i] = static_cast<uint64_t>(get_tensor_byte_size(context, context.declared_tensors[i]));
 }
 
-// Whether fused operations of functions with static shapes elide large results. The compiler plans these functions as
-// if operations weren't fused, so the context plans them again.
+// Whether fused operations elide large results in functions with static shapes. The compiler has planned memory for
+// these results, so the context plans such functions again.
 bool has_elided_results(const GraphInternal& context) {
-  const auto elides = [&](const IR::SerializedFunction& function) {
+  const auto elides_results = [&](const IR::SerializedFunction& function) {
     const auto [begin, end] = get_function_op_range(context, function);
     for (uint64_t i = begin; i < end && !function.has_dynamic_sizes(); ++i)
-      if (plan_fused_operations(context, context, context.operations.subspan(i, end - i)).operations != 0) return true;
+      if (plan_fused_operations(context, context, context.operations.subspan(i, end - i)).operation_count != 0)
+        return true;
     return false;
   };
-  return std::ranges::any_of(context.functions, elides);
+  return std::ranges::any_of(context.functions, elides_results);
 }
 
 // Creates writable copies of the tensors if the graph has dynamic sizes, or if its memory is planned again.
@@ -166,18 +168,19 @@ void init_context_arrays(GraphInternal& context) {
   context.state->helper_choices.resize(context.functions.size());
   init_tensors(context);
   context.settings.workspace_allocator = context.settings.output_allocator = pool_allocator(context.pool);
-  // Logs an error if an operation has no function to initialize its state. Executing the operation will fail.
+  // Ignore the result. If an operation has no function to initialize its state, an error is logged, and the operation
+  // fails when it is executed.
   if (context.persistent_memory) init_persistent_memory(context);
 }
 
 // Creates a context in a block that is filled with zeros.
 GraphInternal* construct_context(void* block, const GraphView& view) {
-  auto state = std::make_unique<ContextState>();
+  auto new_state = std::make_unique<ContextState>();
   GraphInternal* context = new (block) GraphInternal(view);
-  context->state = state.get();
+  context->state = new_state.get();
   lay_out_context(*context, static_cast<std::byte*>(block));
   init_context_arrays(*context);
-  state.release();
+  new_state.release();
   return context;
 }
 
@@ -220,8 +223,9 @@ int initialize_context(void* block, const void* graph, size_t size) {
   return catch_exceptions(initialize);
 }
 
-// Uses mmap, because graphs may need much more memory than they write. Pages that are never written cost nothing.
-GraphInternal* make_context(const GraphView& view, uint64_t* size) {
+// Uses mmap, because a context may have large arrays of which only a part is ever written. Pages that are never written
+// use no physical memory.
+GraphInternal* allocate_context(const GraphView& view, uint64_t* size) {
   *size = context_block_size(view);
   if (*size > uint64_t{UINT32_MAX} * page_size) return nullptr;
   const uint64_t pages = align_up(*size, uint64_t{page_size}) / page_size;
@@ -241,7 +245,7 @@ void free_context(GraphInternal* context) noexcept {
   if (size) munmap(context, size);
 }
 
-bool owns_outputs(const GraphInternal& context, const Allocator& allocator) {
+bool has_allocated_outputs(const GraphInternal& context, const Allocator& allocator) {
   const auto is_same = [&](const Allocator& other) { return is_same_allocator(other, allocator); };
   return is_same(context.settings.output_allocator) ||
          std::ranges::any_of(context.state->replaced_allocators, is_same, &ReplacedAllocator::allocator);
@@ -251,7 +255,8 @@ void destroy_graph_view(GraphInternal& context) noexcept {
   const auto release = [](const Allocator& allocator) {
     if (allocator.release) allocator.release(allocator.context, allocator.context_size);
   };
-  if (!owns_outputs(context, context.settings.workspace_allocator)) release(context.settings.workspace_allocator);
+  if (!has_allocated_outputs(context, context.settings.workspace_allocator))
+    release(context.settings.workspace_allocator);
   release(context.settings.output_allocator);
   std::ranges::for_each(context.state->replaced_allocators, release, &ReplacedAllocator::allocator);
   delete std::exchange(context.state, nullptr);

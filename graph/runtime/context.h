@@ -13,17 +13,18 @@ namespace velt {
 struct ContextState;
 struct WorkspacePlan;
 
-// The workspace that a function uses: memory of the caller, or of the workspace allocator.
+// The workspace of a function. It belongs to the caller or to the workspace allocator.
 struct WorkspaceBinding {
   std::byte* address = nullptr;
   uint64_t size = 0;
-  std::byte* allocated = nullptr;  // last block of the workspace allocator, which it may move
+  // The function's last block from the workspace allocator, which may move the block when it grows.
+  std::byte* allocated = nullptr;
 };
 
 struct MemoryBlock { std::byte* address; uint64_t size; };
 
-// An allocator of the caller or the built-in one. `reallocate` may move *address. `release` frees all blocks of the
-// allocator.
+// The callbacks of an allocator, which the caller sets, or those of the built-in one. `reallocate` may change *address.
+// `release` frees all blocks of the allocator.
 struct Allocator {
   VELTGraphReallocateCallback reallocate = nullptr;
   VELTGraphReleaseCallback release = nullptr;
@@ -31,7 +32,7 @@ struct Allocator {
   size_t context_size = 0;
 };
 
-// The message callback of contexts without a callback of their own: writes to the default log.
+// Writes messages to the default log. Contexts use this callback until the caller sets another one.
 void default_context_message_callback(uint32_t level, const char* text, const char* operation, void* user_data);
 
 struct ContextSettings : MessageReceiver {
@@ -48,11 +49,13 @@ struct ContextSettings : MessageReceiver {
   uint32_t internal_validation = 0;
 };
 
-// A state of a streaming function: a window that moves through a buffer of twice its size.
+// A state of a streaming function. Its current value begins at `window`, which moves through the buffer `memory`. The
+// buffer is twice as large as the value.
 struct StreamingState {
   std::byte *window, *memory;
   uint64_t size;
-  int64_t advance_bytes;       // per execution; `IR::dynamic_size`: see `streaming_advance_count`
+  // How far each execution moves the window. If it is `IR::dynamic_size`, `streaming_advance_count` determines it.
+  int64_t advance_bytes;
   VELTTensor tensor;
 };
 
@@ -61,32 +64,35 @@ struct PerformanceRecord { uint64_t executions, nanoseconds; };
 // The built-in allocator. Its blocks stay allocated until the context is destroyed.
 struct MemoryPool { void* blocks; uint64_t count, capacity; };
 
-// Where the current shapes of a function come from: from nobody yet, from static sizes or a call that set them, from
-// the arguments of an execution, or from a graph that calls the function.
+// Where the current shapes of a function come from:
+// - `shapes_missing`: some sizes are not known yet.
+// - `shapes_set`: all sizes are static, or the user has set them for the next executions.
+// - `shapes_from_arguments`: from the arguments of the last execution.
+// - `shapes_from_calling_graph`: from a graph that has called the function.
 enum ShapeSource : uint8_t { shapes_missing, shapes_set, shapes_from_arguments, shapes_from_calling_graph };
 
 // A context: a view of a graph, with everything that is needed to execute its functions.
 struct GraphInternal : GraphView {
   explicit GraphInternal(const GraphView& view) : GraphView(view) {}
 
-  // Writable copies, to which `tensors` and `shape_area` point if the graph has dynamic sizes or its memory is planned
-  // again. Otherwise empty.
+  // Writable copies of the tensors and their shapes. A context only has them if the graph has dynamic sizes, or if its
+  // memory is planned again. Then `tensors` and `shape_area` refer to these copies.
   std::span<IR::SerializedTensor> writable_tensors;
   std::span<std::byte> writable_shape_area;
   ContextSettings settings;
-  ContextState* state = nullptr;                  // what doesn't fit into the block, whose size is fixed
-  uint32_t mapped_pages = 0;                      // pages of the block; 0 if the caller owns the block
-  uint32_t first_unplanned_subgraph = ~0u;        // While shapes are deduced before planning: the workspaces of this
-                                                  // subgraph and those after it have no addresses yet, and their
-                                                  // tensors no data.
+  ContextState* state = nullptr;                  // the members of variable size, since the size of this block is fixed
+  uint32_t mapped_pages = 0;                      // size of this block in pages, or 0 if the caller owns it
+  // Set while shapes are deduced before the memory is planned: tensors of this subgraph and of all following ones have
+  // no memory yet.
+  uint32_t first_unplanned_subgraph = ~0u;
   uint8_t busy = 0;
-  std::span<uint64_t> function_workspace_sizes;   // in bytes; ~0: unknown
+  std::span<uint64_t> function_workspace_sizes;   // in bytes; `IR::none` if unknown
   std::span<uint8_t> shapes_supplied;             // a `ShapeSource` for each function
   std::span<uint8_t> shape_deduction_needed, workspace_addresses_resolved;
   std::span<GraphInternal*> function_contexts;
-  std::span<uint64_t> tensor_capacities;          // bytes of memory of each tensor; ~0: not planned. See
-                                                  // `fits_capacity`
-  std::span<velt_graph_argument_t> bound_arguments;   // empty between executions, when arguments have no data
+  // Size of the memory of each tensor in bytes, or `IR::none` if it isn't planned. See `fits_capacity`.
+  std::span<uint64_t> tensor_capacities;
+  std::span<velt_graph_argument_t> bound_arguments;   // arguments of the current call, empty between calls
   std::span<WorkspaceBinding> workspace_bindings;
   std::span<std::byte> shape_workspace;
   std::byte* persistent_memory = nullptr;
@@ -97,9 +103,9 @@ struct GraphInternal : GraphView {
   std::span<uint8_t> outputs_to_allocate;
   MemoryPool pool = {};
   std::span<MemoryBlock> subgraph_workspaces, subgraph_outputs;
-  uint8_t reserved[32] = {};                      // keeps the size constant, since callers know it
+  uint8_t reserved[32] = {};                      // keeps the size of the struct constant, since callers know it
 
-  operator WorkspacePlan();                       // for planning the context's workspaces
+  operator WorkspacePlan();                       // the arguments of the workspace planner
 };
 static_assert(sizeof(GraphInternal) == 848);
 
@@ -112,10 +118,11 @@ void log_graph_message(const GraphInternal& context, uint32_t level, const char*
 template <class... T> int refuse(const GraphInternal& context, format_for<T...> format, T... values) {
   return log_graph_message(context, error, format.with(values...).c_str()), -1;
 }
-// Returns how many messages this thread has logged, of the levels that are on by default. Code that fails compares two
-// of these counts, to log an error only if no other code has.
+// Returns how many messages this thread has logged, counting only levels that are logged by default. Compare the counts
+// before and after a call to find out whether the call has logged its error.
 uint64_t logged_message_count();
-// Logs that an operation failed, unless messages were logged since the count was `messages_before`. Returns `result`.
+// Logs that an operation has failed, unless the operation has logged an error itself. `messages_before` is the value of
+// `logged_message_count` before the operation was executed. Returns `result`.
 int report_failed_op(const GraphInternal& context, const IR::SerializedOperationV3& op, int result,
                      uint64_t messages_before);
 
@@ -126,14 +133,16 @@ inline constexpr size_t page_size = 4096;
 // Returns the size in bytes of a context for this graph, or `IR::none` if the graph is invalid.
 uint64_t context_size(const void* graph, size_t size);
 
-// Creates a context in a caller's block of that size. Returns 0, or -1 if the graph is invalid.
+// Creates a context in a block of `context_size` bytes, which the caller owns. Returns 0, or -1 if the graph is
+// invalid.
 int initialize_context(void* block, const void* graph, size_t size);
 
-// Allocates and creates a context, and sets its size in bytes. Returns null if memory is exhausted.
-GraphInternal* make_context(const GraphView& view, uint64_t* size);
+// Allocates a block, creates a context in it, and sets `*size` to the size of the context in bytes. Returns null if
+// memory is exhausted.
+GraphInternal* allocate_context(const GraphView& view, uint64_t* size);
 
-// Whether outputs that the caller may still read are in memory of this allocator.
-bool owns_outputs(const GraphInternal& context, const Allocator& allocator);
+// Whether the allocator has allocated outputs that the caller may still read.
+bool has_allocated_outputs(const GraphInternal& context, const Allocator& allocator);
 // Destroys a context. A block that the caller owns isn't freed.
 void free_context(GraphInternal* context) noexcept;
 

@@ -24,18 +24,18 @@ constexpr velt_graph_context_t no_context = {nullptr, 0};
 
 // --- Creating ----------------------------------------------------------------------------------------------
 
-// How a function that creates contexts refers to itself in messages.
+// Texts for the error messages of a function that creates contexts.
 struct CreatorMessages {
   const char* entry_point;
   const char* subject;
   bool decimal_versions;             // whether messages print versions as decimal numbers
 };
 
-// Creates a context, and calls prepare(context), which returns 0 on success. On failure, calls report(message) and
-// returns a null context.
+// Creates a context, and calls prepare_context(context), which returns 0 on success. On failure, calls report(message)
+// and returns a null context.
 template <class Report, class Prepare>
 velt_graph_context_t create_context(velt_graph_t graph, const CreatorMessages& creator, Report&& report,
-                                    Prepare&& prepare) {
+                                    Prepare&& prepare_context) {
   const default_fp_environment arithmetic;
   const auto fail = [&](const char* format, uint32_t version = 0) {
     report(text<256>("%s ", creator.subject).append(format, version).c_str());
@@ -52,9 +52,9 @@ velt_graph_context_t create_context(velt_graph_t graph, const CreatorMessages& c
     init_graph_view(view, graph.data, graph.size);
     if (view.status != ViewStatus::valid) return fail("failed to initialize context");
     uint64_t size;
-    std::unique_ptr<GraphInternal, decltype(&free_context)> context(make_context(view, &size), free_context);
+    std::unique_ptr<GraphInternal, decltype(&free_context)> context(allocate_context(view, &size), free_context);
     if (!context) return fail_out_of_memory();
-    return prepare(*context) == 0 ? velt_graph_context_t{context.release(), size} : no_context;
+    return prepare_context(*context) == 0 ? velt_graph_context_t{context.release(), size} : no_context;
   };
   return catch_exceptions(create, fail_out_of_memory);
 }
@@ -69,7 +69,7 @@ int set_option(velt_graph_context_t context, const char* name, Value ContextSett
   return with_context(context, name, [&](GraphInternal& internal) { return internal.settings.*field = value, 0; });
 }
 
-// Sets an option that determines whether operations can be fused.
+// Sets an option that allows or prevents the fusion of operations, and so changes which results need memory.
 template <class Value>
 int set_option_and_replan(velt_graph_context_t context, const char* name, Value ContextSettings::*field, Value value) {
   return with_context(context, name, [&](GraphInternal& internal) {
@@ -80,24 +80,26 @@ int set_option_and_replan(velt_graph_context_t context, const char* name, Value 
 
 // --- Allocators --------------------------------------------------------------------------------------------
 
-// Releases all workspaces of an allocator that is being replaced, since its blocks must not be passed to the next
-// allocator. If the allocator also has outputs that the caller may still read, nothing is released, and its workspaces
-// are kept until the allocator is set again.
+// Releases all workspaces of `allocator`, which is being replaced, since its blocks must not be passed to the next
+// allocator. If the allocator has also allocated outputs that the caller may still read, nothing is released. Its
+// workspace blocks are kept, and are reused if the caller sets the same allocator again.
 void discard_workspaces(GraphInternal& context, const Allocator& allocator) {
-  const bool is_pool = allocator.context == &context.pool, keeps_blocks = !is_pool && owns_outputs(context, allocator);
-  std::vector<SpareBlock>& spare = context.state->spare_workspaces;
+  const bool is_pool = allocator.context == &context.pool,
+             keeps_blocks = !is_pool && has_allocated_outputs(context, allocator);
+  std::vector<SpareBlock>& spare_blocks = context.state->spare_workspaces;
   std::vector<TensorBlock>& tensor_blocks = context.state->tensor_blocks;
   if (keeps_blocks)
-    spare.reserve(spare.size() + context.workspace_bindings.size() + context.subgraph_workspaces.size() +
-                  tensor_blocks.size());
-  const auto discard = [&](std::byte*& block) {
-    if (block && keeps_blocks) spare.push_back({allocator, block});
+    spare_blocks.reserve(spare_blocks.size() + context.workspace_bindings.size() + context.subgraph_workspaces.size() +
+                         tensor_blocks.size());
+  const auto discard_block = [&](std::byte*& block) {
+    if (block && keeps_blocks) spare_blocks.push_back({allocator, block});
     release_block(context.pool, std::exchange(block, nullptr));
   };
-  // `binding.address` stays: tensors with resolved addresses are later moved by its difference from the new address.
-  for (WorkspaceBinding& binding : context.workspace_bindings) discard(binding.allocated);
-  for (MemoryBlock& block : context.subgraph_workspaces) discard(block.address), block = {};
-  for (TensorBlock& tensor_block : tensor_blocks) discard(tensor_block.block.address);
+  // Keep `binding.address`. When the function gets its next workspace, the addresses of its tensors are corrected by
+  // the difference between the new address and this one.
+  for (WorkspaceBinding& binding : context.workspace_bindings) discard_block(binding.allocated);
+  for (MemoryBlock& block : context.subgraph_workspaces) discard_block(block.address), block = {};
+  for (TensorBlock& tensor_block : tensor_blocks) discard_block(tensor_block.block.address);
   tensor_blocks.clear();
   if (!is_pool && !keeps_blocks) allocator.release(allocator.context, allocator.context_size);
 }
@@ -108,52 +110,56 @@ void replace_workspace_allocator(GraphInternal& context, const Allocator& alloca
   current = allocator;
 }
 
-// Replaces the output allocator. Its blocks stay valid until the context is destroyed, because the caller may still
-// read them.
+// Replaces the output allocator. The blocks of the previous allocator stay valid until the context is destroyed,
+// because the caller may still read outputs in them.
 void replace_output_allocator(GraphInternal& context, const Allocator& allocator) {
   Allocator& current = context.settings.output_allocator;
   if (!is_same_allocator(current, allocator)) {
-    std::vector<ReplacedAllocator>& replaced = context.state->replaced_allocators;
+    std::vector<ReplacedAllocator>& replaced_allocators = context.state->replaced_allocators;
     const auto is_new_allocator = [&](const ReplacedAllocator& candidate) {
       return is_same_allocator(candidate.allocator, allocator);
     };
-    auto saved = std::ranges::find_if(replaced, is_new_allocator);
-    if (saved == replaced.end())
-      saved = replaced.insert(saved, {{}, std::vector<MemoryBlock>(context.subgraph_outputs.size()), {}});
-    // Exchange the blocks of the current allocator with those of the new one.
-    saved->allocator = current;
-    std::ranges::swap_ranges(context.subgraph_outputs, saved->subgraph_outputs);
-    saved->extra_outputs.swap(context.state->extra_outputs);
+    auto saved_allocator = std::ranges::find_if(replaced_allocators, is_new_allocator);
+    if (saved_allocator == replaced_allocators.end())
+      saved_allocator = replaced_allocators.insert(saved_allocator,
+                                                   {{}, std::vector<MemoryBlock>(context.subgraph_outputs.size()), {}});
+    // Save the blocks of the current allocator, and use those again that the new allocator has allocated before.
+    saved_allocator->allocator = current;
+    std::ranges::swap_ranges(context.subgraph_outputs, saved_allocator->subgraph_outputs);
+    saved_allocator->extra_outputs.swap(context.state->extra_outputs);
   }
   current = allocator;
 }
 
 // --- Replaced functions ------------------------------------------------------------------------------------
 
-// Whether f(call) returns true for all operations that call the function.
-template <class F> bool all_calls_satisfy(const GraphView& graph, const IR::SerializedFunction& function, F&& f) {
+// Whether predicate(call) returns true for all operations that call the function.
+template <class F>
+bool is_true_for_all_calls(const GraphView& graph, const IR::SerializedFunction& function, F&& predicate) {
   const std::string_view name = get_function_name(graph, function);
   return std::ranges::all_of(graph.operations, [&](const IR::SerializedOperationV3& op) {
-    return op.kernel_id != KERNEL_CALL || op_params<call_params>(graph, op).name() != name || f(op);
+    return op.kernel_id != KERNEL_CALL || op_params<call_params>(graph, op).name() != name || predicate(op);
   });
 }
 
 // Whether two tensors store their elements in the same order. Strides that depend on a dynamic size match all strides.
 bool have_same_layout(const TensorShape& a, const TensorShape& b) {
-  const auto is_compatible = [](int64_t x, int64_t y) { return x == y || std::min(x, y) < 0; };
-  const auto are_compatible = [&](const auto* x, const auto* y) {
-    return x && y ? std::equal(x, x + a.rank, y, is_compatible) : x == y;
+  const auto is_equal_or_dynamic = [](int64_t x, int64_t y) { return x == y || std::min(x, y) < 0; };
+  const auto are_equal_or_dynamic = [&](const auto* x, const auto* y) {
+    return x && y ? std::equal(x, x + a.rank, y, is_equal_or_dynamic) : x == y;
   };
-  return are_compatible(a.strides, b.strides) && are_compatible(a.interleave_factors, b.interleave_factors) &&
-         a.stripe_width == b.stripe_width && a.stripe_alignment == b.stripe_alignment && a.interleave == b.interleave;
+  return are_equal_or_dynamic(a.strides, b.strides) &&
+         are_equal_or_dynamic(a.interleave_factors, b.interleave_factors) && a.stripe_width == b.stripe_width &&
+         a.stripe_alignment == b.stripe_alignment && a.interleave == b.interleave;
 }
 
-// Whether g can replace f. A result may have a dynamic size in one function and a static size in the other, if no call
-// relies on the static size. g must not write inputs that f only reads, since they may be constants.
+// Whether g, a function of graph b, can replace f, a function of graph a. An output size may be dynamic in one function
+// and static in the other, unless a call relies on the static size. g must not write inputs that f only reads, since
+// they may be constants.
 bool have_compatible_signatures(const GraphView& a, const IR::SerializedFunction& f, const GraphView& b,
                                 const IR::SerializedFunction& g) {
   if (f.output_count != g.output_count || f.input_count != g.input_count) return false;
-  const bool is_called = !all_calls_satisfy(a, f, [](const auto&) { return false; });
+  const bool is_called = !is_true_for_all_calls(a, f, [](const auto&) { return false; });
   for (uint64_t i = 0; i < f.output_count + f.input_count; ++i) {
     const IR::SerializedTensor &f_tensor = a.declared_tensors[f.first_tensor + i],
                                &g_tensor = b.declared_tensors[g.first_tensor + i];
@@ -163,9 +169,9 @@ bool have_compatible_signatures(const GraphView& a, const IR::SerializedFunction
                               f_tensor.id.storage() != IR::Storage::user_in_out;
     if (is_called && (writes_input || !have_same_layout(x, y))) return false;
     const auto may_differ = [&](size_t k) {
-      return i < f.output_count && std::min(x.sizes[k], y.sizes[k]) < 0 && all_calls_satisfy(a, f, [&](const auto& op) {
-        return get_tensor_declared_sizes(a, get_op_tensor(a, op, i))[k] < 0;
-      });
+      return i < f.output_count && std::min(x.sizes[k], y.sizes[k]) < 0 &&
+             is_true_for_all_calls(
+                 a, f, [&](const auto& op) { return get_tensor_declared_sizes(a, get_op_tensor(a, op, i))[k] < 0; });
     };
     for (size_t k = 0; k < x.rank; ++k)
       if (x.sizes[k] != y.sizes[k] && !may_differ(k)) return false;
@@ -173,22 +179,22 @@ bool have_compatible_signatures(const GraphView& a, const IR::SerializedFunction
   return true;
 }
 
-int replace_function(GraphInternal& context, const char* name, GraphInternal& other) {
+int replace_function(GraphInternal& context, const char* name, GraphInternal& other_context) {
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return 0;
-  const IR::SerializedFunction* replacement = find_function(other, name);
-  if (!replacement || !have_compatible_signatures(context, *function, other, *replacement))
+  const IR::SerializedFunction* replacement = find_function(other_context, name);
+  if (!replacement || !have_compatible_signatures(context, *function, other_context, *replacement))
     return refuse(
         context, "VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match", name);
-  // Functions of several contexts could call each other recursively.
+  // Reject the replacement if functions would call each other recursively.
   GraphInternal*& function_context = context.function_contexts[function->index];
   const auto is_valid = [&] {
-    const ScopedAssignment replaced(function_context, &other);
-    return has_valid_call_tree({&other, replacement});
+    const ScopedAssignment replaced(function_context, &other_context);
+    return has_valid_call_tree({&other_context, replacement});
   };
   if (!is_valid()) return -1;
-  function_context = &other;
-  // The functions that call the replaced one may now get results of other sizes.
+  function_context = &other_context;
+  // Plan the functions that call the replaced function again: its results may have other sizes now.
   ++context_change_count;
   for (const IR::SerializedFunction& caller : context.functions)
     if (get_first_callee_name(context, caller)) discard_workspace_plan(context, caller);
@@ -197,13 +203,13 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
 
 // --- Performance data --------------------------------------------------------------------------------------
 
-int64_t read_performance(velt_graph_context_t context, const char* name, const char* not_enabled, uint64_t operation,
-                         uint64_t PerformanceRecord::*field) {
+int64_t read_performance_counter(velt_graph_context_t context, const char* name, const char* disabled_message,
+                                 uint64_t operation, uint64_t PerformanceRecord::* field) {
   return with_context<int64_t>(
       context, name,
       [&](GraphInternal& internal) -> int64_t {
         const auto fail = [&](const char* reason) { return refuse(internal, "%s%s", name, reason); };
-        if (internal.performance_data.empty()) return fail(not_enabled);
+        if (internal.performance_data.empty()) return fail(disabled_message);
         if (operation >= internal.operations.size()) return fail(" called on invalid op_id");
         return static_cast<int64_t>(internal.performance_data[operation].*field);
       },
@@ -252,7 +258,7 @@ void VELTGraphContextDestroy_v2(velt_graph_context_t context) {
   auto* internal = static_cast<GraphInternal*>(context.data);
   ContextLease lease(*internal, LeaseScope::context);
   if (!lease) return;
-  lease.keep_busy();
+  lease.leave_locked();
   free_context(internal);
 }
 
@@ -297,7 +303,7 @@ int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights
                     "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes",
                     weights_size, size_t{internal.weights_size_needed});
     internal.data_section = {static_cast<const std::byte*>(weights), weights_size};
-    // Sizes may depend on constants.
+    // Plan all functions again, since sizes may depend on the weights.
     ++context_change_count;
     for (const IR::SerializedFunction& function : internal.functions) discard_workspace_plan(internal, function);
     return 0;
@@ -305,7 +311,7 @@ int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights
 }
 
 int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint64_t count) {
-  // This doesn't need a lock, since a context never changes from streaming to normal or back.
+  // No lock is needed to read `streaming_function`, since it never changes.
   GraphInternal* checked = check_context(context, __func__);
   if (!checked) return -1;
   if (!checked->streaming_function)
@@ -400,13 +406,13 @@ int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const 
 
 void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer) {
   with_context(context, __func__, [&](GraphInternal& internal) {
-    const size_t needed = internal.operations.size() * sizeof(PerformanceRecord);
-    if (buffer && buffer_size < needed)
+    const size_t needed_bytes = internal.operations.size() * sizeof(PerformanceRecord);
+    if (buffer && buffer_size < needed_bytes)
       return refuse(
           internal,
           "VELTGraphContextEnablePerformanceData: perf_buffer_size (%zu) is too small, requires at least %zu bytes",
-          buffer_size, needed);
-    if (buffer) std::memset(buffer, 0, needed);
+          buffer_size, needed_bytes);
+    if (buffer) std::memset(buffer, 0, needed_bytes);
     internal.performance_data = {static_cast<PerformanceRecord*>(buffer),
                                  buffer ? buffer_size / sizeof(PerformanceRecord) : 0};
     return replan_elided_results(internal), 0;
@@ -415,14 +421,16 @@ void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t 
 
 int64_t VELTGraphContextPerformanceDataGetExecutionCount(velt_graph_context_t context, const char*,
                                                          uint64_t operation) {
-  return read_performance(context, __func__, " called  on context that has not enabled performance data collection",
-                          operation, &PerformanceRecord::executions);
+  return read_performance_counter(context, __func__,
+                                  " called  on context that has not enabled performance data collection", operation,
+                                  &PerformanceRecord::executions);
 }
 
 int64_t VELTGraphContextPerformanceDataGetTotalExecutionTime(velt_graph_context_t context, const char*,
                                                              uint64_t operation) {
-  return read_performance(context, __func__, " called on context that has not enabled performance data collection",
-                          operation, &PerformanceRecord::nanoseconds);
+  return read_performance_counter(context, __func__,
+                                  " called on context that has not enabled performance data collection", operation,
+                                  &PerformanceRecord::nanoseconds);
 }
 
 int VELTGraphContextReplaceFunctions(velt_graph_context_t context,

@@ -1,5 +1,5 @@
 // The part of a context that grows as needed: caches, and memory that was allocated during executions. It is separate
-// from the context's block, whose size callers know.
+// from the context's block, because callers know the size of that block.
 #pragma once
 
 #include "foundation/small_vector.h"
@@ -14,127 +14,140 @@
 
 namespace velt {
 
-// The plan that an operation made for the current shapes. See `CachedPlan`.
+// The plan that an operation has made for its current shapes, in untyped memory. `CachedPlan` gives access to it.
 struct PlanCacheEntry {
-  static constexpr uint64_t for_any_sizes = ~uint64_t{0};     // valid for all sizes that the operation can have
+  // Value of `shape_version` for a plan that is valid for all sizes that can occur.
+  static constexpr uint64_t for_any_sizes = ~uint64_t{0};
   std::unique_ptr<std::byte[]> plan;
   uint64_t shape_version = 0;
 };
 
-// Properties of an operation's shapes that no execution can change.
+// Properties of an operation's shapes that are the same in all executions.
 struct OpShapeTraits {
   bool has_dynamic_outputs = false;
-  bool needs_deduction = false;                // or operations that it executes need deduction
+  bool needs_deduction = false;                // whether shape deduction has to process the operation
 };
 
-// Memory of a tensor that has become larger than its planned memory.
+// A separate block of memory for a tensor that has outgrown its planned memory.
 struct TensorBlock {
   uint64_t tensor;
   MemoryBlock block;
 };
 
-// Memory of the outputs that a subgraph writes, or of an output that has become larger than its part of that memory.
+// A block of memory for outputs: for all outputs that a subgraph writes, or for a single output that has outgrown its
+// part of such a block.
 struct OutputBlock {
   struct Purpose {
     enum : uint8_t { subgraph, tensor } kind;
     uint64_t index;
-    bool called_by_graph = false;              // Separate memory, because users still read the outputs of their own
-                                               // calls.
+    // Calls from a graph use other blocks than calls from the user, who may still read the outputs of earlier calls.
+    bool called_by_graph = false;
     friend bool operator==(const Purpose&, const Purpose&) = default;
   };
   Purpose purpose;
   MemoryBlock block;
 };
 
-// An output allocator that was replaced by another one. The caller may still read its blocks, and they are used again
-// if the caller sets the same allocator again.
+// An output allocator that the caller has replaced by another one. Its blocks are kept, because the caller may still
+// read them. They are used again if the caller sets the same allocator again.
 struct ReplacedAllocator {
   Allocator allocator;
-  std::vector<MemoryBlock> subgraph_outputs;   // for each subgraph
+  std::vector<MemoryBlock> subgraph_outputs;   // one block for each subgraph
   std::vector<OutputBlock> extra_outputs;
 };
 
-// A workspace block of an allocator that was replaced.
+// A workspace block of an allocator that the caller has replaced. It is used again if the caller sets the same
+// allocator again.
 struct SpareBlock {
   Allocator allocator;
   std::byte* address;
 };
 
-// The address of an operand. It is valid as long as `address_version` is that of the context.
+// The cached address of an operand. Valid as long as `address_version` equals that of the `ContextState`.
 struct CachedAddress {
   void* data;
   uint64_t address_version;
 };
 
-// A function call, usually of a kernel, that has the same effect as executing an operation again. Loops repeat it in
-// their iterations as long as shapes and addresses don't change.
+// A function call, usually of a kernel, that has the same effect as executing an operation again. The iterations of a
+// loop make this call as long as shapes and addresses don't change.
 struct CachedCall {
   using function = void (*)(void* out, const void* const* in, size_t n);
   function run;
-  std::array<void*, 4> data;                   // output, then inputs
+  std::array<void*, 4> operand_data;           // address of the output, then those of the inputs
   size_t n;
-  uint64_t address_version, shape_version;     // of the context when the call was cached
+  uint64_t address_version, shape_version;     // versions in the `ContextState` when the call was cached
 };
 
-// Which size shape deduction continues with if a dimension can have several sizes, such as those of the two branches of
-// a conditional. By default, that is the largest size. But some results grow when other tensors shrink. So to find
-// upper bounds for a caller, shapes are also deduced with other combinations of choices.
+// The size with which shape deduction continues if a dimension can have several sizes, for example because the branches
+// of a conditional return different ones. By default, this is the largest size.
+//
+// But some results grow when other tensors shrink. So to find upper bounds for a caller, shapes are also deduced with
+// combinations of the first and second possible sizes.
 enum class SizeChoice { largest, first, second };
 struct SizeChoices {
-  static constexpr uint32_t max_choices = 4;   // all choices after the last one are made like the last one
-  bool are_enumerated = false;                 // false: all choices take the largest size
-  uint32_t second_mask = 0;                    // bit k: choice k takes its second size
+  static constexpr uint32_t max_choices = 4;   // further choices are made like the last of these
+  bool follows_second_mask = false;            // if false, all choices take the largest size
+  uint32_t second_mask = 0;                    // if bit k is set, choice k takes the second size, otherwise the first
   uint32_t choice_count = 0;
-  bool determine_values = false;               // Whether operations compute values from uncertain sizes. Only then can
-                                               // a result grow when another size shrinks.
+  // Whether operations compute values from sizes that may still change. Only then can a result grow when another size
+  // shrinks.
+  bool affect_values = false;
   uint32_t combination_count() const { return 1u << std::min(choice_count, max_choices); }
-  bool can_enlarge_results() const { return choice_count != 0 && determine_values; }
-  SizeChoice next() {
+  bool can_enlarge_results() const { return choice_count != 0 && affect_values; }
+  SizeChoice make_next_choice() {
     const bool is_second = second_mask >> std::min(choice_count++, max_choices - 1) & 1;
-    return !are_enumerated ? SizeChoice::largest : is_second ? SizeChoice::second : SizeChoice::first;
+    return !follows_second_mask ? SizeChoice::largest : is_second ? SizeChoice::second : SizeChoice::first;
   }
 };
 
-// Number of times that some context got other weights or called functions. Sizes in the contexts that execute its
-// functions may depend on them.
+// Counts how often any context has got new weights or replaced functions. This may change the output sizes of its
+// functions, which other contexts may call.
 inline std::atomic<uint64_t> context_change_count = 0;
 
-// All caches are only valid for the shapes, addresses and callers that they were made for. A test executes each model
-// in a used context and in a new one, and compares the results.
+// The caches in this struct are only valid for the shapes, addresses and callers that they were made for. A test
+// executes each model in a used context and in a new one, and compares the results.
 struct ContextState {
   uint64_t address_version = 1;                // incremented when the address of any tensor changes
   std::vector<CachedAddress> address_cache;    // indexed like the operand lists of the graph
   uint64_t shape_version = 1;                  // incremented when any current size or stride changes
   bool shapes_depend_on_values = false;        // set if shape deduction has read results of operations
-  std::vector<bool> estimated_tensors;         // for each tensor, whether its sizes or values may still change in the
-                                               // execution; empty if none may
-  SizeChoices* size_choices = nullptr;         // set while upper bounds are computed for a caller
-  bool may_not_run = false;                    // the function whose shapes are deduced is called in a branch
-  bool estimates_exceed_memory = false;        // the estimated sizes of this function exceed all memory together
-  std::vector<uint32_t> tensor_use_counts;     // for each tensor; empty until needed
+  // For each tensor, whether its sizes or values are estimates that the execution may change. Empty if there are none.
+  std::vector<bool> estimated_tensors;
+  SizeChoices* size_choices = nullptr;         // set while upper bounds of output sizes are computed for a caller
+  // Set while shapes are deduced for operations that may never be executed, such as those of a function that a branch
+  // calls.
+  bool may_not_run = false;
+  // Set if the estimated sizes of all tensors of a function together exceed the physical memory.
+  bool estimates_exceed_memory = false;
+  std::vector<uint32_t> tensor_use_counts;     // result of `count_tensor_uses`; empty until needed
   std::vector<PlanCacheEntry> plan_cache;      // for each operation; empty in a temporary context
-  std::vector<CachedCall> call_cache;          // for each operation, in graphs with branches or loops; calls may use
-                                               // the operation's plan
+  // For each operation, in graphs with branches or loops; calls may use the operation's plan.
+  std::vector<CachedCall> call_cache;
   std::vector<HelperChoice> helper_choices;    // for each function, for the current shapes
   std::vector<OpShapeTraits> op_shape_traits;  // for each operation, if the graph has dynamic sizes
   std::vector<uint64_t> tensor_capacities;
-  std::vector<uint64_t> unwritten_tensors;     // Tensors outside of the subgraph that is being planned, but written by
-                                               // it: their values aren't known yet.
-  std::vector<uint64_t> elided_operations;     // Operations whose results are elided if they are fused with the next
-                                               // operation. Otherwise, their sizes become unknown again.
+  // Indices of tensors that the subgraph being planned writes, but that belong to an enclosing subgraph. Their values
+  // aren't known yet.
+  std::vector<uint64_t> unwritten_tensors;
+  // Indices of operations whose results need no memory, because fusion with the next operation elides them. If the
+  // operations aren't fused after all, the sizes of these results are marked as unknown.
+  std::vector<uint64_t> elided_operations;
   // the last function whose sizes were queried, and `context_change_count` at that time
   std::pair<const IR::SerializedFunction*, uint64_t> last_size_query;
   bool elides_results = false;             // whether fused operations elide large results: see `has_elided_results`
-  // Storage for `writable_tensors` and `writable_shape_area` of a graph without dynamic sizes, which has none in the
-  // context's block. Needed if its memory is planned again because of elided results.
+  // Storage for `writable_tensors` and `writable_shape_area` if the graph has only static sizes, but its memory is
+  // planned again because of elided results. With dynamic sizes, the storage is in the context's block instead.
   std::vector<IR::SerializedTensor> tensor_storage;
   std::vector<std::byte> shape_area_storage;
-  bool called_by_graph = false;                // a graph calls the executed function, not a user
-  std::vector<OutputBlock> extra_outputs;      // Some are unused as long as an input is in them.
+  bool called_by_graph = false;                // whether the executed function was called by a graph, not by the user
+  // Includes blocks that can't be used at present, because an input is in them.
+  std::vector<OutputBlock> extra_outputs;
   std::vector<TensorBlock> tensor_blocks;
   std::vector<ReplacedAllocator> replaced_allocators;
-  std::vector<SpareBlock> spare_workspaces;    // Of allocators that can't be released yet, because they also allocated
-                                               // outputs.
+  // Workspace blocks of replaced allocators. These allocators can't be released yet, because they have also allocated
+  // outputs.
+  std::vector<SpareBlock> spare_workspaces;
 
   bool is_current(const CachedCall& call) const {
     return call.address_version == address_version &&
@@ -154,7 +167,8 @@ class TemporaryContext : public GraphInternal {
   small_vector<uint64_t, 32> arrays_;
 };
 
-// Sets a variable to a value, and restores the previous value at the end of the scope. That allocates no memory.
+// Sets a variable to a value, and restores the previous value at the end of the scope. Restoring allocates no memory,
+// so it can't fail.
 template <class T> struct ScopedAssignment {
   T& variable;
   T previous;
@@ -162,12 +176,12 @@ template <class T> struct ScopedAssignment {
   ~ScopedAssignment() { variable = std::move(previous); }
 };
 
-// Call this after the address of an argument, a workspace or a tensor has changed.
+// Invalidates all cached addresses. Call this after the address of an argument, a workspace or a tensor has changed.
 inline void invalidate_addresses(GraphInternal& context) {
   ++context.state->address_version;
 }
 
-// Call this after a current size or stride has changed: operations will plan again.
+// Makes all operations plan again. Call this after a current size or stride has changed.
 inline void invalidate_plans(GraphInternal& context) {
   ++context.state->shape_version;
   for (HelperChoice& choice : context.state->helper_choices) choice = {};

@@ -16,21 +16,23 @@
 namespace velt {
 namespace {
 
-using Index = std::array<size_t, max_rank>;
+using Coordinates = std::array<size_t, max_rank>;
 
-Index index_of(const view& tensor, uint64_t element) {
-  Index index{};
-  for (size_t k = tensor.rank; k-- > 0; element /= tensor.size[k]) index[k] = element % tensor.size[k];
-  return index;
+Coordinates coordinates_of(const view& tensor, uint64_t element_index) {
+  Coordinates coordinates{};
+  for (size_t k = tensor.rank; k-- > 0; element_index /= tensor.size[k])
+    coordinates[k] = element_index % tensor.size[k];
+  return coordinates;
 }
 
-// Returns the offset of an element, in elements, from its row-major index.
-ptrdiff_t element_offset(const TracedTensor& tensor, uint64_t element) {
-  if (!tensor.factors) return compute_element_offset(tensor, element);
-  const Index index = index_of(tensor, element);
+// Returns the memory offset of an element, in elements. `element_index` counts the elements in row-major order.
+ptrdiff_t element_offset(const TracedTensor& tensor, uint64_t element_index) {
+  if (!tensor.interleave_factors) return compute_element_offset(tensor, element_index);
+  const Coordinates coordinates = coordinates_of(tensor, element_index);
   ptrdiff_t offset = 0;
   for (size_t k = 0; k < tensor.rank; ++k)
-    offset += ptrdiff_t(index[k] / tensor.factors[k]) * tensor.stride[k] + ptrdiff_t(index[k] % tensor.factors[k]);
+    offset += ptrdiff_t(coordinates[k] / tensor.interleave_factors[k]) * tensor.stride[k] +
+              ptrdiff_t(coordinates[k] % tensor.interleave_factors[k]);
   return offset;
 }
 
@@ -41,13 +43,13 @@ template <class T> constexpr bool is_comparable = std::is_same_v<T, half> || std
 constexpr float nan = std::numeric_limits<float>::quiet_NaN();
 constexpr Difference not_comparable = {nan, nan};
 
-void print_difference_index(const view& tensor, uint64_t element) {
-  const Index index = index_of(tensor, element);
+void print_difference_index(const view& tensor, uint64_t element_index) {
+  const Coordinates coordinates = coordinates_of(tensor, element_index);
   std::printf("    first big diff at (");
-  for (size_t k = 0; k < tensor.rank; ++k) std::printf(" %zu", index[k]);
+  for (size_t k = 0; k < tensor.rank; ++k) std::printf(" %zu", coordinates[k]);
 }
 
-template <class T> Difference compare(const TracedTensor& tensor, const T* expected) {
+template <class T> Difference compare_elements(const TracedTensor& tensor, const T* expected) {
   const uint64_t count = element_count(tensor);
   const T* observed = static_cast<const T*>(tensor.data);
   float max_difference = 0, max_expected = 0;
@@ -55,17 +57,19 @@ template <class T> Difference compare(const TracedTensor& tensor, const T* expec
   bool reported = false;
   for (uint64_t i = 0; i < count; ++i) {
     const auto offset = static_cast<size_t>(element_offset(tensor, i));
-    const float e = static_cast<float>(to_float(expected[i])), o = static_cast<float>(to_float(observed[offset]));
-    const float difference = std::fabs(e - o);
-    // A NaN counts as the largest difference, and isn't replaced by later ones.
+    const float expected_value = static_cast<float>(to_float(expected[i])),
+                observed_value = static_cast<float>(to_float(observed[offset]));
+    const float difference = std::fabs(expected_value - observed_value);
+    // Once a difference is NaN, the maximum stays NaN.
     if (!std::isnan(max_difference) && !(difference <= max_difference)) max_difference = difference;
-    max_expected = std::max(max_expected, std::fabs(e));
-    signal += double(e) * e;
+    max_expected = std::max(max_expected, std::fabs(expected_value));
+    signal += double(expected_value) * expected_value;
     noise += double(difference) * difference;
-    peak = std::max(peak, double(e) * e);
+    peak = std::max(peak, double(expected_value) * expected_value);
     if (!reported && !(max_difference < 0.01f)) {
       print_difference_index(tensor, i);
-      std::printf(") observed = %e [offset=%zu] expected = %e [offset=%zu]\n", double(o), offset, double(e), size_t{i});
+      std::printf(") observed = %e [offset=%zu] expected = %e [offset=%zu]\n", double(observed_value), offset,
+                  double(expected_value), size_t{i});
       reported = true;
     }
   }
@@ -75,8 +79,8 @@ template <class T> Difference compare(const TracedTensor& tensor, const T* expec
   return {max_difference, max_expected == 0 ? 0 : max_difference / max_expected};
 }
 
-// Booleans are only equal or different, so there is no signal-to-noise ratio.
-template <> Difference compare(const TracedTensor& tensor, const boolean* expected) {
+// Compares booleans. They are only equal or different, so NaN is printed in place of the signal-to-noise ratio.
+template <> Difference compare_elements(const TracedTensor& tensor, const boolean* expected) {
   const auto* observed = static_cast<const boolean*>(tensor.data);
   bool differs = false;
   for (uint64_t i = 0; i < element_count(tensor) && !differs; ++i) {
@@ -104,16 +108,16 @@ int log_if_verbose(const text<256>& message) {
   return 0;
 }
 
-float read_element_as_float(const TracedTensor& tensor, uint64_t element) {
+float read_element_as_float(const TracedTensor& tensor, uint64_t element_index) {
   float value = 0;
-  const auto offset = element_offset(tensor, element);
-  const bool known = with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
+  const auto offset = element_offset(tensor, element_index);
+  const bool is_known_type = with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_same_v<T, bf16> || std::is_same_v<T, half> || std::is_same_v<T, float> ||
                   std::is_same_v<T, int32_t>)
       value = static_cast<float>(to_float(static_cast<const T*>(tensor.data)[offset]));
     else platform::log("VELT: Data type not supported, fail");
   });
-  if (!known) platform::log("VELT: Data type not supported, fail");
+  if (!is_known_type) platform::log("VELT: Data type not supported, fail");
   return value;
 }
 
@@ -128,9 +132,9 @@ class TracingHooks {
         expected_(context.settings.debug_intermediates),
         checks_finite_(context.settings.nan_inf_checks),
         name_(name) {
-    producer_.resize(context.tensors.size());
+    last_producers_.resize(context.tensors.size());
     for (const IR::SerializedOperationV3& op : context.operations)
-      for (const IR::TensorId id : get_op_outputs(context_, op)) producer_[id.index()] = &op;
+      for (const IR::TensorId id : get_op_outputs(context_, op)) last_producers_[id.index()] = &op;
   }
 
   // Prints the hash of each input. Returns false if an input has no data.
@@ -146,29 +150,29 @@ class TracingHooks {
     return true;
   }
 
-  void begin(const IR::SerializedOperationV3&) {}
-  void skip(const IR::SerializedOperationV3& op) {
+  void before_operation(const IR::SerializedOperationV3&) {}
+  void on_skipped(const IR::SerializedOperationV3& op) {
     if (expected_)
       std::printf("%sskipped op %llu of %llu (it was performed during shape pass)\n", prefix().c_str(), op_number(op),
                   op_count());
-    executed_ = false;
+    was_executed_ = false;
   }
-  void run(const IR::SerializedOperationV3& op) {
+  void before_execution(const IR::SerializedOperationV3& op) {
     if (expected_)
       std::printf("%sexec op %llu of %llu  %s\n", prefix().c_str(), op_number(op), op_count(),
                   get_kernel_name(op.kernel_id));
     std::printf("Execute operation  %s\n", get_op_description(context_, get_op_index(context_, op)));
-    executed_ = true;
+    was_executed_ = true;
   }
-  void end(const IR::SerializedOperationV3& op) {
-    if (!executed_) return;
+  void after_operation(const IR::SerializedOperationV3& op) {
+    if (!was_executed_) return;
     for (const IR::TensorId id : get_op_outputs(context_, op)) {
       const IR::SerializedTensor& record = get_tensor(context_, id);
       if (has_unknown_size(context_, record)) continue;
       const TracedTensor tensor = traced_tensor(record);
       if (!tensor.data) continue;
       if (expected_) print_hash(id, tensor);
-      if (producer_[id.index()] != &op) continue;
+      if (last_producers_[id.index()] != &op) continue;
       if (expected_) print_comparison(id, tensor);
       if (checks_finite_) print_not_finite(id, tensor);
     }
@@ -209,20 +213,20 @@ class TracingHooks {
   }
 
   void print_not_finite(IR::TensorId id, const TracedTensor& tensor) const {
-    const NotFinite found = nan_inf_scan(tensor);
-    if (found.kind == NotFinite::none) return;
-    const bool is_nan = found.kind == NotFinite::nan;
+    const NotFinite first_not_finite = nan_inf_scan(tensor);
+    if (first_not_finite.kind == NotFinite::none) return;
+    const bool is_nan = first_not_finite.kind == NotFinite::nan;
     std::printf("%s\nVELT Error, %s:\n Tensor [%s] with tensor_id [0x%llx] starting at index [%d] \n%s\n",
                 std::string(is_nan ? 84 : 83, '_').c_str(), is_nan ? "NAN detected" : "INF detected ", tensor_name(id),
-                number_type{id.word}, static_cast<int>(found.index), std::string(84, '_').c_str());
+                number_type{id.word}, static_cast<int>(first_not_finite.index), std::string(84, '_').c_str());
   }
 
   GraphInternal& context_;
   const VELTDebugIntermediateValueMap* expected_;
   bool checks_finite_;
   std::string name_;
-  std::vector<const IR::SerializedOperationV3*> producer_;     // for each tensor, the last operation that writes it
-  bool executed_ = false;
+  std::vector<const IR::SerializedOperationV3*> last_producers_;  // for each tensor, the last operation that writes it
+  bool was_executed_ = false;
 };
 
 }  // namespace
@@ -268,7 +272,8 @@ Difference compare_with_expected(const TracedTensor& tensor, const VELTDebugInte
   Difference result = not_comparable;
   bool is_compared = false;
   with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
-    if constexpr (is_comparable<T>) result = compare(tensor, static_cast<const T*>(expected.data)), is_compared = true;
+    if constexpr (is_comparable<T>)
+      result = compare_elements(tensor, static_cast<const T*>(expected.data)), is_compared = true;
   });
   if (!is_compared) log_if_verbose(text<256>("VELT: FAILED TO COMPARE TENSOR OF TYPE %u\n", tensor.data_type));
   return result;
@@ -278,9 +283,9 @@ uint32_t tensor_data_hash(const TracedTensor& tensor) {
   if (element_count(tensor) == 0) return 1;
   const size_t bytes = element_bytes(tensor.data_type);
   view runs = tensor;
-  size_t run_length = 1;                            // contiguous elements
-  for (size_t k = 0; tensor.factors && k < runs.rank; ++k)
-    run_length *= tensor.factors[k], runs.size[k] /= tensor.factors[k];
+  size_t run_length = 1;                            // number of elements that are contiguous in memory
+  for (size_t k = 0; tensor.interleave_factors && k < runs.rank; ++k)
+    run_length *= tensor.interleave_factors[k], runs.size[k] /= tensor.interleave_factors[k];
   if (runs.rank && runs.stride[runs.rank - 1] == static_cast<ptrdiff_t>(run_length))
     run_length *= std::exchange(runs.size[runs.rank - 1], 1);
   uint32_t hash = 1;
@@ -301,8 +306,8 @@ void dump_tensor_text(const TracedTensor& tensor, std::FILE* file) {
   for (uint64_t i = 0; i < element_count(tensor); ++i) {
     if (tensor.rank > 3 && i % plane_size == 0) {
       std::fprintf(file, "-- slice ");
-      const Index index = index_of(tensor, i);
-      for (size_t k = 0; k + 2 < tensor.rank; ++k) std::fprintf(file, "%s%zu", k ? "," : "", index[k]);
+      const Coordinates coordinates = coordinates_of(tensor, i);
+      for (size_t k = 0; k + 2 < tensor.rank; ++k) std::fprintf(file, "%s%zu", k ? "," : "", coordinates[k]);
       std::fprintf(file, ",:,: --\n");
     }
     std::fprintf(file, " %.6f", double(read_element_as_float(tensor, i)));

@@ -11,20 +11,23 @@
 
 namespace velt {
 
-// Executes a subgraph in a context with expected values or NaN checks. Fails if the graph has no debug information.
+// Executes a subgraph, and compares the results with expected values or searches them for NaNs, depending on the
+// settings of the context. Returns -1 if the graph has no debug information.
 int GraphExecuteDebug(GraphInternal& context, uint32_t subgraph, std::string_view name);
 
-// A tensor with its memory layout. `factors` are those of an interleaved tensor, and otherwise null.
+// A view of a tensor whose elements may be interleaved in memory. If they aren't, `interleave_factors` is null.
 struct TracedTensor : view {
-  const uint16_t* factors = nullptr;
+  const uint16_t* interleave_factors = nullptr;
 };
 
-// Returns the first element, in row-major order, that is a NaN or infinite. Only floating-point tensors can have one.
+// The first element of a tensor, in row-major order, that is a NaN or infinite. `kind` is `none` if `nan_inf_scan`
+// finds no such element, or if the tensor isn't a floating-point tensor.
 struct NotFinite { enum { none, nan, infinity } kind = none; uint64_t index = 0; };
 NotFinite nan_inf_scan(const TracedTensor& tensor);
 
-// Returns the largest absolute difference, and its ratio to the largest expected value, or NaNs if the two can't be
-// compared. Prints the index of the first large difference, and the signal-to-noise ratio.
+// The largest absolute difference between a tensor and its expected values, and the ratio of this difference to the
+// largest expected value. Both are NaN if the types or shapes differ. `compare_with_expected` also prints the index of
+// the first large difference, and the signal-to-noise ratio.
 struct Difference { float absolute, relative; };
 Difference compare_with_expected(const TracedTensor& tensor, const VELTDebugIntermediateValue& expected);
 

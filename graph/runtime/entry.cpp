@@ -14,18 +14,19 @@ namespace {
 
 constexpr char busy_message[] = "invalid concurrent access to velt_graph_context_t";
 
-// Reports that another caller uses the context.
+// Passes an error to the message callback: another caller is using the context.
 void report_busy(const GraphInternal& context) {
   const auto [mask, callback, user_data] = [&] {
     const platform::process_lock lock;
     const ContextSettings& settings = context.settings;
     return std::tuple(settings.message_mask, settings.message_callback, settings.message_user_data);
   }();
-  // The callback may call functions of the same context, which fail for the same reason. That isn't reported again.
-  thread_local bool telling = false;
-  if (!(mask & error) || !callback || std::exchange(telling, true)) return;
+  // The callback may call functions of the same context. These fail, too, because the context is in use, but this isn't
+  // reported again. Otherwise the recursion wouldn't end.
+  thread_local bool is_reporting = false;
+  if (!(mask & error) || !callback || std::exchange(is_reporting, true)) return;
   callback(error, busy_message, nullptr, user_data);
-  telling = false;
+  is_reporting = false;
 }
 
 }  // namespace
@@ -37,40 +38,40 @@ GraphInternal* check_context(velt_graph_context_t handle, const char* entry_poin
   return static_cast<GraphInternal*>(handle.data);
 }
 
-// If an allocation fails, the destructor unlocks the contexts that were locked before: the object is already
-// constructed by the delegated constructor.
+// Delegates to the default constructor, so that the object counts as constructed. Then the destructor runs even if an
+// allocation fails in this constructor, and unlocks the contexts that were locked so far.
 ContextLease::ContextLease(GraphInternal& context, LeaseScope scope) : ContextLease() {
-  if (!try_acquire(context)) {
+  if (!try_lock(context)) {
     report_busy(context);
     return;
   }
   if (scope == LeaseScope::context) return;
-  for (size_t i = 0; i < held_.size(); ++i)
-    for (GraphInternal* linked : held_[i]->function_contexts)
-      if (std::ranges::find(held_, linked) == held_.end() && !try_acquire(*linked)) {
+  for (size_t i = 0; i < locked_contexts_.size(); ++i)
+    for (GraphInternal* linked : locked_contexts_[i]->function_contexts)
+      if (std::ranges::find(locked_contexts_, linked) == locked_contexts_.end() && !try_lock(*linked)) {
         log_graph_message(context, error, busy_message);
-        release();
+        unlock_all();
         return;
       }
 }
 
 ContextLease::~ContextLease() {
   if (std::uncaught_exceptions() > initial_exceptions_)
-    for (GraphInternal* context : held_)
+    for (GraphInternal* context : locked_contexts_)
       for (const IR::SerializedFunction& function : context->functions) discard_workspace_plan(*context, function);
-  release();
+  unlock_all();
 }
 
-bool ContextLease::try_acquire(GraphInternal& context) {
-  held_.push_back(&context);
+bool ContextLease::try_lock(GraphInternal& context) {
+  locked_contexts_.push_back(&context);
   if (!std::atomic_ref(context.busy).exchange(1, std::memory_order_acquire)) return true;
-  held_.pop_back();
+  locked_contexts_.pop_back();
   return false;
 }
 
-void ContextLease::release() {
-  for (GraphInternal* context : held_) std::atomic_ref(context->busy).store(0, std::memory_order_release);
-  held_.clear();
+void ContextLease::unlock_all() {
+  for (GraphInternal* context : locked_contexts_) std::atomic_ref(context->busy).store(0, std::memory_order_release);
+  locked_contexts_.clear();
 }
 
 void set_message_callback(GraphInternal& context, VELTGraphMessageCallback callback, void* user_data) {

@@ -17,26 +17,26 @@ inline constexpr int context_busy = -1006;
 // returns null.
 GraphInternal* check_context(velt_graph_context_t handle, const char* entry_point);
 
-// Which contexts are locked. Shape deduction, binding of memory and execution also use the contexts of functions that
-// were replaced: the linked contexts.
+// Which contexts to lock. Functions of a context can be replaced by functions of other contexts, the linked contexts.
+// These are also needed to deduce shapes, to bind memory and to execute functions.
 enum class LeaseScope { context, linked_contexts };
 
-// Locks contexts. Converts to false if one of them is in use; then an error was logged. If the scope is left by an
-// exception, such as a failed allocation, workspace plans may be incomplete, so they are discarded.
+// Locks contexts until the end of the scope. Converts to false if one of them is in use, after an error was logged. If
+// an exception leaves the scope, workspace plans may be incomplete, so they are discarded.
 class ContextLease {
  public:
   ContextLease(GraphInternal& context, LeaseScope scope);
   ~ContextLease();
   ContextLease(const ContextLease&) = delete;
-  explicit operator bool() const { return !held_.empty(); }
-  void keep_busy() { held_.clear(); }  // leaves the contexts locked
+  explicit operator bool() const { return !locked_contexts_.empty(); }
+  void leave_locked() { locked_contexts_.clear(); }  // don't unlock the contexts at the end of the scope
 
  private:
   ContextLease() = default;
-  bool try_acquire(GraphInternal& context);
-  void release();
+  bool try_lock(GraphInternal& context);
+  void unlock_all();
 
-  small_vector<GraphInternal*, 8> held_;
+  small_vector<GraphInternal*, 8> locked_contexts_;
   int initial_exceptions_ = std::uncaught_exceptions();
 };
 

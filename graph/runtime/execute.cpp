@@ -19,10 +19,10 @@ uint64_t read_clock_ns(clockid_t clock) {
 
 struct NoHooks {
   static constexpr bool wants_every_operation = false;
-  void begin(const IR::SerializedOperationV3&) {}
-  void run(const IR::SerializedOperationV3&) {}
-  void skip(const IR::SerializedOperationV3&) {}
-  void end(const IR::SerializedOperationV3&) {}
+  void before_operation(const IR::SerializedOperationV3&) {}
+  void before_execution(const IR::SerializedOperationV3&) {}
+  void on_skipped(const IR::SerializedOperationV3&) {}
+  void after_operation(const IR::SerializedOperationV3&) {}
 };
 
 // Records performance data, and emits trace marks.
@@ -31,11 +31,11 @@ class MeasuringHooks : public NoHooks {
   static constexpr bool wants_every_operation = true;
   MeasuringHooks(GraphInternal& context, bool emits_marks) : context_(context), emits_marks_(emits_marks) {}
 
-  void begin(const IR::SerializedOperationV3&) {
+  void before_operation(const IR::SerializedOperationV3&) {
     if (emits_marks_) mark_start_ = read_clock_ns(CLOCK_BOOTTIME);
     if (!context_.performance_data.empty()) start_ = read_clock_ns(CLOCK_MONOTONIC_RAW);
   }
-  void end(const IR::SerializedOperationV3& op) {
+  void after_operation(const IR::SerializedOperationV3& op) {
     const uint64_t index = get_op_index(context_, op);
     if (!context_.performance_data.empty() && !executes_subgraphs(op)) {
       PerformanceRecord& record = context_.performance_data[index];
@@ -50,7 +50,7 @@ class MeasuringHooks : public NoHooks {
   }
 
  private:
-  // Whether an operation only executes others, which record their time themselves.
+  // Whether an operation only executes subgraphs. The time of these is recorded for their own operations.
   static bool executes_subgraphs(const IR::SerializedOperationV3& op) {
     return op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER || op.kernel_id == KERNEL_SUBGRAPH_COND ||
            op.kernel_id == KERNEL_SUBGRAPH_WHILE;
@@ -88,7 +88,7 @@ int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op,
   return log_graph_message(context, error, message, &op), -1;
 }
 
-bool fuses_operations(const GraphInternal& context, uint32_t subgraph) {
+bool allows_fusion(const GraphInternal& context, uint32_t subgraph) {
   const ContextSettings& settings = context.settings;
   return !context.shape_deduction_needed[subgraph] && !settings.debug_intermediates && !settings.nan_inf_checks &&
          !settings.signposts && context.performance_data.empty();

@@ -8,19 +8,20 @@
 
 namespace velt {
 
-// Executes a subgraph. Returns 0, or the result of the first operation that failed, after which no other is executed.
-// If debug settings of the context are on, also prints and checks the results of the operations; the output then
-// contains `name`, to distinguish nested executions.
+// Executes a subgraph. Returns 0, or stops at the first operation that fails and returns the result of that operation.
+// If debug settings of the context are on, also prints and checks the results of the operations. `name` then
+// distinguishes nested executions in the output.
 int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view name = {});
 
-// Executors get a const context, but those of control flow have to change it.
+// Returns the context of a call for writing. Executors get a const context, but those of branches, loops and calls have
+// to change it.
 inline GraphInternal& writable_context(const OpCall& call) { return const_cast<GraphInternal&>(call.context); }
 
-// Whether consecutive operations of a subgraph are executed as one where they support this. They are not if shapes are
-// deduced during the execution, or if every result is inspected or timed.
-bool fuses_operations(const GraphInternal& context, uint32_t subgraph);
+// Whether operations of a subgraph may be fused. They may not if shapes are deduced during the execution, or if the
+// result of each operation is inspected or timed.
+bool allows_fusion(const GraphInternal& context, uint32_t subgraph);
 
-// `row` is the kernel row of the operation, or null if its kernel id is unknown.
+// Executes an operation. `row` is its kernel row, or null if the kernel id is unknown, which is an error.
 int execute_op(const OpCall& call, const KernelRow* row);
 
 }  // namespace velt

@@ -18,35 +18,35 @@ using namespace velt;
 
 namespace {
 
-// The caller owns the arguments, so the context must not access them after the call.
-struct UnbindArguments {
+// Removes the arguments from the context at the end of a call, because the caller owns them.
+struct ArgumentUnbinder {
   GraphInternal& context;
-  ~UnbindArguments() { context.bound_arguments = {}; }
+  ~ArgumentUnbinder() { context.bound_arguments = {}; }
 };
 
 // Advances the states of a streaming function after each execution, even if it failed or threw an exception.
-struct AdvanceStates {
+struct StateAdvancer {
   GraphInternal& context;
   bool is_streaming;
-  ~AdvanceStates() {
+  ~StateAdvancer() {
     if (is_streaming) advance_streaming_states(context);
   }
 };
 
-// Executes a function with one thread or several, whichever was faster before, and records the time.
-int run_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
+// Executes a function with one thread or several, as its `HelperChoice` suggests. Records the time for the next choice.
+int execute_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
   HelperChoice& choice = context.state->helper_choices[function.index];
   if (!choice.is_measuring()) return GraphExecute(context, function.top_subgraph);
   const platform::helper_delay delay(choice.is_single_threaded() ? HelperChoice::max_short_time
                                                                  : std::chrono::microseconds(0));
   const auto begin = std::chrono::steady_clock::now();
   const int result = GraphExecute(context, function.top_subgraph);
-  if (result == 0) choice.record(std::chrono::steady_clock::now() - begin, delay.was_wanted());
+  if (result == 0) choice.record_execution(std::chrono::steady_clock::now() - begin, delay.was_wanted());
   return result;
 }
 
-int execute(GraphInternal& context, const char* name, std::span<velt_graph_argument_t> arguments,
-            uint64_t workspace_size, void* workspace) {
+int execute_function(GraphInternal& context, const char* name, std::span<velt_graph_argument_t> arguments,
+                     uint64_t workspace_size, void* workspace) {
   if (context.weights_size_needed && !context.data_section.data())
     return refuse(
         context,
@@ -54,7 +54,7 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return refuse(context, "VELT Graph: set_args: function '%s' not found", name);
 
-  const UnbindArguments unbind{context};
+  const ArgumentUnbinder unbind{context};
   if (const int result = set_args(context, arguments, *function)) return result;
   if (!context.shapes_supplied[function->index])
     return refuse(context, "VELT: VELTGraphContextExecute called before dynamic shapes have been supplied");
@@ -65,14 +65,14 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
                   "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
                   "VELTGraphContextSetStreamingAdvanceCount.");
 
-  const AdvanceStates advance{context, is_streaming};
-  if (const int result = run_and_measure(context, *function)) return result;
+  const StateAdvancer advance{context, is_streaming};
+  if (const int result = execute_and_measure(context, *function)) return result;
   return write_back_outputs(context, *function);
 }
 
 // Executes a function for a caller without a context. If `workspace` is null, allocates one for this call.
-int run_without_context(GraphInternal& context, const IR::SerializedFunction& function,
-                        std::span<velt_graph_argument_t> arguments, size_t workspace_size, void* workspace) {
+int execute_without_context(GraphInternal& context, const IR::SerializedFunction& function,
+                            std::span<velt_graph_argument_t> arguments, size_t workspace_size, void* workspace) {
   if (const int result = set_args(context, arguments, function)) return result;
   std::unique_ptr<void, decltype(&std::free)> own_workspace(nullptr, std::free);
   if (!workspace) {
@@ -109,7 +109,7 @@ int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* functio
   return with_context(
       context, "VELTGraphContextExecute",
       [&](GraphInternal& internal) {
-        return execute(internal, function_name, {arguments, argument_count}, workspace_size, workspace);
+        return execute_function(internal, function_name, {arguments, argument_count}, workspace_size, workspace);
       },
       LeaseScope::linked_contexts);
 }
@@ -126,9 +126,9 @@ int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t ar
     const IR::SerializedFunction* function = find_function(view, function_name);
     if (!function) return refuse(context, "VELT GraphGetArgPosition: Function '%s' not found", function_name);
     if (const char* reason = find_context_requirement(view, *function)) return refuse(context, reason);
-    // Each called function needs its own workspace, but there is only one here.
+    // A function that calls others can't be executed here: each called function would need a workspace of its own.
     if (const char* callee = get_first_callee_name(view, *function))
       return refuse(context, "Dynamic input shapes were not set before calling %s", callee);
-    return run_without_context(context, *function, {arguments, argument_count}, workspace_size, workspace);
+    return execute_without_context(context, *function, {arguments, argument_count}, workspace_size, workspace);
   });
 }

@@ -6,17 +6,19 @@
 namespace velt {
 namespace {
 
-constexpr int trial_executions = 4, max_between_trials = 128;
+constexpr int executions_per_trial = 4, max_executions_between_trials = 128;
 constexpr float max_slowdown = 1.5f, estimate_decay = 15.f / 16;
 
-// Time after which a thread that was preempted usually continues. Longer delays, for example of a stopped process, are
-// cut off, since a single one would outweigh hundreds of measurements.
+// Limits the effect of preemption on the measurements, in microseconds. A thread that was preempted usually continues
+// within this time. Longer delays, for example of a stopped process, are cut off, since a single one would outweigh
+// hundreds of measurements.
 constexpr HelperChoice::time preemption_time{4000};
 
 }  // namespace
 
-void HelperChoice::record(time duration, bool wanted_helpers) {
-  if (stage_ == stage::first_execution) {      // not representative, because it also allocates memory
+void HelperChoice::record_execution(time duration, bool wanted_helpers) {
+  // The first execution isn't representative, because it also allocates memory.
+  if (stage_ == stage::first_execution) {
     stage_ = wanted_helpers ? stage::normal : stage::disabled;
     return;
   }
@@ -24,8 +26,8 @@ void HelperChoice::record(time duration, bool wanted_helpers) {
   total_time_ += duration, ++execution_count_;
   min_time_ = std::min(min_time_, duration);
   const bool is_trial = stage_ == stage::trial,
-             is_aborted = is_trial && total_time_ > trial_executions * max_slowdown * alternative_time_;
-  if (!is_aborted && execution_count_ < (is_trial ? trial_executions : executions_between_trials_)) return;
+             is_aborted = is_trial && total_time_ > executions_per_trial * max_slowdown * alternative_time_;
+  if (!is_aborted && execution_count_ < (is_trial ? executions_per_trial : executions_between_trials_)) return;
 
   const time mean_time = std::exchange(total_time_, {}) / std::exchange(execution_count_, 0);
   const bool keeps_choice = is_trial ? mean_time < alternative_time_
@@ -33,7 +35,7 @@ void HelperChoice::record(time duration, bool wanted_helpers) {
   stage_ = is_trial || keeps_choice ? stage::normal : stage::trial;
   if (is_trial)
     executions_between_trials_ = keeps_choice ? HelperChoice().executions_between_trials_
-                                              : std::min(2 * executions_between_trials_, max_between_trials);
+                                              : std::min(2 * executions_between_trials_, max_executions_between_trials);
   if (keeps_choice) {
     alternative_time_ *= estimate_decay;
   } else {

@@ -11,26 +11,28 @@ namespace velt {
 class HelperChoice {
  public:
   using time = std::chrono::duration<float, std::micro>;
-  // Longer executions contain operations for which several threads always pay, and a slow trial would be noticeable.
+  // Functions that take longer aren't tried with the alternative. They contain operations for which several threads
+  // always pay, and a slow trial would be noticeable.
   static constexpr std::chrono::microseconds max_short_time{2000};
 
-  // False if the first execution had no work for other threads. Then `record` needn't be called.
+  // False if the first execution had no work for other threads. Then `record_execution` needn't be called.
   bool is_measuring() const { return stage_ != stage::disabled; }
   // Whether the next execution uses a single thread for its first `max_short_time`.
   bool is_single_threaded() const { return single_threaded_; }
-  void record(time duration, bool wanted_helpers);
+  void record_execution(time duration, bool wanted_helpers);
 
  private:
   enum class stage : uint8_t { first_execution, disabled, normal, trial };
 
   stage stage_ = stage::first_execution;
   bool single_threaded_ = false;
-  int execution_count_ = 0;                    // in the current stage
+  int execution_count_ = 0;                    // number of executions in the current stage
   int executions_between_trials_ = 8;          // doubled after each unsuccessful trial
-  time total_time_{};                          // of these executions
-  time min_time_ = time::max();                // of all executions
-  time alternative_time_{};                    // Mean time per execution with the alternative. It decays until the next
-                                               // trial.
+  time total_time_{};                          // total time of the executions in the current stage
+  time min_time_ = time::max();                // shortest execution so far
+  // Estimated time per execution with the alternative (several threads instead of one, or vice versa). The estimate
+  // decays until the next trial.
+  time alternative_time_{};
 };
 
 }  // namespace velt

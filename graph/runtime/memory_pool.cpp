@@ -12,7 +12,7 @@
 namespace velt {
 namespace {
 
-std::span<MemoryBlock> blocks(MemoryPool& pool) { return {static_cast<MemoryBlock*>(pool.blocks), pool.count}; }
+std::span<MemoryBlock> blocks_of(MemoryPool& pool) { return {static_cast<MemoryBlock*>(pool.blocks), pool.count}; }
 
 MemoryBlock* append_block(MemoryPool& pool) {
   if (pool.count == pool.capacity) {
@@ -23,23 +23,23 @@ MemoryBlock* append_block(MemoryPool& pool) {
     pool.capacity = capacity;
   }
   ++pool.count;
-  return &(blocks(pool).back() = {});
+  return &(blocks_of(pool).back() = {});
 }
 
-void unmap(MemoryBlock& block) {
+void unmap_block(MemoryBlock& block) {
   if (block.address) munmap(block.address, block.size);
   block = {};
 }
 
-// Resizes a block of the pool; its content may be lost.
-// - mremap moves the pages to the new address, so the system needn't clear new ones. It can fail, for example if the
-//   caller has locked some pages. Then the block is mapped again.
-// - Moving pages takes time, too, especially in some virtual machines. Some results grow in each execution, such as a
-//   KV cache. So a block that grows gets half of its size in addition, if possible. Pages that are never written use no
-//   memory.
+// Resizes a block of the pool. The content of the block may be lost.
+// - mremap moves the pages to a new address, so the system needn't clear new pages. mremap can fail, for example if the
+//   caller has locked some pages. Then the block is unmapped, and a new one is mapped.
+// - Moving pages takes time, too, especially in some virtual machines, and some results grow in each execution, such as
+//   a KV cache. So a block that grows gets at least 1.5 times its previous size, if possible. Pages that are never
+//   written use no physical memory.
 // - Large blocks use huge pages. Otherwise, page faults would take longer than the computations of the first execution.
 bool resize_block(MemoryBlock& block, uint64_t size) {
-  const auto try_map = [&](uint64_t bytes) {
+  const auto try_resize = [&](uint64_t bytes) {
     const bool is_large = bytes >= 4 * platform::large_page;
     bytes = align_up(bytes, uint64_t{is_large ? platform::large_page : page_size});
     void* const address = block.address
@@ -50,28 +50,29 @@ bool resize_block(MemoryBlock& block, uint64_t size) {
     if (is_large) madvise(address, bytes, MADV_HUGEPAGE);
     return true;
   };
-  if (block.address && (try_map(std::max(size, block.size + block.size / 2)) || try_map(size))) return true;
-  unmap(block);
-  return try_map(size);
+  if (block.address && (try_resize(std::max(size, block.size + block.size / 2)) || try_resize(size))) return true;
+  unmap_block(block);
+  return try_resize(size);
 }
 
-int pool_allocate(void* context, size_t, void** address, size_t, size_t size) {
-  MemoryPool& pool = *static_cast<MemoryPool*>(context);
+int pool_allocate(void* pool_ptr, size_t, void** address, size_t, size_t size) {
+  MemoryPool& pool = *static_cast<MemoryPool*>(pool_ptr);
   void* previous = std::exchange(*address, nullptr);
   if (size == 0) return 0;
-  const std::span<MemoryBlock> pool_blocks = blocks(pool);
+  const std::span<MemoryBlock> pool_blocks = blocks_of(pool);
   auto previous_block = std::ranges::find(pool_blocks, previous,
                                           [](const MemoryBlock& block) { return static_cast<void*>(block.address); });
-  // Blocks that could not be resized have left an unused entry with a null address. It is found if `previous` is null.
+  // If `previous` is null, this reuses an entry with a null address, which remains in the list when resizing a block
+  // fails.
   MemoryBlock* block = previous_block != pool_blocks.end() ? &*previous_block : append_block(pool);
   if (!block || (block->size < size && !resize_block(*block, size))) return -1;
   *address = block->address;
   return 0;
 }
 
-void pool_release_all(void* context, size_t) {
-  MemoryPool& pool = *static_cast<MemoryPool*>(context);
-  for (MemoryBlock& block : blocks(pool)) unmap(block);
+void pool_release_all(void* pool_ptr, size_t) {
+  MemoryPool& pool = *static_cast<MemoryPool*>(pool_ptr);
+  for (MemoryBlock& block : blocks_of(pool)) unmap_block(block);
   pool.count = 0;
 }
 
@@ -79,7 +80,7 @@ void pool_release_all(void* context, size_t) {
 
 Allocator pool_allocator(MemoryPool& pool) { return {pool_allocate, pool_release_all, &pool, sizeof pool}; }
 
-int reallocate(const Allocator& allocator, MemoryBlock& block, uint64_t size, size_t alignment) {
+int reallocate_block(const Allocator& allocator, MemoryBlock& block, uint64_t size, size_t alignment) {
   if (size == 0) return 0;
   void* address = block.address;
   const bool failed = !allocator.reallocate ||
@@ -90,8 +91,8 @@ int reallocate(const Allocator& allocator, MemoryBlock& block, uint64_t size, si
 }
 
 void release_block(MemoryPool& pool, const std::byte* address) noexcept {
-  for (MemoryBlock& block : blocks(pool))
-    if (block.address == address) return unmap(block);
+  for (MemoryBlock& block : blocks_of(pool))
+    if (block.address == address) return unmap_block(block);
 }
 
 void release_pool(MemoryPool& pool) noexcept {

@@ -28,8 +28,8 @@ bool load_views(const OpCall& call, std::span<view> views) {
   return true;
 }
 
-// Calls f(view, operand) for the first output and the inputs, as far as the operation has them, until f returns false.
-// Other outputs are scratch memory.
+// Calls f(view, operand) for the first output and for the inputs of an operation, until there are no more views or
+// operands, or f returns false. Further outputs are skipped, because they are scratch memory.
 template <class F> static bool visit_operands(const OpCall& call, std::initializer_list<view*> views, F&& f) {
   const size_t output_count = call.output_count(), operand_count = output_count + call.input_count();
   size_t operand = 0;
@@ -64,13 +64,14 @@ bool may_overlap(const view& a, const view& b) {
   return a.data && b.data && begin(a) < end(b) && begin(b) < end(a);
 }
 
-// Whether no execution can change the strides of a tensor and its sizes from dimension `first` on.
-static bool has_static_shape(const GraphView& context, const IR::SerializedTensor& tensor, size_t first = 0) {
-  const auto are_known = [&](const int64_t* values, size_t begin) {
+// Whether the strides of a tensor, and its sizes from dimension `first_dimension` on, are the same in all executions.
+static bool has_static_shape(const GraphView& context, const IR::SerializedTensor& tensor, size_t first_dimension = 0) {
+  const auto are_static = [&](const int64_t* values, size_t begin) {
     return !values || std::all_of(values + begin, values + tensor.rank, [](int64_t value) { return value >= 0; });
   };
   const TensorShape declared = get_tensor_declared_shape(context, tensor);
-  return tensor.layout <= IR::Layout::strided && are_known(declared.sizes, first) && are_known(declared.strides, 0);
+  return tensor.layout <= IR::Layout::strided && are_static(declared.sizes, first_dimension) &&
+         are_static(declared.strides, 0);
 }
 
 bool has_static_shapes(const OpCall& call, std::span<const size_t> resizable_operands) {
@@ -85,8 +86,9 @@ bool has_static_shapes(const OpCall& call, std::span<const size_t> resizable_ope
 void* OpCall::look_up_data(size_t operand, CachedAddress* cache_entry) const {
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, get_op_tensor(context, op, operand));
   void* const data = get_tensor_data(context, tensor);
-  // Two kinds of addresses aren't cached. Views with dynamic sizes get their offset when they are executed. Arguments
-  // with dynamic sizes have to be checked each time, since the caller's memory may be too small.
+  // Don't cache the addresses of
+  // - views with dynamic sizes, whose offset is only set when they are executed,
+  // - arguments with dynamic sizes, since the caller's memory may be too small and has to be checked each time.
   const IR::Storage storage = tensor.id.storage();
   const bool is_stable = context.tensor_capacities.empty() || storage == IR::Storage::workspace ||
                          (storage != IR::Storage::view && has_static_shape(context, tensor));
@@ -110,29 +112,29 @@ std::vector<uint32_t> count_tensor_uses(const GraphView& context) {
   return counts;
 }
 
-bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,
-                       const IR::SerializedOperationV3& first, size_t count) {
+bool is_used_by_other_operations(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                                 const IR::SerializedOperationV3& first_op, size_t op_count) {
   const uint64_t index = tensor.id.index();
   std::vector<uint32_t>& counts = context.state->tensor_use_counts;
   if (counts.empty()) counts = count_tensor_uses(context);
   uint32_t remaining_uses = counts[index];
-  for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first), count))
+  for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first_op), op_count))
     for (const IR::TensorId id : get_op_operands(context, op))
       remaining_uses -= get_storage_root(context, id).id == tensor.id;
   return remaining_uses != 0;
 }
 
 bool can_elide_result(const GraphInternal& context, const IR::SerializedTensor& result,
-                      const IR::SerializedOperationV3& first, size_t count) {
+                      const IR::SerializedOperationV3& first_op, size_t op_count) {
   if (result.id.storage() != IR::Storage::workspace) return false;
-  size_t reads = 0;
-  for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first), count)) {
-    // only creates a view of the result
+  size_t read_count = 0;
+  for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first_op), op_count)) {
+    // Operations that only create a view of the result don't read it.
     if (const KernelRow* const row = find_kernel(op.kernel_id); row && row->is_alias) continue;
     for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
-      reads += get_storage_root(context, id).id == result.id;
+      read_count += get_storage_root(context, id).id == result.id;
   }
-  return reads == 1 && !is_used_elsewhere(context, result, first, count);
+  return read_count == 1 && !is_used_by_other_operations(context, result, first_op, op_count);
 }
 
 static bool is_input(const IR::SerializedTensor& tensor) {
@@ -154,16 +156,16 @@ SizeWriter::~SizeWriter() {
 std::span<uint8_t> get_shape_workspace_bytes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (get_storage_root(context, tensor.id).id.storage() != IR::Storage::shape_workspace) return {};
   const int64_t size = get_tensor_byte_size(context, tensor);
-  auto* const first = size > 0 ? static_cast<uint8_t*>(get_tensor_data(context, tensor)) : nullptr;
-  return {first, first ? static_cast<size_t>(size) : 0};
+  auto* const data = size > 0 ? static_cast<uint8_t*>(get_tensor_data(context, tensor)) : nullptr;
+  return {data, data ? static_cast<size_t>(size) : 0};
 }
 
 bool has_unknown_elements(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const std::vector<bool>& estimates = context.state->estimated_tensors;
   if (estimates.empty() || !estimates[get_storage_root(context, tensor.id).id.index()]) return false;
   const std::span<const uint8_t> bytes = get_shape_workspace_bytes(context, tensor);
-  const size_t width = std::max<size_t>(element_bytes(get_tensor_data_type(context, tensor)), 1);
-  return std::search_n(bytes.begin(), bytes.end(), width, unknown_value_byte) != bytes.end();
+  const size_t element_size = std::max<size_t>(element_bytes(get_tensor_data_type(context, tensor)), 1);
+  return std::search_n(bytes.begin(), bytes.end(), element_size, unknown_value_byte) != bytes.end();
 }
 
 bool ShapeCall::has_input_values(size_t i) const {
@@ -171,7 +173,7 @@ bool ShapeCall::has_input_values(size_t i) const {
   if (is_executing || tensor.id.storage() == IR::Storage::constant) return true;
   if (tensor.sd_available) return !has_unknown_elements(context, tensor);
   const IR::SerializedTensor& root = get_storage_root(context, tensor.id);
-  // A whole function is planned for all values of its inputs, so their current values must not be used.
+  // The plan of a function must be valid for all values of its inputs, so their current values must not be used.
   const bool is_written = root.subgraph < context.first_unplanned_subgraph &&
                           std::ranges::count(context.state->unwritten_tensors, root.id.index()) == 0;
   if (is_written) context.state->shapes_depend_on_values = true;
@@ -180,7 +182,7 @@ bool ShapeCall::has_input_values(size_t i) const {
 
 SizeChoice ShapeCall::choose_size() const {
   SizeChoices* const choices = context.state->size_choices;
-  return choices ? choices->next() : SizeChoice::largest;
+  return choices ? choices->make_next_choice() : SizeChoice::largest;
 }
 
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values) {

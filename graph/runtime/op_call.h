@@ -1,5 +1,6 @@
-// The arguments of executors and shape functions. Both return 0 on success. Any other result stops the execution; they
-// log an error with `log_graph_message` if the reason is useful to users.
+// The arguments of executors (`OpCall`) and of shape functions (`ShapeCall`). Both functions return 0 on success.
+// During an execution, any other result stops the graph. If the reason is useful to users, the functions log an error
+// with `log_graph_message`.
 #pragma once
 
 #include "graph/runtime/context_state.h"
@@ -20,19 +21,20 @@ struct OpCall {
   const GraphInternal& context;
   const IR::SerializedOperationV3& op;
   std::span<std::byte> scratch;
-  ContextState* cache = context.state;         // for what iterations of a loop can reuse; null while tensors have no
-                                               // addresses yet
+  // Caches of the context, for example for the iterations of a loop. Null if the tensors have no addresses yet.
+  ContextState* cache = context.state;
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(context, op, op.output_count + i); }
-  // Returns `get_tensor_data` of an operand, which is cached for all iterations of a loop. Outputs come first.
+  // Returns the data of an operand, as `get_tensor_data` does. Outputs come first. The address is cached for later
+  // executions of the operation, for example in a loop.
   void* data(size_t operand) const {
     if (!cache) return look_up_data(operand, nullptr);
     CachedAddress& entry = cache->address_cache[op.operand_offset / sizeof(IR::TensorId) + operand];
     return entry.address_version == cache->address_version ? entry.data : look_up_data(operand, &entry);
   }
-  // Declares that run(data[0], &data[1], n) has the same effect as executing the operation again, and can't fail. The
-  // next iterations of a loop then only make this call.
+  // Declares that run(data[0], &data[1], n) has the same effect as executing the operation again, and can't fail.
+  // Further iterations of a loop then only make this call.
   void cache_call(CachedCall::function run, const std::array<void*, 4>& data, size_t n) const {
     if (cache && !cache->call_cache.empty()) store_cached_call({run, data, n, 0, 0});
   }
@@ -59,52 +61,56 @@ template <auto execute> int execute_with_views(const OpCall& call) {
   return output.data && (input.data || element_count(input) == 0) ? execute(call, output, input) : -1;
 }
 
-// Load the first operands, outputs first, with their current sizes; `load_views` also loads their data. Operations with
-// dynamic sizes make their plans from these views. Return false if a size is unknown or data is missing. If the first
-// output has no elements, there is nothing to compute, so data isn't needed.
+// Set `views` to the first operands of an operation, outputs before inputs, with their current sizes. `load_views` also
+// sets the data pointers. Operations with dynamic sizes make their plans from these views. Return false if a size is
+// unknown or data is missing. If the first output has no elements, there is nothing to compute, so no data is needed.
 bool load_shapes(const OpCall& call, std::span<view> views);
 bool load_views(const OpCall& call, std::span<view> views);
-// Load the first output and the inputs. Views without an operand stay unchanged. Inputs without elements need no data.
+// Set the views to the first output and the inputs of an operation. If there are more views than operands, the
+// remaining ones stay unchanged. Inputs without elements need no data.
 bool load_shapes(const OpCall& call, std::initializer_list<view*> operands);
 bool load_views(const OpCall& call, std::initializer_list<view*> operands);
-// Loads only the data, for views that were loaded before with the same shapes.
+// Only sets the data pointers of the views. Their shapes must have been loaded before.
 bool load_data(const OpCall& call, std::initializer_list<view*> operands);
 
 // Whether the memory ranges of two operands overlap. False if one of them has no data.
 bool may_overlap(const view& a, const view& b);
 
-// Whether no execution can change the sizes and strides of the operands, except for the first size of those in
-// `resizable_operands`.
+// Whether the sizes and strides of all operands are the same in all executions. The first size of the operands in
+// `resizable_operands` may change.
 bool has_static_shapes(const OpCall& call, std::span<const size_t> resizable_operands);
 
-// The plan of an operation with dynamic sizes for their current values. The plan must be trivially copyable and not
-// contain addresses. It is cached in the context until a size changes, so from the second execution on, dynamic sizes
-// cost no more than static ones.
+// The plan of an operation for its current, possibly dynamic sizes. A plan tells how to iterate over the operands. It
+// must be trivially copyable and not contain addresses. It is cached in the context until a size changes, so from the
+// second execution on, dynamic sizes cost no more than static ones.
 template <class Plan> class CachedPlan {
   static_assert(std::is_trivially_copyable_v<Plan> && alignof(Plan) <= alignof(std::max_align_t));
 
  public:
-  // Calls make(plan) if no valid plan is cached; `make` returns whether it succeeded. The plan must be valid for any
-  // first size of the operands in `resizable_operands`.
-  template <class Make> CachedPlan(const OpCall& call, Make&& make, std::span<const size_t> resizable_operands = {}) {
+  // Uses the cached plan if it is valid. Otherwise calls make_plan(plan), which returns whether it succeeded. The plan
+  // must be valid for any first size of the operands in `resizable_operands`.
+  template <class Make>
+  CachedPlan(const OpCall& call, Make&& make_plan, std::span<const size_t> resizable_operands = {}) {
     ContextState* const state = call.context.state;
     if (state->plan_cache.empty()) {
-      plan_ = make(uncached_.emplace()) ? &*uncached_ : nullptr;
+      plan_ = make_plan(uncached_.emplace()) ? &*uncached_ : nullptr;
       return;
     }
     PlanCacheEntry* const entry = &state->plan_cache[get_op_index(call.context, call.op)];
     if (entry->shape_version != state->shape_version && entry->shape_version != PlanCacheEntry::for_any_sizes) {
-      const bool is_first = !entry->plan;        // Only the first time, check whether sizes can change.
-      if (is_first) entry->plan = std::make_unique<std::byte[]>(sizeof(Plan));
-      if (!make(*new (entry->plan.get()) Plan{})) return;
-      entry->shape_version = is_first && has_static_shapes(call, resizable_operands) ? PlanCacheEntry::for_any_sizes
-                                                                                     : state->shape_version;
+      // Only check for the first plan whether sizes can change, since the result is always the same.
+      const bool is_first_plan = !entry->plan;
+      if (is_first_plan) entry->plan = std::make_unique<std::byte[]>(sizeof(Plan));
+      if (!make_plan(*new (entry->plan.get()) Plan{})) return;
+      entry->shape_version = is_first_plan && has_static_shapes(call, resizable_operands)
+                                 ? PlanCacheEntry::for_any_sizes
+                                 : state->shape_version;
     }
     plan_ = reinterpret_cast<Plan*>(entry->plan.get());
   }
   CachedPlan(const CachedPlan&) = delete;
   explicit operator bool() const { return plan_; }
-  // The plan may hold addresses during the call.
+  // An executor may store addresses in the plan while it runs, but the next execution must not read them.
   Plan& operator*() const { return *plan_; }
   Plan* operator->() const { return plan_; }
 
@@ -113,20 +119,22 @@ template <class Plan> class CachedPlan {
   Plan* plan_ = nullptr;
 };
 
-// Returns for each tensor how often operations read or write it or a view of it.
+// Returns for each tensor how many operands refer to the tensor or to a view of it.
 std::vector<uint32_t> count_tensor_uses(const GraphView& context);
 
-// Whether operations of the function outside of the `count` ones that begin with `first` use a tensor or a view of it.
-bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,
-                       const IR::SerializedOperationV3& first, size_t count);
+// Whether any other operation than the `op_count` operations from `first_op` on uses the tensor or a view of it.
+bool is_used_by_other_operations(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                                 const IR::SerializedOperationV3& first_op, size_t op_count);
 
-// Whether these operations can be fused without writing `result`: it is in the workspace, and only one of their
-// operands reads it or a view of it.
+// Whether the `op_count` operations from `first_op` on can be fused without writing `result` to memory. This requires
+// that `result` is in the workspace, and that exactly one operand of these operations, and no other operation, reads
+// `result` or a view of it.
 bool can_elide_result(const GraphInternal& context, const IR::SerializedTensor& result,
-                      const IR::SerializedOperationV3& first, size_t count);
+                      const IR::SerializedOperationV3& first_op, size_t op_count);
 
-// Shape deduction executes some operations, such as arithmetic on sizes. If a result depends on a size that is not
-// known until the execution, all bytes of the element are set to this value. No valid size has such bytes.
+// Marks unknown elements. Shape deduction executes some operations, such as arithmetic on sizes. If a result depends on
+// a size that is only known during the execution, all bytes of the element are set to this value. No valid size has
+// such bytes.
 inline constexpr uint8_t unknown_value_byte = 0x80;
 inline int32_t encode_size(int64_t size) { return static_cast<int32_t>(size < 0 ? 0x80808080 : size); }
 bool has_unknown_elements(const GraphInternal& context, const IR::SerializedTensor& tensor);
@@ -137,9 +145,9 @@ std::span<uint8_t> get_shape_workspace_bytes(const GraphInternal& context, const
 // has fewer elements, another type, or no data.
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values);
 
-// Writes the current sizes of a tensor. All code that changes sizes uses this class, because its destructor updates the
-// strides and invalidates plans. Operations can't change the sizes of a function's inputs, since their memory is the
-// caller's.
+// Writes the current sizes of a tensor. All code that changes sizes must use this class, because its destructor updates
+// the strides and invalidates plans. Operations can't change the sizes of a function's inputs, since the caller owns
+// the memory of the inputs.
 class SizeWriter {
  public:
   SizeWriter(GraphInternal& context, const IR::SerializedTensor& tensor, bool set_by_user = false);
@@ -147,16 +155,16 @@ class SizeWriter {
   SizeWriter(const SizeWriter&) = delete;
   size_t rank() const { return tensor_.rank; }
   int64_t operator[](size_t k) const { return current_[k]; }
-  // Both functions return false if the dimension doesn't exist or can't be changed. A negative size is unknown.
-  //
-  // `set` only writes dynamic dimensions, and leaves static ones as declared.
-  bool set(size_t k, int64_t size) { return k < rank() && (declared_[k] >= 0 || force(k, size)); }
-  // `force` writes any dimension.
-  bool force(size_t k, int64_t size) {
+  // Set the size of dimension k. A negative size means that the size is unknown. Return false if the dimension doesn't
+  // exist or can't be changed.
+  // - `set_if_dynamic` does nothing and returns true if the dimension is static.
+  // - `force_size` also changes static dimensions.
+  bool set_if_dynamic(size_t k, int64_t size) { return k < rank() && (declared_[k] >= 0 || force_size(k, size)); }
+  bool force_size(size_t k, int64_t size) {
     if (k >= rank()) return false;
     if (current_[k] == size) return true;
     if (is_read_only_) return false;
-    // A graph without dynamic sizes has no writable copy.
+    // Graphs without dynamic sizes have no writable copy of the shapes.
     if (context_.writable_shape_area.empty()) return false;
     current_[k] = size;
     return changed_ = true;
@@ -172,29 +180,32 @@ class SizeWriter {
   bool changed_ = false;
 };
 
-// The arguments of a shape function, which writes the sizes of an operation's outputs. It returns 0 if the sizes are
-// final, 2 if they depend on values that are not known until the operation is executed, and a negative value on
-// failure.
+// The arguments of a shape function, which writes the sizes of an operation's outputs. The function returns
+// - 0 if the sizes are final,
+// - 2 if they depend on values that are only known when the operation is executed,
+// - a negative value on failure.
 struct ShapeCall {
   GraphInternal& context;
   const IR::SerializedOperationV3& op;
-  bool is_executing;   // the operation is executed next, so its inputs are final
-  bool is_uncertain;   // it may be executed with other sizes, or not at all
+  bool is_executing;   // whether the operation is executed next, so that its inputs are final
+  bool is_uncertain;   // whether the operation may be executed with other sizes, or not at all
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(context, op, op.output_count + i); }
   SizeWriter output_sizes(size_t i = 0) const { return {context, output(i)}; }
-  // Whether the elements of an input are known already. They are if the input is a constant, a result of shape
-  // deduction or of a part of the function that was executed before, and always if `is_executing`.
+  // Whether the elements of an input are known already. This is the case
+  // - if the input is a constant or a result of shape deduction,
+  // - if a part of the function that was executed before has computed the input,
+  // - always if `is_executing`.
   bool has_input_values(size_t input) const;
   // Calls `read_ints` for an input whose elements are known.
   bool read_input_ints(size_t i, std::span<int64_t> values) const { return read_ints(context, input(i), values); }
-  // Chooses the size to continue with if several are possible.
+  // Returns which size to continue with if a dimension can have several sizes.
   SizeChoice choose_size() const;
-  // Whether to continue with size 0, if any size up to a maximum is possible.
+  // For a dimension that can have any size up to a maximum: whether to continue with size 0, not with the maximum.
   bool choose_empty() const { return choose_size() == SizeChoice::second; }
-  // Estimated sizes and upper bounds may contradict each other, which is no error. The final sizes are checked when the
-  // operation is executed.
+  // Whether the sizes are estimates or upper bounds. Such sizes may contradict each other, so failures aren't logged.
+  // The final sizes are checked when the operation is executed.
   bool is_estimate() const { return is_uncertain || (context.shape_bounding && !is_executing); }
   template <class... T> int fail(uint32_t level, format_for<T...> format, T... values) const {
     if (!is_estimate()) log_graph_message(context, level, format.with(values...).c_str(), &op);

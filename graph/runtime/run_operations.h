@@ -9,61 +9,69 @@
 
 namespace velt {
 
-// Sets `scratch` to the function's scratch buffer, which is after its planned workspace. If the workspace is too small,
-// logs an error and returns false.
+// Sets `scratch` to the scratch buffer of a function, which follows the planned tensors in its workspace. If the
+// workspace is too small, logs an error and returns false.
 bool get_function_scratch(GraphInternal& context, const IR::SerializedFunction& function,
                           std::span<std::byte>& scratch);
 
-// Allocates outputs of an operation that don't fit into their planned memory. That happens if the plan elides them or
-// was made for other sizes. With `deduces_shapes`, deduces the sizes of the operation first. Returns 0 on success. On
-// failure, logs an error unless one was logged since the count was `messages_before`.
+// Allocates new memory for outputs of an operation that don't fit into their planned memory. This happens if the memory
+// was planned for other sizes, or if the plan assumes that fusion elides the outputs. With `deduces_shapes`, deduces
+// the output sizes first.
+//
+// Returns 0 on success. On failure, logs an error, unless a message was logged since `logged_message_count()` was
+// `messages_before`.
 int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool deduces_shapes,
                     uint64_t messages_before);
 
-// For each operation, calls hooks.begin(op), then `run` before it is executed or `skip` if it isn't, then `end`.
-// Operations can only be fused if `Hooks::wants_every_operation` is false.
+// Executes the operations of a subgraph in order. For each operation, calls three functions of `hooks`:
+// - `before_operation`,
+// - `before_execution`, or `on_skipped` if shape deduction has already executed the operation,
+// - `after_operation`.
+//
+// Operations are only fused if `Hooks::wants_every_operation` is false.
 template <class Hooks>
 int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   std::span<std::byte> scratch;
   if (!get_function_scratch(context, function, scratch)) return -1;
-  // Operations that were executed by shape deduction aren't executed again, unless shapes are deduced here.
+  // Operations that compute sizes were already executed by shape deduction. They are only executed again if shapes are
+  // deduced here, during the execution.
   const bool deduces_shapes = context.shape_deduction_needed[subgraph];
   const bool skips_shape_pass = !deduces_shapes && function.has_dynamic_sizes();
 
   const uint64_t messages_before = logged_message_count();
   auto [begin, end] = context.subgraphs[subgraph].operations();
-  // The last operation of a loop's block does nothing.
+  // The last operation in the body of a loop does nothing, so don't execute it.
   if (begin < end && context.operations[end - 1].kernel_id == KERNEL_SUBGRAPH_OUTPUTS_SINK &&
       !hooks.wants_every_operation)
     --end;
-  const bool one_by_one = deduces_shapes || hooks.wants_every_operation;
+  const bool executes_one_by_one = deduces_shapes || hooks.wants_every_operation;
   const CachedCall* const cached_calls =
-      one_by_one || context.state->call_cache.empty() ? nullptr : context.state->call_cache.data();
+      executes_one_by_one || context.state->call_cache.empty() ? nullptr : context.state->call_cache.data();
   for (uint64_t i = begin; i < end; ++i) {
     if (cached_calls && context.state->is_current(cached_calls[i])) {
-      cached_calls[i].run(cached_calls[i].data[0], &cached_calls[i].data[1], cached_calls[i].n);
+      cached_calls[i].run(cached_calls[i].operand_data[0], &cached_calls[i].operand_data[1], cached_calls[i].n);
       continue;
     }
     const IR::SerializedOperationV3& op = context.operations[i];
     const OpCall call{context, op, scratch};
     const KernelRow* const row = find_kernel(op.kernel_id);
-    if (!one_by_one && row && row->run_fused)
+    if (!executes_one_by_one && row && row->run_fused)
       if (const size_t fused_count = row->run_fused(call, context.operations.subspan(i + 1, end - i - 1))) {
         i += fused_count - 1;
         continue;
       }
-    hooks.begin(op);
+    hooks.before_operation(op);
     if (deduces_shapes || context.state->elides_results)
       if (const int result = prepare_outputs(context, op, deduces_shapes, messages_before)) return result;
     if (skips_shape_pass && op.shape_pass) {
-      hooks.skip(op);
+      hooks.on_skipped(op);
     } else {
-      hooks.run(op);
+      hooks.before_execution(op);
       if (const int result = execute_op(call, row))
         return report_failed_op(context, op, result, messages_before);
     }
-    hooks.end(op);
+    hooks.after_operation(op);
   }
   return 0;
 }

@@ -15,15 +15,15 @@ int deduce_leading_dimension(const ShapeCall& call) {
   if (call.op.input_count == 0 || call.input().rank == 0) return -1;
   const int64_t size = get_tensor_sizes(call.context, call.input())[0];
   for (size_t i = 0; i < call.op.output_count; ++i)
-    if (call.output(i).rank) call.output_sizes(i).set(0, size);
+    if (call.output(i).rank) call.output_sizes(i).set_if_dynamic(0, size);
   return 0;
 }
 
 int deduce_broadcast_shape(const ShapeCall& call) {
   SizeWriter sizes = call.output_sizes();
   for (size_t k = 0; k < sizes.rank(); ++k) {
-    // Dimensions are aligned at the innermost one. If a size is unknown, so is the result; otherwise, a size of 0 makes
-    // the result empty.
+    // Dimensions are aligned at the innermost one. The output size is unknown if any input size is unknown, 0 if any
+    // input size is 0, and otherwise the largest input size.
     int64_t size = 0;
     bool is_empty = false, is_unknown = false;
     for (size_t i = 0; i < call.op.input_count; ++i) {
@@ -34,7 +34,7 @@ int deduce_broadcast_shape(const ShapeCall& call) {
       is_unknown |= input_size < 0;
       size = std::max(size, input_size);
     }
-    sizes.set(k, is_unknown ? IR::dynamic_size : is_empty ? 0 : size);
+    sizes.set_if_dynamic(k, is_unknown ? IR::dynamic_size : is_empty ? 0 : size);
   }
   return 0;
 }
@@ -44,27 +44,29 @@ QEF::shape input_sizes(const ShapeCall& call, size_t input) {
   return QEF::shape::of(std::span(shape.sizes, shape.rank));
 }
 
-int write_output_shape(const ShapeCall& call, const std::string& error_text, const QEF::shape& result, size_t output) {
-  // Upper bounds may contradict each other. The actual sizes are compared when the operation is executed.
-  const auto refuse = [&](const char* reason) {
+int write_output_shape(const ShapeCall& call, const std::string& error_text, const QEF::shape& inferred_shape,
+                       size_t output) {
+  // Contradictions aren't errors as long as the sizes are estimates or upper bounds. The actual sizes are checked when
+  // the operation is executed.
+  const auto reject_shape = [&](const char* reason) {
     return call.is_estimate() ? mark_sizes_unknown(call, output) : call.fail(error, reason);
   };
-  if (!error_text.empty()) return refuse(error_text.c_str());
-  bool fits;
+  if (!error_text.empty()) return reject_shape(error_text.c_str());
+  bool matches;
   {
     SizeWriter sizes = call.output_sizes(output);
-    fits = result.rank == sizes.rank();
-    for (size_t k = 0; fits && k < sizes.rank(); ++k) {
-      sizes.set(k, result[k] < 0 ? IR::dynamic_size : result[k]);
-      fits = result[k] < 0 || sizes[k] == result[k];
+    matches = inferred_shape.rank == sizes.rank();
+    for (size_t k = 0; matches && k < sizes.rank(); ++k) {
+      sizes.set_if_dynamic(k, inferred_shape[k] < 0 ? IR::dynamic_size : inferred_shape[k]);
+      matches = inferred_shape[k] < 0 || sizes[k] == inferred_shape[k];
     }
   }
-  return fits ? 0 : refuse("the result has another shape than the model says");
+  return matches ? 0 : reject_shape("the result has another shape than the model says");
 }
 
 int mark_sizes_unknown(const ShapeCall& call, size_t output) {
   SizeWriter sizes = call.output_sizes(output);
-  for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, IR::dynamic_size);
+  for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, IR::dynamic_size);
   return 2;
 }
 

@@ -1,4 +1,4 @@
-// Shape functions for several families of operations.
+// Shape functions that several families of operations use, and helpers to write others.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -23,16 +23,18 @@ int deduce_broadcast_shape(const ShapeCall& call);
 // Returns the current sizes of an input.
 QEF::shape input_sizes(const ShapeCall& call, size_t input = 0);
 
-// Writes the result of a shape rule to the dynamic sizes of an output, and compares it with the static ones. Returns 0.
-// If `error_text` isn't empty or a size differs, logs an error and returns -1.
-int write_output_shape(const ShapeCall& call, const std::string& error_text, const QEF::shape& result,
+// Writes an inferred shape to the dynamic sizes of an output, and compares it with the static ones. Returns 0 on
+// success. If `error_text` isn't empty or a size differs, logs an error and returns -1. If the shape is only an
+// estimate, marks the output sizes as unknown instead, and returns 2.
+int write_output_shape(const ShapeCall& call, const std::string& error_text, const QEF::shape& inferred_shape,
                        size_t output = 0);
-// Calls a function of `QEF::shape_rules` with these arguments, and writes its result to the first output.
+// Calls `infer_shape`, a function of `QEF::shape_rules`, with these arguments, and writes the inferred shape to the
+// first output.
 template <class Rule, class... Arguments>
-int apply_shape_rule(const ShapeCall& call, Rule rule, const Arguments&... arguments) {
-  QEF::shape result;
-  const std::string error_text = rule(arguments..., result);
-  return write_output_shape(call, error_text, result);
+int infer_output_shape(const ShapeCall& call, Rule infer_shape, const Arguments&... arguments) {
+  QEF::shape inferred_shape;
+  const std::string error_text = infer_shape(arguments..., inferred_shape);
+  return write_output_shape(call, error_text, inferred_shape);
 }
 
 // Marks the dynamic sizes of an output as unknown until the operation is executed. Returns 2.

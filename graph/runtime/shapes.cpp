@@ -22,7 +22,7 @@ using IR::Storage;
 
 bool is_unknown(int64_t size) { return size < 0; }
 
-// Estimated sizes up to this limit are planned without comparing them with the machine's memory.
+// Memory for estimated sizes up to this limit is planned without comparing the sizes with the physical memory.
 constexpr int64_t always_planned_bytes = int64_t{1} << 30;
 
 // Returns the size of the machine's memory in bytes, or 0 if it is unknown.
@@ -37,10 +37,11 @@ void set_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& tenso
                        bool set_by_user = true) {
   SizeWriter sizes(context, tensor, set_by_user);
   for (size_t k = 0; k < tensor.rank; ++k)
-    if (sizes.is_dynamic(k)) sizes.force(k, size_of(k));
+    if (sizes.is_dynamic(k)) sizes.force_size(k, size_of(k));
 }
 
-// Sets dynamic sizes to the default hints of the graph, for the tensors from `first` to `end`.
+// Sets dynamic sizes to the default sizes that the graph contains, for the tensors with indices from `first` to `end` -
+// 1.
 void apply_default_shape_hints(GraphInternal& context, uint64_t first, uint64_t end) {
   for (const IR::SerializedShapeHint& hint : context.shape_hints) {
     const uint64_t index = hint.tensor.index();
@@ -55,17 +56,17 @@ std::span<const IR::SerializedTensor> get_arguments(const GraphView& context,
   return context.tensors.subspan(function.first_tensor, function.output_count + function.input_count);
 }
 
-// Completes the shapes of some functions after they were reset to the declared ones.
+// Applies default sizes and computes strides, after the shapes of these functions were reset to the declared ones.
 void complete_declared_shapes(GraphInternal& context, std::span<const IR::SerializedFunction> functions) {
   apply_default_shape_hints(context, functions.front().first_tensor, functions.back().tensor_end);
-  // Computes the strides of arguments with known sizes. No execution does this for outputs. Strides of other arguments
-  // are computed when their sizes are set.
+  // Compute the strides of arguments with known sizes, since no execution computes those of outputs. The strides of
+  // other arguments are computed when their sizes are set.
   for (const IR::SerializedFunction& function : functions)
     for (const IR::SerializedTensor& argument : get_arguments(context, function))
       if (!has_unknown_size(context, argument)) update_tensor_strides(context, argument);
 }
 
-// Sets output sizes that are not known before the execution to 0.
+// Sets the dynamic sizes of all outputs to 0 if some sizes of the function are only known during the execution.
 void reset_unbounded_output_sizes(GraphInternal& context, const IR::SerializedFunction& function) {
   if (!function.has_unbounded_sizes()) return;
   for (const IR::SerializedTensor& output : get_arguments(context, function).first(function.output_count))
@@ -83,7 +84,7 @@ text<256> format_missing_size(const GraphView& context, const IR::SerializedTens
                    argument_name(context, input));
 }
 
-// Sets the dynamic sizes of an input. Returns 0, or -1 after an error was logged.
+// Sets the dynamic sizes of an input to those in `user_shape`. Returns 0, or -1 after an error was logged.
 int set_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t position,
                     const velt_graph_shape_t& user_shape) {
   const int64_t* declared = get_tensor_declared_sizes(context, input);
@@ -101,11 +102,13 @@ int set_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, s
   return check_argument_size(context, input, position);
 }
 
-// Whether the outputs of an operation still fit into their planned memory. If an output was planned to reuse the memory
-// of an input of the same size, their sizes must still be equal.
+// Whether the operands of an operation still fit into their planned memory. The plan may also place an output in the
+// memory of an input because both have the same size. Then their sizes must still be equal.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const auto bytes_of = [&](IR::TensorId id) { return get_tensor_byte_size(context, get_storage_root(context, id)); };
-  // Scratch memory can be an input that no operation writes, so inputs are checked, too.
+  const auto storage_bytes = [&](IR::TensorId id) {
+    return get_tensor_byte_size(context, get_storage_root(context, id));
+  };
+  // Check inputs, too: scratch memory can be an input that no operation writes.
   const auto has_memory = [&](IR::TensorId id) {
     const IR::SerializedTensor& root = get_storage_root(context, id);
     return root.id.storage() != Storage::workspace || fits_capacity(context, root);
@@ -113,7 +116,7 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV
   const auto operands = get_op_operands(context, op);
   const std::byte* uses = context.layout_info.data() + op.layout_offset;
   for (size_t k = op.output_count; k < operands.size(); ++k)
-    if (static_cast<uint8_t>(uses[k]) == IR::in_use_by_size && bytes_of(operands[k]) != bytes_of(operands[0]))
+    if (static_cast<uint8_t>(uses[k]) == IR::in_use_by_size && storage_bytes(operands[k]) != storage_bytes(operands[0]))
       return false;
   return std::ranges::all_of(operands, has_memory);
 }
@@ -131,8 +134,8 @@ bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
   });
 }
 
-// Whether the last plan of a function can be reused, so that callers who begin with the largest sizes need only one
-// plan. Very large plans are only reused if their memory was allocated before, since allocating it could fail.
+// Whether a function can keep its last memory plan. So callers that begin with the largest sizes need only one plan. A
+// very large plan is only kept if its memory is allocated already, since the allocation could fail.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
   if (!context.settings.advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
   const uint64_t max_size = std::max<uint64_t>(always_planned_bytes, context.workspace_bindings[function.index].size);
@@ -141,42 +144,47 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& 
   return fits_last_plan(context, function.top_subgraph);
 }
 
-// Sets each size in `results` to merge(old value, current size).
+// Replaces each size in `results` by merge_size(previous value, current size).
 template <class Merge>
-void report_sizes(const GraphInternal& context, const IR::SerializedFunction& function,
-                  std::span<velt_graph_shape_t> results, Merge&& merge) {
+void merge_sizes_into_results(const GraphInternal& context, const IR::SerializedFunction& function,
+                              std::span<velt_graph_shape_t> results, Merge&& merge_size) {
   for (size_t i = 0; i < results.size(); ++i) {
     const int64_t* const sizes = get_tensor_sizes(context, context.tensors[function.first_tensor + i]);
     uint64_t* const reported = results[i].shape;
-    if (has_sizes(results[i])) std::transform(reported, reported + results[i].rank, sizes, reported, merge);
+    if (has_sizes(results[i])) std::transform(reported, reported + results[i].rank, sizes, reported, merge_size);
   }
 }
 
-// Increases the sizes in `results` to upper bounds. They were deduced from the largest possible sizes of all tensors,
-// but some results grow when other tensors shrink. So this deduces shapes with other combinations of choices.
-void report_larger_sizes(GraphInternal& context, const IR::SerializedFunction& function,
-                         std::span<velt_graph_shape_t> results, SizeChoices& choices) {
+// Raises the sizes in `results` to upper bounds for any execution. `results` already has the output sizes for the
+// largest possible sizes of all tensors. But some outputs grow when other tensors shrink, so this function also deduces
+// shapes with other combinations of sizes (see `SizeChoice`).
+void raise_results_to_upper_bounds(GraphInternal& context, const IR::SerializedFunction& function,
+                                   std::span<velt_graph_shape_t> results, SizeChoices& choices) {
   const std::vector<std::byte> largest_shape_area(context.writable_shape_area.begin(),
                                                   context.writable_shape_area.end());
   const auto has_grown = [&](const IR::SerializedTensor& tensor) {
-    const TensorShape before = read_shape(largest_shape_area, resolve_mutable_version(context, tensor));
-    return !std::equal(before.sizes, before.sizes + before.rank, get_tensor_sizes(context, tensor),
+    const TensorShape largest_shape = read_shape(largest_shape_area, resolve_mutable_version(context, tensor));
+    return !std::equal(largest_shape.sizes, largest_shape.sizes + largest_shape.rank, get_tensor_sizes(context, tensor),
                        std::greater_equal());
   };
   const auto tensors = context.tensors.subspan(function.first_tensor, function.tensor_end - function.first_tensor);
-  // Chosen sizes may contradict each other, which must not be an error.
+  // The combined sizes may contradict each other, which must not be an error.
   const ScopedAssignment no_failures(context.state->may_not_run, true);
-  // The first four combinations are: all choices take their first size, the even ones their second, the odd ones their
-  // second, all their second. If no tensor has grown by then, the others are skipped, since they rarely change the
-  // result.
+  // In the first four combinations,
+  // - all choices take their first size,
+  // - choices 0, 2, ... take their second size,
+  // - choices 1, 3, ... take their second size,
+  // - all choices take their second size.
+  //
+  // If no tensor has grown by then, the remaining combinations are skipped, since they rarely change the result.
   uint32_t combinations = choices.combination_count();
   bool some_have_grown = false;
   for (uint32_t k = 0; k < combinations && (k <= 3 || some_have_grown); ++k) {
     choices = {true, 5 * k % combinations};
-    deduce_before_planning(context, function.top_subgraph);
-    combinations = std::max(combinations, choices.combination_count());  // a choice can lead to further choices
+    deduce_shapes_before_planning(context, function.top_subgraph);
+    combinations = std::max(combinations, choices.combination_count());  // other sizes can lead to further choices
     some_have_grown |= std::ranges::any_of(tensors, has_grown);
-    report_sizes(context, function, results, [](uint64_t reported, int64_t size) {
+    merge_sizes_into_results(context, function, results, [](uint64_t reported, int64_t size) {
       return reported == 0 || size < 0 ? reported : std::max(reported, static_cast<uint64_t>(size));
     });
   }
@@ -192,7 +200,8 @@ int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunctio
   const int result = deduce_function_shapes(context, function);
   if (result < 0) return result;
   context.shapes_supplied[function.index] = shapes_set;
-  report_sizes(context, function, results, [](uint64_t, int64_t size) { return std::max<int64_t>(size, 0); });
+  merge_sizes_into_results(context, function, results,
+                           [](uint64_t, int64_t size) { return std::max<int64_t>(size, 0); });
 
   const auto is_estimate = [&](const IR::SerializedTensor& tensor) {
     return context.state->estimated_tensors[get_storage_root(context, tensor.id).id.index()] &&
@@ -201,12 +210,13 @@ int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunctio
   if (result == 0 || !choices.can_enlarge_results() ||
       std::ranges::none_of(get_arguments(context, function).first(results.size()), is_estimate))
     return result;
-  report_larger_sizes(context, function, results, choices);
+  raise_results_to_upper_bounds(context, function, results, choices);
   choices = {};
   return deduce_function_shapes(context, function);
 }
 
-int apply_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
+int apply_user_shapes(GraphInternal& context, const IR::SerializedFunction& function,
+                      std::span<velt_graph_shape_t> shapes) {
   const std::span<const IR::SerializedTensor> arguments = get_arguments(context, function);
   if (shapes.size() > arguments.size()) return refuse(context, "Provided too many shapes to set");
   if (!shapes.data() && !shapes.empty()) return refuse(context, "VELT Graph: set_dynamic_shapes: shapes is NULL");
@@ -217,8 +227,8 @@ int apply_shapes(GraphInternal& context, const IR::SerializedFunction& function,
   reset_unbounded_output_sizes(context, function);
   for (size_t i = function.output_count; i < shapes.size(); ++i)
     if (set_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;
-  // Sizes that are missing here can still be set by the arguments of the execution. They are missing if the caller
-  // omits them, or passes -1 as returned by VELTGraphGetTensor.
+  // Log missing input sizes, but continue, since the arguments of the execution can still set them. Sizes are missing
+  // if the caller omits them, or passes the -1 that VELTGraphGetTensor returns for dynamic sizes.
   for (size_t i = function.output_count; i < arguments.size(); ++i)
     if (has_unknown_size(context, arguments[i]))
       log_graph_message(context, error, format_missing_size(context, arguments[i], i).c_str());
@@ -280,11 +290,12 @@ OpShapeTraits get_op_shape_traits(const GraphInternal& context, const IR::Serial
 void copy_dynamic_shape_tables(GraphInternal& context) {
   std::ranges::copy(context.declared_tensors, context.writable_tensors.begin());
   std::ranges::copy(context.declared_shape_area, context.writable_shape_area.begin());
-  std::vector<OpShapeTraits> shapes;
-  std::vector<bool> determines_shapes(context.tensors.size());   // whether shapes of other tensors depend on a tensor
+  std::vector<OpShapeTraits> shape_traits;
+  // For each tensor, whether shapes of other tensors depend on it.
+  std::vector<bool> determines_shapes(context.tensors.size());
   for (const IR::SerializedOperationV3& op : context.operations) {
-    shapes.push_back(get_op_shape_traits(context, op));
-    if (shapes.back().needs_deduction || op.shape_pass)
+    shape_traits.push_back(get_op_shape_traits(context, op));
+    if (shape_traits.back().needs_deduction || op.shape_pass)
       for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
         determines_shapes[id.index()] = true;
   }
@@ -293,9 +304,9 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
     if (!row || !row->sets_output_sizes) continue;
     const auto operands = get_op_operands(context, op);
     if (have_same_address(context, operands[0], operands[op.output_count]) && !determines_shapes[operands[0].index()])
-      shapes[get_op_index(context, op)].needs_deduction = false;
+      shape_traits[get_op_index(context, op)].needs_deduction = false;
   }
-  context.state->op_shape_traits = std::move(shapes);
+  context.state->op_shape_traits = std::move(shape_traits);
   complete_declared_shapes(context, context.functions);
 }
 
@@ -311,9 +322,9 @@ void reset_shapes(GraphInternal& context, const IR::SerializedFunction& function
   if (!function.has_dynamic_sizes()) return;
   for (uint64_t i = function.first_tensor; i < function.tensor_end; ++i) {
     const IR::SerializedTensor& tensor = context.declared_tensors[i];
-    std::ranges::copy(
-        context.declared_shape_area.subspan(tensor.shape_offset, IR::block_of(tensor.layout, tensor.rank).size),
-        context.writable_shape_area.begin() + static_cast<ptrdiff_t>(tensor.shape_offset));
+    std::ranges::copy(context.declared_shape_area.subspan(tensor.shape_offset,
+                                                          IR::shape_block_offsets(tensor.layout, tensor.rank).size),
+                      context.writable_shape_area.begin() + static_cast<ptrdiff_t>(tensor.shape_offset));
   }
   complete_declared_shapes(context, {&function, 1});
   context.function_workspace_sizes[function.index] = IR::none;
@@ -322,7 +333,7 @@ void reset_shapes(GraphInternal& context, const IR::SerializedFunction& function
 
 int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                        std::span<velt_graph_shape_t> shapes) {
-  return apply_or_reset(context, function, [&] { return apply_shapes(context, function, shapes); });
+  return apply_or_reset(context, function, [&] { return apply_user_shapes(context, function, shapes); });
 }
 
 int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
@@ -332,22 +343,24 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
 int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
   invalidate_plans(context);
   reset_callee_shapes(context, function);
-  const uint64_t sent = logged_message_count();
-  const DeductionResult deduction = deduce_before_planning(context, function.top_subgraph);
+  const uint64_t messages_before = logged_message_count();
+  const DeductionResult deduction = deduce_shapes_before_planning(context, function.top_subgraph);
   if (deduction.result < 0)
-    return report_failed_op(context, context.operations[deduction.failed_op], deduction.result, sent);
+    return report_failed_op(context, context.operations[deduction.failed_op], deduction.result, messages_before);
   if (!is_planned_at_run_time(context, function)) return 0;
   if (fits_last_plan(context, function)) return deduction.result;
 
   context.workspace_addresses_resolved[function.index] = unresolved_offsets;
-  // Outputs keep their memory. They have some already if this is called because a workspace could not be allocated.
+  // Don't reset outputs: they already have memory if this function is called because a workspace could not be
+  // allocated.
   const uint64_t first = function.first_tensor + function.output_count;
   std::ranges::fill(context.tensor_capacities.subspan(first, function.tensor_end - first), IR::none);
   const uint64_t size =
       plan_subgraph_workspace(context, function.top_subgraph, context.settings.workspace_planning_mode);
   context.function_workspace_sizes[function.index] = size;
   invalidate_addresses(context);
-  // All estimated sizes together may exceed the memory, even if no single one does.
+  // The estimated sizes may exceed the physical memory in total, even if each tensor fits. Then plan again without
+  // memory for large estimates.
   bool& estimates_exceed_memory = context.state->estimates_exceed_memory;
   if (!estimates_exceed_memory && size > uint64_t{always_planned_bytes} && size > physical_memory_bytes()) {
     const ScopedAssignment assumed(estimates_exceed_memory, true);
@@ -360,8 +373,8 @@ static void mark_outputs_unknown(const ShapeCall& call) {
   for (size_t i = 0; i < call.op.output_count; ++i) mark_sizes_unknown(call, i);
 }
 
-// Marks all tensors of a subgraph as not estimated. Sizes that were estimated before the execution, or for a call in a
-// branch, may be final now. Without this, views would pass the old mark on to their targets.
+// Clears the marks of estimated tensors in a subgraph. Sizes that were estimated before the execution, or for a call in
+// a branch, may be final now. Old marks would also spread from views to their targets.
 static void clear_estimates(GraphInternal& context, uint32_t subgraph) {
   std::vector<bool>& estimates = context.state->estimated_tensors;
   if (estimates.empty()) return;
@@ -370,13 +383,14 @@ static void clear_estimates(GraphInternal& context, uint32_t subgraph) {
       estimates[get_storage_root(context, id).id.index()] = false;
 }
 
-DeductionResult deduce_before_planning(GraphInternal& context, uint32_t subgraph) {
+DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t subgraph) {
   clear_estimates(context, subgraph);
   const ScopedAssignment scoped_unplanned(context.first_unplanned_subgraph, subgraph);
-  // A branch may call another function of the same context, which needs its own list.
+  // Use a separate list, because this function may be called recursively: a branch may call another function of the
+  // same context.
   const ScopedAssignment scoped_unwritten(context.state->unwritten_tensors, {});
-  // Nested blocks need deduction during the execution if the subgraph does. For parts that are planned during the
-  // execution, this is determined again then.
+  // If the shapes of the subgraph are incomplete, its nested subgraphs also deduce shapes during their execution.
+  // Subgraphs that are planned during the execution set these flags again.
   const auto deduction_needed =
       context.shape_deduction_needed.subspan(subgraph, context.subgraphs[subgraph].last_nested - subgraph + 1);
   std::vector<uint64_t>& elided = context.state->elided_operations;
@@ -384,20 +398,21 @@ DeductionResult deduce_before_planning(GraphInternal& context, uint32_t subgraph
   std::ranges::fill(deduction_needed, false);
   const DeductionResult deduction = rededuce_subgraph_shapes(context, subgraph);
   std::ranges::fill(deduction_needed, deduction.is_incomplete);
-  // In this case, operations aren't fused, so their results get memory when they are executed.
+  // If shapes are incomplete, operations aren't fused, so the elided results need memory after all. It is allocated
+  // when the operations are executed.
   for (size_t i = 0; i < elided.size() && deduction.is_incomplete; ++i)
     mark_outputs_unknown({context, context.operations[elided[i]], false, true});
   return deduction;
 }
 
-bool subgraph_deduces_shapes(const GraphInternal& context, uint32_t subgraph) {
+bool needs_shape_deduction(const GraphInternal& context, uint32_t subgraph) {
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   return std::ranges::any_of(context.operations.subspan(begin, end - begin), [&](const auto& op) {
     return op.shape_pass || get_op_shape_traits(context, op).needs_deduction;
   });
 }
 
-// Whether an operation reads sizes that may change in the execution, or values that depend on such sizes.
+// Whether an operation reads a tensor whose sizes or values are estimates, which the execution may change.
 static bool reads_estimates(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const std::vector<bool>& estimates = context.state->estimated_tensors;
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
@@ -406,20 +421,21 @@ static bool reads_estimates(const GraphInternal& context, const IR::SerializedOp
                              [&](IR::TensorId id) { return estimates[get_storage_root(context, id).id.index()]; });
 }
 
-static void record_estimates(GraphInternal& context, const IR::SerializedOperationV3& op, bool are_estimates) {
+static void mark_estimated_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool are_estimates) {
   std::vector<bool>& estimates = context.state->estimated_tensors;
   if (are_estimates && estimates.empty()) estimates.resize(context.tensors.size());
   if (estimates.empty()) return;
   are_estimates &= op.shape_pass || op_has_dynamic_outputs(context, op);
   for (const IR::TensorId id : get_op_outputs(context, op)) {
     const uint64_t root = get_storage_root(context, id).id.index();
-    const bool is_view = id.storage() == Storage::view;        // other views of the same target may be estimated
+    // Keeps the mark, since other views of the target may be estimates.
+    const bool is_view = id.storage() == Storage::view;
     estimates[root] = are_estimates || (is_view && estimates[root]);
   }
 }
 
-// Records outputs that are outside of the subgraph being planned, such as the result of a branch. Their values are
-// unknown until the subgraph is executed.
+// Records outputs that belong to a subgraph outside of the one being planned, such as the result of a branch. Their
+// values are unknown until the subgraph is executed.
 static void record_unwritten_outputs(GraphInternal& context, const IR::SerializedOperationV3& op) {
   const auto has_values_already = [&] {
     const KernelRow* const row = find_kernel(op.kernel_id);
@@ -431,9 +447,9 @@ static void record_unwritten_outputs(GraphInternal& context, const IR::Serialize
       context.state->unwritten_tensors.push_back(root.id.index());
 }
 
-// Whether the estimated outputs of an operation are too large to be planned. They may come from a branch that is never
-// executed. If it is, the outputs are allocated separately, with their actual sizes.
-static bool exceeds_memory(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+// Whether an output of an operation is estimated to be too large for a memory plan. The estimate may come from a branch
+// that is never executed. If the branch is executed, the output is allocated separately, with its actual size.
+static bool outputs_exceed_memory(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const auto is_too_large = [&](int64_t bytes) {
     if (bytes <= always_planned_bytes) return false;
     return context.state->estimates_exceed_memory || static_cast<uint64_t>(bytes) > physical_memory_bytes() / 4;
@@ -450,10 +466,10 @@ static bool has_unknown_outputs(const GraphInternal& context, const IR::Serializ
                              [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); });
 }
 
-// Executes an operation that computes sizes. Returns 2 if its results depend on sizes that aren't known before the
-// execution, and marks these results as unknown.
-static int run_shape_pass(const GraphInternal& context, const IR::SerializedOperationV3& op, bool is_estimated,
-                          bool is_uncertain) {
+// Executes an operation during shape deduction, because it computes sizes. Returns 2 if the results depend on sizes
+// that are only known during the execution, and marks these results as unknown.
+static int execute_during_deduction(const GraphInternal& context, const IR::SerializedOperationV3& op,
+                                    bool is_estimated, bool is_uncertain) {
   const KernelRow* const row = find_kernel(op.kernel_id);
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
   const size_t copied_count = row ? std::min<size_t>(row->copied_inputs, inputs.size()) : 0;
@@ -461,11 +477,11 @@ static int run_shape_pass(const GraphInternal& context, const IR::SerializedOper
       is_estimated && std::ranges::any_of(inputs.subspan(copied_count), [&](IR::TensorId id) {
         return has_unknown_elements(context, get_tensor(context, id));
       });
-  if (SizeChoices* const choices = context.state->size_choices) choices->determine_values |= is_uncertain;
+  if (SizeChoices* const choices = context.state->size_choices) choices->affect_values |= is_uncertain;
   const int result = depends_on_unknown_elements || has_unknown_outputs(context, op)
                          ? -1
                          : execute_op({context, op, {}, nullptr}, row);
-  // An operation with one input returns its shape.
+  // An operation with a single input returns the shape of that input, which may have unknown sizes.
   if (result >= 0) return inputs.size() == 1 && has_unknown_size(context, get_tensor(context, inputs[0])) ? 2 : 0;
   if (!is_uncertain) return result;
   for (const IR::TensorId id : get_op_outputs(context, op))
@@ -473,18 +489,18 @@ static int run_shape_pass(const GraphInternal& context, const IR::SerializedOper
   return 2;
 }
 
-static int deduce_sizes(const ShapeCall& call) {
+static int call_shape_function(const ShapeCall& call) {
   const KernelRow* row = find_kernel(call.op.kernel_id);
   if (!row || !row->deduce_shapes)
     return call.fail(unsupported, "VELT Graph Shape Deduction: Unsupported kernel id %u", call.op.kernel_id);
   const int result = row->deduce_shapes(call);
-  if (result >= 0 && !row->is_alias && !outputs_hold_their_elements(call.context, call.op))
+  if (result >= 0 && !row->is_alias && !outputs_have_storage_for_all_elements(call.context, call.op))
     return call.fail(error, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
   return result;
 }
 
-// Deduces the shapes of operations that can be fused, as far as necessary to know how many large results the fusion
-// elides, since these need no memory. Returns the number of elided results, beginning with that of the first operation.
+// Deduces the shapes of operations that may be fused, until it is clear how many large results the fusion elides.
+// Elided results need no memory. Returns the number of operations whose results are elided, counted from the first one.
 static size_t count_elided_results(GraphInternal& context, std::span<const IR::SerializedOperationV3> operations) {
   constexpr size_t max_operations = 16;          // limits the time for long sequences of operations
   const KernelRow* const row = find_kernel(operations[0].kernel_id);
@@ -495,9 +511,9 @@ static size_t count_elided_results(GraphInternal& context, std::span<const IR::S
   for (size_t i = 0; i < std::min(operations.size(), max_operations) && !executes_subgraphs(operations[i]); ++i) {
     const IR::SerializedOperationV3& op = operations[i];
     const bool is_known =
-        !get_op_shape_traits(context, op).needs_deduction || deduce_sizes({context, op, false, true}) == 0;
+        !get_op_shape_traits(context, op).needs_deduction || call_shape_function({context, op, false, true}) == 0;
     if (!is_known || has_unknown_outputs(context, op)) break;
-    if (const size_t fused_count = plan_fused_operations(context, context, operations.first(i + 1)).operations)
+    if (const size_t fused_count = plan_fused_operations(context, context, operations.first(i + 1)).operation_count)
       return fused_count - 1;
   }
   deduce_op_shapes(context, operations[0], false, true);
@@ -512,23 +528,23 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
     const bool is_estimated = reads_estimates(context, op), is_uncertain = is_estimated || may_not_run;
-    // The current values of loop variables must not be used for the loop's blocks, since each iteration changes them.
+    // Each iteration changes the loop variables, so their current values must not be used to deduce shapes in the loop.
     if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) record_unwritten_outputs(context, op);
-    int deduced = i < elided_end ? 0 : deduce_op_shapes(context, op, false, is_uncertain);
-    if (deduced < 0) return {deduced, false, i};
-    if (deduced > 0 && is_uncertain)
+    int op_result = i < elided_end ? 0 : deduce_op_shapes(context, op, false, is_uncertain);
+    if (op_result < 0) return {op_result, false, i};
+    if (op_result > 0 && is_uncertain)
       if (const size_t elided_count = count_elided_results(context, context.operations.subspan(i, end - i)))
-        elided_end = i + elided_count, deduced = 0;
+        elided_end = i + elided_count, op_result = 0;
     if (i < elided_end) context.state->elided_operations.push_back(i);
     if (op.shape_pass) {
-      const int result = run_shape_pass(context, op, is_estimated, is_uncertain);
+      const int result = execute_during_deduction(context, op, is_estimated, is_uncertain);
       if (result < 0) return {result, false, i, true};
-      deduced = std::max(deduced, result);
+      op_result = std::max(op_result, result);
     }
-    record_estimates(context, op, deduced > 0 || is_estimated);
+    mark_estimated_outputs(context, op, op_result > 0 || is_estimated);
     record_unwritten_outputs(context, op);
-    total.result = std::max(total.result, deduced);
-    total.is_incomplete |= deduced > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
+    total.result = std::max(total.result, op_result);
+    total.is_incomplete |= op_result > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
   }
   return total;
 }
@@ -537,17 +553,17 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
                      bool is_uncertain) {
   if (!get_op_shape_traits(context, op).needs_deduction) return 0;
   const ShapeCall call{context, op, is_executing, is_uncertain};
-  const int result = deduce_sizes(call);
-  // otherwise, the caller asks for upper bounds
+  const int result = call_shape_function(call);
+  // false if the sizes are upper bounds
   const bool may_be_smaller = is_uncertain && !context.shape_bounding;
-  if ((result < 0 && call.is_estimate()) || (may_be_smaller && exceeds_memory(context, op))) {
+  if ((result < 0 && call.is_estimate()) || (may_be_smaller && outputs_exceed_memory(context, op))) {
     mark_outputs_unknown(call);
     return 2;
   }
   return result == 0 && !is_executing && has_unknown_outputs(context, op) ? 2 : result;
 }
 
-bool reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t owner) {
+bool try_reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t owner) {
   uint64_t& block_size = context.subgraph_workspaces[owner].size;
   const bool is_kept = block_size != 0 && fits_last_plan(context, subgraph);
   if (!is_kept) block_size = 0;
@@ -556,8 +572,8 @@ bool reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t owner) 
 
 void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,
                              const IR::SerializedTensor& destination) {
-  const int64_t *sizes = get_tensor_sizes(context, source), *before = get_tensor_sizes(context, destination);
-  if (source.rank == destination.rank && std::equal(sizes, sizes + source.rank, before)) return;
+  const int64_t *sizes = get_tensor_sizes(context, source), *previous_sizes = get_tensor_sizes(context, destination);
+  if (source.rank == destination.rank && std::equal(sizes, sizes + source.rank, previous_sizes)) return;
   set_dynamic_sizes(
       context, destination, [&](size_t k) { return k < source.rank ? sizes[k] : IR::dynamic_size; }, false);
 }

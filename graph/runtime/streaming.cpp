@@ -94,11 +94,11 @@ void release_streaming_states(GraphInternal& context) noexcept {
 void advance_streaming_states(GraphInternal& context) {
   for (StreamingState& state : context.streaming_states) {
     const auto size = static_cast<int64_t>(state.size);
-    const int64_t step = std::clamp(resolve_advance_bytes(context, state), int64_t{0}, size);
-    state.window += step;
+    const int64_t advance_bytes = std::clamp(resolve_advance_bytes(context, state), int64_t{0}, size);
+    state.window += advance_bytes;
     if (state.window <= state.memory + size) continue;
-    // The window would exceed the buffer: copy the elements that it keeps to the start.
-    std::memmove(state.memory, state.window, static_cast<size_t>(size - step));
+    // The window would exceed the buffer: move the elements that stay in the window to the start of the buffer.
+    std::memmove(state.memory, state.window, static_cast<size_t>(size - advance_bytes));
     state.window = state.memory;
   }
 }

@@ -1,5 +1,5 @@
-// The states of a streaming function, which hold the last part of a signal. A state is a window into a buffer of twice
-// its size, so that most executions only advance a pointer and copy nothing.
+// The states of a streaming function. A state holds the last part of a signal, such as the latest samples. It is a
+// window into a buffer of twice its size, so that most executions only advance a pointer and copy nothing.
 #pragma once
 
 #include "graph/runtime/context.h"

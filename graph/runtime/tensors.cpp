@@ -10,10 +10,10 @@
 namespace velt {
 namespace {
 
-// Whether sizes from a caller match the current ones. Sizes for which `given_size` returns -1 aren't compared.
-template <class F> bool sizes_match(const TensorShape& shape, F&& given_size) {
+// Whether sizes from a caller match the current ones. Sizes for which `caller_size` returns -1 aren't compared.
+template <class F> bool sizes_match(const TensorShape& shape, F&& caller_size) {
   for (uint32_t i = 0; i < shape.rank; ++i)
-    if (const int64_t size = given_size(i); size >= 0 && size != shape.sizes[i]) return false;
+    if (const int64_t size = caller_size(i); size >= 0 && size != shape.sizes[i]) return false;
   return true;
 }
 
@@ -23,23 +23,23 @@ size_t descriptor_bytes(const VELTNDArrayDescriptor& descriptor, size_t rank) {
   return bytes;
 }
 
-// Logs an error with the name of the argument. The format may end with a line break.
+// Logs an error with the name of the argument, and returns null. The format may end with a line break.
 template <class... T>
-void* refuse_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, format_for<T...> format,
-                      T... values) {
+void* reject_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor, format_for<T...> format,
+                           T... values) {
   const char* name = get_argument_name(context, get_subgraph_function(context, tensor.subgraph), tensor.id);
   return refuse(context, "%s (argument '%s')", format.with(values...).c_str(), name), nullptr;
 }
 
 void* get_pointer_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,
                                 const velt_graph_argument_t& argument) {
-  // The sizes of functions with static shapes were compared when the argument was bound.
+  // For functions with static shapes, the size was checked when the argument was bound.
   if (!get_subgraph_function(context, tensor.subgraph).has_dynamic_sizes()) return argument.data_ptr;
-  const auto required = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
-  if (argument.data_ptr_size >= required) return argument.data_ptr;
-  return refuse_argument(context, tensor,
-                         "User-provided pointer for tensor 0x%llx has size %zu but VELT requires size >= %llu\n",
-                         (unsigned long long)tensor.id.word, argument.data_ptr_size, (unsigned long long)required);
+  const auto required_bytes = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
+  if (argument.data_ptr_size >= required_bytes) return argument.data_ptr;
+  return reject_argument_data(
+      context, tensor, "User-provided pointer for tensor 0x%llx has size %zu but VELT requires size >= %llu\n",
+      (unsigned long long)tensor.id.word, argument.data_ptr_size, (unsigned long long)required_bytes);
 }
 
 void* get_descriptor_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,
@@ -53,27 +53,27 @@ void* get_descriptor_argument_data(const GraphInternal& context, const IR::Seria
                             return descriptor.size[i] == 0 ? -1 : static_cast<int64_t>(descriptor.size[i]);
                           });
   if (fits) return descriptor.data;
-  return refuse_argument(context, tensor,
-                         "User-provided descriptor for tensor 0x%llx not compatible either in size "
-                         "(size %zu vs. %llu expected) or in rank (rank %zu vs. %llu expected).\n",
-                         (unsigned long long)tensor.id.word, descriptor_bytes(descriptor, rank),
-                         (unsigned long long)compute_byte_size(shape), rank, (unsigned long long)tensor.rank);
+  return reject_argument_data(context, tensor,
+                              "User-provided descriptor for tensor 0x%llx not compatible either in size "
+                              "(size %zu vs. %llu expected) or in rank (rank %zu vs. %llu expected).\n",
+                              (unsigned long long)tensor.id.word, descriptor_bytes(descriptor, rank),
+                              (unsigned long long)compute_byte_size(shape), rank, (unsigned long long)tensor.rank);
 }
 
 void* get_tensor_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,
                                const VELTTensor& argument, bool validate) {
   const TensorShape shape = get_tensor_shape(context, tensor);
-  const auto required = static_cast<uint64_t>(compute_byte_size(shape));
+  const auto required_bytes = static_cast<uint64_t>(compute_byte_size(shape));
   if (validate && !(argument.rank == tensor.rank && sizes_match(shape, [&](uint32_t i) { return argument.size[i]; })))
-    return refuse_argument(context, tensor,
-                           "User-provided descriptor for tensor 0x%llx not compatible either in size "
-                           "(size %zu vs. %llu expected) or in rank (rank %u vs. %llu expected).\n",
-                           (unsigned long long)tensor.id.word, argument.data_size_in_bytes,
-                           (unsigned long long)required, argument.rank, (unsigned long long)tensor.rank);
-  if (argument.data_size_in_bytes >= required) return argument.data;
-  return refuse_argument(context, tensor,
-                         "User-provided tensor for argument 0x%llx has data size %zu but VELT requires size >= %llu\n",
-                         (unsigned long long)tensor.id.word, argument.data_size_in_bytes, (unsigned long long)required);
+    return reject_argument_data(context, tensor,
+                                "User-provided descriptor for tensor 0x%llx not compatible either in size "
+                                "(size %zu vs. %llu expected) or in rank (rank %u vs. %llu expected).\n",
+                                (unsigned long long)tensor.id.word, argument.data_size_in_bytes,
+                                (unsigned long long)required_bytes, argument.rank, (unsigned long long)tensor.rank);
+  if (argument.data_size_in_bytes >= required_bytes) return argument.data;
+  return reject_argument_data(
+      context, tensor, "User-provided tensor for argument 0x%llx has data size %zu but VELT requires size >= %llu\n",
+      (unsigned long long)tensor.id.word, argument.data_size_in_bytes, (unsigned long long)required_bytes);
 }
 
 void* get_argument_pointer(const velt_graph_argument_t& argument, uint32_t argument_type) {
@@ -91,16 +91,17 @@ void* get_argument_data(const GraphInternal& context, const IR::SerializedTensor
   const velt_graph_argument_t& argument = context.bound_arguments[position];
   const ContextSettings& settings = context.settings;
   if (!get_argument_pointer(argument, settings.argument_type)) {
-    // The library allocates outputs without data, and empty arguments need none.
+    // No error: the library allocates outputs without data, and empty arguments need no data.
     if (tensor.id.storage() == IR::Storage::user_output || get_tensor_byte_size(context, tensor) == 0) return nullptr;
-    return refuse_argument(context, tensor, "args[%llu] has no data", (unsigned long long)position);
+    return reject_argument_data(context, tensor, "args[%llu] has no data", (unsigned long long)position);
   }
-  // If the library allocated the output, its descriptor isn't validated, because it is only updated after the
-  // execution.
-  const bool is_provided = tensor.id.storage() == IR::Storage::user_output &&
-                           position < context.outputs_to_allocate.size() && context.outputs_to_allocate[position];
-  if (is_provided && !fits_capacity(context, tensor)) return nullptr;
-  const bool validate = (settings.internal_validation & 1) && !is_provided;
+  // Don't validate the descriptor of an output that the library has allocated, because the descriptor is only updated
+  // after the execution.
+  const bool is_allocated_by_library = tensor.id.storage() == IR::Storage::user_output &&
+                                       position < context.outputs_to_allocate.size() &&
+                                       context.outputs_to_allocate[position];
+  if (is_allocated_by_library && !fits_capacity(context, tensor)) return nullptr;
+  const bool validate = (settings.internal_validation & 1) && !is_allocated_by_library;
   switch (settings.argument_type) {
     case VELTGraphArgumentTypeNDArray:
       return get_descriptor_argument_data(context, tensor,
@@ -125,7 +126,7 @@ void update_outgrown_flag(GraphInternal& context, const IR::SerializedTensor& ve
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, version);
   uint64_t& capacity = context.tensor_capacities[tensor.id.index()];
   if (capacity == IR::none) return;
-  // Unknown sizes are -1, so they exceed every capacity.
+  // An unknown size is -1, which exceeds every capacity after the conversion to unsigned.
   const bool fits = static_cast<uint64_t>(get_tensor_byte_size(context, tensor)) <= (capacity & ~outgrown_flag);
   if (fits == fits_capacity(context, tensor)) return;
   capacity ^= outgrown_flag;
@@ -143,7 +144,8 @@ std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR
 }
 
 void* get_non_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  // Empty arguments and constants may have a null pointer, which executors would treat as an error.
+  // Returned as the data of empty arguments and constants. They may have a null pointer, which executors would treat as
+  // an error.
   alignas(8) static std::byte empty_data[8];
   switch (tensor.id.storage()) {
     case IR::Storage::constant:
@@ -172,11 +174,11 @@ std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, co
   const void* data = get_tensor_data(context, tensor);
   const bool is_empty = tensor.rank != 0 && get_tensor_byte_size(context, tensor) <= 0;
   if (!data || is_empty) return std::nullopt;
-  const auto load = [&]<class T>(T value) { std::memcpy(&value, data, sizeof value); return to_float(value); };
+  const auto load_scalar = [&]<class T>(T value) { std::memcpy(&value, data, sizeof value); return to_float(value); };
   switch (get_tensor_data_type(context, tensor)) {
-    case VELTDataTypeFloat32: return load(float{});
-    case VELTDataTypeBFloat16: return load(bf16{});
-    default: return load(half{});
+    case VELTDataTypeFloat32: return load_scalar(float{});
+    case VELTDataTypeBFloat16: return load_scalar(bf16{});
+    default: return load_scalar(half{});
   }
 }
 

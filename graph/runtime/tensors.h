@@ -7,8 +7,9 @@
 
 namespace velt {
 
-// For a tensor that the library allocates: whether its current size is known and fits into its memory. If not, the
-// tensor has no data until `ensure_capacity` is called. An executor that omits this call fails, and writes nowhere.
+// Whether the current size of a tensor is known and fits into the memory that the library has allocated for the tensor.
+// If not, the tensor has no data until `ensure_capacity` is called. An executor that omits this call fails, and writes
+// nowhere.
 inline bool fits_capacity(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   return context.tensor_capacities.empty() || !(context.tensor_capacities[tensor.id.index()] & outgrown_flag);
 }
@@ -30,7 +31,7 @@ void* get_non_workspace_data(const GraphInternal& context, const IR::SerializedT
 // the tensor; then an error was logged.
 inline void* get_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (tensor.id.storage() != IR::Storage::workspace) return get_non_workspace_data(context, tensor);
-  // Fast path for nearly all operands.
+  // Fast path for workspace tensors, since nearly all operands are in the workspace.
   if (tensor.subgraph >= context.first_unplanned_subgraph) return nullptr;
   if (!fits_capacity(context, tensor)) return nullptr;
   return get_workspace_address(context, tensor);
@@ -39,7 +40,7 @@ inline void* get_tensor_data(const GraphInternal& context, const IR::SerializedT
 // Returns the first element of a floating-point tensor, or nullopt if it has no data.
 std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, const IR::SerializedTensor& tensor);
 
-// Returns `make_tensor_shape_view` with the tensor's data.
+// Returns a view of a tensor with its current shape and its data.
 view make_tensor_view(const GraphInternal& context, const IR::SerializedTensor& tensor);
 
 inline std::byte* get_op_persistent_memory(const GraphInternal& context, const IR::SerializedOperationV3& op) {

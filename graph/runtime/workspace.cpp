@@ -37,8 +37,8 @@ int for_each_call(const GraphView& context, const IR::SerializedFunction& functi
   return 0;
 }
 
-// Whether all input sizes of a function are known. Reads the current sizes if they were set for the next execution, and
-// otherwise the declared ones.
+// Whether all input sizes of a function are known. Reads the current sizes if `use_current_sizes`, otherwise the
+// declared ones.
 bool has_known_inputs(const GraphView& context, const IR::SerializedFunction& function, bool use_current_sizes = true) {
   if (!function.has_dynamic_sizes()) return true;
   const uint64_t first = function.first_tensor + function.output_count;
@@ -54,8 +54,9 @@ bool has_known_inputs(const GraphView& context, const IR::SerializedFunction& fu
 // one workspace.
 class CallTree {
  public:
-  // Calls visit(callee, outermost, is_known), where `is_known` is whether the input sizes are known before the
-  // execution. For called functions, only sizes that the caller has deduced count, not those of a user or an earlier
+  // Calls visit(callee, outermost, is_known) for each function. `outermost` is true for the function that the user
+  // calls. `is_known` is whether the input sizes of the function are known before the execution. For called functions,
+  // only sizes that were deduced from the caller's shapes count, not those of a call by the user or of an earlier
   // execution.
   template <class Visit> int traverse(const Callee& callee, Visit&& visit, bool caller_is_known = true) {
     if (std::ranges::find(visited_, callee) != visited_.end())
@@ -77,8 +78,8 @@ class CallTree {
   small_vector<Callee, 16> visited_;
 };
 
-// Returns the bytes that a function in a call tree needs before the execution. 0 for a called function whose shapes
-// aren't known by then: it gets its workspace when it is called.
+// Returns how many bytes of workspace a function in a call tree needs before the execution starts. This is 0 for a
+// called function whose shapes aren't known by then: the function gets its workspace when it is called.
 uint64_t preallocated_bytes(const Callee& callee, bool outermost, bool is_known) {
   if (!is_known) return outermost ? IR::none : 0;
   return get_function_workspace_bytes(*callee.context, *callee.function);
@@ -93,9 +94,9 @@ uint64_t get_planned_size(GraphInternal& context, const IR::SerializedFunction& 
   return size;
 }
 
-// Deduces the shapes of a function again to determine its workspace. Output sizes that were found by the last execution
-// stay unchanged.
-int deduce_keeping_results(GraphInternal& context, const IR::SerializedFunction& function) {
+// Deduces the shapes of a function again to determine the size of its workspace. Keeps output sizes that were found by
+// the last execution.
+int deduce_shapes_keeping_results(GraphInternal& context, const IR::SerializedFunction& function) {
   const bool is_planned = context.function_workspace_sizes[function.index] != IR::none;
   const auto results = context.tensors.subspan(function.first_tensor, is_planned ? function.output_count : 0);
   small_vector<std::array<int64_t, max_rank>, 8> previous_sizes(results.size());
@@ -105,13 +106,13 @@ int deduce_keeping_results(GraphInternal& context, const IR::SerializedFunction&
   for (size_t i = 0; i < results.size() && result > 0; ++i) {
     if (!context.state->estimated_tensors[get_storage_root(context, results[i].id).id.index()]) continue;
     SizeWriter sizes(context, results[i]);
-    for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, previous_sizes[i][k]);
+    for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, previous_sizes[i][k]);
   }
   return result;
 }
 
-// Reallocates a block with the context's allocator. Reuses a spare block if the allocator was replaced before and then
-// set again.
+// Reallocates a block with the context's workspace allocator. Reuses a spare block if the context had the same
+// allocator before.
 int reallocate_workspace(GraphInternal& context, MemoryBlock& block, uint64_t size) {
   const Allocator& allocator = context.settings.workspace_allocator;
   if (!block.address && size != 0) {
@@ -120,10 +121,11 @@ int reallocate_workspace(GraphInternal& context, MemoryBlock& block, uint64_t si
         spare, [&](const SpareBlock& other) { return is_same_allocator(other.allocator, allocator); });
     if (spare_block != spare.end()) block.address = spare_block->address, spare.erase(spare_block);
   }
-  return reallocate(allocator, block, size, page_size);
+  return reallocate_block(allocator, block, size, page_size);
 }
 
-// Binds a block to a function. If it is null, allocates one with the context's allocator.
+// Binds a block of memory to a function, as its workspace. If the block is null, allocates one with the context's
+// workspace allocator.
 int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction& function, std::byte* block,
                             uint64_t size) {
   WorkspaceBinding& binding = get_workspace_binding(context, function);
@@ -135,7 +137,8 @@ int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction
     const int result = reallocate_workspace(context, allocated, size);
     binding.allocated = allocated.address;
     if (result != 0) {
-      // The plan may be for larger sizes than the current ones.
+      // The plan may be for larger sizes than the current ones. So plan again, and retry if the workspace becomes
+      // smaller.
       discard_workspace_plan(context, function);
       if (const uint64_t required_size = get_function_workspace_bytes(context, function); required_size < size)
         return bind_function_workspace(context, function, nullptr, required_size);
@@ -144,7 +147,7 @@ int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction
     binding = {allocated.address, allocated.size, allocated.address};
   }
   if (binding.address != previous_address) invalidate_addresses(context);
-  // Tensors with resolved addresses are moved to the new workspace.
+  // Correct the addresses of tensors that are stored as pointers, not as offsets.
   if (context.workspace_addresses_resolved[function.index] && binding.address != previous_address)
     rebase_subgraph_tree_workspace(
         context, function.top_subgraph,
@@ -185,7 +188,7 @@ void reset_callee_shapes(GraphInternal& context, const IR::SerializedFunction& f
   });
 }
 
-// Whether a function of the same context still has the input sizes of this call. Another call may have changed them.
+// Whether the input sizes of a function are still those of this call. Another call may have changed them.
 static bool has_caller_sizes(const GraphView& context, const IR::SerializedOperationV3& call,
                              const IR::SerializedFunction& callee) {
   const auto arguments = get_op_operands(context, call).subspan(callee.output_count, callee.input_count);
@@ -204,8 +207,9 @@ bool needs_planning(GraphInternal& context, const IR::SerializedFunction& functi
     const uint32_t top_subgraph = executed.top_subgraph;
     return context.subgraphs[top_subgraph].last_nested != top_subgraph || context.shape_deduction_needed[top_subgraph];
   };
-  // Called functions may have got other sizes since the last plan, from other callers or during an execution, or may
-  // have been replaced by functions of another context.
+  // Plan again if a called function may need a workspace of another size than in the last plan:
+  // - Other callers, or an execution, may have changed its sizes.
+  // - The function may have been replaced by a function of another context.
   return for_each_call(context, function, [&](const IR::SerializedOperationV3& call) {
     const Callee callee = find_callee(context, call);
     return callee.context != &context || !callee.function || deduces_shapes(function) ||
@@ -226,7 +230,7 @@ int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return refuse(context, "function provided not found in VELT-IR.");
   if (needs_planning(context, *function) && has_known_inputs(context, *function) &&
-      deduce_keeping_results(context, *function) < 0)
+      deduce_shapes_keeping_results(context, *function) < 0)
     return -1;
   uint64_t total = 0;
   const int result =
@@ -244,42 +248,44 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
   if (reinterpret_cast<uintptr_t>(workspace) % page_size)
     return refuse(context, "VELT: Provided workspace is not page-aligned.");
   return CallTree().traverse({&context, &function}, [&](const Callee& callee, bool outermost, bool is_known) {
-    const uint64_t needed = preallocated_bytes(callee, outermost, is_known);
-    if (needed == IR::none) return -1;
+    const uint64_t needed_bytes = preallocated_bytes(callee, outermost, is_known);
+    if (needed_bytes == IR::none) return -1;
     const uint64_t padding = -reinterpret_cast<uintptr_t>(next_address) % page_size;
-    // The caller may have been told a smaller size than needed, in two cases. Settings that prevent fusion were changed
-    // after the query, so results are no longer elided. Or the size was queried for larger inputs, with which more
-    // results are elided. Then the context allocates the workspace itself.
-    const bool was_size_underreported = size < needed + padding && callee.context->state->elides_results &&
+    // The caller may have been told a smaller size than the function needs now, in two cases:
+    // - Settings that prevent fusion were changed after the query, so results are no longer elided.
+    // - The size was queried for larger inputs, with which more results are elided.
+    //
+    // Then the context allocates the workspace itself.
+    const bool was_size_underreported = size < needed_bytes + padding && callee.context->state->elides_results &&
                                         (callee.function->has_dynamic_sizes() ||
-                                         !fuses_operations(*callee.context, callee.function->top_subgraph));
+                                         !allows_fusion(*callee.context, callee.function->top_subgraph));
     if (!next_address || was_size_underreported)
-      return bind_function_workspace(*callee.context, *callee.function, nullptr, needed);
+      return bind_function_workspace(*callee.context, *callee.function, nullptr, needed_bytes);
     size -= std::min(size, padding);
-    if (size < needed)
+    if (size < needed_bytes)
       return refuse(*callee.context,
                     "VELTGraphExecute: Insufficient workspace supplied. workspace_size=%zu but required at least %zu",
-                    size_t{size}, size_t{needed});
+                    size_t{size}, size_t{needed_bytes});
     std::byte* const block = next_address + padding;
-    next_address = block + needed;
-    size -= needed;
-    return bind_function_workspace(*callee.context, *callee.function, block, needed);
+    next_address = block + needed_bytes;
+    size -= needed_bytes;
+    return bind_function_workspace(*callee.context, *callee.function, block, needed_bytes);
   });
 }
 
 int grow_workspace(GraphInternal& context, const IR::SerializedFunction& function) {
-  const uint64_t needed = get_function_workspace_bytes(context, function);
-  if (needed == IR::none) return -1;
-  if (needed <= get_workspace_binding(context, function).size) return 0;
-  return bind_function_workspace(context, function, nullptr, needed);
+  const uint64_t needed_bytes = get_function_workspace_bytes(context, function);
+  if (needed_bytes == IR::none) return -1;
+  if (needed_bytes <= get_workspace_binding(context, function).size) return 0;
+  return bind_function_workspace(context, function, nullptr, needed_bytes);
 }
 
 void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function) {
-  uint8_t& state = context.workspace_addresses_resolved[function.index];
-  if (state != unresolved_offsets) return;
+  uint8_t& address_state = context.workspace_addresses_resolved[function.index];
+  if (address_state != unresolved_offsets) return;
   rebase_subgraph_tree_workspace(context, function.top_subgraph,
                                  reinterpret_cast<uintptr_t>(get_workspace_binding(context, function).address));
-  state = resolved_addresses;
+  address_state = resolved_addresses;
 }
 
 void set_tensor_memory(GraphInternal& context, const IR::SerializedTensor& tensor, const MemoryBlock& block) {
@@ -295,11 +301,12 @@ int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   const uint64_t capacity = context.tensor_capacities[tensor.id.index()],
                  kept_bytes = keep_content ? capacity & ~outgrown_flag : 0;
-  // In invalid graphs, some tensors are not part of any plan. They must not get addresses, because the next plan would
-  // still rebase these.
+  // In invalid graphs, some tensors are not part of any memory plan. They must not get a pointer, because the next plan
+  // would still treat the pointer as an offset and add the address of the workspace.
   if (bytes < 0 || bytes > PTRDIFF_MAX / 2 || capacity == IR::none) return -1;
   resolve_workspace_addresses(context, get_subgraph_function(context, tensor.subgraph));
-  // Growing a block may lose its content. So the elements are copied to a second block, and the two blocks alternate.
+  // Reallocating a block may lose its content. So the elements are copied to a second block, and the tensor alternates
+  // between the two blocks.
   const void* const previous_data = kept_bytes ? reinterpret_cast<const void*>(tensor.data_offset) : nullptr;
   std::vector<TensorBlock>& tensor_blocks = context.state->tensor_blocks;
   auto tensor_block = std::ranges::find_if(tensor_blocks, [&](const TensorBlock& other) {
@@ -307,7 +314,7 @@ int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor
   });
   if (tensor_block == tensor_blocks.end()) tensor_block = tensor_blocks.insert(tensor_block, {tensor.id.index(), {}});
   const uint64_t size = std::max<uint64_t>(static_cast<uint64_t>(bytes) * (keep_content ? 2 : 1), 1);
-  // A block of an earlier execution is usually large enough. Then the tensor gets all of it.
+  // Reuse the block of an earlier execution if it is large enough. The tensor gets the whole block.
   if (tensor_block->block.size < size && reallocate_workspace(context, tensor_block->block, size) != 0)
     return refuse(context, "VELT: no memory for a tensor of %zu bytes", size_t{size});
   if (previous_data) std::memcpy(tensor_block->block.address, previous_data, kept_bytes);

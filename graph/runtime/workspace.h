@@ -5,21 +5,22 @@
 
 namespace velt {
 
-// A called function, and the context that executes it, which may be another one than the caller's.
+// A function and the context that executes it. If the function was replaced, this is another context than the caller's.
 struct Callee {
   GraphInternal* context;
   const IR::SerializedFunction* function;
   friend bool operator==(const Callee&, const Callee&) = default;
 };
 Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call);
-// Whether no function occurs twice among those that `callee` calls directly or indirectly, as in recursion. Logs an
-// error otherwise.
+// Whether a call of `callee` reaches each function only once. Otherwise, for example for a recursion, logs an error and
+// returns false.
 bool has_valid_call_tree(const Callee& callee);
 // Returns the name of the first function that `function` calls, or null.
 const char* get_first_callee_name(const GraphView& context, const IR::SerializedFunction& function);
 
-// Resets the shapes of all called functions that got them from a graph. Otherwise, workspaces would be sized for the
-// last execution, and exceed the size that the caller was told.
+// Resets the shapes of all called functions that got their sizes from a calling graph. Otherwise, their workspaces
+// would be planned for the sizes of the last execution, and could exceed the workspace size that was reported to the
+// user.
 void reset_callee_shapes(GraphInternal& context, const IR::SerializedFunction& function);
 
 // Whether the context plans the workspace of a function. Otherwise, only the compiler does.
@@ -31,7 +32,7 @@ inline void discard_workspace_plan(GraphInternal& context, const IR::SerializedF
   if (is_planned_at_run_time(context, function)) context.function_workspace_sizes[function.index] = IR::none;
 }
 
-// Whether a function has to be planned again although the sizes of its inputs are unchanged.
+// Whether the workspace of a function has to be planned again although its input sizes are unchanged.
 bool needs_planning(GraphInternal& context, const IR::SerializedFunction& function);
 
 // Returns the bytes of workspace that the caller has to supply for a function and all functions that it calls, with the
@@ -53,10 +54,12 @@ inline WorkspaceBinding& get_workspace_binding(GraphInternal& context, const IR:
   return context.workspace_bindings[function.index];
 }
 
-// Values of `workspace_addresses_resolved`: what the `data_offset` of a function's workspace tensors contains. At
-// first, these are offsets into the workspace. They become addresses when a part of the function is planned while it is
-// executed. `moved_addresses` means that some tensors are outside of the workspace, so the function has to be planned
-// again before its next execution.
+// Values of `workspace_addresses_resolved`: what the `data_offset` of a function's workspace tensors contains.
+// - `unresolved_offsets`: offsets into the workspace.
+// - `resolved_addresses`: pointers. The offsets are converted when a part of the function is planned during its
+//   execution.
+// - `moved_addresses`: pointers, some of them to memory outside of the workspace. So the function has to be planned
+//   again before its next execution.
 enum : uint8_t {
   unresolved_offsets = 0,
   resolved_addresses = 1,

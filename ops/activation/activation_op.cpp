@@ -27,8 +27,8 @@ int check_floating_types(const Operation& op, const char* type_error, const char
 }
 
 IR::gen::Operation make_activation_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id) {
-  IR::gen::Operation call = make_call(op, tensors, kernel_id, {"output"}, {"input", "alpha?", "beta?"});
-  call.layout_flags = {{call.outputs[0], IR::in_use_after}, {call.inputs[0], IR::in_use_during}};
+  IR::gen::Operation call = make_kernel_call(op, tensors, kernel_id, {"output"}, {"input", "alpha?", "beta?"});
+  call.layout_flags = {{call.outputs[0], IR::in_use_after_operation}, {call.inputs[0], IR::in_use_during_operation}};
   return call;
 }
 
@@ -52,7 +52,7 @@ int elementwise_activation::validate() {
                            "elementwise_activation requires input and output types to match",
                            MessageLevel::unsupported) != 0)
     return 1;
-  return check_same_shape(*this);
+  return check_output_has_input_shape(*this);
 }
 
 bool elementwise_activation::has_same_attributes(const Operation& other) const {
@@ -68,7 +68,7 @@ int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
   IR::gen::Operation call = make_activation_call(*this, tensors, KERNEL_ELEMENTWISE_ACTIVATION);
   velt_graph_activation_params record{
       out->data_type, function, find_input("alpha") ? 0 : alpha, find_input("beta") ? 0 : beta, {}};
-  const bool single_thread = is_single_threaded(*this);
+  const bool single_thread = has_single_thread_option(*this);
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
     record.runs.use_dispatch = !single_thread;
@@ -106,7 +106,7 @@ int channelwise_activation::validate() {
   QEF::shape result;
   const std::string error = QEF::shape_rules::softplus_parametric(
       shape_of(*input("input")), shape_of(*alpha), shape_of(beta ? *beta : *alpha), result);
-  return check_shape(*this, error, result, *output("output"));
+  return check_inferred_shape(*this, error, result, *output("output"));
 }
 
 // `alpha` and `beta` must be contiguous, so they can't be strided views.
@@ -118,7 +118,7 @@ int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
   const Tensor *in = input("input"), *out = output("output");
   IR::gen::Operation call = make_activation_call(*this, tensors, KERNEL_CHANNELWISE_ACTIVATION);
   velt_graph_activation_params record{out->data_type, function, 0, 0, {}};
-  const bool single_thread = is_single_threaded(*this);
+  const bool single_thread = has_single_thread_option(*this);
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC;
     record.runs.use_dispatch = !single_thread;
@@ -156,19 +156,19 @@ int softmax::validate() {
     return 1;
   if (axis >= input("input")->rank())
     return reject(*this, MessageLevel::error, "softmax: the axis lies outside the input");
-  return check_same_shape(*this);
+  return check_output_has_input_shape(*this);
 }
 
 // Finds a logarithm of the softmax, which can be computed in the same operation.
 bool softmax::find_fusion() {
-  const auto* log = dynamic_cast<const unary_arithmetic*>(sole_user(output("output")));
+  const auto* log = dynamic_cast<const unary_arithmetic*>(find_sole_user(output("output")));
   return !log_softmax && log && log->function == VELTArithmeticLogWithEps &&
          log->epsilon <= std::numeric_limits<float>::min();    // a larger epsilon would change the result
 }
 
 bool softmax::apply_fusion() {
   log_softmax = true;
-  owner->take_over_output(sole_user(output("output"))->output("output"), this, "output");
+  owner->take_over_output(find_sole_user(output("output"))->output("output"), this, "output");
   return true;
 }
 
@@ -179,7 +179,7 @@ int softmax::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   if (!has_dynamic_operand(*this)) record = make_softmax_record(view_of(*out), view_of(*in), axis);
   if (record) {
     record->log_softmax = log_softmax;
-    record->multithreaded = !is_single_threaded(*this);
+    record->multithreaded = !has_single_thread_option(*this);
     record->compute_type = compute_type ? compute_type : out->data_type;
     call.set_parameters(*record);
   } else {

@@ -40,7 +40,7 @@ uint32_t dynamic_kernel_id(const target_hardware& hardware, TargetUnit unit) {
 
 }  // namespace
 
-binary_arithmetic::binary_arithmetic(std::string_view name) : function(code_of_name(binary_names, name)) {}
+binary_arithmetic::binary_arithmetic(std::string_view name) : function(find_code(binary_names, name)) {}
 
 std::string binary_arithmetic::to_string() const { return format_call(find_name(binary_names, function)); }
 
@@ -83,7 +83,7 @@ SupportedUnits binary_arithmetic::supported_target_units() const {
 int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const target_hardware hardware = get_target_hardware(target_of(*this));
   const VELTDataType type = output("output")->data_type;
-  const bool single_thread = is_single_threaded(*this);
+  const bool single_thread = has_single_thread_option(*this);
   const velt_graph_arithmetic_binary_dynamic_params dynamic_record{
       type, function, single_thread, static_cast<uint8_t>(hardware.vxa_generation), hardware.extension_class(), 0};
   IR::gen::Operation call = make_elementwise_call(tensors, 0, {"input0", "input1"});
@@ -136,7 +136,7 @@ Tensor* find_fp16_cast_output(const Tensor* tensor) {
 bool is_two(const Tensor* tensor) {
   const auto* constant = dynamic_cast<const TensorConstant*>(tensor);
   if (!constant) return false;
-  if (constant->data_type != VELTDataTypeInt32) return scalar_constant(tensor) == 2.0f;
+  if (constant->data_type != VELTDataTypeInt32) return read_scalar_constant(tensor) == 2.0f;
   int32_t value = 0;
   return constant->num_elements() == 1 && constant->source->read_into(std::as_writable_bytes(std::span(&value, 1))) &&
          value == 2;
@@ -144,7 +144,7 @@ bool is_two(const Tensor* tensor) {
 
 // Returns the value of a scalar constant that is stored in the graph, and not in a separate file.
 std::optional<float> inline_scalar_value(const Tensor* tensor) {
-  return tensor->is_inline_constant() ? scalar_constant(tensor) : std::nullopt;
+  return tensor->is_inline_constant() ? read_scalar_constant(tensor) : std::nullopt;
 }
 
 // Hard swish as a model may write it: x * clip(x + 3, 0, 6) * (1 / 6). The search begins with the addition.
@@ -153,7 +153,7 @@ struct hard_swish {
 };
 
 const binary_arithmetic* find_multiplication(const Tensor* tensor) {
-  const auto* mul = dynamic_cast<const binary_arithmetic*>(sole_user(tensor, "mul"));
+  const auto* mul = dynamic_cast<const binary_arithmetic*>(find_sole_user(tensor, "mul"));
   return mul && mul->function == VELTArithmeticMul && mul->output("output")->data_type == tensor->data_type ? mul
                                                                                                             : nullptr;
 }
@@ -170,7 +170,7 @@ std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
   const bool is_constant_second = inline_scalar_value(add.input("input1")) == 3.0f;
   if (!is_constant_second && inline_scalar_value(add.input("input0")) != 3.0f) return std::nullopt;
   Tensor* x = add.input(is_constant_second ? "input0" : "input1");
-  const auto* clip = dynamic_cast<const unary_arithmetic*>(sole_user(sum, "clip"));
+  const auto* clip = dynamic_cast<const unary_arithmetic*>(find_sole_user(sum, "clip"));
   if (!clip || clip->function != VELTArithmeticClip || clip->alpha != 0 || clip->beta != 6) return std::nullopt;
   const Tensor* clipped = clip->output("output");
   const binary_arithmetic* times_x = find_multiplication(clipped);
@@ -240,7 +240,7 @@ bool binary_arithmetic::apply_fusion() {
 
 // --- Comparisons -------------------------------------------------------------------------------------------
 
-binary_relational::binary_relational(std::string_view name) : comparison(code_of_name(relational_names, name)) {}
+binary_relational::binary_relational(std::string_view name) : comparison(find_code(relational_names, name)) {}
 
 std::string binary_relational::to_string() const { return format_call(find_name(relational_names, comparison)); }
 
@@ -258,7 +258,7 @@ int binary_relational::validate() {
 int binary_relational::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* operands[] = {input("input0"), input("input1"), output("output")};
   velt_graph_relational_params record{};
-  record.head = {operands[0]->data_type, operands[2]->data_type, comparison, is_single_threaded(*this), {}};
+  record.head = {operands[0]->data_type, operands[2]->data_type, comparison, has_single_thread_option(*this), {}};
   IR::gen::Operation call = make_elementwise_call(tensors, KERNEL_RELATIONAL, {"input0", "input1"});
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_RELATIONAL_DYNAMIC;

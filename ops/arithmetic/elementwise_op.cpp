@@ -16,10 +16,11 @@ uint8_t find_input_use(const Tensor& input, const Operation& op, bool can_overwr
   if (element_bits(input.data_type) != element_bits(output.data_type) || (is_dynamic && !can_overwrite_dynamic))
     return IR::in_use_throughout;
   if (!input.has_dynamic_shape())
-    return input.data_size_in_bytes() == output.data_size_in_bytes() ? IR::in_use_during : IR::in_use_throughout;
+    return input.data_size_in_bytes() == output.data_size_in_bytes() ? IR::in_use_during_operation
+                                                                     : IR::in_use_throughout;
   // The output can take the memory if all dynamic sizes of input and output are equal. If another input can be larger,
   // this is only known at run time.
-  uint8_t use = IR::in_use_during;
+  uint8_t use = IR::in_use_during_operation;
   for (size_t axis_from_end = 1; axis_from_end <= output.rank(); ++axis_from_end) {
     const auto size = [&](const Tensor& tensor) {
       return axis_from_end > tensor.rank() ? 0 : tensor.shape[tensor.rank() - axis_from_end];
@@ -68,13 +69,13 @@ int elementwise_op::check_broadcast() const {
     if (binding.starts_with("input")) operands.push_back(shape_of(*tensor));
   QEF::shape result;
   const std::string error = QEF::shape_rules::broadcast(operands, result);
-  return check_shape(*this, error, result, *output("output"));
+  return check_inferred_shape(*this, error, result, *output("output"));
 }
 
 IR::gen::Operation elementwise_op::make_elementwise_call(const TensorMap& tensors, uint32_t kernel_id,
                                                          std::initializer_list<std::string_view> inputs) const {
-  IR::gen::Operation call = make_call(*this, tensors, kernel_id, {"output"}, inputs);
-  call.layout_flags[tensors.at(output("output"))] = IR::in_use_after;
+  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel_id, {"output"}, inputs);
+  call.layout_flags[tensors.at(output("output"))] = IR::in_use_after_operation;
   for (const std::string_view name : inputs)
     call.layout_flags.emplace(tensors.at(input(name)),
                               find_input_use(*input(name), *this, can_overwrite_dynamic_inputs()));

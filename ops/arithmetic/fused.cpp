@@ -183,8 +183,8 @@ class fused_steps {
       // The operation may read the previous result twice, as in x * x. If it reads a part of the previous result as its
       // other input, `init` returns false, because both overlap.
       if (count_ == 0 || !can_be_fused(op.kernel_id) || input_index == next.input_count() ||
-          value.id.storage() != IR::Storage::workspace || is_used_elsewhere(first.context, value, *last_operation, 2) ||
-          !steps_[count_].init(next, input_index))
+          value.id.storage() != IR::Storage::workspace ||
+          is_used_by_other_operations(first.context, value, *last_operation, 2) || !steps_[count_].init(next, input_index))
         break;
       ++count_, last_operation = &op;
     }

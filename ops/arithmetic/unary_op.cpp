@@ -34,7 +34,7 @@ bool supports_integers(uint32_t function) {
 
 }  // namespace
 
-unary_arithmetic::unary_arithmetic(std::string_view name) : function(code_of_name(unary_names, name, 0)) {}
+unary_arithmetic::unary_arithmetic(std::string_view name) : function(find_code(unary_names, name, 0)) {}
 
 std::string unary_arithmetic::to_string() const {
   std::string text = format_call(find_name(unary_names, function));
@@ -51,7 +51,7 @@ int unary_arithmetic::validate() {
       (input_type != VELTDataTypeInt32 || output_type != input_type || !supports_integers(function)))
     return reject(*this, MessageLevel::unsupported,
                  "unary_arithmetic only supports fp16, bf16, fp32 and int32 operands");
-  return check_same_shape(*this);
+  return check_output_has_input_shape(*this);
 }
 
 bool unary_arithmetic::has_parameter_inputs() const {
@@ -69,11 +69,11 @@ static Operation* find_soft_sign(const unary_arithmetic& abs) {
   const Tensor* x = abs.input("input");
   const Tensor* magnitude = abs.output("output");
   if (abs.function != VELTArithmeticAbs || !is_floating(x->data_type)) return nullptr;
-  const Operation* add = sole_user(magnitude, "add");
+  const Operation* add = find_sole_user(magnitude, "add");
   if (!add) return nullptr;
   const Tensor* one = add->input("input0") == magnitude ? add->input("input1") : add->input("input0");
-  if (!one->is_inline_constant() || scalar_constant(one) != 1.0f) return nullptr;
-  Operation* division = sole_user(add->output("output"), "real_div");
+  if (!one->is_inline_constant() || read_scalar_constant(one) != 1.0f) return nullptr;
+  Operation* division = find_sole_user(add->output("output"), "real_div");
   const bool matches = division && division->input("input0") == x &&
                        division->input("input1") == add->output("output") &&
                        division->output("output")->rank() == x->rank();
@@ -110,7 +110,7 @@ int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& te
   };
   const float a = add_parameter("alpha", alpha), b = add_parameter("beta", beta), e = add_parameter("epsilon", epsilon);
   const VELTDataType type = output("output")->data_type;
-  const bool single_thread = is_single_threaded(*this);
+  const bool single_thread = has_single_thread_option(*this);
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_ARITHMETIC_UNARY_DYNAMIC;
     call.set_parameters(velt_graph_arithmetic_unary_dynamic_params{type, function, e, a, b, single_thread, {}});
@@ -161,12 +161,12 @@ int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& 
   IR::gen::Operation call = make_elementwise_call(tensors, KERNEL_ARITHMETIC_TERNARY, {"input0", "input1", "input2"});
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_ARITHMETIC_TERNARY_DYNAMIC;
-    call.set_parameters(
-        velt_graph_arithmetic_ternary_dynamic_params{operands[0]->data_type, function, is_single_threaded(*this), {}});
+    call.set_parameters(velt_graph_arithmetic_ternary_dynamic_params{
+        operands[0]->data_type, function, has_single_thread_option(*this), {}});
   } else {
     std::array<view, 4> views;
     std::ranges::transform(operands, views.begin(), [](const Tensor* tensor) { return view_of(*tensor); });
-    const nest_plan<4> plan = plan_elementwise<4>(views, run_rule::longest, false, is_single_threaded(*this));
+    const nest_plan<4> plan = plan_elementwise<4>(views, run_rule::longest, false, has_single_thread_option(*this));
     velt_graph_arithmetic_ternary_params record{operands[0]->data_type, {}, function, {}, 0, make_runs_record(plan)};
     for (size_t i = 0; i < 3; ++i) {
       record.input_type[i] = operands[i + 1]->data_type;

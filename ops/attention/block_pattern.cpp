@@ -49,7 +49,7 @@ AttentionOperand find_operand(const Tensor* tensor) {
   if (product && product->kind == "mul") {
     Tensor *a = product->input("input0"), *b = product->input("input1");
     if (a->is_constant()) std::swap(a, b);
-    found.scale = b->rank() < 2 && b->is_inline_constant() ? scalar_constant(b) : std::nullopt;
+    found.scale = b->rank() < 2 && b->is_inline_constant() ? read_scalar_constant(b) : std::nullopt;
     if (!found.scale || !find_combo(a, combo_kind::rotation)) return {};
     tensor = a;
   }

@@ -113,8 +113,8 @@ struct operand_description {
 };
 operand_description parse_operand(std::string_view word) {
   operand_description operand;
-  if (word.ends_with('<')) operand.lifetime = IR::in_use_after;
-  if (word.ends_with('>')) operand.lifetime = IR::in_use_during;
+  if (word.ends_with('<')) operand.lifetime = IR::in_use_after_operation;
+  if (word.ends_with('>')) operand.lifetime = IR::in_use_during_operation;
   if (operand.lifetime != IR::in_use_throughout) word.remove_suffix(1);
   operand.is_optional = word.ends_with('?');
   if (operand.is_optional) word.remove_suffix(1);
@@ -141,7 +141,7 @@ std::string combo::to_string() const {
 int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const combo_definition& definition = definition_of(variant);
   if (definition.kernel == 0) return velt::refuse("VELT ComboOp: unexpected kernel");
-  IR::gen::Operation call = make_call(*this, tensors, select_kernel(*this), {}, {});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, select_kernel(*this), {}, {});
   bool is_output = true;
   for (std::string_view remaining = definition.operands; !remaining.empty();) {
     const size_t end = std::min(remaining.find(' '), remaining.size());

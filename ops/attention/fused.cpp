@@ -404,7 +404,7 @@ FusedMemory plan_fused_attention(const GraphInternal& context,
   attention_steps steps;
   if (!may_be_attention(operations) || !match_attention(context, operations, steps, true) ||
       !has_few_large_heads(steps) ||
-      !fuses_operations(context, get_storage_root(context, get_op_outputs(context, operations[0])[0]).subgraph))
+      !allows_fusion(context, get_storage_root(context, get_op_outputs(context, operations[0])[0]).subgraph))
     return {};
   std::vector<attention_head> heads = list_heads(steps);
   if (heads.empty()) return {};

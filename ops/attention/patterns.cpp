@@ -74,8 +74,8 @@ bool rotates_pairs_of_input(Tensor& result, PatternMatchResult& match) {
   const Operation& cosine_product = *result.owner->sole_producer_of(match["x * cos"]);
   Tensor *a = cosine_product.input("input0"), *b = cosine_product.input("input1"), *cos = a == x ? b : a,
          *sin = match["sin"];
-  match.record("input", x);
-  match.record("cos", cos);
+  match.record_name("input", x);
+  match.record_name("cos", cos);
   return (a == x || b == x) && x->is_contiguous() && result.is_contiguous() && result.shape == x->shape &&
          result.data_type == x->data_type &&
          (x->data_type == VELTDataTypeFloat32 || x->data_type == VELTDataTypeFloat16) && is_rotation_table(*cos, *x) &&

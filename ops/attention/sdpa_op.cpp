@@ -101,14 +101,14 @@ bool sdpa::apply_fusion() {
 
 int sdpa::finalize_kernel(TargetUnit) {
   constexpr int64_t bytes_per_element = 508;
-  set_output("scratch", add_scratch(*owner, "scratch(for:" + output("output")->name() + ")",
-                                    input("query")->shape.back() * bytes_per_element));
+  set_output("scratch", add_scratch_tensor(*owner, "scratch(for:" + output("output")->name() + ")",
+                                           input("query")->shape.back() * bytes_per_element));
   return 0;
 }
 
 int sdpa::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  builder.add_operation(make_call(*this, tensors, KERNEL_SDPA_VXA3, {"output", "gemm_intermediate", "scratch?"},
-                                  {"key", "query", "value", "attention_mask?"}));
+  builder.add_operation(make_kernel_call(*this, tensors, KERNEL_SDPA_VXA3, {"output", "gemm_intermediate", "scratch?"},
+                                         {"key", "query", "value", "attention_mask?"}));
   return 0;
 }
 

@@ -157,14 +157,14 @@ int deduce_tts_nlp_shapes(const ShapeCall& call) {
   };
   // The output has the batch size and rows of the queries.
   const size_t queries = is_retention ? 6 : extends_cache ? 4 : 2;
-  for (uint32_t k = 0; k < 2; ++k) call.output_sizes().set(k, size(queries, k));
+  for (uint32_t k = 0; k < 2; ++k) call.output_sizes().set_if_dynamic(k, size(queries, k));
   if (extends_cache) {
-    call.output_sizes(1).set(2, size(5, 1) + size(6, 2));
-    call.output_sizes(2).set(2, size(8, 1) + size(9, 2));
+    call.output_sizes(1).set_if_dynamic(2, size(5, 1) + size(6, 2));
+    call.output_sizes(2).set_if_dynamic(2, size(8, 1) + size(9, 2));
   }
   if (is_retention) {
-    call.output_sizes(1).set(0, size(7, 0));
-    call.output_sizes(2).set(0, 2);
+    call.output_sizes(1).set_if_dynamic(0, size(7, 0));
+    call.output_sizes(2).set_if_dynamic(0, 2);
     return 0;
   }
   const int64_t keys = extends_cache ? size(1, 2) : size(3, reads_cache ? 3 : 1);
@@ -174,7 +174,7 @@ int deduce_tts_nlp_shapes(const ShapeCall& call) {
                      : padded                      ? checked_mul<int64_t>(reads_cache ? 1536 : 6, *padded)
                                                    : padded;
   if (!bytes || *bytes < 0) return -1;
-  call.output_sizes(extends_cache ? 3 : 1).force(0, *bytes);
+  call.output_sizes(extends_cache ? 3 : 1).force_size(0, *bytes);
   return 0;
 }
 

@@ -87,7 +87,7 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
     return call.fail(error, "subgraph planning: failed to %s for subgraph %u\n", action, subgraph);
   };
 
-  const DeductionResult deduction = deduce_before_planning(context, subgraph);
+  const DeductionResult deduction = deduce_shapes_before_planning(context, subgraph);
   if (deduction.result < 0)
     return call.fail(error, "subgraph planning: failed to execute %s for subgraph %u on op %llu\n",
                      deduction.failed_in_execution ? "shape shape pass op" : "shape deduction", subgraph,
@@ -95,7 +95,7 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
            deduction.result;
 
   // In most iterations of a loop, the last plan still fits.
-  if (!reuse_last_plan(context, subgraph, subgraph)) {
+  if (!try_reuse_last_plan(context, subgraph, subgraph)) {
     const uint64_t size = plan_subgraph_workspace(context, subgraph, context.settings.workspace_planning_mode);
     if (size == IR::none) return fail("determine layout");
     resolve_workspace_addresses(context, function);
@@ -144,7 +144,7 @@ int execute_call_op(const OpCall& call) {
   if (const int result = run_callee(call, callee, {arguments.data(), arguments.size()})) return result;
   copy_callee_shapes(caller, call.op, callee);
   for (size_t i = 0; i < call.output_count(); ++i)
-    if (!requested[i].data_ptr && adopt_result(caller, call.output(i), arguments[i]) != 0) return -1;
+    if (!requested[i].data_ptr && adopt_callee_result(caller, call.output(i), arguments[i]) != 0) return -1;
   return 0;
 }
 

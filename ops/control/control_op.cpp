@@ -55,7 +55,7 @@ void append_ir_tensors(auto& operands, const TensorMap& map, const std::vector<T
 template <class Record>
 int add_call_with_all_operands(const Operation& op, IR::gen::Builder& builder, const TensorMap& map, uint32_t kernel_id,
                                const Record& record) {
-  IR::gen::Operation description = make_call(op, map, kernel_id);
+  IR::gen::Operation description = make_kernel_call(op, map, kernel_id);
   description.scratch_size = op.get_scratch_size(op.target_unit);
   description.set_parameters(record);
   builder.add_operation(std::move(description));
@@ -127,12 +127,12 @@ std::vector<Operation::NestedBlock> cond::carried_tensors() const {
 }
 
 int cond::finalize_kernel(TargetUnit) {
-  set_output("workspace", add_scratch(*owner, "workspace(for: cond op_id=" + std::to_string(id) + ")", 0));
+  set_output("workspace", add_scratch_tensor(*owner, "workspace(for: cond op_id=" + std::to_string(id) + ")", 0));
   return 0;
 }
 
 int cond::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_SUBGRAPH_COND, {}, {"pred"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SUBGRAPH_COND, {}, {"pred"});
   append_ir_tensors(call.outputs, tensors, numbered_tensors(outputs(), "output"));
   call.outputs.push_back(tensors.at(output("workspace")));
   append_ir_tensors(call.inputs, tensors, numbered_tensors(inputs(), "input"));
@@ -168,16 +168,16 @@ TensorSet while_loop::extra_dependencies() const { return workspace_ ? TensorSet
 
 int while_loop::finalize_kernel(TargetUnit) {
   const std::string name = "workspace(for: while op_id=" + std::to_string(id) + ")";
-  workspace_ = add_scratch(own_subgraph ? *own_subgraph : *owner, name, 0);
+  workspace_ = add_scratch_tensor(own_subgraph ? *own_subgraph : *owner, name, 0);
   if (has_dynamic_loop_vars())
     set_output("layout_workspace",
-               add_scratch(*owner, "layout_" + name,
-                           int64_t(std::max(plan_table_bytes(*cond_block), plan_table_bytes(*body_block)))));
+               add_scratch_tensor(*owner, "layout_" + name,
+                                  int64_t(std::max(plan_table_bytes(*cond_block), plan_table_bytes(*body_block)))));
   return 0;
 }
 
 int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_SUBGRAPH_WHILE, {}, {});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SUBGRAPH_WHILE, {}, {});
   append_ir_tensors(call.outputs, tensors, numbered_tensors(outputs(), "output"));
   append_ir_tensors(call.outputs, tensors, body_results);
   append_ir_tensors(call.outputs, tensors, {cond_var, workspace_});
@@ -189,7 +189,7 @@ int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors,
                                    cond_block->ir_index,
                                    body_block->ir_index,
                                    own_subgraph ? own_subgraph->ir_index : while_params::none,
-                                   is_single_threaded(*this),
+                                   has_single_thread_option(*this),
                                    {}});
   builder.add_operation(std::move(call));
   return 0;
@@ -204,7 +204,7 @@ std::string call::to_string() const {
 }
 
 int call::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation description = make_call(*this, tensors, KERNEL_CALL, {}, {});
+  IR::gen::Operation description = make_kernel_call(*this, tensors, KERNEL_CALL, {}, {});
   for (const std::string& result : results) description.outputs.push_back(tensors.at(output(result)));
   append_ir_tensors(description.inputs, tensors, tensors_of(inputs()));
   description.set_parameters(call_params{function_name.size()});
@@ -246,7 +246,7 @@ int subgraph_outputs_sink::validate() {
 }
 
 int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  builder.add_operation(make_call(*this, tensors, KERNEL_SUBGRAPH_OUTPUTS_SINK));
+  builder.add_operation(make_kernel_call(*this, tensors, KERNEL_SUBGRAPH_OUTPUTS_SINK));
   return 0;
 }
 
@@ -262,7 +262,7 @@ void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*>
 
 static Operation* find_executing_operation(const Subgraph& block) {
   const auto executes_block = [&](const Operation::NestedBlock& nested) { return nested.subgraph == &block; };
-  for (Operation* op : block.parent->all_operations())
+  for (Operation* op : block.parent->unordered_operations())
     if (std::ranges::any_of(op->carried_tensors(), executes_block)) return op;
   throw_key_not_found();
 }
@@ -288,7 +288,7 @@ void capture_tensor(const Subgraph& block, Tensor* tensor) {
 
 void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
   const auto binds_tensor = [&](const Operation::NestedBlock& nested) {
-    return !nested.subgraph->operations_binding(tensor).empty();
+    return !nested.subgraph->users_and_producers_of(tensor).empty();
   };
   for (const Subgraph* inner = &block; inner != tensor->owner; inner = inner->parent) {
     Operation* op = find_executing_operation(*inner);

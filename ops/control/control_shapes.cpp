@@ -16,7 +16,7 @@ void reset_output_sizes(const ShapeCall& call) {
     // In graphs of older versions, a result may be a view of another tensor, and needs a size.
     if (call.output(i).id.storage() == IR::Storage::view) continue;
     SizeWriter sizes = call.output_sizes(i);
-    for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, IR::dynamic_size);
+    for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, IR::dynamic_size);
   }
 }
 
@@ -55,7 +55,7 @@ int deduce_cond_shapes(const ShapeCall& call) {
       if (!has_difference) choice = call.choose_size();
       has_difference = true;
       const int64_t largest = a < 0 || b < 0 ? IR::dynamic_size : std::max(a, b);
-      sizes.force(k, choice == SizeChoice::largest ? largest : choice == SizeChoice::first ? a : b);
+      sizes.force_size(k, choice == SizeChoice::largest ? largest : choice == SizeChoice::first ? a : b);
     }
   }
   return std::max({then_branch, else_branch, int{has_difference}});
@@ -100,7 +100,8 @@ void copy_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3&
     const int64_t* sizes =
         get_tensor_sizes(*callee.context, callee.context->tensors[callee.function->first_tensor + i]);
     SizeWriter output(context, get_op_tensor(context, op, i));
-    for (size_t k = 0; k < output.rank(); ++k) output.set(k, are_final || sizes[k] > 0 ? sizes[k] : IR::dynamic_size);
+    for (size_t k = 0; k < output.rank(); ++k)
+      output.set_if_dynamic(k, are_final || sizes[k] > 0 ? sizes[k] : IR::dynamic_size);
   }
 }
 

@@ -90,7 +90,7 @@ bool verify(const while_params& record, const Operands& operands) {
     return false;
   for (uint32_t i = 0; i < variables; ++i)
     if (!is_valid_variable(operands, record, i)) return false;
-  return is_flag(operands, operands.output(record.flag_index())) &&
+  return is_flag(operands, operands.output(record.condition_index())) &&
          is_block_workspace(operands, operands.output(record.workspace_index()),
                             record.own_subgraph == while_params::none ? operands.subgraph : record.own_subgraph);
 }

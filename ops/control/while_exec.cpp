@@ -79,7 +79,7 @@ class Loop {
         condition_{loop_.cond_block, "_cond_itr"}, body_{loop_.body_block, "_body_itr"} {
     const ContextSettings& settings = context_.settings;
     if (settings.debug_intermediates || settings.nan_inf_checks)
-      name_ = while_iteration_name(context_, operand(loop_.flag_index()));
+      name_ = while_iteration_name(context_, operand(loop_.condition_index()));
   }
 
   int run() {
@@ -90,7 +90,7 @@ class Loop {
     copies_.assign(loop_.variable_count, {});
     for (uint64_t iteration = 0;; ++iteration) {
       if (const int result = run_block(condition_, iteration)) return result;
-      const void* flag = call_.data(loop_.flag_index());
+      const void* flag = call_.data(loop_.condition_index());
       if (!flag) return -1;
       if (*static_cast<const uint8_t*>(flag) != 1) return 0;
       if (const int result = run_block(body_, iteration)) return result;
@@ -119,7 +119,7 @@ class Loop {
   template <class Source> int set_variables(Source&& source) {
     for (uint32_t i = 0; i < loop_.variable_count; ++i) {
       CachedCall& copy = copies_[i];
-      if (context_.state->is_current(copy)) copy.run(copy.data[0], &copy.data[1], copy.n);
+      if (context_.state->is_current(copy)) copy.run(copy.operand_data[0], &copy.operand_data[1], copy.n);
       else if (const int result =
                    copy_loop_tensor(call_, loop_.variable_index(i), source(i), loop_.single_thread, copy))
         return result;
@@ -150,13 +150,13 @@ class Loop {
   // Plans a block right before it runs, when all values that its shapes depend on are known. In most iterations, the
   // last plan still fits.
   int plan_block(Block& block) {
-    if (!block.is_planned) block.has_dynamic_shapes = subgraph_deduces_shapes(context_, block.subgraph);
+    if (!block.is_planned) block.has_dynamic_shapes = needs_shape_deduction(context_, block.subgraph);
     if (block.is_planned && (!block.has_dynamic_shapes || block.shape_version == context_.state->shape_version)) return 0;
     block.is_planned = true;
     context_.state->shapes_depend_on_values = false;
-    if (deduce_before_planning(context_, block.subgraph).result < 0) return -1;
+    if (deduce_shapes_before_planning(context_, block.subgraph).result < 0) return -1;
     block.shape_version = context_.state->shapes_depend_on_values ? 0 : context_.state->shape_version;
-    return reuse_last_plan(context_, block.subgraph, loop_.own_subgraph) ? 0 : allocate_blocks();
+    return try_reuse_last_plan(context_, block.subgraph, loop_.own_subgraph) ? 0 : allocate_blocks();
   }
 
   // The memory of the blocks is the loop's workspace tensor, in a subgraph that has memory of its own.

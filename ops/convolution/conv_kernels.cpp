@@ -69,7 +69,7 @@ bool keeps_fp16_weights(const conv& op) {
   const Tensor& weights = *op.input("weights");
   return op.owner->options()->wants_small_graph() && targets_host(op) && weights.is_constant() &&
          weights.data_type == VELTDataTypeFloat16 &&
-         (!is_single_threaded(op) || op.input("input")->data_type == VELTDataTypeFloat16);
+         (!has_single_thread_option(op) || op.input("input")->data_type == VELTDataTypeFloat16);
 }
 
 weight_format choose_fp32_format(const conv& op) {

@@ -107,7 +107,7 @@ conv_memory required_memory_of(const conv& op) {
 conv_settings conv::settings(TargetUnit unit) const {
   return {.target = target_of(*this),
           .has_bias = find_input("bias") != nullptr,
-          .single_thread = is_single_threaded(*this),
+          .single_thread = has_single_thread_option(*this),
           .compute_type = compute_type,
           .has_constant_weights = input("weights")->is_constant() || decompresses_weights_,
           .decompresses_weights = decompresses_weights_,
@@ -126,7 +126,7 @@ uint32_t conv::choose_forward_kernel(TargetUnit unit) const {
                : KERNEL_CONV_VERSION_2;
   const conv_layer_parameters layer = make_layer_parameters();
   const uint32_t kernel = choose_conv_kernel_id(layer, settings());
-  return unit == TargetUnit::SME || !(find_conv_kernel(kernel).units.mask & SupportedUnits::SME)
+  return unit == TargetUnit::SME || !(find_conv_kernel(kernel).units.unit_mask & SupportedUnits::SME)
              ? kernel
              : choose_conv_kernel_id(layer, settings(unit));
 }
@@ -179,8 +179,8 @@ weight_format conv::kernel_weight_format() const {
 int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const auto write_record = find_conv_kernel(kernel_id_).write_record;
   if (!write_record) return reject(*this, error, "Failed to determine convolution kernel"), -1;
-  IR::gen::Operation call = make_call(*this, tensors, kernel_id_, {"output", "scratch?"},
-                                      {"input", "weights", "bias?", "custom_lut?"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel_id_, {"output", "scratch?"},
+                                             {"input", "weights", "bias?", "custom_lut?"});
   call.scratch_size = get_scratch_size(unit);
   write_record(*this, call);
   builder.add_operation(std::move(call));

@@ -21,7 +21,7 @@ namespace {
 // Returns the activation that is the tensor's only consumer, if convolution kernels can compute it. Otherwise returns
 // null.
 elementwise_activation* find_fusible_activation(const Tensor* tensor) {
-  auto* const activation = dynamic_cast<elementwise_activation*>(sole_user(tensor));
+  auto* const activation = dynamic_cast<elementwise_activation*>(find_sole_user(tensor));
   constexpr VELTActivationFunction fusible[] = {VELTActivationFunctionReLU, VELTActivationFunctionLeakyReLU,
                                                 VELTActivationFunctionReLU6};
   const bool can_fuse = activation && !activation->has_parameter_inputs() &&
@@ -48,7 +48,7 @@ bool conv::fuse_activation(bool apply) {
   if (!apply) return true;
   activation = clone_activation(*activation_op);
   Tensor* const result = activation_op->output("output");
-  owner->drop_operation(activation_op);
+  owner->retire_operation(activation_op);
   owner->take_over_output(result, this, "output");
   return true;
 }
@@ -80,7 +80,7 @@ bool conv::fuse_weights_cast(bool apply) {
   Tensor* const weights = input("weights");
   if (!owner->options()->wants_small_graph() || weights->is_constant()) return false;
   auto* const cast = dynamic_cast<copy*>(owner->sole_producer_of(weights));
-  if (!cast || !cast->is_cast() || sole_user(weights) != this) return false;
+  if (!cast || !cast->is_cast() || find_sole_user(weights) != this) return false;
   Tensor* const stored = cast->input("input");
   if ((stored->data_type != VELTDataTypeFloat16 && weights->data_type != VELTDataTypeFloat32) ||
       !is_floating(stored->data_type) || stored->data_type == VELTDataTypeBFloat16 || stored->shape != weights->shape ||
@@ -95,7 +95,7 @@ bool conv::fuse_weights_cast(bool apply) {
 bool conv::fuse_depalettization(bool apply) {
   Tensor* const weights = input("weights");
   auto* const depalettize = dynamic_cast<block_depalettize*>(owner->sole_producer_of(weights));
-  if (!depalettize || sole_user(weights) != this || find_input("custom_lut")) return false;
+  if (!depalettize || find_sole_user(weights) != this || find_input("custom_lut")) return false;
   Tensor *const lut = depalettize->input("lut"), *const indices = depalettize->input("input");
   if (lut->data_type != VELTDataTypeFloat16 || lut->num_elements() != 16 || !indices->is_constant() ||
       (indices->data_type != VELTDataTypeUInt8 && indices->data_type != VELTDataTypeUInt4))
@@ -117,7 +117,7 @@ bool conv::fuse_dequantization(bool apply) {
   Tensor* const weights = input("weights");
   auto* const dequantize = dynamic_cast<affine_dequantize*>(owner->sole_producer_of(weights));
   if (!dequantize || decompresses_weights_ || get_target_hardware(target_of(*this)).host ||
-      weights->has_dynamic_shape() || !owner->options()->wants_small_graph() || sole_user(weights) != this ||
+      weights->has_dynamic_shape() || !owner->options()->wants_small_graph() || find_sole_user(weights) != this ||
       groups > 1 || weights->shape[0] == 1 || weights->data_type != VELTDataTypeFloat16)
     return false;
   const Tensor *const data = dequantize->input("quantized_data"), *const zero_point = dequantize->input("zero_point");
@@ -138,7 +138,7 @@ bool conv::fuse_dequantization(bool apply) {
 bool conv::fuse_pad(bool apply) {
   Tensor* const x = input("input");
   auto* const pad_op = dynamic_cast<pad*>(owner->sole_producer_of(x));
-  if (!pad_op || pad_type != pads_given || sole_user(x) != this || !pad_op->is_zero_constant_pad() ||
+  if (!pad_op || pad_type != pads_given || find_sole_user(x) != this || !pad_op->is_zero_constant_pad() ||
       pad_op->find_input("pad") || pad_op->input("input")->data_type != x->data_type || pads[0] != pads[1] ||
       pads[2] != pads[3])
     return false;
@@ -176,7 +176,7 @@ static std::optional<QEF::slice_rules::elements> sliced_elements(const slice& sl
 // Fuses a following slice: computes only the sliced part of the output, from the part of the input that it depends on.
 bool conv::fuse_slice(bool apply) {
   Tensor *const x = input("input"), *const y = output("output");
-  auto* const slice_op = dynamic_cast<slice*>(sole_user(y));
+  auto* const slice_op = dynamic_cast<slice*>(find_sole_user(y));
   if (!slice_op || pad_type != pads_given || slice_op->inputs().size() != 1) return false;
   Tensor* const sliced_output = slice_op->output("output");
   const size_t rank = x->rank(), first_axis = 4 - rank;
@@ -214,7 +214,7 @@ bool conv::fuse_slice(bool apply) {
   pads = new_pads;
   excess_end_pads = {};
   lower_pads();
-  owner->drop_operation(slice_op);
+  owner->retire_operation(slice_op);
   owner->take_over_output(sliced_output, this, "output");
   return true;
 }

@@ -18,7 +18,7 @@ bool conv::convert_to_matvec(bool apply) {
   Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"),
          *const b = find_input("bias");
   const auto is_private_constant = [&](const Tensor* tensor) {
-    return !tensor || (tensor->is_constant() && tensor->is_contiguous() && sole_user(tensor) == this);
+    return !tensor || (tensor->is_constant() && tensor->is_contiguous() && find_sole_user(tensor) == this);
   };
   const auto is_fp32_or_fp16 = [](VELTDataType type) {
     return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16;

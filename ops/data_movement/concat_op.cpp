@@ -61,7 +61,7 @@ int concat::validate() {
     shapes.push_back(shape_of(*input));
   }
   if (shapes.empty()) return reject(*this, error, "concat: nothing to join");
-  return check_result_shape(*this, *out, QEF::shape_rules::concat, shapes, axis, false);
+  return infer_and_check_shape(*this, *out, QEF::shape_rules::concat, shapes, axis, false);
 }
 
 int64_t concat::axis_offset(std::string_view input) const {
@@ -100,7 +100,7 @@ bool concat::apply_fusion() {
   if (is_redundant()) {
     Tensor* in = inputs().begin()->second;
     owner->replace_uses(output("output"), in);
-    owner->drop_operation(this);
+    owner->retire_operation(this);
     return true;
   }
   remove_inputs_if([&](const Tensor* tensor) { return is_empty_along_axis(tensor); });
@@ -149,7 +149,7 @@ std::unique_ptr<TensorView> concat::make_alias_view(Tensor* tensor, Tensor* targ
 void concat::commit_alias(Tensor* tensor, Tensor*, TensorView* view) {
   if (output("output")->has_dynamic_shape()) return aliased_inputs_.push_back(view);
   remove_input(std::string(find_input_name(*this, tensor)));
-  if (inputs().empty()) owner->drop_operation(this);
+  if (inputs().empty()) owner->retire_operation(this);
 }
 
 Operation::ShapeDeduction concat::make_shape_deduce_op() const {
@@ -184,11 +184,11 @@ int concat::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
                             axis_offset(name) * out->strides[size_t(axis)]);
     return 0;
   }
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON, {"output"}, {});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON, {"output"}, {});
   if (unit == TargetUnit::SME) call.kernel_id = KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON;
   const auto generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
   call.set_parameters(
-      concat_dynamic_params{uint32_t(axis), 0, is_single_threaded(*this), generation, !aliased_inputs_.empty()});
+      concat_dynamic_params{uint32_t(axis), 0, has_single_thread_option(*this), generation, !aliased_inputs_.empty()});
   for (const auto& [name, input] : inputs()) {
     call.inputs.push_back(tensors.at(input));
     if (!aliased_inputs_.empty())
@@ -210,7 +210,7 @@ std::string shape_deduce_concat::to_string() const {
 }
 
 int shape_deduce_concat::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_SHAPE_DEDUCE_CONCAT);
+  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SHAPE_DEDUCE_CONCAT);
   call.set_parameters(shape_concat_params{uint32_t(axis_)});
   builder.add_operation(std::move(call));
   return 0;

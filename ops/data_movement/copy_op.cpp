@@ -50,7 +50,7 @@ int copy::validate() {
   if (has_dynamic_operand(*this)) return 0;      // dynamic shapes are checked at run time
   QEF::shape declared = shape_of(*out);
   const std::string error_text = QEF::shape_rules::squeeze(shape_of(*in), {}, declared);
-  return check_shape(*this, error_text, declared, *out) ? -1 : 0;
+  return check_inferred_shape(*this, error_text, declared, *out) ? -1 : 0;
 }
 
 // --- Rewrites -------------------------------------------------------------------------------------------------------
@@ -72,7 +72,7 @@ Operation* copy::find_consumer_to_swap() const {
            (dynamic_cast<const slice*>(user) || (keeps_stored_type && dynamic_cast<const gather*>(user)) ||
             (allows_permute && dynamic_cast<const permute*>(user)));
   };
-  if (Operation* user = sole_user(out)) return can_swap(user, is_widened_integer || keeps_stored_type) ? user : nullptr;
+  if (Operation* user = find_sole_user(out)) return can_swap(user, is_widened_integer || keeps_stored_type) ? user : nullptr;
   if (keeps_stored_type)
     for (Operation* user : owner->users_of(out))
       if (can_swap(user, false)) return user;
@@ -85,7 +85,7 @@ Operation* copy::find_producer_to_redirect() const {
   if (no_alias || owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN) return nullptr;
   if (!input_output_tensors_match(*this) || storage_root(in)->as_mutable() || storage_root(out)->as_mutable())
     return nullptr;
-  if (in->is_view() || in->is_buffer() || out->is_buffer() || sole_user(in) != this) return nullptr;
+  if (in->is_view() || in->is_buffer() || out->is_buffer() || find_sole_user(in) != this) return nullptr;
   Operation* producer = owner->sole_producer_of(in);
   const bool can_redirect =
       producer && producer->carried_tensors().empty() && producer->can_use_view(*in, TensorView(*out, out));
@@ -96,7 +96,7 @@ Operation* copy::find_producer_to_redirect() const {
 copy* copy::find_inverse_cast() const {
   if (input("input")->data_type != VELTDataTypeFloat16 || output("output")->data_type != VELTDataTypeFloat32)
     return nullptr;
-  auto* consumer = dynamic_cast<copy*>(sole_user(output("output")));
+  auto* consumer = dynamic_cast<copy*>(find_sole_user(output("output")));
   return consumer && consumer->output("output")->data_type == VELTDataTypeFloat16 ? consumer : nullptr;
 }
 
@@ -115,11 +115,11 @@ bool copy::apply_fusion() {
       insert_copy(*owner, {kind, type, location}, unconverted, result)->attributes = attributes;
     }
   } else if (Operation* producer = find_producer_to_redirect()) {
-    owner->drop_operation(this);
+    owner->retire_operation(this);
     producer->rebind_outputs(in, out);
   } else {
     find_inverse_cast()->set_input("input", in);
-    owner->drop_operation(this);
+    owner->retire_operation(this);
   }
   return true;
 }
@@ -173,7 +173,7 @@ std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target
 
 void copy::commit_alias(Tensor*, Tensor*, TensorView*) {
   dynamic_alias_only = output("output")->has_dynamic_shape();
-  if (!dynamic_alias_only) owner->drop_operation(this);
+  if (!dynamic_alias_only) owner->retire_operation(this);
 }
 
 // --- Code generation ------------------------------------------------------------------------------------------------
@@ -200,13 +200,13 @@ SupportedUnits copy::supported_target_units() const {
 int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
   const VELTDataType in_type = in->data_type, out_type = out->data_type;
-  const bool single_thread = is_single_threaded(*this);
-  IR::gen::Operation call = make_call(*this, tensors, 0, {"output"}, {"input"});
+  const bool single_thread = has_single_thread_option(*this);
+  IR::gen::Operation call = make_kernel_call(*this, tensors, 0, {"output"}, {"input"});
   // The output may share the input's memory. Then a copy has nothing to do. A cast is safe on a single thread if the
   // output's elements aren't larger than the input's: it reads each element before it overwrites the element's memory.
   const bool can_overlap = !is_cast() || (single_thread && element_bytes(in_type) >= element_bytes(out_type));
   if (can_overlap && !in->is_buffer() && !out->is_buffer())
-    call.layout_flags = {{tensors.at(out), IR::in_use_after}, {tensors.at(in), IR::in_use_during}};
+    call.layout_flags = {{tensors.at(out), IR::in_use_after_operation}, {tensors.at(in), IR::in_use_during_operation}};
 
   if (dynamic_alias_only || has_dynamic_operand(*this)) {
     const target_hardware hardware = get_target_hardware(target_of(*this));
@@ -233,7 +233,7 @@ int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
 }
 
 copy* find_consuming_copy(const Tensor* tensor) {
-  auto* consumer = dynamic_cast<copy*>(sole_user(tensor));
+  auto* consumer = dynamic_cast<copy*>(find_sole_user(tensor));
   return consumer && consumer->control_dependencies().empty() ? consumer : nullptr;
 }
 

@@ -23,13 +23,14 @@ namespace rules = QEF::shape_rules;
 // others, it is empty.
 int deduce_scratch_size(const ShapeCall& call) {
   if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) {
-    if (call.op.output_count > 1) call.output_sizes(1).set(0, IR::dynamic_size);
+    if (call.op.output_count > 1) call.output_sizes(1).set_if_dynamic(0, IR::dynamic_size);
     return 0;
   }
   const view out = make_tensor_shape_view(call.context, call.output()),
              in = make_tensor_shape_view(call.context, call.input());
   const bool needs_scratch = !is_packed(out) && !is_packed(in);
-  if (call.op.output_count > 1) call.output_sizes(1).set(0, needs_scratch ? static_cast<int64_t>(element_count(out)) : 0);
+  if (call.op.output_count > 1)
+    call.output_sizes(1).set_if_dynamic(0, needs_scratch ? static_cast<int64_t>(element_count(out)) : 0);
   else if (needs_scratch)
     return call.fail(
         error, "Reshape Dynamic: encountered no scratch space needed for non-contiguous inputs and outputs.");
@@ -121,7 +122,7 @@ void for_each_matching_axis(const ShapeCall& call, uint8_t dropped_axes, auto&& 
 int copy_matching_sizes(const ShapeCall& call, uint8_t dropped_axes) {
   const int64_t* in_sizes = get_tensor_sizes(call.context, call.input());
   SizeWriter sizes = call.output_sizes();
-  for_each_matching_axis(call, dropped_axes, [&](size_t i, size_t j) { sizes.set(i, in_sizes[j]); });
+  for_each_matching_axis(call, dropped_axes, [&](size_t i, size_t j) { sizes.set_if_dynamic(i, in_sizes[j]); });
   return 0;
 }
 
@@ -227,13 +228,13 @@ int deduce_concat_shape(const ShapeCall& call) {
 
 int deduce_stack_shape(const ShapeCall& call) {
   const auto axis = static_cast<int64_t>(op_params<velt_graph_stack_params>(call).axis);
-  return apply_shape_rule(call, rules::stack, all_input_sizes(call), axis);
+  return infer_output_shape(call, rules::stack, all_input_sizes(call), axis);
 }
 
 int deduce_sliding_windows_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_sliding_windows_params>(call);
-  return apply_shape_rule(call, rules::sliding_windows, input_sizes(call), static_cast<int64_t>(record.axis),
-                          record.size, record.stride);
+  return infer_output_shape(call, rules::sliding_windows, input_sizes(call), static_cast<int64_t>(record.axis),
+                            record.size, record.stride);
 }
 
 // --- Shapes as values -----------------------------------------------------------------------------------------------

@@ -37,7 +37,7 @@ PatternPointer make_concat_and_slice_pattern() {
     const auto fused = slice_op && concat_op ? concat_and_slice::make(*concat_op, *slice_op) : nullptr;
     if (!fused || !has_static_rows(*fused)) return false;
     match.operations.push_back(slice_op);
-    match.record("slice_output", slice_op->output("output"));
+    match.record_name("slice_output", slice_op->output("output"));
     return true;
   };
   return produced_by("concat", {}, {.predicate = has_fusible_slice});
@@ -46,7 +46,7 @@ PatternPointer make_concat_and_slice_pattern() {
 bool rewrite_concat_and_slice(const PatternMatchResult& match) {
   auto* slice_op = producer_of<slice>(match["slice_output"]);
   auto fused = concat_and_slice::make(*producer_of<concat>(match.root), *slice_op);
-  slice_op->owner->drop_operation(slice_op);
+  slice_op->owner->retire_operation(slice_op);
   replace_root_producer(match, std::move(fused), "concat_and_slice");
   return true;
 }

@@ -22,7 +22,7 @@ int permute::validate() {
   if (!is_movable_type(out->data_type)) return reject(*this, unsupported, "operand type not supported by permute");
   if (in->data_type != out->data_type)
     return reject(*this, unsupported, "permute requires input and output types to match");
-  return check_result_shape(*this, *out, QEF::shape_rules::transpose, shape_of(*in), perm);
+  return infer_and_check_shape(*this, *out, QEF::shape_rules::transpose, shape_of(*in), perm);
 }
 
 std::vector<uint64_t> permute::output_axes() const {
@@ -90,8 +90,8 @@ int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& tens
     record.src_batch_strides[k] = size_t(nest.stride[1][k]);
   }
   const uint32_t kernel = select_kernel(*this, unit, transpose_kernels, builder);
-  split_transpose_work(record, kernel != transpose_kernels.generic || is_single_threaded(*this));
-  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"input"});
+  split_transpose_work(record, kernel != transpose_kernels.generic || has_single_thread_option(*this));
+  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"input"});
   call.set_parameters(record);
   builder.add_operation(std::move(call));
   return 0;
@@ -114,9 +114,9 @@ int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   if (is_accelerated && unit == TargetUnit::VXA && element_bits(out->data_type) == 8)
     tensors.at(out)->in_vxa_area = true;
   velt_graph_permute_params record{};
-  record.single_thread = is_accelerated || is_single_threaded(*this);
+  record.single_thread = is_accelerated || has_single_thread_option(*this);
   std::ranges::copy(output_axes(), record.output_axis);
-  return emit_call(builder, *this, tensors, kernel, record, {"output"}, {"input"});
+  return emit_kernel_call(builder, *this, tensors, kernel, record, {"output"}, {"input"});
 }
 
 // --- reverse -------------------------------------------------------------------------------------------------------
@@ -133,12 +133,12 @@ int reverse::validate() {
   const QEF::shape sizes = shape_of(*in);
   if (!std::ranges::all_of(axes, [&](int32_t axis) { return axis >= 0 && axis < int32_t(sizes.rank); }))
     return reject(*this, error, "reverse: an axis lies outside the " + std::to_string(sizes.rank) + " dimensions");
-  return check_shape(*this, {}, sizes, *out);
+  return check_inferred_shape(*this, {}, sizes, *out);
 }
 
 bool reverse::apply_fusion() {
   Tensor *in = input("input"), *out = output("output");
-  owner->drop_operation(this);
+  owner->retire_operation(this);
   insert_copy(*owner, {"identity", "internal.identity_replacing_reverse", location}, in, out)->attributes = attributes;
   return true;
 }
@@ -156,8 +156,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reverse::constexp
 }
 
 int reverse::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const reverse_params record{static_cast<uint8_t>(axis_mask()), is_single_threaded(*this), {}};
-  return emit_call(builder, *this, tensors, KERNEL_REVERSE, record, {"output"}, {"input"});
+  const reverse_params record{static_cast<uint8_t>(axis_mask()), has_single_thread_option(*this), {}};
+  return emit_kernel_call(builder, *this, tensors, KERNEL_REVERSE, record, {"output"}, {"input"});
 }
 
 // --- reverse_sequence ----------------------------------------------------------------------------------------------
@@ -176,13 +176,13 @@ int reverse_sequence::validate() {
   if (lengths->data_type != VELTDataTypeInt32 && lengths->data_type != VELTDataTypeInt16 &&
       lengths->data_type != VELTDataTypeInt8)
     return reject(*this, unsupported, "reverse_sequence op only supports lengths of types: int32, int16, int8");
-  return check_result_shape(*this, *out, QEF::shape_rules::reverse_sequence, shape_of(*in), shape_of(*lengths),
-                            seq_axis, batch_axis);
+  return infer_and_check_shape(*this, *out, QEF::shape_rules::reverse_sequence, shape_of(*in), shape_of(*lengths),
+                               seq_axis, batch_axis);
 }
 
 int reverse_sequence::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit_call(builder, *this, tensors, KERNEL_REVERSE_SEQUENCE,
-                   velt_graph_reverse_sequence_params{seq_axis, batch_axis}, {"output"}, {"input", "lengths"});
+  return emit_kernel_call(builder, *this, tensors, KERNEL_REVERSE_SEQUENCE,
+                          velt_graph_reverse_sequence_params{seq_axis, batch_axis}, {"output"}, {"input", "lengths"});
 }
 
 Tensor* add_transpose(Subgraph& subgraph, const Operation& op, Tensor* matrices, std::string name) {

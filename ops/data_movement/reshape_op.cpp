@@ -42,10 +42,10 @@ std::unique_ptr<TensorView> reshape_base::make_alias_view(Tensor* tensor, Tensor
 
 void reshape_base::commit_alias(Tensor*, Tensor*, TensorView*) {
   dynamic_alias_only = output("output")->has_dynamic_shape();
-  if (!dynamic_alias_only) owner->drop_operation(this);
+  if (!dynamic_alias_only) owner->retire_operation(this);
 }
 
-TensorSet reshape_base::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
+TensorSet reshape_base::shape_input_names() const { return find_inputs(*this, {"shape"}); }
 
 // --- Code generation ------------------------------------------------------------------------------------------------
 
@@ -56,7 +56,7 @@ SupportedUnits reshape_base::supported_target_units() const {
   const size_t run_length = is_single_copy ? plan_static_reshape(*out, *in).run_length
                                            : std::max(plan_static_reshape(*scratch, *in).run_length,
                                                       plan_static_reshape(*out, *scratch).run_length);
-  return {accelerators_for_run(*this, run_length).mask, true};
+  return {accelerators_for_run(*this, run_length).unit_mask, true};
 }
 
 bool reshape_base::needs_scratch() const {
@@ -112,7 +112,7 @@ int reshape::check_sizes() {
     return reject(*this, error, "reshape of a tensor of unknown size needs a shape");
   QEF::shape declared = shape_of(*out);
   const std::string error_text = QEF::shape_rules::reshape_like(shape_of(*input("input")), declared);
-  return out->has_dynamic_shape() ? 0 : check_shape(*this, error_text, declared, *out);
+  return out->has_dynamic_shape() ? 0 : check_inferred_shape(*this, error_text, declared, *out);
 }
 
 // Returns the reshape that produces "input", if this reshape can replace both. This requires that no other operation
@@ -120,10 +120,10 @@ int reshape::check_sizes() {
 reshape* reshape::find_previous_reshape() const {
   Tensor* intermediate = input("input");
   auto* previous_reshape =
-      sole_user(intermediate) == this ? dynamic_cast<reshape*>(owner->sole_producer_of(intermediate)) : nullptr;
+      find_sole_user(intermediate) == this ? dynamic_cast<reshape*>(owner->sole_producer_of(intermediate)) : nullptr;
   if (!previous_reshape) return nullptr;
   if (const Tensor* shape = find_input("shape")) {
-    const auto sizes = constant_ints(shape);
+    const auto sizes = read_constant_ints(shape);
     return sizes && std::ranges::count(*sizes, 0) == 0 ? previous_reshape : nullptr;
   }
   return previous_reshape->find_input("shape") ? nullptr : previous_reshape;
@@ -134,8 +134,8 @@ reshape* reshape::find_previous_reshape() const {
 fill* reshape::find_producing_fill() const {
   Tensor* fill_output = input("input");
   const Tensor* shape = find_input("shape");
-  if (!shape || sole_user(fill_output) != this) return nullptr;
-  const auto sizes = constant_ints(shape);
+  if (!shape || find_sole_user(fill_output) != this) return nullptr;
+  const auto sizes = read_constant_ints(shape);
   const bool is_static = sizes && std::ranges::all_of(*sizes, [](int64_t size) { return size > 0; });
   return is_static ? dynamic_cast<fill*>(owner->sole_producer_of(fill_output)) : nullptr;
 }
@@ -144,17 +144,17 @@ bool reshape::find_fusion() { return find_previous_reshape() || find_producing_f
 
 bool reshape::apply_fusion() {
   if (fill* producing_fill = find_producing_fill()) {
-    const std::vector<int64_t> sizes = constant_ints(input("shape")).value();
+    const std::vector<int64_t> sizes = read_constant_ints(input("shape")).value();
     producing_fill->shape.assign(sizes.begin(), sizes.end());
     if (producing_fill->find_input("shape")) producing_fill->remove_input("shape");
     Tensor* result = output("output");
-    owner->drop_operation(this);
+    owner->retire_operation(this);
     producing_fill->set_output("output", result);
     return true;
   }
   reshape* previous_reshape = find_previous_reshape();
   set_input("input", previous_reshape->input("input"));
-  owner->drop_operation(previous_reshape);
+  owner->retire_operation(previous_reshape);
   return true;
 }
 
@@ -168,10 +168,10 @@ Operation::ShapeDeduction reshape::make_shape_deduce_op() const {
 
 int reshape::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
   const auto generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
-  return emit_call(builder, *this, tensors,
-                   dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC,
-                   copy_dynamic_params{is_single_threaded(*this), generation, 0, 0, output("output")->data_type},
-                   {"output", "scratch?"}, {"input", "shape"});
+  return emit_kernel_call(
+      builder, *this, tensors, dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC,
+      copy_dynamic_params{has_single_thread_option(*this), generation, 0, 0, output("output")->data_type},
+      {"output", "scratch?"}, {"input", "shape"});
 }
 
 // --- flatten2d -----------------------------------------------------------------------------------------------------
@@ -185,12 +185,12 @@ reshape_base::type_messages flatten2d::type_error_messages() const {
 }
 
 int flatten2d::check_sizes() {
-  return check_result_shape(*this, *output("output"), QEF::shape_rules::flatten2d, shape_of(*input("input")), axis);
+  return infer_and_check_shape(*this, *output("output"), QEF::shape_rules::flatten2d, shape_of(*input("input")), axis);
 }
 
 int flatten2d::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
-  return emit_call(builder, *this, tensors, KERNEL_COPY_FLATTEN2D_DYNAMIC, flatten2d_params{axis},
-                   {"output", "scratch?"}, {"input"});
+  return emit_kernel_call(builder, *this, tensors, KERNEL_COPY_FLATTEN2D_DYNAMIC, flatten2d_params{axis},
+                          {"output", "scratch?"}, {"input"});
 }
 
 // --- reshape_like --------------------------------------------------------------------------------------------------
@@ -200,7 +200,7 @@ std::string reshape_like::to_string() const {
 }
 
 TensorSet reshape_like::shape_input_names() const {
-  return bound_inputs(*this, {"begins", "ends", "end_masks"});
+  return find_inputs(*this, {"begins", "ends", "end_masks"});
 }
 
 reshape_base::type_messages reshape_like::type_error_messages() const {
@@ -211,7 +211,7 @@ reshape_base::type_messages reshape_like::type_error_messages() const {
 int reshape_like::check_sizes() {
   QEF::shape declared = shape_of(*output("output"));
   const std::string error_text = QEF::shape_rules::reshape_like(shape_of(*input("input")), declared);
-  if (!has_dynamic_operand(*this)) return check_shape(*this, error_text, declared, *output("output"));
+  if (!has_dynamic_operand(*this)) return check_inferred_shape(*this, error_text, declared, *output("output"));
   const struct { const char* name; VELTDataType type; const char* message; } list_inputs[] = {
       {"begins", VELTDataTypeInt32, "reshape_like only supports `begins` arguments of int32 type."},
       {"ends", VELTDataTypeInt32, "reshape_like only supports `ends` arguments of int32 type."},
@@ -225,11 +225,11 @@ int reshape_like::check_sizes() {
 }
 
 int reshape_like::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_COPY_RESHAPE_LIKE_DYNAMIC, {"output", "scratch?"},
-                                      {"input", "begins", "ends", "end_masks"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_COPY_RESHAPE_LIKE_DYNAMIC, {"output", "scratch?"},
+                                             {"input", "begins", "ends", "end_masks"});
   for (size_t i = 0; i + 4 < inputs().size(); ++i)
     call.inputs.push_back(tensors.at(input("ref_tensor" + std::to_string(i))));
-  call.set_parameters(copy_dynamic_params{is_single_threaded(*this), 0, 0, 0, output("output")->data_type});
+  call.set_parameters(copy_dynamic_params{has_single_thread_option(*this), 0, 0, 0, output("output")->data_type});
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -248,7 +248,7 @@ std::string shape_deduce_reshape::to_string() const {
 
 int shape_deduce_reshape::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   builder.add_operation(
-      make_call(*this, tensors, KERNEL_SHAPE_DEDUCE_RESHAPE, {"output"}, {"shape_of_input", "shape"}));
+      make_kernel_call(*this, tensors, KERNEL_SHAPE_DEDUCE_RESHAPE, {"output"}, {"shape_of_input", "shape"}));
   return 0;
 }
 

@@ -88,7 +88,7 @@ bool shape::apply_fusion() {
 }
 
 int shape::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  builder.add_operation(make_call(*this, tensors, KERNEL_MISC_SHAPE, {"output"}, {"input"}));
+  builder.add_operation(make_kernel_call(*this, tensors, KERNEL_MISC_SHAPE, {"output"}, {"input"}));
   return 0;
 }
 

@@ -22,7 +22,7 @@ int stack::validate() {
       return reject(*this, error, "stack requires for input and output data types to match");
     shapes.push_back(shape_of(*input));
   }
-  return check_result_shape(*this, *out, QEF::shape_rules::stack, shapes, axis);
+  return infer_and_check_shape(*this, *out, QEF::shape_rules::stack, shapes, axis);
 }
 
 // The number in an input's name is the index along `axis`, even after other inputs were removed.
@@ -46,13 +46,13 @@ std::unique_ptr<TensorView> stack::make_alias_view(Tensor* tensor, Tensor* targe
 
 void stack::commit_alias(Tensor* tensor, Tensor*, TensorView*) {
   remove_input(std::string(find_input_name(*this, tensor)));
-  if (inputs().empty()) owner->drop_operation(this);
+  if (inputs().empty()) owner->retire_operation(this);
 }
 
 int stack::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   if (has_dynamic_operand(*this)) {
-    IR::gen::Operation call = make_call(*this, tensors, KERNEL_COPY_STACK_DYNAMIC);
-    call.set_parameters(velt_graph_stack_params{is_single_threaded(*this), {}, uint64_t(axis), inputs().size()});
+    IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_COPY_STACK_DYNAMIC);
+    call.set_parameters(velt_graph_stack_params{has_single_thread_option(*this), {}, uint64_t(axis), inputs().size()});
     builder.add_operation(std::move(call));
     return 0;
   }

@@ -22,15 +22,16 @@ int sliding_windows::validate() {
   if (stride < 1) return reject(*this, unsupported, "non-positive stride is not supported for sliding_windows");
   if (in->data_type != out->data_type || element_bytes(out->data_type) == 0)
     return reject(*this, unsupported, "sliding_windows requires input and output types to match");
-  return check_result_shape(*this, *out, QEF::shape_rules::sliding_windows, sizes, axis, size, stride);
+  return infer_and_check_shape(*this, *out, QEF::shape_rules::sliding_windows, sizes, axis, size, stride);
 }
 
 int sliding_windows::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
   if (has_dynamic_operand(*this))
-    return emit_call(builder, *this, tensors, KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC,
-                     velt_graph_sliding_windows_params{is_single_threaded(*this), {}, uint64_t(axis), size, stride},
-                     {"output"}, {"input"});
+    return emit_kernel_call(
+        builder, *this, tensors, KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC,
+        velt_graph_sliding_windows_params{has_single_thread_option(*this), {}, uint64_t(axis), size, stride},
+        {"output"}, {"input"});
   view windows = view_of(*in);
   unfold_windows(windows, size_t(axis), size_t(size), size_t(stride));
   emit_copy(builder, *this, unit, plan_static_copy(view_of(*out), windows), out->data_type, tensors.at(out),

@@ -51,7 +51,7 @@ int deduce_affine_product_shape(const ShapeCall& call) {
   const auto message = QEF::shape_rules::matmul(input_sizes(call, x), right, false, true, result);
   if (const int failure = write_output_shape(call, message, result)) return failure;
   if (call.op.output_count > 1 && right.rank == 2 && right[1] >= 0)
-    call.output_sizes(1).set(0, right[1] * int64_t{sizeof(float)});
+    call.output_sizes(1).set_if_dynamic(0, right[1] * int64_t{sizeof(float)});
   return 0;
 }
 

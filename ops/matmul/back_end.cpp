@@ -89,7 +89,7 @@ velt_graph_matmul_params matmul_make_params(const Operation& op, const product_d
   const view right = view_of(*op.input("input1")), out = split_column_groups(view_of(*op.output("output")), right);
   velt_graph_matmul_params params = matmul_make_params(dims, out, right, view_of(*op.input("input0")));
   params.compute_type = resolve_compute_type(op);
-  params.single_thread = is_single_threaded(op);
+  params.single_thread = has_single_thread_option(op);
   return params;
 }
 
@@ -104,7 +104,7 @@ int64_t operation_scratch_size(const Operation& op, TargetUnit unit, const produ
 void bind_scratch(Operation& op, int64_t bytes) {
   const std::string name = "scratch(for:" + op.output("output")->name() + ")";
   if (Tensor* bound = op.find_output("scratch")) bound->set_shape({bytes});
-  else if (bytes) op.set_output("scratch", add_scratch(*op.owner, name, bytes));
+  else if (bytes) op.set_output("scratch", add_scratch_tensor(*op.owner, name, bytes));
 }
 
 void transpose_constant(Operation& op, std::string_view input, int64_t row_stride) {

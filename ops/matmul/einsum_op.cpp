@@ -34,7 +34,7 @@ int einsum::validate() {
     return reject(*this, MessageLevel::unsupported, "einsum op equation not valid");
   QEF::shape result;
   const std::string message = QEF::shape_rules::einsum(shapes, equation, result);
-  return check_shape(*this, message, result, out);
+  return check_inferred_shape(*this, message, result, out);
 }
 
 int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
@@ -48,8 +48,8 @@ int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   copy_subscript(record.input1, comma + 1, arrow);
   copy_subscript(record.output, arrow + 2, equation.size());
   record.compute_type = resolve_compute_type(*this);
-  record.single_thread = is_single_threaded(*this);
-  IR::gen::Operation call = make_call(*this, tensors, input_count == 1 ? KERNEL_EINSUM_ONE_INPUT
+  record.single_thread = has_single_thread_option(*this);
+  IR::gen::Operation call = make_kernel_call(*this, tensors, input_count == 1 ? KERNEL_EINSUM_ONE_INPUT
                                                                         : KERNEL_EINSUM_TWO_INPUT);
   call.set_parameters(record);
   builder.add_operation(std::move(call));
@@ -74,9 +74,10 @@ int dot_product::validate() {
 }
 
 int dot_product::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit_call(builder, *this, tensors, KERNEL_DOT_PRODUCT_GENERIC,
-                   velt_graph_dot_product_params{resolve_compute_type(*this), is_single_threaded(*this), {}}, {"output"},
-                   {"input0", "input1"});
+  return emit_kernel_call(
+      builder, *this, tensors, KERNEL_DOT_PRODUCT_GENERIC,
+      velt_graph_dot_product_params{resolve_compute_type(*this), has_single_thread_option(*this), {}}, {"output"},
+      {"input0", "input1"});
 }
 
 }  // namespace velt::graph_compiler::op

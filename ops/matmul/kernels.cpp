@@ -149,7 +149,7 @@ template <class Record> int write_scratch_size(const ShapeCall& call) {
   const uint64_t rows = std::is_same_v<Record, matmul_dynamic_params> ? matvec_row_count(*o, params, back_end) : 0;
   const uint64_t bytes = rows ? matvec_workspace_size(*o, params, rows, back_end)
                               : product_scratch_size(back_end, params, o->out, o->right, o->left, o->bias.data_type);
-  call.output_sizes(1).set(0, static_cast<int64_t>(bytes));
+  call.output_sizes(1).set_if_dynamic(0, static_cast<int64_t>(bytes));
   return 0;
 }
 

@@ -110,7 +110,7 @@ SupportedUnits matmul::supported_target_units() const {
 uint64_t matmul::get_scratch_size(TargetUnit) const {
   if (preset_kernel_id != KERNEL_MATMUL_VXA3_GRP_INT4_V2) return 0;
   const uint64_t clusters = get_global_config().processor.performance_clusters,
-                 threads = is_single_threaded(*this) ? 1 : std::max<uint64_t>(clusters, 2);
+                 threads = has_single_thread_option(*this) ? 1 : std::max<uint64_t>(clusters, 2);
   return threads * 0x1a000;
 }
 
@@ -142,12 +142,12 @@ int matmul::finalize_kernel(TargetUnit unit) {
 int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const uint32_t kernel = choose_kernel_id(unit);
   IR::gen::Operation call =
-      make_call(*this, tensors, kernel, {"output", "scratch?"},
-                {"input1", "input0", "qparam?", "custom_lut?", "zero_point?", "scale?", "bias?"});
+      make_kernel_call(*this, tensors, kernel, {"output", "scratch?"},
+                       {"input1", "input0", "qparam?", "custom_lut?", "zero_point?", "scale?", "bias?"});
   call.scratch_size = get_scratch_size(unit);
 
   const VELTDataType resolved_type = resolve_compute_type(*this);
-  const bool single_thread = is_single_threaded(*this);
+  const bool single_thread = has_single_thread_option(*this);
   if (kernel == KERNEL_MATMUL_VXA3_GRP_INT4_V2 || kernel == KERNEL_MATMUL_VXA2_GRP_INT4 ||
       kernel == KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3) {
     const uint32_t flags = grouped_flags | (find_input("custom_lut") ? matmul_grouped_params::has_custom_lut : 0u) |

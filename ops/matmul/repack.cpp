@@ -45,7 +45,7 @@ bool repack(matmul& op, const char* binding, uint64_t row_stride, bool is_transp
   record->out = packed;
   record->is_transposed = is_transposed;
   if (!choose_element_convert_copy(is_transposed, record->in, packed)) return false;
-  std::unique_ptr<Tensor> prototype = operand.plain_copy();
+  std::unique_ptr<Tensor> prototype = operand.copy_as_plain_tensor();
   prototype->set_name("repacked(" + operand.name() + ", for=" + op.output("output")->name() + ")");
   size_list shape = operand.shape;
   if (is_transposed) std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);

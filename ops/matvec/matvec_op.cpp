@@ -142,10 +142,10 @@ uint64_t matvec::padded_row_bytes(uint32_t kernel, uint64_t count) const {
 
 int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const uint32_t kernel = kernel_for(unit), recurrent = recurrent_kernel();
-  IR::gen::Operation call = make_call(*this, tensors, recurrent ? recurrent : kernel, {"output", "scratch?"},
-                                      {"vector", "matrix", "bias?"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, recurrent ? recurrent : kernel, {"output", "scratch?"},
+                                             {"vector", "matrix", "bias?"});
   call.scratch_size = get_scratch_size(unit);
-  const uint8_t single_thread = is_single_threaded(*this);
+  const uint8_t single_thread = has_single_thread_option(*this);
   const matvec_variant_dynamic_params product{compute_type, 0, 0, 0, single_thread, find_input("bias") != nullptr,
                                               !transpose, uniform_sums, {}};
   if (kernel == KERNEL_MATVEC_GENERIC || encoding)

@@ -45,7 +45,7 @@ bool rewrite_matvec(const PatternMatchResult& match) {
   product->kind = "matvec";
   product->type = "internal.matvec";
   product->location = sum.location;
-  block.drop_operation(&sum);
+  block.retire_operation(&sum);
   product->set_output("output", op::reshape_to_vector(block, sum, match.root, match.root));
   block.add_operation(std::move(product));
   return true;

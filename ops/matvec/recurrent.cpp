@@ -38,7 +38,7 @@ matvec::recurrent_fusion matvec::find_recurrent_fusion() const {
     return {};
 
   const auto match_bias = [&](path fused_path) -> recurrent_fusion {
-    const Operation* add = bias ? nullptr : sole_user(out, "add");
+    const Operation* add = bias ? nullptr : find_sole_user(out, "add");
     if (!add) return {fused_path};
     Tensor* added = other_input(*add, out);
     const bool is_bias = added->rank() == 1 && added->shape[0] == out->shape.back() && is_fp16(added) &&
@@ -56,7 +56,7 @@ matvec::recurrent_fusion matvec::find_recurrent_fusion() const {
   recurrent_fusion chain{sparse_chain};
   const Tensor* result = out;
   for (const std::string_view kind : {"reshape", "add", "reshape", "relu"}) {
-    chain.last_op = sole_user(result, kind);
+    chain.last_op = find_sole_user(result, kind);
     if (!chain.last_op || !is_fp16(chain.last_op->output("output"))) return {};
     if (kind == "add") chain.bias = other_input(*chain.last_op, result);
     result = chain.last_op->output("output");

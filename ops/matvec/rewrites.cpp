@@ -80,7 +80,7 @@ void matvec::replace_with_matmul(const affine_dequantize& affine) {
                                              "pre_expand(of:" + std::string(tensor->name()), is_result);
   };
   product->set_input("input0", reshape_to_matrix(vector, false));
-  block.drop_operation(this);
+  block.retire_operation(this);
   product->set_output("output", reshape_to_matrix(out, true));
   block.add_operation(std::move(product));
 }
@@ -105,7 +105,7 @@ bool matvec::apply_fusion() {
   if (const auto* affine = int8_weights()) return replace_with_matmul(*affine), true;
   if (Operation* cast = find_output_cast()) {
     Tensor* fp32_output = cast->output("output");
-    owner->drop_operation(cast);
+    owner->retire_operation(cast);
     set_output("output", fp32_output);
     return true;
   }

@@ -29,7 +29,7 @@ constexpr kernel_ids matrix_extension_kernels = {KERNEL_CHANNELNORM_V2_SME2, KER
 
 const norm_kernels& kernels_for(norm_kind kind) { return norm_kernel_table[static_cast<size_t>(kind)]; }
 uint32_t choose_kernel_id(const Operation& op, const kernel_ids& ids) {
-  return is_single_threaded(op) ? ids.single_thread_id : ids.id;
+  return has_single_thread_option(op) ? ids.single_thread_id : ids.id;
 }
 
 bool is_supported(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; }
@@ -92,7 +92,7 @@ int normalization::check_shapes() const {
       norm == norm_kind::batch
           ? QEF::shape_rules::batch_norm(*shapes[0], *shapes[3], *shapes[4], shapes[1], shapes[2], result)
           : QEF::shape_rules::instance_norm(*shapes[0], shapes[1], shapes[2], result);
-  return check_shape(*this, message, result, *output("output"));
+  return check_inferred_shape(*this, message, result, *output("output"));
 }
 
 // Kernels need contiguous parameters.
@@ -121,7 +121,7 @@ void normalization::set_kernel(IR::gen::Operation& call, TargetUnit unit) const 
 }
 
 int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  IR::gen::Operation call = make_call(*this, tensors, 0, {"output"}, {"input"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, 0, {"output"}, {"input"});
   const auto add_input = [&](const char* name) {
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
   };
@@ -130,10 +130,10 @@ int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tenso
   add_input("addend");
   set_kernel(call, unit);
   if (norm != norm_kind::channel && norm != norm_kind::channel_v2) {
-    call.layout_flags[call.outputs[0]] = IR::in_use_after;
+    call.layout_flags[call.outputs[0]] = IR::in_use_after_operation;
     const Tensor* addend = find_input("addend");
     if (addend && activation.function == 0 && has_same_layout(*addend, *output("output")))
-      call.layout_flags[tensors.at(addend)] = IR::in_use_during;
+      call.layout_flags[tensors.at(addend)] = IR::in_use_during_operation;
   }
   builder.add_operation(std::move(call));
   return 0;
@@ -148,7 +148,7 @@ int layer_norm::check_shapes() const {
   QEF::shape result;
   const std::string message =
       QEF::shape_rules::layer_norm(*shapes[0], shapes[1], shapes[2], std::span<const uint64_t>(axes), result);
-  return check_shape(*this, message, result, *output("output"));
+  return check_inferred_shape(*this, message, result, *output("output"));
 }
 
 void layer_norm::set_kernel(IR::gen::Operation& call, TargetUnit) const {

@@ -14,7 +14,7 @@ namespace {
 
 // Returns epsilon if it is a non-negative scalar constant.
 std::optional<float> read_epsilon(const PatternMatchResult& match) {
-  const std::optional<float> epsilon = scalar_constant(match["epsilon"]);
+  const std::optional<float> epsilon = read_scalar_constant(match["epsilon"]);
   return epsilon && *epsilon >= 0 ? epsilon : std::nullopt;
 }
 
@@ -196,7 +196,8 @@ bool is_square_root(float x, float n, VELTDataType type) {
 bool is_scaled_l2_norm(const Tensor& result, PatternMatchResult& match) {
   constexpr float max_bound = 1.02e-6f;          // 1e-6, rounded to any type
   const Tensor &x = *match["input"], &scale = *match["scale"];
-  const std::optional<float> bound = scalar_constant(match["bound"]), factor = scalar_constant(match["factor"]);
+  const std::optional<float> bound = read_scalar_constant(match["bound"]),
+                             factor = read_scalar_constant(match["factor"]);
   return producer_of<op::reduce>(match["length"])->keep_dims && is_floating(x.data_type) &&
          match["bound"]->rank() == 0 && bound && *bound >= 0 && *bound <= max_bound && factor &&
          is_square_root(*factor, static_cast<float>(x.shape.back()), x.data_type) &&
@@ -215,7 +216,7 @@ PatternPointer make_scaled_l2_norm_pattern() {
 }
 
 bool rewrite_scaled_l2_norm(const PatternMatchResult& match) {
-  const float bound = *scalar_constant(match["bound"]);
+  const float bound = *read_scalar_constant(match["bound"]);
   return replace_with_rms_norm(match, "rms_norm",
                                {bound * bound / static_cast<float>(match["input"]->shape.back()), 0});
 }

@@ -13,7 +13,7 @@ namespace velt::graph_compiler::op {
 Operation* normalization::find_activation() const {
   const Tensor& out = *output("output");
   if (find_input("addend") || activation.function != 0) return nullptr;
-  auto* consumer = dynamic_cast<elementwise_activation*>(sole_user(&out));
+  auto* consumer = dynamic_cast<elementwise_activation*>(find_sole_user(&out));
   if (!consumer || consumer->has_parameter_inputs()) return nullptr;
   const Tensor& result = *consumer->output("output");
   return result.is_contiguous() && result.shape == out.shape && result.data_type == out.data_type ? consumer : nullptr;
@@ -22,7 +22,7 @@ Operation* normalization::find_activation() const {
 Operation* normalization::find_addition() const {
   const Tensor& out = *output("output");
   if (find_input("addend")) return nullptr;
-  auto* consumer = dynamic_cast<binary_arithmetic*>(sole_user(&out));
+  auto* consumer = dynamic_cast<binary_arithmetic*>(find_sole_user(&out));
   if (!consumer || consumer->function != VELTArithmeticAdd || out.has_dynamic_shape()) return nullptr;
   for (const Tensor* tensor : {consumer->input("input0"), consumer->input("input1"), consumer->output("output")})
     if (tensor->shape != out.shape || tensor->data_type != out.data_type) return nullptr;
@@ -71,7 +71,7 @@ std::vector<uint64_t> axes_before_transpose(const permute& transpose, const std:
 
 bool layer_norm::is_between_transposes() const {
   const permute *first_transpose = as_transpose(owner->sole_producer_of(input("input"))),
-                *second_transpose = as_transpose(sole_user(output("output")));
+                *second_transpose = as_transpose(find_sole_user(output("output")));
   if (!first_transpose || !second_transpose || !are_inverse(first_transpose->perm, second_transpose->perm) ||
       find_input("addend"))
     return false;
@@ -83,7 +83,7 @@ bool layer_norm::is_between_transposes() const {
 bool layer_norm::apply_fusion() {
   if (normalization::apply_fusion()) return true;
   const permute& first_transpose = *as_transpose(owner->sole_producer_of(input("input")));
-  const Operation* second_transpose = sole_user(output("output"));
+  const Operation* second_transpose = find_sole_user(output("output"));
   axes = axes_before_transpose(first_transpose, axes);
   std::ranges::sort(axes);
   set_input("input", first_transpose.input("input"));

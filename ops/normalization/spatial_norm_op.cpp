@@ -34,7 +34,7 @@ int spatial_norm::validate() {
     return reject(*this, MessageLevel::unsupported,
                  "L2-normalization op requires all input parameters types to match output type.");
   if (!(epsilon >= 0)) return reject(*this, MessageLevel::error, kind + ": epsilon is negative or not a number");
-  return check_same_shape(*this);
+  return check_output_has_input_shape(*this);
 }
 
 // Rows that aren't contiguous are summed in another order.
@@ -51,7 +51,7 @@ int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   if (!is_rms && rank <= 2) return fail("spatial_norm::generate_ir: Input rank must be 3 or higher for l2 norm.");
   if (is_rms && (rank == 0 || !find_input("scale"))) return fail("RMSNorm: Missing scale tensor.");
 
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_SPATIAL_NORM, {"output"}, {"input"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SPATIAL_NORM, {"output"}, {"input"});
   for (const char* parameter : {"epsilon", "scale"})
     if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
   const float stored_epsilon = find_input("epsilon") ? -1 : epsilon;
@@ -76,11 +76,11 @@ int local_response_norm::validate() {
                  "normalization op requires all input parameter types to match output type");
   QEF::shape result;
   const std::string message = QEF::shape_rules::local_response_norm(shape_of(*input("input")), size, result);
-  return check_shape(*this, message, result, *output("output"));
+  return check_inferred_shape(*this, message, result, *output("output"));
 }
 
 int local_response_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_LOCAL_RESPONSE_NORM, {"output"}, {"input"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_LOCAL_RESPONSE_NORM, {"output"}, {"input"});
   for (const char* parameter : {"alpha", "beta", "k"})
     if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
   set_record(call, *this, velt_graph_local_response_norm_params{size, alpha, beta, k});

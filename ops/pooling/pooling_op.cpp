@@ -30,7 +30,7 @@ int pool::validate() {
   const std::string message =
       QEF::shape_rules::pool(in_shape, {kernel_sizes, spatial_rank}, {strides, spatial_rank},
                              pad_mode ? "same" : "custom", {pads, 2 * spatial_rank}, ceil_mode, result);
-  return check_shape(*this, message, result, *out);
+  return check_inferred_shape(*this, message, result, *out);
 }
 
 int pool::finalize_kernel(TargetUnit) {
@@ -40,7 +40,7 @@ int pool::finalize_kernel(TargetUnit) {
   const int64_t bytes = is_dynamic ? IR::dynamic_size
                                    : pool_scratch_bytes(out->data_type, out->shape[3],
                                                         {kernel_sizes[0], kernel_sizes[1]}, {strides[0], strides[1]});
-  if (bytes) set_output("scratch", add_scratch(*owner, "scratch(for:" + out->name() + ")", bytes));
+  if (bytes) set_output("scratch", add_scratch_tensor(*owner, "scratch(for:" + out->name() + ")", bytes));
   return 0;
 }
 
@@ -56,9 +56,9 @@ template <size_t N> int pool::emit_pool(IR::gen::Builder& builder, const TensorM
   // window wouldn't fit with explicit padding.
   const bool needs_pad_mode = std::any_of(in_shape.begin() + 2, in_shape.end(), [](int64_t size) { return size <= 0; });
   record.pad_mode = function.stores_pad_mode || needs_pad_mode ? pad_mode : 0;
-  record.single_thread = is_single_threaded(*this);
+  record.single_thread = has_single_thread_option(*this);
   record.minimum_compute_type = compute_type;
-  return emit_call(builder, *this, tensors, function.kernels[N == 3], record, {"output", "scratch?"}, {"input"});
+  return emit_kernel_call(builder, *this, tensors, function.kernels[N == 3], record, {"output", "scratch?"}, {"input"});
 }
 
 int pool::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -121,9 +121,11 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> block_depalettize
 }
 
 int block_depalettize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  block_depalettize_params record{is_single_threaded(*this), uint8_t(vector_axis == -1 ? 0 : vector_axis), {}, {}};
+  block_depalettize_params record{
+      has_single_thread_option(*this), uint8_t(vector_axis == -1 ? 0 : vector_axis), {}, {}};
   std::copy_n(block_sizes.begin(), std::min(block_sizes.size(), std::size(record.block_sizes)), record.block_sizes);
-  return emit_call(builder, *this, tensors, depalettize_kernels[index_bits()], record, {"output"}, {"input", "lut"});
+  return emit_kernel_call(builder, *this, tensors, depalettize_kernels[index_bits()], record, {"output"},
+                          {"input", "lut"});
 }
 
 // --- Sparse weights --------------------------------------------------------------------------------------------------

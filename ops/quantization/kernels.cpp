@@ -89,7 +89,7 @@ int deduce_unpacked_shape(const ShapeCall& call) {
   const bool is_packed = element_bits(get_tensor_shape(call.context, call.input()).data_type) == 8;
   if (is_packed && sizes.rank > 0 && sizes[sizes.rank - size_t{1}] > 0) sizes[sizes.rank - size_t{1}] *= 2;
   SizeWriter result = call.output_sizes();
-  for (size_t k = 0; k < std::min<size_t>(result.rank(), sizes.rank); ++k) result.set(k, sizes[k]);
+  for (size_t k = 0; k < std::min<size_t>(result.rank(), sizes.rank); ++k) result.set_if_dynamic(k, sizes[k]);
   return 0;
 }
 

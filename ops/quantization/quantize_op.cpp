@@ -160,7 +160,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> quantize::constex
 
 int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const uint32_t kernel = select_kernel();
-  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"input"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"input"});
   for (const char* name : {"scale", "zero_point", "custom_lut"}) {
     if (const Tensor* result = find_output(name)) call.outputs.push_back(tensors.at(result));
     else if (const Tensor* operand = find_input(name)) call.inputs.push_back(tensors.at(operand));

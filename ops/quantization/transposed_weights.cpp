@@ -117,7 +117,7 @@ bool has_long_blocks(const Operation& decompression, size_t axis) {
 bool can_transpose_weights(const Operation& decompression) {
   const Tensor& out = *decompression.output("output");
   // If each element has its own scale, reading columns is faster than shorter transposed rows.
-  const int64_t min_row_length = is_single_threaded(decompression) ? 128 : 32;
+  const int64_t min_row_length = has_single_thread_option(decompression) ? 128 : 32;
   if (out.rank() != 2) return false;
   if (const auto* palette = dynamic_cast<const block_depalettize*>(&decompression)) {
     const Tensor& table = *palette->input("lut");

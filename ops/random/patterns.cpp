@@ -72,7 +72,7 @@ bool rewrite_gumbelmax(const PatternMatchResult& match) {
                 *const output = get_fp32_tensor(match.root);
   auto op = make_internal_op<op::gumbelmax>("gumbelmax", choice.location);
   op->set_input("input", input);
-  block.drop_operation(&choice);
+  block.retire_operation(&choice);
   op->set_output("output", output);
   if (input != logits) insert_copy(block, copy, logits, input);
   block.add_operation(std::move(op));

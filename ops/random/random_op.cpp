@@ -68,7 +68,7 @@ void random::set_precision(VELTDataType type) {
                                                 : *parameter;
 }
 
-TensorSet random::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
+TensorSet random::shape_input_names() const { return find_inputs(*this, {"shape"}); }
 
 // --- Fusions -------------------------------------------------------------------------------------------------------
 
@@ -120,7 +120,7 @@ int random::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   const auto& [first, second] = parameters[static_cast<size_t>(distribution)];
   random_op_params record{};
   record.distribution = static_cast<uint8_t>(distribution);
-  record.single_thread = is_single_threaded(*this);
+  record.single_thread = has_single_thread_option(*this);
   record.is_shaped_like = find_input("shaped_like") != nullptr;
   record.has_seed_input = has_seed_input();
   if (distribution == random_distribution::categorical)
@@ -128,8 +128,8 @@ int random::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   else if (!record.has_seed_input)
     record.first = std::bit_cast<uint32_t>(first), record.second = std::bit_cast<uint32_t>(second);
   if (!record.has_seed_input) record.seed = static_cast<uint32_t>(seed);
-  return emit_call(builder, *this, tensors, KERNEL_RANDOM, record, {"output"},
-                   {"input?", "shaped_like?", "shape?", "low?", "high?", "mean?", "stddev?", "prob?", "seed?"});
+  return emit_kernel_call(builder, *this, tensors, KERNEL_RANDOM, record, {"output"},
+                          {"input?", "shaped_like?", "shape?", "low?", "high?", "mean?", "stddev?", "prob?", "seed?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -34,7 +34,7 @@ template <gru_pass pass> bool rewrite(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   for (const std::string_view name : inputs) fused->set_input(name, match[name]);
   for (const std::string_view name : outputs) {
-    if (name != "output") block.drop_operation(block.sole_producer_of(match[name]));
+    if (name != "output") block.retire_operation(block.sole_producer_of(match[name]));
     fused->set_output(name, name == "output" ? match.root : match[name]);
   }
   replace_root_producer(match, std::move(fused), kinds[static_cast<size_t>(pass)]);
@@ -44,7 +44,7 @@ template <gru_pass pass> bool rewrite(const PatternMatchResult& match) {
 // Matches (1 - z) * tanh(r * recurrent + input) + z * state. In training, other operations also read the gates.
 template <gru_pass pass> PatternPointer make_grufused_pattern() {
   const auto gate = [](std::string_view kind, std::string_view name, PatternPointer sum) {
-    return produced_by(kind, {{"input", std::move(sum)}}, {.name = name, .is_kept = pass == gru_pass::training});
+    return produced_by(kind, {{"input", std::move(sum)}}, {.name = name, .keeps_result = pass == gru_pass::training});
   };
   const auto sum = [](std::string_view recurrent, std::string_view input) {
     return produced_by("add", {{"input0", make_any_pattern(recurrent)}, {"input1", make_any_pattern(input)}});
@@ -54,7 +54,7 @@ template <gru_pass pass> PatternPointer make_grufused_pattern() {
   const auto gated = produced_by("mul", {{"input0", r}, {"input1", make_any_pattern("recurrent_e")}});
   const auto candidate =
       gate("tanh", "tanh", produced_by("add", {{"input0", gated}, {"input1", make_any_pattern("input_e")}}));
-  const auto one_minus_z = one_minus(z, {.name = "sub", .is_kept = pass == gru_pass::training});
+  const auto one_minus_z = one_minus(z, {.name = "sub", .keeps_result = pass == gru_pass::training});
   const auto weighted_state = produced_by("mul", {{"input0", z}, {"input1", make_any_pattern("hinput")}});
   return commutative_op("add", commutative_op("mul", one_minus_z, candidate), weighted_state,
                         {.predicate = has_matching_tensors<pass>});
@@ -71,7 +71,7 @@ bool find_recurrent_delta(const Tensor& root, PatternMatchResult& match) {
     if (!is_product || match.find("recurrent_e_grad")) return false;
     match.operations.push_back(user);
     match.kept_tensors.push_back(user->output("output"));
-    match.record("recurrent_e_grad", user->output("output"));
+    match.record_name("recurrent_e_grad", user->output("output"));
   }
   return match.find("recurrent_e_grad") && has_matching_tensors<gru_pass::reset_backward>(root, match);
 }
@@ -86,7 +86,7 @@ PatternPointer make_grufused_reset_gate_backward_pattern() {
   const auto state_delta = commutative_op("mul", make_any_pattern("gru_grad"), make_any_pattern("sub"));
   const auto tanh_slope = one_minus(produced_by("square", {{"input", make_any_pattern("tanh")}}));
   const auto candidate_delta =
-      commutative_op("mul", state_delta, tanh_slope, {.name = "input_e_grad", .is_kept = true});
+      commutative_op("mul", state_delta, tanh_slope, {.name = "input_e_grad", .keeps_result = true});
   const auto copy = produced_by("identity", {{"input", candidate_delta}}, {.name = "candidate_delta"});
   return commutative_op("mul", commutative_op("mul", copy, make_any_pattern("recurrent_e")), sigmoid_derivative_pattern(),
                         {.predicate = find_recurrent_delta});

@@ -124,9 +124,9 @@ int recurrent::finalize_kernel(TargetUnit) {
   const bool has_static_shape = !x->has_dynamic_shape() && h->shape[1] >= 0;
   const recurrent_sizes sizes = {x->shape[0], x->shape[1], h->shape[1], x->shape[2], direction == 2 ? 2u : 1u,
                                  reset_after && find_input("bias") && find_input("input_bias")};
-  set_output("scratch", add_scratch(*owner, "scratch(for:" + output("output")->name() + ")",
-                                    has_static_shape ? recurrent_scratch_size(kernel_id(), x->data_type, sizes)
-                                                     : std::numeric_limits<int64_t>::min()));
+  set_output("scratch", add_scratch_tensor(*owner, "scratch(for:" + output("output")->name() + ")",
+                                           has_static_shape ? recurrent_scratch_size(kernel_id(), x->data_type, sizes)
+                                                            : std::numeric_limits<int64_t>::min()));
   return 0;
 }
 
@@ -137,9 +137,9 @@ uint32_t recurrent::kernel_id() const {
 
 int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const uint32_t kernel = kernel_id() + (unit == TargetUnit::SME ? KERNEL_RNN_SME - KERNEL_RNN : 0);
-  const rnn_params layer = {find_input("bias") != nullptr, is_single_threaded(*this), {}, compute_type,
+  const rnn_params layer = {find_input("bias") != nullptr, has_single_thread_option(*this), {}, compute_type,
                             output_sequence, {}, static_cast<uint32_t>(direction), activation};
-  IR::gen::Operation call = make_call(
+  IR::gen::Operation call = make_kernel_call(
       *this, tensors, kernel, {"output", "last_h", "last_c?", "scratch"},
       {"input", "initial_h", "initial_c?", "weight?", "weight_ih?", "weight_hh?", "bias?", "input_bias?"});
   if (direction == 2) {

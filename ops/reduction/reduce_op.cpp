@@ -88,7 +88,7 @@ int reduce::validate() {
   if (!is_floating(in->data_type) && in->data_type != VELTDataTypeInt32)
     return reject(*this, MessageLevel::unsupported,
                   "reduce op only supports inputs of type fp16, bf16, fp32 or int32");
-  if (const int status = check_result_shape(*this, *out, QEF::shape_rules::reduce, shape_of(*in), axes, keep_dims))
+  if (const int status = infer_and_check_shape(*this, *out, QEF::shape_rules::reduce, shape_of(*in), axes, keep_dims))
     return status;
   const auto is_too_long = [&](int64_t axis) { return !can_hold_indices(out->data_type, in->shape[axis]); };
   return returns_indices(function) && std::ranges::any_of(axes, is_too_long)
@@ -154,13 +154,13 @@ int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   if (hardware.vxa_generation > 0 && hardware.matrix_extension < 0x20000000) {
     const reduce_kernelpool_parameters params{
         to_kernelpool_operand(*input("input")), to_kernelpool_operand(*output("output")), {}, function, 0, axis_mask(),
-        is_single_threaded(*this), {}};
+        has_single_thread_option(*this), {}};
     if (const auto kernel = reduce_kernelpool_choose_kernel(params, target_of(*this)))
-      return emit_call(builder, *this, tensors, kernel->id, kernel->record, {"output"}, {"input"});
+      return emit_kernel_call(builder, *this, tensors, kernel->id, kernel->record, {"output"}, {"input"});
   }
-  const velt_graph_reduce_params record{is_single_threaded(*this), {}, compute_type, function, 0, keep_dims, {},
+  const velt_graph_reduce_params record{has_single_thread_option(*this), {}, compute_type, function, 0, keep_dims, {},
                                         axis_mask()};
-  return emit_call(builder, *this, tensors, choose_kernel(unit), record, {"output"}, {"input"});
+  return emit_kernel_call(builder, *this, tensors, choose_kernel(unit), record, {"output"}, {"input"});
 }
 
 // --- Prefix sums -----------------------------------------------------------------------------------------------------
@@ -182,14 +182,14 @@ int prefix_sum::validate() {
     return reject(*this, MessageLevel::error, "prefix_sum required input and output types to match");
   if (axis >= input("input")->rank())
     return reject(*this, MessageLevel::error, "prefix_sum: the axis lies outside the input");
-  return check_same_shape(*this);
+  return check_output_has_input_shape(*this);
 }
 
 int prefix_sum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const velt_graph_prefix_sum_params record{exclusive, reverse, 0, static_cast<uint32_t>(axis),
-                                            is_single_threaded(*this), {},
+                                            has_single_thread_option(*this), {},
                                             compute_type ? compute_type : output("output")->data_type};
-  return emit_call(builder, *this, tensors, KERNEL_MISC_PREFIX_SUM, record, {"output"}, {"input"});
+  return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_PREFIX_SUM, record, {"output"}, {"input"});
 }
 
 }  // namespace velt::graph_compiler::op

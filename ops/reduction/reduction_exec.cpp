@@ -58,8 +58,8 @@ int reduce_runtime_shape(const ShapeCall& call) {
   size_t axis_count = 0;
   for (size_t k = 0; k < input_shape.rank; ++k)
     if (record.axes >> k & 1) axes[axis_count++] = static_cast<int64_t>(k);
-  return apply_shape_rule(call, QEF::shape_rules::reduce, input_shape, QEF::ints(axes.data(), axis_count),
-                          record.keep_dims != 0);
+  return infer_output_shape(call, QEF::shape_rules::reduce, input_shape, QEF::ints(axes.data(), axis_count),
+                            record.keep_dims != 0);
 }
 
 }  // namespace velt

@@ -24,9 +24,9 @@ const permute* as_permute(const Operation* op, const image_axes& perm) {
 // Otherwise returns null.
 Operation* reduce::find_inverse_transpose() const {
   const permute* transpose_before = as_permute(owner->sole_producer_of(input("input")), channels_last);
-  Operation* consumer = transpose_before ? sole_user(output("output")) : nullptr;
+  Operation* consumer = transpose_before ? find_sole_user(output("output")) : nullptr;
   const bool is_reshaped = dynamic_cast<const reshape*>(consumer);
-  if (is_reshaped) consumer = sole_user(consumer->output("output"));
+  if (is_reshaped) consumer = find_sole_user(consumer->output("output"));
   if (!as_permute(consumer, channels_first)) return nullptr;
   // The reshape must only restore the axes that the reduction removed.
   const Tensor& in = *transpose_before->input("input");

@@ -125,7 +125,7 @@ int deduce_shape_from_input(const ShapeCall& call, const velt_graph_resize_param
   std::array<int64_t, 8> values{};
   if (count < 2 || count > values.size() || !call.read_input_ints(1, std::span(values).first(count))) return -1;
   const int64_t resized_dims = (record.target_size_width < 0) + (record.target_size_height < 0);
-  return apply_shape_rule(call, rules::resize, input_sizes(call), QEF::ints(values.data(), count), resized_dims);
+  return infer_output_shape(call, rules::resize, input_sizes(call), QEF::ints(values.data(), count), resized_dims);
 }
 
 int deduce_resize_shape(const ShapeCall& call) {
@@ -133,8 +133,8 @@ int deduce_resize_shape(const ShapeCall& call) {
   if (call.op.input_count > 1) return deduce_shape_from_input(call, record);
   const QEF::shape in_shape = input_sizes(call);
   if (record.target_size_height > 0)
-    return apply_shape_rule(call, rules::resize_to, in_shape, record.target_size_height, record.target_size_width);
-  return apply_shape_rule(call, rules::upsample, in_shape, record.scale_factor_height, record.scale_factor_width);
+    return infer_output_shape(call, rules::resize_to, in_shape, record.target_size_height, record.target_size_width);
+  return infer_output_shape(call, rules::upsample, in_shape, record.scale_factor_height, record.scale_factor_width);
 }
 
 // --- Images sampled at given coordinates -----------------------------------------------------------------------------
@@ -261,19 +261,19 @@ int execute_affine_op(const OpCall& call, const view& out, const view& in) {
 
 // Sets scratch tensors to one byte. Only the kernels of other targets use them.
 void set_min_scratch_sizes(const ShapeCall& call) {
-  for (size_t i = 1; i < call.op.output_count; ++i) call.output_sizes(i).set(0, min_scratch_bytes);
+  for (size_t i = 1; i < call.op.output_count; ++i) call.output_sizes(i).set_if_dynamic(0, min_scratch_bytes);
 }
 
 int deduce_resample_shape(const ShapeCall& call) {
   set_min_scratch_sizes(call);
-  return apply_shape_rule(call, rules::resample, input_sizes(call), input_sizes(call, 1));
+  return infer_output_shape(call, rules::resample, input_sizes(call), input_sizes(call, 1));
 }
 
 int deduce_affine_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_affine_params>(call);
   set_min_scratch_sizes(call);
-  return apply_shape_rule(call, rules::affine, input_sizes(call), input_sizes(call, 1), record.output_height,
-                          record.output_width);
+  return infer_output_shape(call, rules::affine, input_sizes(call), input_sizes(call, 1), record.output_height,
+                            record.output_width);
 }
 
 // --- Boxes -----------------------------------------------------------------------------------------------------------
@@ -315,9 +315,9 @@ int deduce_crop_resize_shape(const ShapeCall& call) {
   const QEF::shape indices = has_indices ? input_sizes(call, 2) : QEF::shape{};
   constexpr uint64_t limit = uint64_t{1} << 31;
   if (record.target_height >= limit || record.target_width >= limit) return -1;
-  return apply_shape_rule(call, rules::crop_resize, input_sizes(call), has_regions ? &boxes : nullptr,
-                          has_regions ? nullptr : &boxes, has_indices ? &indices : nullptr,
-                          static_cast<int64_t>(record.target_height), static_cast<int64_t>(record.target_width));
+  return infer_output_shape(call, rules::crop_resize, input_sizes(call), has_regions ? &boxes : nullptr,
+                            has_regions ? nullptr : &boxes, has_indices ? &indices : nullptr,
+                            static_cast<int64_t>(record.target_height), static_cast<int64_t>(record.target_width));
 }
 
 constexpr KernelRow rows[] = {

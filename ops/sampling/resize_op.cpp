@@ -49,7 +49,7 @@ constexpr int64_t padded_copy_bytes(const int64_t* sizes) {
 
 // --- resize --------------------------------------------------------------------------------------------------------
 
-resize::resize(const std::string& canonical_name) : resize_mode(code_of_name(mode_codes, canonical_name, by_shape)) {}
+resize::resize(const std::string& canonical_name) : resize_mode(find_code(mode_codes, canonical_name, by_shape)) {}
 
 std::string resize::to_string() const {
   return output("output")->name() + " = " + mode_names[std::min<uint32_t>(resize_mode, by_shape)] + "(" +
@@ -67,18 +67,18 @@ int resize::validate() {
   const QEF::shape in_shape = shape_of(*in);
   if (const Tensor* shape = find_input("shape")) {
     const size_t count = shape->rank() == 1 && shape->shape[0] >= 0 ? static_cast<size_t>(shape->shape[0]) : 8;
-    return check_result_shape(*this, *out, rules::resize, in_shape, QEF::ints::unknown_values(count), resized_dims);
+    return infer_and_check_shape(*this, *out, rules::resize, in_shape, QEF::ints::unknown_values(count), resized_dims);
   }
   if (resize_mode <= upsample_bilinear)
-    return check_result_shape(*this, *out, rules::upsample, in_shape, scale_factor_height, scale_factor_width);
-  return check_result_shape(*this, *out, rules::resize_to, in_shape, target_size_height, target_size_width);
+    return infer_and_check_shape(*this, *out, rules::upsample, in_shape, scale_factor_height, scale_factor_width);
+  return infer_and_check_shape(*this, *out, rules::resize_to, in_shape, target_size_height, target_size_width);
 }
 
-TensorSet resize::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
+TensorSet resize::shape_input_names() const { return find_inputs(*this, {"shape"}); }
 
 int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_resize_params record{
-      resize_mode % 2, static_cast<uint16_t>(sampling_mode), is_single_threaded(*this), -1, -1, -1, -1};
+      resize_mode % 2, static_cast<uint16_t>(sampling_mode), has_single_thread_option(*this), -1, -1, -1, -1};
   const bool has_shape_input = find_input("shape");
   if (resize_mode <= upsample_bilinear) {
     record.scale_factor_height = scale_factor_height, record.scale_factor_width = scale_factor_width;
@@ -86,7 +86,7 @@ int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
     record.target_size_height = has_shape_input ? (resized_dims >= 2 ? -1 : 0) : target_size_height;
     record.target_size_width = has_shape_input ? (resized_dims >= 1 ? -1 : 0) : target_size_width;
   }
-  return emit_call(builder, *this, tensors, KERNEL_RESIZE, record, {"output"}, {"input", "shape?"});
+  return emit_kernel_call(builder, *this, tensors, KERNEL_RESIZE, record, {"output"}, {"input", "shape?"});
 }
 
 // --- resample ------------------------------------------------------------------------------------------------------
@@ -104,7 +104,7 @@ int resample::validate() {
       !is_one_of(coordinates->data_type, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
                                           VELTDataTypeUInt16}))
     return reject(*this, unsupported, "resample op only supports uint8, int32, int8, bf16, int16, uint16, fp32, fp16");
-  return check_result_shape(*this, *out, rules::resample, shape_of(*in), shape_of(*coordinates));
+  return infer_and_check_shape(*this, *out, rules::resample, shape_of(*in), shape_of(*coordinates));
 }
 
 int resample::finalize_kernel(TargetUnit) {
@@ -113,16 +113,16 @@ int resample::finalize_kernel(TargetUnit) {
   const int64_t bytes =
       sampling_scratch_bytes(record.rules.sampling_mode, coordinates->shape[1], coordinates->shape[2]);
   const int64_t sizes[] = {in->shape[0], in->shape[1], in->shape[2], in->shape[3]};
-  set_output("scratch", add_scratch(*owner, name + ")", targets_host(*this) ? min_scratch_bytes : bytes));
-  set_output("input_scratch",
-             add_scratch(*owner, name + "_2)", targets_host(*this) ? min_scratch_bytes : padded_copy_bytes(sizes)));
+  set_output("scratch", add_scratch_tensor(*owner, name + ")", targets_host(*this) ? min_scratch_bytes : bytes));
+  set_output("input_scratch", add_scratch_tensor(*owner, name + "_2)",
+                                                 targets_host(*this) ? min_scratch_bytes : padded_copy_bytes(sizes)));
   return 0;
 }
 
 int resample::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  record.rules.allow_parallel = !is_single_threaded(*this);
-  return emit_call(builder, *this, tensors, KERNEL_RESAMPLE, record, {"output", "scratch", "input_scratch"},
-                   {"input", "coordinates"});
+  record.rules.allow_parallel = !has_single_thread_option(*this);
+  return emit_kernel_call(builder, *this, tensors, KERNEL_RESAMPLE, record, {"output", "scratch", "input_scratch"},
+                          {"input", "coordinates"});
 }
 
 // --- affine --------------------------------------------------------------------------------------------------------
@@ -136,22 +136,22 @@ int affine::validate() {
   const Tensor *in = input("input"), *out = output("output"), *transform = input("transform_matrix");
   if (in->data_type != out->data_type || !has_floating_type(*transform) || !has_floating_type(*out))
     return reject(*this, unsupported, "affine op only supports bf16, fp32, fp16");
-  return check_result_shape(*this, *out, rules::affine, shape_of(*in), shape_of(*transform), record.output_height,
-                            record.output_width);
+  return infer_and_check_shape(*this, *out, rules::affine, shape_of(*in), shape_of(*transform), record.output_height,
+                               record.output_width);
 }
 
 int affine::finalize_kernel(TargetUnit) {
   const Tensor* out = output("output");
   const int64_t bytes = sampling_scratch_bytes(record.rules.sampling_mode, out->shape[2], out->shape[3]);
-  set_output("scratch",
-             add_scratch(*owner, "scratch(for:" + out->name() + ")", targets_host(*this) ? min_scratch_bytes : bytes));
+  set_output("scratch", add_scratch_tensor(*owner, "scratch(for:" + out->name() + ")",
+                                           targets_host(*this) ? min_scratch_bytes : bytes));
   return 0;
 }
 
 int affine::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  record.rules.allow_parallel = !is_single_threaded(*this);
-  return emit_call(builder, *this, tensors, KERNEL_AFFINE, record, {"output", "scratch"},
-                   {"input", "transform_matrix"});
+  record.rules.allow_parallel = !has_single_thread_option(*this);
+  return emit_kernel_call(builder, *this, tensors, KERNEL_AFFINE, record, {"output", "scratch"},
+                          {"input", "transform_matrix"});
 }
 
 // --- crop_resize ---------------------------------------------------------------------------------------------------
@@ -188,9 +188,9 @@ int crop_resize::validate() {
   const QEF::shape in_shape = shape_of(*in), boxes_shape = shape_of(*boxes),
                    indices_shape = indices ? shape_of(*indices) : QEF::shape{};
   const bool has_regions = boxes->rank() == 5;
-  return check_result_shape(*this, *out, rules::crop_resize, in_shape, has_regions ? &boxes_shape : nullptr,
-                            has_regions ? nullptr : &boxes_shape, indices ? &indices_shape : nullptr, target_height,
-                            target_width)
+  return infer_and_check_shape(*this, *out, rules::crop_resize, in_shape, has_regions ? &boxes_shape : nullptr,
+                               has_regions ? nullptr : &boxes_shape, indices ? &indices_shape : nullptr, target_height,
+                               target_width)
              ? -1
              : 0;
 }
@@ -203,8 +203,9 @@ int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors
   const velt_graph_crop_resize_params record{
       crop.normalized_coordinates, {}, crop.spatial_scale, crop.pad_value, crop.sampling_mode, crop.box_coordinate_mode,
       crop.method, 1, {}, crop.sampling_mode, uint64_t(target_height), uint64_t(target_width),
-      is_single_threaded(*this), {}};
-  return emit_call(builder, *this, tensors, KERNEL_CROP_RESIZE, record, {"output"}, {"input", "boxes", "box_indices?"});
+      has_single_thread_option(*this), {}};
+  return emit_kernel_call(builder, *this, tensors, KERNEL_CROP_RESIZE, record, {"output"},
+                          {"input", "boxes", "box_indices?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -33,17 +33,18 @@ int topk::validate() {
   }
   QEF::shape result;
   const std::string error_text = QEF::shape_rules::topk(shape_of(*in), k, axis, {&result, 1});
-  if (const int status = check_shape(*this, error_text, result, *values)) return status;
+  if (const int status = check_inferred_shape(*this, error_text, result, *values)) return status;
   if (!can_search_top_k(in->shape[axis < 0 ? in->rank() - 1 : axis], index_type))
     return reject(*this, unsupported, index_type_too_small);
-  return indices ? check_shape(*this, {}, result, *indices) : 0;
+  return indices ? check_inferred_shape(*this, {}, result, *indices) : 0;
 }
 
 int topk::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* in = input("input");
   const int32_t resolved_axis = axis < 0 ? axis + int32_t(in->rank()) : axis;
   const velt_graph_topk_params record{in->data_type, k, resolved_axis, ascending, {}};
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_TOPK, {"output_values", "output_indices?"}, {"input"});
+  IR::gen::Operation call =
+      make_kernel_call(*this, tensors, KERNEL_TOPK, {"output_values", "output_indices?"}, {"input"});
   set_record(call, *this, record);
   builder.add_operation(std::move(call));
   return 0;
@@ -60,7 +61,7 @@ int argsort::validate() {
   if (!can_sort_indices(in->data_type))
     return reject(*this, unsupported, "argsort only supports fp16, fp32, bf16, int8, int16, and int32 operands");
   if (out->data_type != VELTDataTypeInt32) return reject(*this, unsupported, "argsort output type has to be int32");
-  if (const int status = check_result_shape(*this, *out, QEF::shape_rules::same_along_axis, shape_of(*in), axis))
+  if (const int status = infer_and_check_shape(*this, *out, QEF::shape_rules::same_along_axis, shape_of(*in), axis))
     return status;
   return can_hold_indices(out->data_type, in->shape[axis < 0 ? in->rank() - 1 : axis])
              ? 0
@@ -68,8 +69,8 @@ int argsort::validate() {
 }
 
 int argsort::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const velt_graph_argsort_params record{axis, ascending, is_single_threaded(*this), {}};
-  return emit_call(builder, *this, tensors, KERNEL_ARGSORT, record, {"output"}, {"input"});
+  const velt_graph_argsort_params record{axis, ascending, has_single_thread_option(*this), {}};
+  return emit_kernel_call(builder, *this, tensors, KERNEL_ARGSORT, record, {"output"}, {"input"});
 }
 
 // --- non_maximum_suppression ---------------------------------------------------------------------------------------
@@ -101,7 +102,7 @@ int non_maximum_suppression::validate() {
   const std::string error_text = QEF::shape_rules::non_maximum_suppression(
       shape_of(*boxes), shape_of(*scores), int64_t(max_boxes), has_score_threshold, {sizes, count});
   for (size_t i = 0; i < count; ++i)
-    if (const int status = check_shape(*this, error_text, sizes[i], *results[i])) return status;
+    if (const int status = check_inferred_shape(*this, error_text, sizes[i], *results[i])) return status;
   return 0;
 }
 
@@ -109,7 +110,7 @@ int non_maximum_suppression::generate_ir(IR::gen::Builder& builder, const Tensor
   const velt_graph_nms_params record{max_boxes,           iou_threshold,         score_threshold,
                                      has_score_threshold, per_class_suppression, find_output("n_selected") != nullptr,
                                      {}};
-  return emit_call(
+  return emit_kernel_call(
       builder, *this, tensors, KERNEL_NON_MAXIMUM_SUPPRESSION, record,
       {"output_boxes", "output_scores", "output_indices", "n_selected?", "temp_reduce_max", "temp_indices"},
       {"boxes", "scores"});

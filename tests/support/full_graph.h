@@ -45,14 +45,14 @@ class FullGraph {
         {y}, {add_argument(builder.inputs, "a", Storage::user_input, {4}), add_tensor("u", Storage::workspace, {4})});
 
     IR::gen::GraphWriter writer(builder, true);
-    bytes_.resize(writer.size()->graph / 8 + 1);
+    bytes_.resize(writer.compute_max_size()->graph / 8 + 1);
     size_ = writer.write(data(), nullptr)->graph;
     auto& header = *reinterpret_cast<IR::SerializedHeader*>(data());
     header.shape_workspace_size = 64;
     auto* functions = reinterpret_cast<IR::SerializedFunction*>(data() + header.function_offset);
     functions[0].workspace_size = IR::none;            // because it has dynamic sizes
     functions[1].workspace_size = 64;
-    IR::gen::complete_graph(data());
+    IR::gen::mark_graph_complete(data());
   }
 
   std::span<std::byte> bytes() { return {data(), size_}; }

@@ -20,7 +20,7 @@ class graph_interpreter {
     size_t offset = 0;
     for (; tensor->is_view(); tensor = tensor->base())
       offset += static_cast<const TensorView*>(tensor)->byte_offset / sizeof(float);
-    if (const MutableTensor* state = tensor->as_mutable()) tensor = state->first();
+    if (const MutableTensor* state = tensor->as_mutable()) tensor = state->first_version();
     memory& values = memory_[tensor];
     if (values.empty()) values.resize(size_t(tensor->num_elements()), -1);
     return std::span(values).subspan(offset);

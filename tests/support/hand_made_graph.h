@@ -186,11 +186,11 @@ class HandMadeGraph {
   void write() {
     finalize_builder();
     IR::gen::GraphWriter writer(builder, debug_info);
-    bytes_.resize(writer.size()->graph / 8 + 1);
+    bytes_.resize(writer.compute_max_size()->graph / 8 + 1);
     auto* graph = reinterpret_cast<std::byte*>(bytes_.data());
     size_ = writer.write(graph, nullptr)->graph;
     plan_workspaces(graph);
-    IR::gen::complete_graph(graph);
+    IR::gen::mark_graph_complete(graph);
   }
 
   size_t find_function_index(const IR::gen::Subgraph& subgraph) const {

@@ -26,7 +26,8 @@ class foldable_op : public plain_op {
     return result;
   }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) override {
-    return emit_call(builder, *this, tensors, 0x7fff, std::array<uint64_t, 8>{}, {"output"}, {"input0", "input1"});
+    return emit_kernel_call(builder, *this, tensors, 0x7fff, std::array<uint64_t, 8>{}, {"output"},
+                            {"input0", "input1"});
   }
 };
 

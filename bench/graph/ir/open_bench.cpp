@@ -37,13 +37,13 @@ void OpenGraph(benchmark::State& state) {
   HandMadeGraph graph;
   make_chain(graph, state.range(0), state.range(1) / state.range(0));
   IR::gen::GraphWriter writer(graph.builder, false);
-  const uint64_t size = writer.size()->graph;
+  const uint64_t size = writer.compute_max_size()->graph;
   void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   auto* image = static_cast<std::byte*>(memory);
   writer.write(image, nullptr);
   auto& header = *reinterpret_cast<IR::SerializedHeader*>(image);
   reinterpret_cast<IR::SerializedFunction*>(image + header.function_offset)->workspace_size = 256;
-  IR::gen::complete_graph(image);
+  IR::gen::mark_graph_complete(image);
   for (auto _ : state) {
     GraphView view;
     init_graph_view(view, image, size);
@@ -60,7 +60,7 @@ void WriteGraph(benchmark::State& state) {
   graph.builder.deduplication_mode = 0;
   make_chain(graph, 64, 4 << 20, data);
   IR::gen::GraphWriter writer(graph.builder, false);
-  const uint64_t size = writer.size()->graph;
+  const uint64_t size = writer.compute_max_size()->graph;
   std::vector<std::byte> image(size);
   for (auto _ : state) writer.write(image.data(), nullptr);
   state.SetBytesProcessed(int64_t(state.iterations() * size));

@@ -31,7 +31,7 @@ class sequence_block {
     for (size_t i = 0; i < scratch_output; ++i) set_length(i);
     const int64_t elements = count_elements();
     if (!is_valid_) return -1;
-    return call_.output_sizes(scratch_output).force(0, elements) ? 0 : -1;
+    return call_.output_sizes(scratch_output).force_size(0, elements) ? 0 : -1;
   }
 
  private:
@@ -52,12 +52,13 @@ class sequence_block {
   void set_length(size_t output) {
     const IR::SerializedTensor& tensor = call_.output(output);
     const int64_t* declared = get_tensor_declared_sizes(call_.context, tensor);
-    if (tensor.rank > 1 && declared[1] < 0) call_.output_sizes(output).set(1, time_);
-    else call_.output_sizes(output).set(0, padded_ / form_.steps_per_block);
+    if (tensor.rank > 1 && declared[1] < 0) call_.output_sizes(output).set_if_dynamic(1, time_);
+    else call_.output_sizes(output).set_if_dynamic(0, padded_ / form_.steps_per_block);
   }
   int copy_sizes() {
     for (size_t output = 0; output < 2; ++output)
-      for (uint32_t k = 0; k < call_.output().rank; ++k) call_.output_sizes(output).set(k, dimension(first(), k));
+      for (uint32_t k = 0; k < call_.output().rank; ++k)
+        call_.output_sizes(output).set_if_dynamic(k, dimension(first(), k));
     return is_valid_ ? 0 : -1;
   }
 
@@ -137,8 +138,9 @@ int deduce_sdpa_shapes(const ShapeCall& call) {
   };
   const view products = shape(call.output(1));
   SizeWriter scratch = call.output_sizes(2);
-  return scratch.force(0, std::max({scratch[0], workspace(products, shape(call.input(0)), shape(call.input(1)), true),
-                                    workspace(shape(call.output()), shape(call.input(2)), products, false)}))
+  return scratch.force_size(0,
+                            std::max({scratch[0], workspace(products, shape(call.input(0)), shape(call.input(1)), true),
+                                      workspace(shape(call.output()), shape(call.input(2)), products, false)}))
              ? 0
              : -1;
 }
@@ -146,7 +148,7 @@ int deduce_sdpa_shapes(const ShapeCall& call) {
 int deduce_korv_mha_shapes(const ShapeCall& call) {
   const IR::SerializedTensor& queries = call.input();
   if (queries.rank < 2) return -1;
-  return call.output_sizes().set(0, get_tensor_sizes(call.context, queries)[1]) ? 0 : -1;
+  return call.output_sizes().set_if_dynamic(0, get_tensor_sizes(call.context, queries)[1]) ? 0 : -1;
 }
 
 int deduce_soundstorm_shapes(const ShapeCall& call, const block_form& form) {

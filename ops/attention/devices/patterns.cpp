@@ -85,8 +85,8 @@ PatternPointer make_mask_matmul_add_pattern() {
 bool rewrite_mask_matmul_add(const PatternMatchResult& match) {
   auto block = std::make_unique<combo>(combo_kind::mul_to_mask_matmul_add);
   const Tensor& weights = *match["input1"];
-  block->set_output("scratch", add_scratch(*match.root->owner, "scratch(for:" + weights.name() + ")",
-                                           weights.shape[0] * weights.shape[1]));
+  block->set_output("scratch", add_scratch_tensor(*match.root->owner, "scratch(for:" + weights.name() + ")",
+                                                  weights.shape[0] * weights.shape[1]));
   replace_with_combo(match, std::move(block), {"input0", "input1", "input2"});
   return true;
 }
@@ -146,7 +146,8 @@ const Operation* find_fusible_sum(const Tensor* addend) {
     return has_multiples_of_32(*tensor) &&
            (storage_root(tensor)->is_function_input || !producer_of<op::matmul>(tensor));
   };
-  return sum && sum->kind == "add" && sole_user(addend) && std::ranges::all_of(sum->inputs(), fits) ? sum : nullptr;
+  return sum && sum->kind == "add" && find_sole_user(addend) && std::ranges::all_of(sum->inputs(), fits) ? sum
+                                                                                                         : nullptr;
 }
 
 bool rewrite_matmul_add(const PatternMatchResult& match) {
@@ -173,7 +174,7 @@ constexpr uint32_t soundstorm = 0xA7F88CD6;
 
 PatternPointer make_residual_norm_pattern() {
   const auto sum = produced_by("add", {{"input0", make_any_pattern("input0")}, {"input1", make_any_pattern("input1")}},
-                               {.name = "add_1_output", .is_kept = true});
+                               {.name = "add_1_output", .keeps_result = true});
   // The axis and epsilon are built into the kernel.
   const auto normalizes_last_axis = [](const Tensor& result, PatternMatchResult&) {
     const auto* norm = producer_of<op::layer_norm>(&result);
@@ -188,7 +189,7 @@ bool rewrite_residual_norm(const PatternMatchResult& match) {
   auto block = std::make_unique<combo>(combo_kind::tts_soundstorm_layer_norm);
   Tensor* sum = match["add_1_output"];
   block->set_output("add_1_output", sum);
-  sum->owner->drop_operation(producer_of<Operation>(sum));
+  sum->owner->retire_operation(producer_of<Operation>(sum));
   replace_with_combo(match, std::move(block), {"input0", "input1", "input2", "input3"});
   return true;
 }

@@ -42,7 +42,7 @@ int deduce_conv_sme2_dynamic_shape(const ShapeCall& call) {
       has_unknown_size(call.context, call.output()))
     return 0;
   const uint64_t bytes = conv2d_params_scratch_size(describe_layer(call, record));
-  return bytes <= uint64_t(INT64_MAX) && call.output_sizes(1).force(0, int64_t(bytes)) ? 0 : -1;
+  return bytes <= uint64_t(INT64_MAX) && call.output_sizes(1).force_size(0, int64_t(bytes)) ? 0 : -1;
 }
 
 int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
@@ -64,7 +64,7 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   const auto lanes = 64 / static_cast<int64_t>(
                               std::max<size_t>(1, element_bytes(get_tensor_data_type(call.context, call.output()))));
   SizeWriter scratch = call.output_sizes(1);
-  return scratch[0] >= 4 * lanes * lanes || scratch.force(0, 4 * lanes * lanes) ? 0 : -1;
+  return scratch[0] >= 4 * lanes * lanes || scratch.force_size(0, 4 * lanes * lanes) ? 0 : -1;
 }
 
 // Checks the operands as devices do. If they are valid, logs that the hardware is absent.

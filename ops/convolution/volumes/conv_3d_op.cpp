@@ -65,8 +65,8 @@ velt_graph_conv3d_params conv_3d::make_record() const {
 
 int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const conv_3d_kernels& kernels = conv_3d_kernels_by_back_end[size_t(choose_back_end(*this, unit))];
-  IR::gen::Operation call = make_call(*this, tensors, transposed ? kernels.transposed : kernels.forward,
-                                      {"output", "scratch?"}, {"input", "weights"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, transposed ? kernels.transposed : kernels.forward,
+                                             {"output", "scratch?"}, {"input", "weights"});
   set_record(call, *this, make_record());
   builder.add_operation(std::move(call));
   return 0;

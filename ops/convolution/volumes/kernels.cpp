@@ -43,7 +43,7 @@ int write_scratch_size(const ShapeCall& call, bool is_transposed) {
                                            VELTTargetSystemLocal, shape(call.input(0)), shape(call.input(1)),
                                            shape(call.output()));
   if (!bytes || *bytes > static_cast<uint64_t>(INT64_MAX)) return -1;
-  call.output_sizes(1).set(0, static_cast<int64_t>(*bytes));
+  call.output_sizes(1).set_if_dynamic(0, static_cast<int64_t>(*bytes));
   return 0;
 }
 

@@ -45,9 +45,9 @@ int fill::validate() {
   for (size_t i = 0; i < shape.size(); ++i)
     if (shape[i] <= 0)
       return reject(*this, error, "shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
-  const int status =
-      check_result_shape(*this, *out, QEF::shape_rules::fill,
-                         shape_input ? QEF::ints::unknown_values(size_t(shape_input->num_elements())) : QEF::ints(shape));
+  const int status = infer_and_check_shape(
+      *this, *out, QEF::shape_rules::fill,
+      shape_input ? QEF::ints::unknown_values(size_t(shape_input->num_elements())) : QEF::ints(shape));
   return status ? status : check_value_type();
 }
 
@@ -56,7 +56,7 @@ int fill::validate() {
 const Operation* fill::find_shape_concat() const {
   const Tensor* shape_input = find_input("shape");
   if (!shape_input || storage_root(shape_input)->is_function_input || shape_input->owner != owner ||
-      sole_user(output("output"), "reshape"))
+      find_sole_user(output("output"), "reshape"))
     return nullptr;
   const Operation* concatenation = owner->sole_producer_of(shape_input);
   const auto is_replaceable = [this](const auto& entry) {
@@ -89,7 +89,7 @@ bool fill::apply_fusion() {
   return true;
 }
 
-TensorSet fill::shape_input_names() const { return bound_inputs(*this, {"shape"}); }
+TensorSet fill::shape_input_names() const { return find_inputs(*this, {"shape"}); }
 
 int fill::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_fill_params record{};
@@ -97,8 +97,8 @@ int fill::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
   record.shape_from_input = find_input("shape") != nullptr;
   record.value = encoded_value();
   record.value_type = output("output")->data_type;
-  return emit_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, record,
-                   {"output"}, {"shape?", "value?"});
+  return emit_kernel_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, record,
+                          {"output"}, {"shape?", "value?"});
 }
 
 // --- fill_like -----------------------------------------------------------------------------------------------------
@@ -111,7 +111,7 @@ int fill_like::validate() {
     return reject(*this, unsupported, "fill_like only supports fp16, fp32, bool and int32 operands");
   if (!value && input("value")->data_type != type)
     return reject(*this, unsupported, "fill_like requires value and output types to match");
-  return check_same_shape(*this);
+  return check_output_has_input_shape(*this);
 }
 
 int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
@@ -123,9 +123,10 @@ int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   record.value = encoded_value();
   record.value_type = out->data_type;
   if (is_dynamic)
-    return emit_call(builder, *this, tensors, KERNEL_MISC_FILL_LIKE_DYNAMIC, record, {"output"}, {"input", "value?"});
-  return emit_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, record,
-                   {"output"}, {"value?"});
+    return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_FILL_LIKE_DYNAMIC, record, {"output"},
+                            {"input", "value?"});
+  return emit_kernel_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, record,
+                          {"output"}, {"value?"});
 }
 
 // --- fill_like_concatenated_shapes -----------------------------------------------------------------------------------
@@ -143,7 +144,7 @@ std::string fill_like_concatenated_shapes::to_string() const {
 int fill_like_concatenated_shapes::validate() { return check_value_type(); }
 
 int fill_like_concatenated_shapes::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES, {"output"}, {});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES, {"output"}, {});
   velt_graph_fill_concat_params record{};
   for (size_t i = 0; i < from_shape.size(); ++i) {
     call.inputs.push_back(tensors.at(input("input" + std::to_string(i))));

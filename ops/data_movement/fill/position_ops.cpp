@@ -29,20 +29,20 @@ int one_hot::validate() {
                                       VELTDataTypeInt32}))
     return reject(*this, unsupported, "one_hot only supports int8, uint8, int16, uint16 and int32 indices");
   if (!model_number::is_supported_type(out->data_type)) return reject(*this, error, "Unsupported dtype");
-  return check_result_shape(*this, *out, QEF::shape_rules::one_hot, shape_of(*indices),
-                            has_size_input ? QEF::unknown_value : one_hot_vector_size, axis);
+  return infer_and_check_shape(*this, *out, QEF::shape_rules::one_hot, shape_of(*indices),
+                               has_size_input ? QEF::unknown_value : one_hot_vector_size, axis);
 }
 
-TensorSet one_hot::shape_input_names() const { return bound_inputs(*this, {"one_hot_vector_size"}); }
+TensorSet one_hot::shape_input_names() const { return find_inputs(*this, {"one_hot_vector_size"}); }
 
 int one_hot::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* size = find_input("one_hot_vector_size");
   const VELTDataType type = output("output")->data_type;
   const velt_graph_one_hot_params record{axis, size ? 0 : one_hot_vector_size, size != nullptr,
-                                         is_single_threaded(*this), {}, type, on_value.to_raw_bits(type),
+                                         has_single_thread_option(*this), {}, type, on_value.to_raw_bits(type),
                                          off_value.to_raw_bits(type)};
-  return emit_call(builder, *this, tensors, KERNEL_MISC_ONE_HOT, record, {"output"},
-                   {"indices", "one_hot_vector_size?"});
+  return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_ONE_HOT, record, {"output"},
+                          {"indices", "one_hot_vector_size?"});
 }
 
 // --- non_zero ------------------------------------------------------------------------------------------------------
@@ -58,7 +58,7 @@ int non_zero::validate() {
     return reject(*this, unsupported, "non_zero only supports int32, fp16, fp32 and bool inputs");
   for (const int64_t size : in->shape)
     if (!can_hold_indices(out->data_type, size)) return reject(*this, unsupported, index_type_too_small);
-  return check_result_shape(*this, *out, QEF::shape_rules::non_zero, shape_of(*in));
+  return infer_and_check_shape(*this, *out, QEF::shape_rules::non_zero, shape_of(*in));
 }
 
 bool non_zero::can_use_view(const Tensor& tensor, const Tensor& view) const {
@@ -72,7 +72,7 @@ TensorSet non_zero::shape_input_names() const {
 }
 
 int non_zero::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  builder.add_operation(make_call(*this, tensors, KERNEL_MISC_NON_ZERO, {"output"}, {"input"}));
+  builder.add_operation(make_kernel_call(*this, tensors, KERNEL_MISC_NON_ZERO, {"output"}, {"input"}));
   return 0;
 }
 

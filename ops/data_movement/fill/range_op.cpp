@@ -26,7 +26,7 @@ int range_1d::validate() {
     if (value && std::isnan(value->as_float()))
       return reject(*this, error, "range_1d: " + std::string(name) + " is no number");
   }
-  return check_shape(*this, {}, {QEF::shape::unknown}, *out);
+  return check_inferred_shape(*this, {}, {QEF::shape::unknown}, *out);
 }
 
 // Returns the tensor whose number of elements is `value`, if the model computes `value` as the product of the tensor's
@@ -72,10 +72,11 @@ int range_1d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, T
   const auto to_raw_bits = [&](const std::optional<model_number>& value) {
     return value ? value->to_raw_bits(bound_type) : 0;
   };
-  return emit_call(
+  return emit_kernel_call(
       builder, *this, tensors, KERNEL_RANGE_1D_GENERIC,
       velt_graph_range_1d_params{type, to_raw_bits(start), to_raw_bits(end), to_raw_bits(step), !start, !end, !step, 0},
-      {"output"}, {"start?", "end?", "step?"});
+      {"output"},
+      {"start?", "end?", "step?"});
 }
 
 // --- range_1d_like -------------------------------------------------------------------------------------------------
@@ -92,14 +93,14 @@ int range_1d_like::validate() {
              : reject(*this, unsupported, "range_1d_like only supports int32 type");
 }
 
-TensorSet range_1d_like::shape_input_names() const { return bound_inputs(*this, {"index"}); }
+TensorSet range_1d_like::shape_input_names() const { return find_inputs(*this, {"index"}); }
 
 int range_1d_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* index = find_input("index");
   const auto to_raw_bits = [](int32_t value) { return static_cast<uint32_t>(value); };
-  return emit_call(builder, *this, tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS,
-                   velt_graph_range_1d_params{VELTDataTypeInt32, to_raw_bits(start), 0, to_raw_bits(step), 0, 1, 0, 0},
-                   {"output"}, {"end", "index?"});
+  return emit_kernel_call(builder, *this, tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS,
+                          velt_graph_range_1d_params{VELTDataTypeInt32, to_raw_bits(start), 0, to_raw_bits(step), 0, 1, 0, 0},
+                          {"output"}, {"end", "index?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -223,7 +223,7 @@ bool write_list_sizes(GraphInternal& context, const IR::SerializedOperationV3& o
   SizeWriter sizes(context, get_op_tensor(context, op, 0));
   for (size_t k = 0; k < list.rank; ++k) {
     const int64_t size = k == 0 ? length : list.sizes[k];
-    sizes.set(k, size);
+    sizes.set_if_dynamic(k, size);
     if (size >= 0 && sizes[k] != size) return false;
   }
   return true;
@@ -269,7 +269,7 @@ bool allocate_and_copy_list(const OpCall& call, const list_rows& rows, int64_t o
   if (new_length == old_length) return true;
   const IR::SerializedTensor& storage = get_storage_root(context, call.input().id);
   if (!op_has_dynamic_outputs(context, call.op) || storage.id.storage() != IR::Storage::workspace) return false;
-  SizeWriter(context, storage).force(0, new_length);
+  SizeWriter(context, storage).force_size(0, new_length);
   return ensure_capacity(context, storage, true) == 0;
 }
 

@@ -59,7 +59,7 @@ int gather::validate() {
                                  : form == index_form::elements
                                      ? rules::gather_along_axis(x, indices_shape, axis, result)
                                      : rules::gather_nd(x, indices_shape, batch_dims, result);
-  return check_shape(*this, error_text, result, *out);
+  return check_inferred_shape(*this, error_text, result, *out);
 }
 
 int gather::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
@@ -67,9 +67,9 @@ int gather::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   record.kind = 1 + static_cast<uint32_t>(form) + 3 * static_cast<uint32_t>(check);
   record.axis = form == index_form::tuples ? INT32_MAX : axis;
   record.scalar_indices = input("indices")->rank() == 0;
-  record.single_thread = is_single_threaded(*this);
+  record.single_thread = has_single_thread_option(*this);
   record.batch_dims = batch_dims;
-  return emit_call(builder, *this, tensors, KERNEL_GATHER, record, {"output"}, {"input", "indices"});
+  return emit_kernel_call(builder, *this, tensors, KERNEL_GATHER, record, {"output"}, {"input", "indices"});
 }
 
 // --- scatter -------------------------------------------------------------------------------------------------------
@@ -97,7 +97,7 @@ int scatter::validate() {
       form == index_form::slices     ? rules::scatter(x, indices_shape, updates_shape, axis, result)
       : form == index_form::elements ? rules::scatter_along_axis(x, indices_shape, updates_shape, axis, result)
                                      : rules::scatter_nd(x, indices_shape, updates_shape, result);
-  return check_shape(*this, error_text, result, *out);
+  return check_inferred_shape(*this, error_text, result, *out);
 }
 
 bool scatter::find_fusion() { return can_become_append_slice(*this); }
@@ -105,13 +105,14 @@ bool scatter::apply_fusion() { return replace_by_append_slice(*this); }
 
 int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const velt_graph_scatter_params record{axis, encode_scatter_kind(form, check, mode), 0, 0, 0, 0, 0};
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_SCATTER, {"output"}, {"input", "indices", "updates"});
+  IR::gen::Operation call =
+      make_kernel_call(*this, tensors, KERNEL_SCATTER, {"output"}, {"input", "indices", "updates"});
   // If the output shares the input's memory, only the updates have to be written. The indices and the updates must not
   // share that memory, because they are read while the output is written.
-  call.layout_flags = {{call.outputs[0], IR::in_use_after},
+  call.layout_flags = {{call.outputs[0], IR::in_use_after_operation},
                        {call.inputs[1], IR::in_use_throughout},
                        {call.inputs[2], IR::in_use_throughout},
-                       {call.inputs[0], IR::in_use_during}};
+                       {call.inputs[0], IR::in_use_during_operation}};
   set_record(call, *this, record);
   builder.add_operation(std::move(call));
   return 0;

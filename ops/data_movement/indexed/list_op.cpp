@@ -55,7 +55,7 @@ int make_list::validate() {
   return 0;
 }
 
-TensorSet make_list::shape_input_names() const { return bound_inputs(*this, {"init_length", "elem_shape"}); }
+TensorSet make_list::shape_input_names() const { return find_inputs(*this, {"init_length", "elem_shape"}); }
 
 int make_list::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_fill_params record{};
@@ -65,7 +65,8 @@ int make_list::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   if (!record.elem_shape_from_input) std::ranges::copy(elem_shape, record.elem_shape);
   record.is_list = 1;
   record.value_type = output("output")->data_type;
-  return emit_call(builder, *this, tensors, KERNEL_MISC_FILL, record, {"output"}, {"init_length?", "elem_shape?"});
+  return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_FILL, record, {"output"},
+                          {"init_length?", "elem_shape?"});
 }
 
 // --- Access --------------------------------------------------------------------------------------------------------
@@ -87,13 +88,13 @@ int list_access::check_types(VELTDataType type) const {
 template <class Record>
 int list_access::emit_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
                              const Record& record) const {
-  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"ls"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"ls"});
   for (const char* name : {index_name(), "value"})
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
   // The output may share the list's memory if no operation reads the old list later, and the list doesn't become
   // longer.
   if (kernel == KERNEL_SCATTER)
-    call.layout_flags = {{call.outputs[0], IR::in_use_after}, {call.inputs[0], IR::in_use_by_size}};
+    call.layout_flags = {{call.outputs[0], IR::in_use_after_operation}, {call.inputs[0], IR::in_use_by_size}};
   call.set_parameters(record);
   for (const std::byte byte : std::as_bytes(std::span(indices))) call.parameters.push_back(byte);
   builder.add_operation(std::move(call));
@@ -113,7 +114,7 @@ int list_read::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   record.list_form = 1;
   record.index_from_input = find_input(index_name()) != nullptr;
   record.scalar_indices = is_single;
-  record.single_thread = is_single_threaded(*this);
+  record.single_thread = has_single_thread_option(*this);
   record.batch_dims = static_cast<int32_t>(indices.size());
   return emit_access(builder, tensors, KERNEL_GATHER, record);
 }
@@ -125,7 +126,7 @@ int list_write::validate() {
   return check_types(type);
 }
 
-TensorSet list_write::shape_input_names() const { return bound_inputs(*this, {index_name()}); }
+TensorSet list_write::shape_input_names() const { return find_inputs(*this, {index_name()}); }
 
 int list_write::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_scatter_params record{};
@@ -147,7 +148,7 @@ int list_length::validate() {
 }
 
 int list_length::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  builder.add_operation(make_call(*this, tensors, KERNEL_MISC_LIST_LENGTH, {"output"}, {"ls"}));
+  builder.add_operation(make_kernel_call(*this, tensors, KERNEL_MISC_LIST_LENGTH, {"output"}, {"ls"}));
   return 0;
 }
 

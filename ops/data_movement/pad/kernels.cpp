@@ -102,7 +102,7 @@ int deduce_pad_shape(const ShapeCall& call) {
       for (const uint64_t amount : {amounts[k].before, amounts[k].after})
         list.values[list.count++] = static_cast<int64_t>(amount);
   }
-  return apply_shape_rule(call, rules::pad, in_shape, list.as_span());
+  return infer_output_shape(call, rules::pad, in_shape, list.as_span());
 }
 
 // --- Tiling ---------------------------------------------------------------------------------------------------------
@@ -132,7 +132,7 @@ int deduce_tile_shape(const ShapeCall& call) {
   for (size_t k = 0; k < in_shape.rank; ++k)
     if (reps[k] < 0)
       return call.fail(error, "Tile: Shape deduction failed as reps[%zu]=%lld < 0", k, static_cast<long long>(reps[k]));
-  return apply_shape_rule(call, rules::tile, in_shape, QEF::ints(reps.data(), in_shape.rank));
+  return infer_output_shape(call, rules::tile, in_shape, QEF::ints(reps.data(), in_shape.rank));
 }
 
 // --- Shuffles and bands ---------------------------------------------------------------------------------------------
@@ -176,7 +176,8 @@ int deduce_shuffle_shape(const ShapeCall& call) {
       QEF::shape_rules::pad(record.mode == space_to_batch ? in_shape : result, amount_list, padded);
   const IR::SerializedTensor& tensor = call.input(1);
   SizeWriter sizes(call.context, tensor);
-  for (size_t k = 0; pad_error.empty() && k < std::min<size_t>(sizes.rank(), padded.rank); ++k) sizes.set(k, padded[k]);
+  for (size_t k = 0; pad_error.empty() && k < std::min<size_t>(sizes.rank(), padded.rank); ++k)
+    sizes.set_if_dynamic(k, padded[k]);
   return pad_error.empty() ? 0 : -1;
 }
 

@@ -38,7 +38,7 @@ int pad::validate() {
     return reject(*this, unsupported, "pad op only supports FP16 and FP32 operands");
   const QEF::shape sizes = shape_of(*in);
   if (find_input("pad"))
-    return check_result_shape(*this, *out, QEF::shape_rules::pad, sizes, QEF::ints::unknown_values(pads.size()));
+    return infer_and_check_shape(*this, *out, QEF::shape_rules::pad, sizes, QEF::ints::unknown_values(pads.size()));
   const std::string name = mode == pad_reflect ? "reflect" : "replicate";
   if (mode != pad_constant) {
     for (size_t k = 0; k < in->rank() && 2 * k + 1 < pads.size(); ++k)
@@ -48,7 +48,7 @@ int pad::validate() {
     if (in->rank() == 0 || pads.size() != 2 * in->rank() || out->rank() != in->rank())
       return reject(*this, unsupported, name + " pad expects pad length is twice as many as input and output rank");
   }
-  return check_result_shape(*this, *out, QEF::shape_rules::pad, sizes, pads);
+  return infer_and_check_shape(*this, *out, QEF::shape_rules::pad, sizes, pads);
 }
 
 // Two successive pads can be merged if
@@ -57,7 +57,7 @@ int pad::validate() {
 // - both mirror or repeat elements in the same mode, and the input is long enough for the sum of both borders. Two
 //   reflections on the same side are an exception, since the second would mirror the first border.
 pad* pad::find_consuming_pad() const {
-  auto* consumer = dynamic_cast<pad*>(sole_user(output("output"), kind));
+  auto* consumer = dynamic_cast<pad*>(find_sole_user(output("output"), kind));
   if (!consumer || consumer->mode != mode || consumer->pads.size() != pads.size()) return nullptr;
   for (const pad* op : {this, const_cast<const pad*>(consumer)})
     if (op->find_input("pad") || op->find_input("pad_value")) return nullptr;
@@ -79,11 +79,11 @@ bool pad::apply_fusion() {
   pad* consumer = find_consuming_pad();
   std::ranges::transform(pads, consumer->pads, consumer->pads.begin(), std::plus());
   consumer->set_input("input", input("input"));
-  owner->drop_operation(this);
+  owner->retire_operation(this);
   return true;
 }
 
-TensorSet pad::shape_input_names() const { return bound_inputs(*this, {"pad"}); }
+TensorSet pad::shape_input_names() const { return find_inputs(*this, {"pad"}); }
 
 int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
@@ -94,11 +94,11 @@ int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Target
   const uint32_t value = has_value ? 0 : model_number(constant_value).to_raw_bits(out->data_type);
   velt_graph_pad_params record = pad_make_params(mode, value, view_of(*out), view_of(*in), amounts, !is_dynamic);
   record.has_pad_value = has_value;
-  record.single_thread = is_single_threaded(*this);
+  record.single_thread = has_single_thread_option(*this);
   const uint32_t kernel = mode == pad_replicate               ? KERNEL_PAD_REPLICATE
                           : is_dynamic || find_input("pad") ? KERNEL_PAD_DYNAMIC_GENERIC
                                                             : KERNEL_PAD_GENERIC;
-  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"input", "pad?", "pad_value?"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"input", "pad?", "pad_value?"});
   set_large_record(call, record);
   builder.add_operation(std::move(call));
   return 0;
@@ -134,7 +134,7 @@ int tile::validate() {
 // 1, and another operand must have the full size.
 bool tile::find_fusion() {
   const Tensor *in = input("input"), *out = output("output");
-  const Operation* consumer = sole_user(out);
+  const Operation* consumer = find_sole_user(out);
   if (!dynamic_cast<const binary_arithmetic*>(consumer) && !dynamic_cast<const ternary_arithmetic*>(consumer))
     return false;
   if (in->data_type != out->data_type || in->rank() == 0 || in->shape.back() != 1 || find_input("reps") ||
@@ -147,12 +147,12 @@ bool tile::find_fusion() {
 }
 
 bool tile::apply_fusion() {
-  sole_user(output("output"))->rebind_inputs(output("output"), input("input"));
-  owner->drop_operation(this);
+  find_sole_user(output("output"))->rebind_inputs(output("output"), input("input"));
+  owner->retire_operation(this);
   return true;
 }
 
-TensorSet tile::shape_input_names() const { return bound_inputs(*this, {"reps"}); }
+TensorSet tile::shape_input_names() const { return find_inputs(*this, {"reps"}); }
 
 Operation::ShapeDeduction tile::make_shape_deduce_op() const {
   Tensor* reps_tensor = find_input("reps");
@@ -165,7 +165,7 @@ Operation::ShapeDeduction tile::make_shape_deduce_op() const {
 int tile::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_tile_params record{};
   if (!find_input("reps")) std::ranges::copy(reps, record.reps);
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_TILE_GENERIC, {"output"}, {"input", "reps?"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_TILE_GENERIC, {"output"}, {"input", "reps?"});
   set_record(call, *this, record);
   builder.add_operation(std::move(call));
   return 0;

@@ -21,7 +21,7 @@ constexpr NamedCode modes[] = {{"pixel_shuffle", pixel_shuffle},   {"pixel_unshu
 
 // --- shuffle -------------------------------------------------------------------------------------------------------
 
-shuffle::shuffle(std::string_view name) : mode(code_of_name(modes, name)) {}
+shuffle::shuffle(std::string_view name) : mode(find_code(modes, name)) {}
 
 std::string shuffle::to_string() const {
   return output("output")->name() + " = shuffle(" + input("input")->name() + ")";
@@ -40,7 +40,7 @@ int shuffle::validate() {
     return reject(*this, unsupported, "shuffle requires input and output types to match");
   // Without a factor, the output has the shape that the parser inferred.
   if (!has_border() && factors[0] == 0) return 0;
-  return check_result_shape(*this, *out, infer_shuffled_shape, mode, shape_of(*in), factors, paddings);
+  return infer_and_check_shape(*this, *out, infer_shuffled_shape, mode, shape_of(*in), factors, paddings);
 }
 
 int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
@@ -49,7 +49,7 @@ int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   record.type = in->data_type;
   record.mode = mode;
   record.rank = in->rank();
-  record.single_thread = is_single_threaded(*this);
+  record.single_thread = has_single_thread_option(*this);
   std::ranges::copy(factors, record.factors);
   for (size_t k = 0; k < in->rank(); ++k) {
     record.input_size[k] = static_cast<uint64_t>(in->shape[k]);
@@ -57,7 +57,7 @@ int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
     record.input_stride[k] = static_cast<uint64_t>(in->strides[k]);
     record.output_stride[k] = static_cast<uint64_t>(out->strides[k]);
   }
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_SHUFFLE_GENERIC, {"output"}, {"input"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SHUFFLE_GENERIC, {"output"}, {"input"});
   if (has_border()) {
     const Tensor* padded = output("padded");
     std::vector<pad_amount> amounts;
@@ -84,11 +84,11 @@ int band_part::validate() {
   if ((!is_floating(out->data_type) && !is_one_of(out->data_type, {VELTDataTypeInt32, VELTDataTypeBoolean})) ||
       in->data_type != out->data_type)
     return reject(*this, unsupported, "band_part only supports fp32, fp16, bool and bf16 inputs.");
-  return check_result_shape(*this, *out, QEF::shape_rules::band_part, shape_of(*in));
+  return infer_and_check_shape(*this, *out, QEF::shape_rules::band_part, shape_of(*in));
 }
 
 int band_part::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_MISC_BAND_PART, {"output"}, {"input"});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_MISC_BAND_PART, {"output"}, {"input"});
   set_record(call, *this, velt_graph_band_part_params{lower, upper});
   builder.add_operation(std::move(call));
   return 0;

@@ -64,7 +64,7 @@ bool selects_element_indices(const slice_expression& region, const size_list& st
 // Returns the reshape of the scatter's output if its only consumers are a `stack` and a `slice_expression`. Otherwise
 // returns null.
 reshape* find_reshaped_result(const scatter& op) {
-  auto* reshape_op = dynamic_cast<reshape*>(sole_user(op.output("output")));
+  auto* reshape_op = dynamic_cast<reshape*>(find_sole_user(op.output("output")));
   if (!reshape_op) return nullptr;
   const OperationList& consumers = op.owner->users_of(reshape_op->output("output"));
   const auto has_kind = [&](std::string_view kind) {

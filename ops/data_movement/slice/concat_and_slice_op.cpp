@@ -77,8 +77,8 @@ int concat_and_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& te
   record.slice_start1 = uint64_t(slice_start1) * element_size;
   record.rows_per_index = 1;
   for (size_t k = 1; k + 1 < concatenated.rank(); ++k) record.rows_per_index *= uint64_t(concatenated.shape[k]);
-  return emit_call(builder, *this, tensors, KERNEL_CONCAT_AND_SLICE, record, {"concat_output", "slice_output"},
-                   {"input0", "input1"});
+  return emit_kernel_call(builder, *this, tensors, KERNEL_CONCAT_AND_SLICE, record, {"concat_output", "slice_output"},
+                          {"input0", "input1"});
 }
 
 }  // namespace velt::graph_compiler::op

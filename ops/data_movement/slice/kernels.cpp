@@ -86,7 +86,7 @@ template <class Record, bool is_alias = false> int deduce_slice_shape(const Shap
   if (const int status = write_output_shape(call, {}, result)) return status;
   if (bounds.is_provisional && call.choose_empty()) {
     SizeWriter sizes = call.output_sizes();            // `set` changes only dynamic sizes
-    for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, std::min<int64_t>(sizes[k], 0));
+    for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, std::min<int64_t>(sizes[k], 0));
   }
   if (is_alias && !has_unknown_size(call.context, call.input())) {
     view layout = make_tensor_shape_view(call.context, call.input());

@@ -116,7 +116,7 @@ uint8_t slice_expression_base::add_bound_input(Tensor* tensor) {
 int slice_expression_base::emit_call_with_bounds(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
                                                  std::initializer_list<std::string_view> inputs) const {
   velt_graph_slice_expr_params record{};
-  record.single_thread = is_single_threaded(*this);
+  record.single_thread = has_single_thread_option(*this);
   for (size_t k = 0; k < axes.size(); ++k) {
     record.begin_kind[k] = axes[k].begin.encode_kind();
     record.end_kind[k] = axes[k].end.encode_kind();
@@ -124,7 +124,7 @@ int slice_expression_base::emit_call_with_bounds(IR::gen::Builder& builder, cons
     record.end[k] = axes[k].end.value;
     record.stride[k] = axes[k].stride;
   }
-  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, inputs);
+  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, inputs);
   call.set_parameters(record);
   for (size_t i = 0; const Tensor* tensor = find_input(bound_input_name(i)); ++i)
     call.inputs.push_back(tensors.at(tensor));
@@ -156,7 +156,7 @@ int slice_expression::validate() {
 
 std::vector<slice_expression::fused_axis> slice_expression::fuse_axes_with_consumer() const {
   const Tensor* out = output("output");
-  const Operation* consumer = sole_user(out);
+  const Operation* consumer = find_sole_user(out);
   if (!consumer || consumer->find_input("input") != out) return {};
   std::vector<axis_bounds> consumer_axes;
   const auto* expression = dynamic_cast<const slice_expression*>(consumer);
@@ -186,7 +186,7 @@ std::vector<slice_expression::fused_axis> slice_expression::fuse_axes_with_consu
 
 bool slice_expression::apply_fusion() {
   const std::vector<fused_axis> fused_axes = fuse_axes_with_consumer();
-  Operation* consumer = sole_user(output("output"));
+  Operation* consumer = find_sole_user(output("output"));
   for (size_t k = 0; k < axes.size(); ++k) {
     axes[k] = fused_axes[k].bounds;
     for (bound* axis_bound : {&axes[k].begin, &axes[k].end})
@@ -194,7 +194,7 @@ bool slice_expression::apply_fusion() {
         axis_bound->input_index = add_bound_input(consumer->input(bound_input_name(axis_bound->input_index)));
   }
   Tensor* result = consumer->output("output");
-  owner->drop_operation(consumer);
+  owner->retire_operation(consumer);
   set_output("output", result);
   return true;
 }
@@ -232,7 +232,7 @@ const Operation* find_bounds_concat(const slice& op, std::string_view name) {
 
 // Sets the bounds of axis `first_axis` and the following axes to the elements of `tensor`.
 void set_bound_values(slice_expression& expression, bound axis_bounds::*member, size_t first_axis, Tensor* tensor) {
-  const auto values = constant_ints(tensor);
+  const auto values = read_constant_ints(tensor);
   for (size_t i = 0; i < size_t(tensor->num_elements()) && first_axis + i < expression.axes.size(); ++i) {
     bound& axis_bound = expression.axes[first_axis + i].*member;
     if (axis_bound.kind != kind::constant) continue;  // omitted bounds and squeezed axes stay as they are

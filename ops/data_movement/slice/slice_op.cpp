@@ -143,7 +143,7 @@ SupportedUnits slice_base::supported_target_units() const {
 
 velt_graph_slice_by_index_params slice_base::make_by_index_record() const {
   velt_graph_slice_by_index_params record{};
-  record.single_thread = is_single_threaded(*this);
+  record.single_thread = has_single_thread_option(*this);
   record.begin_is_constant = !find_input("begin");
   record.end_is_constant = !find_input("end");
   record.stride_is_constant = !find_input("stride");
@@ -166,7 +166,7 @@ velt_graph_slice_by_index_params slice_base::make_by_index_record() const {
 
 velt_graph_slice_by_size_params slice_base::make_by_size_record() const {
   velt_graph_slice_by_size_params record{};
-  record.single_thread = is_single_threaded(*this);
+  record.single_thread = has_single_thread_option(*this);
   record.begin_is_constant = !find_input("begin");
   record.size_is_constant = !find_input("size");
   for (size_t k = 0; k < std::min<size_t>(begin.size(), 8); ++k) {
@@ -187,9 +187,10 @@ slice_base::slice_copy slice_base::plan_update(std::string_view input_name) cons
 int slice_base::check_update_shape(std::string_view input_name) {
   const QEF::shape x = shape_of(*input("input")), update = shape_of(*input(input_name));
   const Tensor& out = *output("output");
-  if (is_by_size()) return check_result_shape(*this, out, QEF::shape_rules::slice_by_size_grad, update, x, begin, size);
-  return check_result_shape(*this, out, QEF::shape_rules::slice_update, x, update, begin, end, stride, begin_mask,
-                            end_mask, squeeze_mask);
+  if (is_by_size())
+    return infer_and_check_shape(*this, out, QEF::shape_rules::slice_by_size_grad, update, x, begin, size);
+  return infer_and_check_shape(*this, out, QEF::shape_rules::slice_update, x, update, begin, end, stride, begin_mask,
+                               end_mask, squeeze_mask);
 }
 
 std::string slice_base::format_bounds() const {
@@ -224,14 +225,14 @@ int slice::validate() {
   if (const int status = slice_base::validate()) return status;
   const QEF::shape x = shape_of(*input("input"));
   const Tensor& out = *output("output");
-  if (is_by_size()) return check_result_shape(*this, out, QEF::shape_rules::slice_by_size, x, begin, size);
-  return check_result_shape(*this, out, QEF::shape_rules::slice_by_index, x, begin, end, stride, begin_mask, end_mask,
-                            squeeze_mask);
+  if (is_by_size()) return infer_and_check_shape(*this, out, QEF::shape_rules::slice_by_size, x, begin, size);
+  return infer_and_check_shape(*this, out, QEF::shape_rules::slice_by_index, x, begin, end, stride, begin_mask,
+                               end_mask, squeeze_mask);
 }
 
 // Returns the slice that is the only consumer of this slice, or null if there is none. Both slices must be static.
 slice* slice::find_consuming_slice() const {
-  auto* consumer = dynamic_cast<slice*>(sole_user(output("output")));
+  auto* consumer = dynamic_cast<slice*>(find_sole_user(output("output")));
   return consumer && consumer->input("input") == output("output") && !is_dynamic() && !consumer->is_dynamic() ? consumer
                                                                                                               : nullptr;
 }
@@ -249,7 +250,7 @@ bool slice::apply_fusion() {
     squeeze_mask[k] = consumer->squeeze_mask[i++];
   }
   Tensor* result = consumer->output("output");
-  owner->drop_operation(consumer);
+  owner->retire_operation(consumer);
   set_output("output", result);
   return true;
 }
@@ -287,7 +288,7 @@ std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* targe
 
 void slice::commit_alias(Tensor*, Tensor*, TensorView*) {
   dynamic_alias_only = output("output")->has_dynamic_shape();
-  if (!dynamic_alias_only) owner->drop_operation(this);
+  if (!dynamic_alias_only) owner->retire_operation(this);
 }
 
 slice_base::slice_copy slice::plan_slice() const {
@@ -309,14 +310,16 @@ int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
   if (is_by_size()) {
     velt_graph_slice_by_size_params record = make_by_size_record();
     record.matrix_unit_generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
-    return emit_call(builder, *this, tensors,
-                     dynamic_alias_only ? KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC,
-                     record, {"output"}, {"input", "begin?", "size?"});
+    return emit_kernel_call(
+        builder, *this, tensors,
+        dynamic_alias_only ? KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC, record,
+        {"output"}, {"input", "begin?", "size?"});
   }
-  return emit_call(builder, *this, tensors,
-                   dynamic_alias_only ? KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC,
-                   make_by_index_record(), {"output"},
-                   {"input", "begin?", "end?", "stride?", "begin_mask?", "end_mask?"});
+  return emit_kernel_call(
+      builder, *this, tensors,
+      dynamic_alias_only ? KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC,
+      make_by_index_record(), {"output"},
+                          {"input", "begin?", "end?", "stride?", "begin_mask?", "end_mask?"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -45,10 +45,10 @@ int slice_update::detect_streaming() {
     if (is_plain_copy(user) && std::ranges::count(user->control_dependencies(), state_tensor,
                                                   [](const Binding& b) { return static_cast<Tensor*>(b); }))
       written_state = user->output("output")->as_mutable();
-  if (!written_state || written_state->first() != state->first()) return 0;
+  if (!written_state || written_state->first_version() != state->first_version()) return 0;
 
   const auto fail = [&](const char* text) { return reject(*this, unsupported, text), -1; };
-  if (written_state->next()) return fail("StateMode=Streaming cannot determine streaming size");
+  if (written_state->next_version()) return fail("StateMode=Streaming cannot determine streaming size");
   if (input("input")->has_dynamic_shape())
     return fail("StateMode=Streaming does not support dynamically sized states");
   const Tensor* update = input("update");
@@ -56,7 +56,7 @@ int slice_update::detect_streaming() {
   for (size_t k = 0; update->rank() == state->rank() && k < state->rank(); ++k)
     if (state->shape[k] < 0 || state->shape[k] != update->shape[k]) axis = k, ++differing_axes;
   if (differing_axes != 1) return fail("StateMode=Streaming cannot determine streaming size and/or axis");
-  MutableTensor* first = state->first();
+  MutableTensor* first = state->first_version();
   if (first->strides[axis] < 0) return fail("StateMode=Streaming cannot determine streaming size");
   const bool is_static = !has_dynamic_bounds() && !update->has_dynamic_shape();
   first->streaming_advance_by =
@@ -71,7 +71,8 @@ int slice_update::detect_streaming() {
 std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanDelay& can_delay) {
   if (input("input") != previous) return {};
   Tensor *update = input("update"), *state = output("output");
-  Operation* producer = sole_user(update) == this && !update->is_view() ? owner->sole_producer_of(update) : nullptr;
+  Operation* producer =
+      find_sole_user(update) == this && !update->is_view() ? owner->sole_producer_of(update) : nullptr;
   // If the producer also reads the state, it must not write to it at the same time.
   if (is_dynamic() || !producer || producer->reads(previous) || !producer->carried_tensors().empty() ||
       !can_delay(*producer))
@@ -85,7 +86,7 @@ std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanD
   Tensor* slice_tensor = owner->add_tensor(std::move(state_slice));
   producer->rebind_outputs(update, slice_tensor);
   insert_alias_op(*this, state, slice_tensor, false);
-  owner->drop_operation(this);
+  owner->retire_operation(this);
   return {producer};
 }
 
@@ -94,20 +95,20 @@ std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanD
 int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
   IR::gen::Operation call =
-      make_call(*this, tensors, KERNEL_COPY_SLICE_UPDATE_DYNAMIC, {"output"}, {"input", "update"});
+      make_kernel_call(*this, tensors, KERNEL_COPY_SLICE_UPDATE_DYNAMIC, {"output"}, {"input", "update"});
   // If the output shares the input's memory, only the slice has to be written.
-  call.layout_flags = {{tensors.at(out), IR::in_use_after}, {tensors.at(in), IR::in_use_during}};
+  call.layout_flags = {{tensors.at(out), IR::in_use_after_operation}, {tensors.at(in), IR::in_use_during_operation}};
   if (is_dynamic()) {
     for (const std::string_view name : dynamic_bound_names()) call.inputs.push_back(tensors.at(input(name)));
     call.set_parameters(
-        velt_graph_slice_update_dynamic_params{make_by_index_record(), is_single_threaded(*this), {}, out->data_type});
+        velt_graph_slice_update_dynamic_params{make_by_index_record(), has_single_thread_option(*this), {}, out->data_type});
   } else {
     const auto [nest, layout, offset] = plan_slice();
     if (uint64_t(offset) > UINT32_MAX) return reject(*this, error, "generated dst_offset is too large");
     if (nest.run_length >= min_accelerator_run)
       call.kernel_id = select_kernel(*this, unit, slice_update_kernels, builder);
     else call.kernel_id = slice_update_kernels.generic;
-    const bool single_thread = is_single_threaded(*this);
+    const bool single_thread = has_single_thread_option(*this);
     velt_graph_slice_update_params record{
         copy_make_params(nest, single_thread, out->data_type),
         copy_make_params(plan_static_copy(view_of(*out), view_of(*in)), single_thread, out->data_type)};

@@ -22,7 +22,7 @@ QEF::shape deduce_output_shape(const ShapeCall& call) {
   for (size_t i = 0; i + 1 < rank; ++i) {
     const auto size = [&](const QEF::shape& shape) { return i + shape.rank < rank ? 1 : shape[i + shape.rank - rank]; };
     const int64_t a = i + 2 == rank ? 1 : size(weights), b = size(x);
-    out.set(i, a < 0 || b < 0 ? IR::dynamic_size : a == 1 ? b : a);
+    out.set_if_dynamic(i, a < 0 || b < 0 ? IR::dynamic_size : a == 1 ? b : a);
   }
   QEF::shape sizes;
   for (size_t i = 0; i < rank; ++i) sizes.add(out[i]);
@@ -30,7 +30,7 @@ QEF::shape deduce_output_shape(const ShapeCall& call) {
 }
 
 int set_scratch(const ShapeCall& call, int64_t bytes) {
-  if (call.op.output_count > 1) call.output_sizes(1).set(0, bytes < 0 ? IR::dynamic_size : bytes);
+  if (call.op.output_count > 1) call.output_sizes(1).set_if_dynamic(0, bytes < 0 ? IR::dynamic_size : bytes);
   return 0;
 }
 

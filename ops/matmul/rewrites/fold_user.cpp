@@ -17,7 +17,7 @@ void replace_consumer(matmul& op, const Operation& consumer) {
 struct addition { const binary_arithmetic* op = nullptr; Tensor* bias = nullptr; };
 
 addition find_consumer_add(const Tensor& product) {
-  const auto* add = dynamic_cast<const binary_arithmetic*>(sole_user(&product));
+  const auto* add = dynamic_cast<const binary_arithmetic*>(find_sole_user(&product));
   if (!add || add->function != VELTArithmeticAdd || add->output("output")->shape != product.shape) return {};
   return {add, add->input(add->input("input0") == &product ? "input1" : "input0")};
 }
@@ -42,7 +42,7 @@ bool matmul_output_cast_fusable(const matmul& op) {
 }
 
 bool do_fold_output_copy(matmul& op) {
-  replace_consumer(op, *sole_user(op.output("output")));
+  replace_consumer(op, *find_sole_user(op.output("output")));
   return true;
 }
 

@@ -68,7 +68,7 @@ bool matmul_dequantize_repack_fusable(const matmul& op) {
   // Hosts dequantize rows while they multiply them.
   if (!affine || get_target_hardware(target_of(op)).host || !op.owner->options()->wants_small_graph() ||
       predefined_optimizations(op) == PredefinedOptimization::Quorlin || !op.transpose_y || weights.rank() != 2 ||
-      weights.has_dynamic_shape() || !sole_user(&weights))
+      weights.has_dynamic_shape() || !find_sole_user(&weights))
     return false;
   const Tensor &data = *affine->input("quantized_data"), &zero = *affine->input("zero_point");
   return data.data_type == VELTDataTypeInt8 && zero.data_type == data.data_type && data.rank() == 2 &&

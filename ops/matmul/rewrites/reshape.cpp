@@ -115,7 +115,7 @@ repetition find_repetition(const Tensor* tensor) {
   } else if (const auto* gather_op = producer_of<gather>(tensor)) {
     Tensor* source = gather_op->input("input");
     const auto axis = size_t(gather_op->axis);
-    const auto indices = constant_ints(gather_op->input("indices"));
+    const auto indices = read_constant_ints(gather_op->input("indices"));
     if (!indices || gather_op->form != index_form::slices || gather_op->batch_dims != 0 ||
         source->rank() != tensor->rank() || source->shape[axis] < 1 ||
         int64_t(indices->size()) % source->shape[axis] != 0)
@@ -139,7 +139,7 @@ struct repeated_matrices : repetition {
 bool keeps_other_sizes(const reshape& reshape_op, size_t merged_axis) {
   const size_list& sizes = reshape_op.output("output")->shape;
   const Tensor* target = reshape_op.find_input("shape");
-  const auto target_sizes = target ? constant_ints(target) : std::nullopt;
+  const auto target_sizes = target ? read_constant_ints(target) : std::nullopt;
   size_t end = sizes.size();
   while (target_sizes && end > merged_axis + 1 && (sizes[end - 1] >= 0 || (*target_sizes)[end - 1] == 0)) --end;
   return count_dynamic_sizes(std::span(sizes).first(end)) < 2;

@@ -55,7 +55,7 @@ namespace {
 // dimension before the permutation must be a matrix dimension, so that rows stay contiguous.
 const permute* foldable_permute_producer(const matmul& op, const char* operand) {
   const Tensor* tensor = op.input(operand);
-  if (!sole_user(tensor)) return nullptr;
+  if (!find_sole_user(tensor)) return nullptr;
   const auto* producer = dynamic_cast<const permute*>(op.owner->sole_producer_of(tensor));
   const auto last = static_cast<int64_t>(tensor->rank()) - 1;
   const bool keeps_rows = producer && (producer->perm[last] == last || producer->perm[last - 1] == last);

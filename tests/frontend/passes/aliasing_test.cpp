@@ -48,7 +48,7 @@ class take_op : public plain_op {
     view->byte_offset += uint64_t(target->data_size_in_bytes() - tensor->data_size_in_bytes());
     return view;
   }
-  void commit_alias(Tensor*, Tensor*, TensorView*) override { owner->drop_operation(this); }
+  void commit_alias(Tensor*, Tensor*, TensorView*) override { owner->retire_operation(this); }
 };
 
 // Returns "input0" with its last elements replaced by "input1". If the output is a state, only these elements are
@@ -63,11 +63,11 @@ class update_op : public plain_op {
     auto view = TensorView::make_view_of(*update, state);
     view->byte_offset += uint64_t(state->data_size_in_bytes() - update->data_size_in_bytes());
     Tensor* part = owner->add_tensor(std::move(view));
-    Operation* writer = sole_user(update) == this ? owner->sole_producer_of(update) : nullptr;
+    Operation* writer = find_sole_user(update) == this ? owner->sole_producer_of(update) : nullptr;
     if (writer && can_run_earlier(*writer)) writer->rebind_outputs(update, part);
     else writer = insert_copy(*owner, {"identity", "internal.identity", location}, update, part);
     insert_alias_op(*this, state, part, false);
-    owner->drop_operation(this);
+    owner->retire_operation(this);
     return {writer};
   }
 };
@@ -300,7 +300,7 @@ TEST(Sharing, ArrangingOperationsDisappear) {
   m.results(true);
   EXPECT_EQ(m.changed, 1);
   const Operation* work = nullptr;                   // both inputs are computed directly in z
-  for (const Operation* op : m.function->all_operations())
+  for (const Operation* op : m.function->unordered_operations())
     if (op->kind == "work" && op->location == "at b") work = op;
   const Tensor* view = work->output("output");
   EXPECT_EQ(storage_root(view), z);
@@ -333,7 +333,7 @@ TEST(Sharing, NothingLiesInMemoryWhoseSizeDependsOnIt) {
     m.function->add_output(z);
     aliasing_opt_pass(m.program);
     bool placed = false;
-    for (const Operation* op : m.function->all_operations())
+    for (const Operation* op : m.function->unordered_operations())
       if (op->location == "at a") placed = op->output("output")->is_view();
     EXPECT_EQ(placed, !depends);
   }

@@ -343,7 +343,7 @@ TEST(PersistentMemory, EveryFunctionHasItsOwn) {
   scheduler_pass(g.program);
   persistent_memory_layout_pass(g.program);
   EXPECT_THAT(offsets, ElementsAre(0, 256));
-  EXPECT_EQ(g.program.functions[1]->persistent_size, 300u);
+  EXPECT_EQ(g.program.functions[1]->persistent_byte_size, 300u);
 }
 
 }  // namespace

@@ -55,7 +55,7 @@ TEST(Pattern, ForgetsWhatAFailedBranchFound) {
 
 TEST(Pattern, RefusesResultsThatOthersRead) {
   const auto sum_of_product = [](bool is_kept) {
-    return produced_by("add", {{"input0", produced_by("mul", {{"input0", x}}, {.is_kept = is_kept})}});
+    return produced_by("add", {{"input0", produced_by("mul", {{"input0", x}}, {.keeps_result = is_kept})}});
   };
   expression_builder g;
   Tensor *inner = g.add_operation("mul", {g.a}), *root = g.add_operation("add", {inner});

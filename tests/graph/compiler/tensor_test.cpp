@@ -51,9 +51,9 @@ TEST(Tensor, VersionsAndViews) {
   MutableTensor *v1 = state->add_version(), *v2 = state->add_version(), *v3 = v1->add_version();
   EXPECT_EQ(v2->name(), "state.v2");
   EXPECT_EQ(v3->name(), "state.v3");
-  EXPECT_EQ(v2->next(), v3);
+  EXPECT_EQ(v2->next_version(), v3);
   EXPECT_EQ(state->newest_version(), v3);
-  EXPECT_EQ(v3->first(), state);
+  EXPECT_EQ(v3->first_version(), state);
   EXPECT_EQ(v3->clone()->as_mutable(), nullptr);
   EXPECT_EQ(state->to_mutable_tensor(), nullptr);
 
@@ -93,7 +93,7 @@ TEST(Constant, ChainsOfGeneratorsAreProducedOnceAndComparedInLinearTime) {
   // Constants that are stored in the graph and computed from each other are generated only once.
   std::vector<ConstantSource::pointer> constants;
   for (auto last = first->source; constants.size() < 1000; last = constants.back())
-    constants.push_back(ConstantSource::from_generator(last->layout(), average_plus_one, {last, first->source}));
+    constants.push_back(ConstantSource::from_generator(last->descriptor(), average_plus_one, {last, first->source}));
   generator_calls = 0;
   for (const auto& source : constants) EXPECT_EQ(source->materialize().size(), 12u);
   EXPECT_EQ(generator_calls, 1000);
@@ -115,7 +115,8 @@ TEST(Constant, ValuesOfWeightFilesAreKnownByTheirPlace) {
   EXPECT_TRUE(make_file_source(64, 12)->equals(*make_file_source(64, 12)));
   EXPECT_FALSE(make_file_source(64, 12)->equals(*make_file_source(64, 16)));
   EXPECT_FALSE(make_file_source(64, 12)->equals(*make_file_source(128, 12)));
-  c->source = ConstantSource::from_generator(c->source->layout(), average_plus_one, {c->source, make_file_source(0, 12)});
+  c->source =
+      ConstantSource::from_generator(c->source->descriptor(), average_plus_one, {c->source, make_file_source(0, 12)});
   EXPECT_FALSE(c->source->is_inline());
   EXPECT_TRUE(c->is_inline_constant());      // since weights are not stored in a separate file
 }

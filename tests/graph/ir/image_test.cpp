@@ -115,7 +115,7 @@ TEST(Image, ConstantsAreStoredOnce) {
     same_data->data = a->data;
     auto* equal = graph.constant<float>({3}, {1, 2, 3});
     graph.call(0x7fff, {graph.output("z", fp32, {3})}, {a, other, same_data, equal});
-    const uint64_t planned_size = IR::gen::GraphWriter(graph.finalize_builder(), false).size()->graph;
+    const uint64_t planned_size = IR::gen::GraphWriter(graph.finalize_builder(), false).compute_max_size()->graph;
     // equal data is only found while the constants are written
     EXPECT_EQ(planned_size == graph.image().size, mode != 2);
     const GraphView view = open_view(graph);

@@ -66,7 +66,7 @@ TEST(Plan, AnOutputTakesTheMemoryOfAnInputOnlyWhereTheOperationAllowsIt) {
     auto *a = graph.intermediate(bytes, {900}), *b = graph.intermediate(bytes, {900});
     graph.call(0x7fff, {a}, {});
     IR::gen::Operation& op = graph.call(0x7fff, {b}, {a});
-    if (in_place) op.layout_flags = {{b, IR::in_use_after}, {a, IR::in_use_during}};
+    if (in_place) op.layout_flags = {{b, IR::in_use_after_operation}, {a, IR::in_use_during_operation}};
     graph.call(0x7fff, {}, {b});
     EXPECT_EQ(plan_graph(graph).size, in_place ? 900u : 960u + 900u);
   }

@@ -23,7 +23,7 @@ class kernel_op : public plain_op {
     return kernel_ == VALUE_LENGTH ? TensorSet{input("input0")} : TensorSet{};
   }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) override {
-    builder.add_operation(make_call(*this, tensors, kernel_));
+    builder.add_operation(make_kernel_call(*this, tensors, kernel_));
     return 0;
   }
 

@@ -16,7 +16,7 @@ int count_alone(HelperChoice& choice, int runs, const run_times& times) {
   int alone = 0;
   for (int i = 0; i < runs; ++i) {
     alone += choice.is_single_threaded();
-    choice.record(choice.is_single_threaded() ? times.alone : times.with_help, true);
+    choice.record_execution(choice.is_single_threaded() ? times.alone : times.with_help, true);
   }
   return alone;
 }
@@ -58,7 +58,8 @@ TEST(HelpChoice, StaysWhereSomethingElseStopsARunNowAndThen) {
     int alone = 0;
     for (int i = 0; i < 10000; ++i) {
       alone += choice.is_single_threaded();
-      choice.record((choice.is_single_threaded() ? us(400) : us(100)) + (i % between == 50 ? pause : us(0)), true);
+      choice.record_execution((choice.is_single_threaded() ? us(400) : us(100)) + (i % between == 50 ? pause : us(0)),
+                              true);
     }
     EXPECT_LT(alone, 500) << pause.count();
   }
@@ -67,7 +68,7 @@ TEST(HelpChoice, StaysWhereSomethingElseStopsARunNowAndThen) {
 TEST(HelpChoice, EndsWithAFirstRunThatWantsNoHelp) {
   HelperChoice choice;
   EXPECT_TRUE(choice.is_measuring());
-  choice.record(HelperChoice::time(10), false);
+  choice.record_execution(HelperChoice::time(10), false);
   EXPECT_FALSE(choice.is_measuring());
 }
 

@@ -84,7 +84,7 @@ int value_length_shape(const ShapeCall& call) {
   if (!call.has_input_values(0)) return 2;
   int64_t length;
   if (!call.read_input_ints(0, {&length, 1})) return -1;
-  call.output_sizes().set(0, length);
+  call.output_sizes().set_if_dynamic(0, length);
   return 0;
 }
 
@@ -116,7 +116,7 @@ int append(const OpCall& call) {
 
 int append_shape(const ShapeCall& call) {
   const int64_t size = get_tensor_sizes(call.context, call.input())[0];
-  return call.output_sizes().set(0, size < 0 ? size : size + 1) ? 0 : -1;
+  return call.output_sizes().set_if_dynamic(0, size < 0 ? size : size + 1) ? 0 : -1;
 }
 
 int exhaust(const OpCall&) { throw std::bad_alloc(); }
